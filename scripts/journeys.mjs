@@ -1,0 +1,25 @@
+// Runs the journeys in a real Chromium, against a build of their own: npm run journeys -- tests/store.spec.ts
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildPage } from './build.mjs';
+import { findProgram, requirePrograms, root } from './prepare.mjs';
+
+requirePrograms(['chromium', 'ffmpeg']);
+process.env.KINZO_DEV_PAGES = '1';
+const dist = mkdtempSync(join(tmpdir(), 'kinzo-page-'));
+let status = 1;
+try {
+  await buildPage(dist);
+  const playwright = join(root, 'node_modules', '@playwright', 'test', 'cli.js');
+  const result = spawnSync(process.execPath, [playwright, 'test', ...process.argv.slice(2)], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, KINZO_DIST: dist, CHROMIUM: findProgram('chromium') },
+  });
+  status = result.status ?? 1;
+} finally {
+  rmSync(dist, { recursive: true, force: true });
+}
+process.exit(status);

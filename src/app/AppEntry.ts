@@ -1,0 +1,4 @@
+import { mountRoot } from '#/platform/root';
+import { App } from './App';
+
+mountRoot(App);

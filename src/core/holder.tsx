@@ -1,0 +1,33 @@
+import { createContext, type ReactNode, useContext } from 'react';
+import { type StoreApi, useStore } from 'zustand';
+
+interface Accessor<State> {
+  (): State;
+  <Part>(select: (state: State) => Part): Part;
+}
+
+const everything = <State,>(state: State) => state;
+
+/**
+ * The two ends of a state holder: a provider that carries its store down, and the accessor that screens read it with.
+ * `useX()` redraws on every change, `useX(selector)` only when that part is another one (by identity).
+ */
+export function createHolder<State>(outsideMessage: string) {
+  const StoreContext = createContext<StoreApi<State> | null>(null);
+
+  function HolderProvider({ store, children }: { store: StoreApi<State>; children: ReactNode }) {
+    return <StoreContext value={store}>{children}</StoreContext>;
+  }
+
+  /** The store itself, for callbacks that need the latest state without redrawing. */
+  function useHolderStore(): StoreApi<State> {
+    const store = useContext(StoreContext);
+    if (!store) throw new Error(outsideMessage);
+    return store;
+  }
+
+  const useHolder = ((select: (state: State) => unknown = everything) =>
+    useStore(useHolderStore(), select)) as Accessor<State>;
+
+  return { HolderProvider, useHolder, useHolderStore };
+}

@@ -1,0 +1,5 @@
+import { openStore } from './platform/store';
+
+// Modules of the app read the store while they load, so it must be open before the first of them.
+await openStore();
+await import('./app/AppEntry');

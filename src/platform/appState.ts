@@ -1,0 +1,29 @@
+import { createListeners, type Unsubscribe } from './subscription';
+
+/** "inactive" is a page that is seen but does not have the user's attention. */
+export type AppStateValue = 'active' | 'inactive' | 'background';
+
+const changed = createListeners<[AppStateValue]>('appState');
+let last: AppStateValue = 'active';
+
+export function currentAppState(): AppStateValue {
+  return last;
+}
+
+export function onAppStateChange(listener: (state: AppStateValue) => void): Unsubscribe {
+  return changed.add(listener);
+}
+
+function update(next: AppStateValue): void {
+  if (next === last) return;
+  last = next;
+  changed.emit(next);
+}
+
+if (typeof document !== 'undefined') {
+  const read = () => update(document.visibilityState === 'visible' ? 'active' : 'background');
+  document.addEventListener('visibilitychange', read);
+  window.addEventListener('pageshow', read);
+  window.addEventListener('pagehide', () => update('background'));
+  read();
+}

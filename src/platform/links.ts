@@ -1,0 +1,8 @@
+/** Opens an address outside the app. Only http and https; anything else, or a blocked window, is a failure. */
+export async function openLink(address: string): Promise<void> {
+  const { protocol, href } = new URL(address);
+  if (protocol !== 'http:' && protocol !== 'https:') throw new Error('Only http and https addresses are opened');
+  const opened = window.open(href, '_blank');
+  if (!opened) throw new Error('The browser did not open the address');
+  opened.opener = null;
+}

@@ -1,0 +1,13 @@
+/** The user's languages, most wanted first, as tags such as "en-GB". */
+export function deviceLocales(): string[] {
+  return typeof navigator === 'undefined' ? ['en'] : [...navigator.languages];
+}
+
+export function isRightToLeft(): boolean {
+  return typeof document !== 'undefined' && document.documentElement.dir === 'rtl';
+}
+
+/** Turns the whole page's writing direction at once. */
+export function setRightToLeft(rightToLeft: boolean): void {
+  if (typeof document !== 'undefined') document.documentElement.dir = rightToLeft ? 'rtl' : 'ltr';
+}

@@ -1,0 +1,37 @@
+/**
+ * The app's own native modules, looked up by name. One that the device lacks is undefined,
+ * and every caller knows what to do without it.
+ */
+export interface NativeModules {
+  KinzoNativeCrash?: {
+    pending(): Promise<unknown[]>;
+    acknowledge(id: string): Promise<void>;
+    setEnabled(enabled: boolean): void;
+    setScreen(name: string): void;
+  };
+  KinzoDolbyVision?: {
+    isDebugBuild?: boolean;
+    getStatus?(): Promise<Record<string, unknown>>;
+    getAudioDecoderCapabilities?(): Promise<Record<string, unknown>>;
+  };
+  KinzoSystemUi?: {
+    setPlayerImmersive(on: boolean): void;
+    getBottomNavigationInset(): number;
+  };
+  KinzoAppIcon?: {
+    setIcon(id: string): Promise<string>;
+    getIcon(): Promise<string>;
+    getLaunchIcon(): string;
+    launchLogoReady(): void;
+  };
+  KinzoTrailer?: {
+    getMode(): string;
+    open(keys: string[], start: string): Promise<string[]>;
+    openYouTube(key: string): Promise<void>;
+  };
+  KinzoImagePicker?: {
+    pickImage(): Promise<{ mime: string; data: string; width: number; height: number; bytes: number } | null>;
+  };
+}
+
+export const nativeModules: NativeModules = {};

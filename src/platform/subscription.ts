@@ -1,0 +1,29 @@
+/** Ends a subscription. Calling it again does nothing. */
+export type Unsubscribe = () => void;
+
+export interface ListenerSet<Arguments extends unknown[]> {
+  add(listener: (...values: Arguments) => void): Unsubscribe;
+  /** Calls a copy of the list in order; one that throws is logged and the others still run. */
+  emit(...values: Arguments): void;
+}
+
+export function createListeners<Arguments extends unknown[]>(tag: string): ListenerSet<Arguments> {
+  const listeners = new Set<(...values: Arguments) => void>();
+  return {
+    add(listener) {
+      // Wrapped, so that one function subscribed twice is two subscriptions.
+      const own = (...values: Arguments) => listener(...values);
+      listeners.add(own);
+      return () => listeners.delete(own);
+    },
+    emit(...values) {
+      for (const listener of [...listeners]) {
+        try {
+          listener(...values);
+        } catch (error) {
+          console.warn(`[${tag}] a listener failed:`, error instanceof Error ? error.message : 'unknown');
+        }
+      }
+    },
+  };
+}

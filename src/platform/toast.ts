@@ -1,0 +1,16 @@
+const SHOWN_MS = 2000;
+let element: HTMLElement | null = null;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/** A short text of the system's own, above everything; a new one replaces the old. */
+export function showSystemToast(text: string): void {
+  element ??= document.body.appendChild(document.createElement('div'));
+  element.setAttribute('role', 'status');
+  element.className = 'system-toast';
+  element.textContent = text;
+  clearTimeout(timer);
+  timer = setTimeout(() => {
+    element?.remove();
+    element = null;
+  }, SHOWN_MS);
+}

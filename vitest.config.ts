@@ -1,0 +1,8 @@
+import { fileURLToPath } from 'node:url';
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  define: { __DEV__: 'true', __APP_VERSION__: '"0.1.0"' },
+  resolve: { alias: [{ find: /^#\//, replacement: fileURLToPath(new URL('./src/', import.meta.url)) }] },
+  test: { include: ['{src,device,backend,samples,scripts}/**/*.test.ts'], testTimeout: 10_000 },
+});
