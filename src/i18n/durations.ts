@@ -1,0 +1,25 @@
+import { t } from './messages';
+
+interface DurationTexts {
+  minutes: string;
+  hours: string;
+  both: string;
+}
+
+function formatDuration(wholeMinutes: number, texts: DurationTexts): string {
+  const h = Math.floor(wholeMinutes / 60);
+  const m = String(Math.round(wholeMinutes % 60));
+  if (h <= 0) return t(texts.minutes, { m });
+  return m === '0' ? t(texts.hours, { h: String(h) }) : t(texts.both, { h: String(h), m });
+}
+
+/** "2h 5m" */
+export const durationCompact = (minutes: number): string =>
+  formatDuration(minutes, { minutes: '~brm1xu', hours: '~aqmjw0', both: '~tz9oap' });
+
+/** "2 h 5 min" */
+export const durationLong = (minutes: number): string =>
+  formatDuration(minutes, { minutes: '~18o8uwf', hours: '~ja9fux', both: '~rwnpuq' });
+
+/** "2 h 5 min left" */
+export const durationLeft = (duration: string): string => t('~17lhfgl', { duration });

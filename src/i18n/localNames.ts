@@ -1,0 +1,45 @@
+import { getLocale, isEnglishLike } from './localeState';
+
+const JANUARY_4_2026_SUNDAY = 4;
+
+/**
+ * Short month or weekday names as a list that answers every read in the language of that moment, so that a list made
+ * while its module loads follows a later change of language. `offset` is 1 for weekdays that start on Monday.
+ */
+export function localNames(kind: 'month' | 'weekday', english: readonly string[], offset = 0): readonly string[] {
+  const byLocale = new Map<string, readonly string[]>();
+
+  function namesNow(): readonly string[] {
+    const code = getLocale();
+    if (isEnglishLike(code)) return english;
+    let names = byLocale.get(code);
+    if (!names) {
+      names = makeNames(code);
+      byLocale.set(code, names);
+    }
+    return names;
+  }
+
+  function makeNames(code: string): readonly string[] {
+    try {
+      const format = new Intl.DateTimeFormat(code, { [kind]: 'short', timeZone: 'UTC' });
+      return english.map((_, index) =>
+        format.format(
+          kind === 'month' ? Date.UTC(2026, index, 15) : Date.UTC(2026, 0, JANUARY_4_2026_SUNDAY + offset + index),
+        ),
+      );
+    } catch {
+      // A platform without this language's dates.
+      return [...english];
+    }
+  }
+
+  return new Proxy<readonly string[]>([], {
+    get(_, key) {
+      const names = namesNow();
+      const value = Reflect.get(names, key);
+      return typeof value === 'function' ? value.bind(names) : value;
+    },
+    has: (_, key) => Reflect.has(namesNow(), key),
+  });
+}

@@ -1,0 +1,20 @@
+import { t } from './messages';
+
+const ERROR_KEY = /^api\.errors\.[A-Za-z0-9_.]+$/;
+
+/**
+ * The body of a failed backend answer with the texts that the app has for its `messageKey` in place of the backend's
+ * own. Whatever has no such text passes through as it is.
+ */
+export function localizeApiError(body: unknown): unknown {
+  if (typeof body !== 'object' || body === null || Array.isArray(body)) return body;
+  const { messageKey, error, message } = body as Record<string, unknown>;
+  if (typeof messageKey !== 'string' || !ERROR_KEY.test(messageKey)) return body;
+  const text = t(messageKey);
+  if (text === '' || text === messageKey) return body;
+  return {
+    ...body,
+    ...(typeof error === 'string' && { error: text }),
+    ...(typeof message === 'string' && { message: text }),
+  };
+}

@@ -1,0 +1,88 @@
+import { createElement, isValidElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
+import { afterEach, expect, test, vi } from 'vitest';
+import { durationCompact, durationLeft, durationLong } from './durations';
+import { formatLocale, getLocale, replaceLocale, subscribeLocale } from './localeState';
+import { localizeApiError } from './localizeApiError';
+import { localNames } from './localNames';
+import { t, te } from './messages';
+import { messagesEn } from './messagesEn';
+
+afterEach(() => replaceLocale('en', messagesEn));
+
+test('plurals, selects and their fallbacks', () => {
+  expect(t('~fb2leg', { minutes: '1', minutesCount: 1 })).toBe('1 minute');
+  expect(t('~fb2leg', { minutes: '5', minutesCount: 5 })).toBe('5 minutes');
+  expect(t('~7o4cct', { count: 3 })).toBe('All 3 addons are up to date.');
+  expect(t('~1fvbxbi', { name: 'Subtitles', when: 'true' })).toBe('Turn Subtitles off');
+  expect(t('~1fvbxbi', { name: 'Subtitles', when: 'false' })).toBe('Turn Subtitles on');
+
+  expect(t('~brm1xu')).toBe('{m}m');
+  expect(t('~om5s1p', { statusText: 'Ended' })).toBe('Status <text>{statusText}</text>');
+
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  expect(t('~nosuch')).toBe('~nosuch');
+  expect(warn).toHaveBeenCalledWith('[i18n] missing key ~nosuch');
+  warn.mockRestore();
+});
+
+test('rich texts hand the content of a tag to the caller', () => {
+  const bold = (content: React.ReactNode) => createElement('b', null, content);
+  const result = t.rich('~jnrfzs', { formatDuration: '3 h', text: bold });
+  expect(isValidElement(result) && renderToStaticMarkup(result)).toBe('Longest sitting: <b>3 h</b>');
+  expect(t.rich('~aqmjw0', { h: '2' })).toBe('2h');
+});
+
+test('another language falls back to English text by text, under English rules', () => {
+  const told: string[] = [];
+  const end = subscribeLocale((code) => told.push(code));
+  expect(t('~aqmjw0', { h: '2' })).toBe('2h');
+  replaceLocale('de', { '~aqmjw0': '{h} Std.', '~xzsg1i': '', '~7o4cct': '{count, plural, one {#' });
+  end();
+  expect(t('~aqmjw0', { h: '2' })).toBe('2 Std.');
+  expect(te('~aqmjw0', { h: '2' })).toBe('2h');
+  expect(t('~xzsg1i')).toBe('');
+  expect(t('~7o4cct', { count: 1 })).toBe('~7o4cct');
+  expect(durationLong(135)).toBe('2 h 15 min');
+  replaceLocale('en', messagesEn);
+  expect(told).toEqual(['de']);
+});
+
+test('durations', () => {
+  expect([0, 60, 125].map(durationCompact)).toEqual(['0m', '1h', '2h 5m']);
+  expect([45, 120, 135].map(durationLong)).toEqual(['45 min', '2 h', '2 h 15 min']);
+  expect(durationLeft(durationLong(120))).toBe('2 h left');
+});
+
+test('names of days and the date locale follow the language', () => {
+  const english = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
+  const days = localNames('weekday', english, 1);
+  expect([...days]).toEqual(english);
+  expect(formatLocale('en-GB')).toBe('en-GB');
+  replaceLocale('de', {});
+  expect(days.slice(0, 2)).toEqual(['Mo', 'Di']);
+  expect(days).toHaveLength(7);
+  expect(formatLocale('en-GB')).toBe('de-u-nu-latn');
+  replaceLocale('ar-XB', {});
+  expect(days[0]).toBe('Mon');
+  expect(formatLocale([])).toEqual([]);
+  expect(getLocale()).toBe('ar-XB');
+});
+
+test('a backend error speaks with the text of its key', () => {
+  const key = 'api.errors.sessionEndedPleaseSignInAgain';
+  expect(localizeApiError({ messageKey: key, error: 'gone', code: 7 })).toEqual({
+    messageKey: key,
+    error: 'Session ended, please sign in again',
+    code: 7,
+  });
+  const kids = localizeApiError({ messageKey: 'api.errors.aKidsProfileCanTSet', message: 'x' }) as { message: string };
+  expect(kids.message).toMatch(/^A kids profile can't set/);
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  for (const messageKey of ['api.errors.', 'api.errors.not-a-key', '~xzsg1i', 'api.errors.unheardOf', 7]) {
+    const body = { messageKey, error: 'own words' };
+    expect(localizeApiError(body)).toBe(body);
+  }
+  for (const body of [undefined, null, 'text', 4, [{ messageKey: key }]]) expect(localizeApiError(body)).toBe(body);
+});

@@ -1,0 +1,101 @@
+import { IntlMessageFormat } from 'intl-messageformat';
+import { createElement, Fragment, type ReactNode } from 'react';
+import { deviceFacts } from '#/platform/deviceFacts';
+import { currentLocale, withLatinDigits } from './localeState';
+import { messagesEn } from './messagesEn';
+
+/** Texts and counts by argument name. A shown number goes in as text, the number that picks a plural as a number. */
+export type MessageValues = Readonly<Record<string, string | number>>;
+/** As above, and for each tag of the message a function that wraps the tag's content. */
+export type RichValues = Readonly<Record<string, string | number | ((content: ReactNode) => ReactNode)>>;
+
+type TagFunction = (parts: unknown[]) => unknown;
+type RawValues = Readonly<Record<string, string | number | TagFunction>>;
+type Formatter = (values: RawValues | undefined) => unknown;
+
+let compiled = new Map<string, Formatter>();
+let compiledFor = currentLocale();
+
+/** Most texts are plain words; they need no parser. */
+const hasSyntax = /[{}<']/;
+
+function compile(text: string, locale: string): Formatter {
+  if (!hasSyntax.test(text)) return () => text;
+  const message = new IntlMessageFormat(text, locale);
+  return (values) => message.format(values as Record<string, string>);
+}
+
+function rulesLocale(code: string): string {
+  if (code === 'en-XA') return 'en';
+  if (code === 'ar-XB') return 'ar';
+  return withLatinDigits(code);
+}
+
+function formatterFor(id: string): Formatter | undefined {
+  const locale = currentLocale();
+  if (locale !== compiledFor) {
+    compiled = new Map();
+    compiledFor = locale;
+  }
+  const known = compiled.get(id);
+  if (known) return known;
+  const own = locale.catalog[id];
+  const text = own ?? messagesEn[id];
+  if (text === undefined) return undefined;
+  try {
+    const formatter = compile(text, own === undefined ? 'en' : rulesLocale(locale.code));
+    compiled.set(id, formatter);
+    return formatter;
+  } catch {
+    // A text with a syntax error counts as missing: the caller warns and shows the id.
+    return undefined;
+  }
+}
+
+function formatEnglish(id: string, values: RawValues | undefined): unknown {
+  const text = messagesEn[id] ?? id;
+  try {
+    return compile(text, 'en')(values);
+  } catch {
+    // A wrong value must not take the screen down; the bare text still says what is meant.
+    return text;
+  }
+}
+
+function formatRaw(id: string, values: RawValues | undefined): unknown {
+  const formatter = formatterFor(id);
+  if (!formatter) {
+    if (deviceFacts.isDevelopmentBuild) console.warn(`[i18n] missing key ${id}`);
+    return id;
+  }
+  try {
+    return formatter(values);
+  } catch {
+    return formatEnglish(id, values);
+  }
+}
+
+const asText = (result: unknown): string => (Array.isArray(result) ? result.join('') : String(result));
+
+const asFragment = (parts: unknown[]): ReactNode => createElement(Fragment, null, ...(parts as ReactNode[]));
+
+function rich(id: string, values: RichValues): ReactNode {
+  const raw: Record<string, string | number | TagFunction> = {};
+  for (const [name, value] of Object.entries(values)) {
+    raw[name] = typeof value === 'function' ? (parts) => value(asFragment(parts)) : value;
+  }
+  const result = formatRaw(id, raw);
+  return Array.isArray(result) ? asFragment(result) : (result as ReactNode);
+}
+
+function plain(id: string, values?: MessageValues): string {
+  return asText(formatRaw(id, values));
+}
+
+/** The text of a message in the language of the moment; `t.rich` for messages with tags. Never fails. */
+export const t = Object.assign(plain, { rich });
+
+/** The English text whatever the app speaks, for reports that other people read. */
+export function te(id: string, values?: MessageValues): string {
+  return asText(formatEnglish(id, values));
+}
