@@ -1,0 +1,30 @@
+import { CURATED, formatKey, MARK_LABELS, paletteColors } from '#/cards/currentsAvatars';
+import { launchSetting } from '#/platform/launch';
+
+/** The account backend. Absolute and without a trailing slash, like every base address here. */
+export const API_BASE_URL = launchSetting('API_BASE_URL') ?? 'http://127.0.0.1:4200';
+/** The backend that real users share, when there is one. Development builds send no reports to it. */
+export const PRODUCTION_API_BASE_URL = launchSetting('PRODUCTION_API_BASE_URL');
+/** The public metadata add-on. */
+export const CINEMETA_BASE_URL = launchSetting('CINEMETA_BASE_URL') ?? 'https://v3-cinemeta.strem.io';
+
+export const MAX_PROFILES = 8;
+export const MAX_HISTORY_ITEMS = 500;
+/** How long a change waits for further ones before it is sent to the account. */
+export const SYNC_DEBOUNCE_MS = 2000;
+
+export interface StockAvatar {
+  /** What a profile keeps as its `avatarImage`. */
+  id: string;
+  gradient: readonly [light: string, dark: string];
+  emoji: string;
+  label: string;
+}
+
+/** The first one is the avatar of every profile that nobody chose one for. */
+export const STOCK_AVATARS: readonly StockAvatar[] = CURATED.map((combination) => ({
+  id: formatKey(combination),
+  gradient: paletteColors(combination.palette),
+  emoji: '👤',
+  label: MARK_LABELS[combination.mark],
+}));

@@ -1,0 +1,10 @@
+/** The base-36 digits of a random fraction: about eleven, rarely fewer. */
+export function randomDigits(): string {
+  return Math.random().toString(36).slice(2);
+}
+
+export function randomText(length: number): string {
+  let text = '';
+  while (text.length < length) text += randomDigits();
+  return text.slice(0, length);
+}

@@ -1,0 +1,37 @@
+import { type KeyValueStore, keyValueStore } from '#/platform/store';
+
+/** The device's key-value store with JSON values. Nothing here fails on absent or malformed data. */
+export interface KeyValueStorage {
+  getItem(key: string): string | null;
+  setItem(key: string, value: string): void;
+  removeItem(key: string): void;
+  /** Null for an absent key, an empty text and a text that is not JSON. The caller checks what it got. */
+  getJSON<Value = unknown>(key: string): Value | null;
+  setJSON(key: string, value: unknown): void;
+  clear(): void;
+  getAllKeys(): string[];
+}
+
+export type DeviceStorage = KeyValueStore & KeyValueStorage;
+
+export function createStorage(raw: KeyValueStore): DeviceStorage {
+  return {
+    ...raw,
+    getItem: (key) => raw.getString(key) ?? null,
+    setItem: raw.set,
+    removeItem: raw.remove,
+    getJSON<Value>(key: string): Value | null {
+      try {
+        return JSON.parse(raw.getString(key) || 'null') as Value | null;
+      } catch {
+        return null;
+      }
+    },
+    setJSON: (key, value) => raw.set(key, JSON.stringify(value)),
+    clear: raw.removeAll,
+    getAllKeys: raw.keys,
+  };
+}
+
+export const storage: DeviceStorage = createStorage(keyValueStore);
+export const keyValueStorage: KeyValueStorage = storage;
