@@ -1,6 +1,16 @@
+import type { Unsubscribe } from './subscription';
+
 /** The whole screen in units, apart from the window's size; undefined when unreadable. */
 export function screenSize(): { width: number; height: number } | undefined {
   return typeof screen === 'undefined' ? undefined : { width: screen.width, height: screen.height };
+}
+
+/** Told whenever the screen may have another size: a folding device opened or closed, a window on another monitor. */
+export function onScreenChange(listener: () => void): Unsubscribe {
+  if (typeof addEventListener === 'undefined') return () => undefined;
+  const own = () => listener();
+  addEventListener('resize', own);
+  return () => removeEventListener('resize', own);
 }
 
 export type OrientationWish = 'portrait' | 'landscape' | 'free';

@@ -1,0 +1,54 @@
+import { useWindowDimensions } from 'react-native';
+import { TABLET_UI_SCALE } from './tabletUiScale';
+
+export const TABLET_BREAKPOINT = 600;
+
+export interface ResponsiveLayout {
+  width: number;
+  height: number;
+  isTablet: boolean;
+  /** Cards in one row of a grid. */
+  columns: number;
+  /** Width of the column that a screen's content stands in. */
+  contentMaxWidth: number;
+  /** Width of a grid's card, from the edge padding and the gap as the style sheet gives them. */
+  gridCardWidth(padding: number, gap: number): number;
+}
+
+export function isTabletWindow(width: number, height: number): boolean {
+  return Math.min(width, height) >= TABLET_BREAKPOINT;
+}
+
+const BASE_COLUMNS = [
+  { below: 840, columns: 4 },
+  { below: 1100, columns: 5 },
+  { below: 1400, columns: 6 },
+];
+
+/** A tablet has as many columns as keep a poster within two fifths of the window's height, but never above eight. */
+function tabletGrid(width: number, height: number) {
+  const contentMaxWidth = Math.min(width, width >= 1400 ? 1700 : 1100);
+  const base = BASE_COLUMNS.find((step) => width < step.below)?.columns ?? 7;
+  const tallestPoster = height * 0.4;
+  const needed = Math.ceil(contentMaxWidth / (tallestPoster / 1.5));
+  return { contentMaxWidth, columns: Math.min(8, Math.max(base, needed)) };
+}
+
+export function responsiveLayout(width: number, height: number): ResponsiveLayout {
+  const isTablet = isTabletWindow(width, height);
+  const { columns, contentMaxWidth } = isTablet ? tabletGrid(width, height) : { columns: 3, contentMaxWidth: width };
+  return {
+    width,
+    height,
+    isTablet,
+    columns,
+    contentMaxWidth,
+    gridCardWidth: (padding, gap) =>
+      (contentMaxWidth - 2 * padding * TABLET_UI_SCALE - (columns - 1) * gap * TABLET_UI_SCALE) / columns,
+  };
+}
+
+export function useResponsiveLayout(): ResponsiveLayout {
+  const { width, height } = useWindowDimensions();
+  return responsiveLayout(width, height);
+}
