@@ -1,0 +1,27 @@
+import { cubicBezier, Easing } from 'react-native-reanimated';
+
+/** One curve for both ways to move: `transitionTimingFunction` and friends in a style, and `easing` of `withTiming`. */
+const curve = (x1: number, y1: number, x2: number, y2: number) =>
+  Object.assign(cubicBezier(x1, y1, x2, y2), Easing.bezier(x1, y1, x2, y2));
+
+const standardEase = curve(0.2, 0, 0, 1);
+
+/** How things move. Durations in milliseconds. */
+export const motion = {
+  springs: {
+    settle: { damping: 22, stiffness: 220, mass: 0.8 },
+    press: { damping: 20, stiffness: 420, mass: 0.5 },
+  },
+  durations: { fast: 140, base: 240, slow: 420, drift: 850 },
+  nimboEase: curve(0.22, 1, 0.36, 1),
+  emphasizedDecelerate: curve(0.05, 0.7, 0.1, 1),
+  emphasizedAccelerate: curve(0.3, 0, 0.8, 0.15),
+  standardEase,
+  fadeEase: standardEase,
+  /** How far a side panel slides. */
+  overlayTravel: 40,
+  dialogDurations: { in: 220, out: 150 },
+  overlayDurations: { in: 260, out: 180, indicator: 260 },
+  /** How long the item at `index` of a list waits; from `cap` on all wait the same. */
+  stagger: (index: number, step = 45, cap = 8): number => Math.min(index, cap) * step,
+} as const;
