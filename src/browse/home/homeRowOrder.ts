@@ -1,0 +1,59 @@
+import { resolveHomeRowId } from '#/addons/homeRowIds';
+
+/** Home's own row, there whatever add-ons are installed. */
+export const STATIC_HOME_ROW_IDS = ['continue'] as const;
+export const DEFAULT_HOME_ROW_ORDER = ['continue', 'popularMovies', 'popularSeries', 'topMovies', 'topSeries'] as const;
+
+export const STATIC_HOME_ROW_LABELS: Readonly<Record<string, string>> = { continue: 'Continue Watching' };
+export const LEGACY_HOME_ROW_LABELS: Readonly<Record<string, string>> = {
+  continue: 'Continue Watching',
+  popularMovies: 'Trending Movies',
+  popularSeries: 'Trending Shows',
+  topMovies: 'Top Movies',
+  topSeries: 'Top Shows',
+};
+
+function cleanIds(list: unknown): string[] {
+  if (!Array.isArray(list)) return [];
+  return [...new Set(list.filter((id): id is string => typeof id === 'string' && id !== ''))];
+}
+
+/**
+ * The stored order without anything that is no row id. Given the rows that exist now, in their natural order, it also
+ * takes older ids for the rows they mean today, drops rows that are gone and ends with the rows nobody placed yet.
+ */
+export function normalizeHomeRowOrder(order: unknown, available?: readonly string[]): string[] {
+  const ids = cleanIds(order);
+  if (!available) return ids;
+  const known = ids.map((id) => resolveHomeRowId(id, available)).filter((id) => id !== undefined);
+  return [...new Set([...known, ...available])];
+}
+
+export function normalizeHiddenHomeRows(hidden: unknown): string[] {
+  return cleanIds(hidden);
+}
+
+export function visibleHomeRows(order: unknown, hidden: unknown, available: readonly string[]): string[] {
+  const off = new Set(cleanIds(hidden).map((id) => resolveHomeRowId(id, available) ?? id));
+  return normalizeHomeRowOrder(order, available).filter((id) => !off.has(id));
+}
+
+export function toggleHiddenHomeRow(hidden: unknown, id: string): string[] {
+  const ids = cleanIds(hidden);
+  return ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
+}
+
+/** Swaps a row with the one above (-1) or below (+1). */
+export function moveHomeRow(order: unknown, id: string, delta: -1 | 1): string[] {
+  const ids = cleanIds(order);
+  const from = ids.indexOf(id);
+  const other = ids[from + delta];
+  if (from < 0 || other === undefined) return ids;
+  ids[from] = other;
+  ids[from + delta] = id;
+  return ids;
+}
+
+export function homeRowLabel(id: string, labels: Readonly<Record<string, string>>): string {
+  return labels[id] ?? LEGACY_HOME_ROW_LABELS[id] ?? STATIC_HOME_ROW_LABELS[id] ?? 'Catalog';
+}

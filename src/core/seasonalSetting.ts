@@ -1,0 +1,16 @@
+/** What a profile chose about one season's look. */
+export interface SeasonalSetting {
+  id: string;
+  state: 'on' | 'off';
+}
+
+export function cleanSeasonal(value: unknown): SeasonalSetting | null {
+  if (typeof value !== 'object' || value === null) return null;
+  const { id, state } = value as Record<string, unknown>;
+  return typeof id === 'string' && (state === 'on' || state === 'off') ? (value as SeasonalSetting) : null;
+}
+
+/** A choice made here and not yet sent survives a pull of what the account had before it. */
+export function seasonalAfterPull<Value>(merged: Value, pending: SeasonalSetting | null | undefined) {
+  return pending ?? merged;
+}

@@ -1,0 +1,183 @@
+import {
+  DEFAULT_SUBTITLE_STYLE,
+  defaultSubtitleLayout,
+  normalizeSubtitleStyle,
+  positionPercentForGap,
+  readSubtitleLayout,
+  type SubtitleLayout,
+  type SubtitleStyle,
+  type SubtitleStyleWire,
+  sizePercentForEm,
+  subtitleStyleToWire,
+} from './subtitleStyle';
+
+/**
+ * The look of subtitles as a profile keeps it: the style, and what versions before it knew. The older pixel values
+ * still travel to the account and give a layout where none was stored.
+ */
+export interface SubtitleAppearance extends Partial<SubtitleStyle> {
+  color?: string;
+  shadowEnabled?: boolean;
+  fontSize?: number;
+  bottomOffset?: number;
+  position?: string;
+}
+
+export interface PhoneSubtitleLayout extends Partial<SubtitleLayout> {
+  fontSize?: number;
+  bottomPosition?: number;
+}
+
+/** One member a screen kind. This app reads and writes its own, "phone", and keeps the others as they came. */
+export interface SubtitleLayouts {
+  phone?: PhoneSubtitleLayout;
+  [screen: string]: unknown;
+}
+
+export interface PhoneSubtitleSettings {
+  subtitleAppearance: SubtitleAppearance;
+  subtitleLayout?: SubtitleLayouts;
+}
+
+export const PHONE_OLD_DEFAULT_FONT_SIZE = 17;
+export const PHONE_OLD_DEFAULT_BOTTOM_OFFSET = 32;
+
+/** What an appearance meant by the members it does not name, before there were styles. */
+export const PHONE_LEGACY_APPEARANCE: Readonly<SubtitleAppearance> = {
+  fontSize: PHONE_OLD_DEFAULT_FONT_SIZE,
+  fontFamily: 'sans-serif',
+  color: '#FFFFFF',
+  backgroundColor: '#000000',
+  backgroundOpacity: 0.5,
+  shadowEnabled: true,
+  lineHeight: 1.4,
+  position: 'bottom',
+  bottomOffset: PHONE_OLD_DEFAULT_BOTTOM_OFFSET,
+};
+
+export function appearanceWithStyle(appearance: SubtitleAppearance, style: SubtitleStyle): SubtitleAppearance {
+  return { ...appearance, ...style, color: style.textColor, shadowEnabled: style.edgeStyle !== 'none' };
+}
+
+export const PHONE_DEFAULT_APPEARANCE: Readonly<SubtitleAppearance> = appearanceWithStyle(
+  PHONE_LEGACY_APPEARANCE,
+  DEFAULT_SUBTITLE_STYLE,
+);
+
+export function phoneSubtitleStyle(appearance: unknown): SubtitleStyle {
+  return normalizeSubtitleStyle(appearance);
+}
+
+/** The first default look was too small to read and had no background; whoever never changed it gets the better one. */
+export function migrateOldPhoneDefaults(appearance: SubtitleAppearance): SubtitleAppearance {
+  const isOldDefault =
+    appearance.fontSize === 12 &&
+    typeof appearance.backgroundOpacity === 'number' &&
+    Math.abs(appearance.backgroundOpacity) <= 0.001 &&
+    String(appearance.backgroundColor).toLowerCase() === '#000000';
+  if (!isOldDefault) return appearance;
+  return {
+    ...appearance,
+    fontSize: PHONE_OLD_DEFAULT_FONT_SIZE,
+    backgroundOpacity: 0.5,
+    bottomOffset: PHONE_OLD_DEFAULT_BOTTOM_OFFSET,
+  };
+}
+
+const numberOr = (value: unknown, fallback: number): number =>
+  typeof value === 'number' && Number.isFinite(value) ? value : fallback;
+
+/** The older default size means the default size of today, whatever the screen's height. */
+export function migratePhoneSubtitleLayout(appearance: SubtitleAppearance, playerHeight: number): SubtitleLayout {
+  const fontSize = numberOr(appearance.fontSize, PHONE_OLD_DEFAULT_FONT_SIZE);
+  const isDefaultSize = Math.abs(fontSize - PHONE_OLD_DEFAULT_FONT_SIZE) <= 0.001;
+  return {
+    sizePercent: isDefaultSize ? 100 : sizePercentForEm(fontSize, playerHeight, 'phone'),
+    positionPercent: positionPercentForGap(
+      numberOr(appearance.bottomOffset, PHONE_OLD_DEFAULT_BOTTOM_OFFSET),
+      playerHeight,
+    ),
+  };
+}
+
+export function phoneSubtitleLayout(settings: PhoneSubtitleSettings, playerHeight: number): SubtitleLayout {
+  return (
+    readSubtitleLayout(settings.subtitleLayout?.phone) ??
+    migratePhoneSubtitleLayout(settings.subtitleAppearance, playerHeight)
+  );
+}
+
+export function withPhoneSubtitleLayout<Settings extends PhoneSubtitleSettings>(
+  settings: Settings,
+  { sizePercent, positionPercent }: SubtitleLayout,
+): Settings {
+  const phone = { ...settings.subtitleLayout?.phone, sizePercent, positionPercent };
+  return { ...settings, subtitleLayout: { ...settings.subtitleLayout, phone } };
+}
+
+export function resetPhoneSubtitle<Settings extends PhoneSubtitleSettings>(settings: Settings): Settings {
+  return withPhoneSubtitleLayout(
+    { ...settings, subtitleAppearance: appearanceWithStyle(settings.subtitleAppearance, DEFAULT_SUBTITLE_STYLE) },
+    defaultSubtitleLayout('phone'),
+  );
+}
+
+/** The form in which the account, and through it the user's other devices, get the look. */
+export interface PhoneSubtitleWire {
+  subtitleAppearance: SubtitleStyleWire;
+  subtitleLayout: {
+    phone: SubtitleLayout & { fontSize: number | undefined; bottomPosition: number | undefined };
+  };
+}
+
+export function phoneSubtitleWire(settings: PhoneSubtitleSettings, playerHeight: number): PhoneSubtitleWire {
+  const { subtitleAppearance: appearance } = settings;
+  return {
+    subtitleAppearance: subtitleStyleToWire(phoneSubtitleStyle(appearance)),
+    subtitleLayout: {
+      phone: {
+        fontSize: appearance.fontSize,
+        bottomPosition: appearance.bottomOffset,
+        ...phoneSubtitleLayout(settings, playerHeight),
+      },
+    },
+  };
+}
+
+const recordOrNothing = (value: unknown): Record<string, unknown> | undefined =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined;
+
+/**
+ * Takes the account's look into the local settings. What the account does not name, or names wrongly, stays as it is
+ * here. `needsLayoutWrite` tells that the account knows no layout for phones, so that the local one must be stored.
+ */
+export function applyPulledPhoneSubtitle<Settings extends PhoneSubtitleSettings>(
+  settings: Settings,
+  pulledAppearance: unknown,
+  pulledLayout: unknown,
+): { settings: Settings; needsLayoutWrite: boolean } {
+  const { subtitleAppearance: local } = settings;
+  const appearance = recordOrNothing(pulledAppearance)
+    ? appearanceWithStyle(local, normalizeSubtitleStyle(pulledAppearance, phoneSubtitleStyle(local)))
+    : { ...local };
+  const layouts = recordOrNothing(pulledLayout);
+  const pulledPhone = recordOrNothing(layouts?.phone);
+  if (pulledPhone) {
+    if (typeof pulledPhone.fontSize === 'number') appearance.fontSize = pulledPhone.fontSize;
+    if (typeof pulledPhone.bottomPosition === 'number') appearance.bottomOffset = pulledPhone.bottomPosition;
+  }
+  const localPhone = settings.subtitleLayout?.phone;
+  const { sizePercent: _size, positionPercent: _position, ...phone } = { ...localPhone, ...pulledPhone };
+  const pulledPercents = readSubtitleLayout(pulledPhone);
+  return {
+    settings: {
+      ...settings,
+      subtitleAppearance: appearance,
+      subtitleLayout: {
+        ...(layouts ?? settings.subtitleLayout),
+        phone: { ...phone, ...(pulledPercents ?? readSubtitleLayout(localPhone)) },
+      },
+    },
+    needsLayoutWrite: !pulledPercents,
+  };
+}
