@@ -1,15 +1,22 @@
-// First, as in the app: on tablets it changes how every later style sheet is made.
-import '../app/tabletUiScale';
-
-import type { ComponentType } from 'react';
+import { type ComponentType, createElement } from 'react';
 import { mountRoot } from '../platform/root';
 import { openStore } from '../platform/store';
 
+interface PageProps {
+  /** The rest of the address, such as `&theme=ember`. */
+  query: URLSearchParams;
+}
+
 /** Pages for trying things by hand and for journeys, at /dev.html?page=NAME; built with KINZO_DEV_PAGES=1 only. */
-const pages: Record<string, () => Promise<{ default: ComponentType }>> = {};
+const pages: Record<string, () => Promise<{ default: ComponentType<PageProps> }>> = {
+  gallery: () => import('./gallery/Gallery'),
+  effects: () => import('./video/EffectsPage'),
+};
 
 await openStore();
-const name = new URLSearchParams(location.search).get('page') ?? '';
-const load = pages[name];
-if (load) mountRoot((await load()).default);
-else document.body.textContent = `Pages: ${Object.keys(pages).join(', ')}`;
+const query = new URLSearchParams(location.search);
+const load = pages[query.get('page') ?? ''];
+if (load) {
+  const Page = (await load()).default;
+  mountRoot(() => createElement(Page, { query }));
+} else document.body.textContent = `Pages: ${Object.keys(pages).join(', ')}`;
