@@ -1,5 +1,8 @@
-import { Hono } from 'hono';
 import { announce, portSetting, serve } from '../scripts/serve';
+import { settingsFor } from './addresses';
+import { createSamples } from './samples';
 
-const served = await serve(new Hono(), portSetting(4300));
-announce({ address: served.address }, async () => served.server.closeAllConnections());
+const served = await serve(createSamples(), portSetting(4300));
+announce({ address: served.address, settings: settingsFor(served.address) }, async () =>
+  served.server.closeAllConnections(),
+);

@@ -1,0 +1,44 @@
+import type { Title } from './library/library';
+
+/**
+ * Where each stand-in lives on this server, by the app's setting for the real one. All of them are loopback addresses,
+ * for which the app keeps plain http.
+ */
+export const STANDS_FOR = {
+  CINEMETA_BASE_URL: '/cinemeta',
+  SUBTITLES_BASE_URL: '/subtitles',
+  ARTWORK_BASE_URL: '/artwork',
+  EPISODE_ART_BASE_URL: '/episode-art',
+  KITSU_IMAGE_BASE_URL: '/kitsu',
+  TMDB_IMAGE_BASE_URL: '/tmdb',
+  SIMKL_POSTER_BASE_URL: '/simkl',
+  POSTER_PROXY_BASE_URL: '/poster-proxy',
+  IMDB_IMAGE_BASE_URL: '/imdb',
+  VIDEO_SITE_IMAGE_BASE_URL: '/video-site',
+  INTRODB_BASE_URL: '/introdb',
+  ANISKIP_BASE_URL: '/aniskip',
+} as const;
+
+/** Add-ons that a person can install by their addresses, beside the two that are there from the start. */
+export const OPTIONAL_ADDONS = ['/lantern', '/reel', '/attic'] as const;
+
+export function settingsFor(address: string): Record<string, string> {
+  return {
+    ...Object.fromEntries(Object.entries(STANDS_FOR).map(([name, path]) => [name, address + path])),
+    CINEMETA_LOGO_URL: `${address}/logos/cinemeta.svg`,
+    SUBTITLES_LOGO_URL: `${address}/logos/subtitles.svg`,
+    SAMPLE_ADDON_URLS: OPTIONAL_ADDONS.map((path) => `${address}${path}/manifest.json`).join(' '),
+  };
+}
+
+export function pictureAddresses(origin: string, id: string) {
+  return {
+    poster: `${origin}/artwork/poster/medium/${id}/img`,
+    background: `${origin}/artwork/background/medium/${id}/img`,
+    logo: `${origin}/artwork/logo/medium/${id}/img`,
+  };
+}
+
+export function stillAddress(origin: string, title: Title, still: number): string {
+  return `${origin}/episode-art/${title.id}/${still}/w780.jpg`;
+}

@@ -1,0 +1,243 @@
+import { films } from './films';
+import { people, personNamed } from './people';
+import { type SeriesFacts, series } from './series';
+
+const DAY = 86_400_000;
+
+export interface CastMember {
+  personId: number;
+  name: string;
+  character: string;
+}
+
+export interface Episode {
+  season: number;
+  episode: number;
+  name: string;
+  overview: string;
+  /** ISO time at which it came out or will. */
+  released: string;
+  runtime: number;
+  rating: number;
+  votes: number;
+  /** Which of the series' stills it shows. */
+  still: number;
+}
+
+export interface Title {
+  id: string;
+  tmdbId: number;
+  kitsuId?: number;
+  type: 'movie' | 'series';
+  name: string;
+  year: number;
+  releaseInfo: string;
+  released: string;
+  /** Minutes; of a series, of one episode. */
+  runtime: number;
+  rating: number;
+  votes: number;
+  certification: string;
+  genres: string[];
+  tagline: string;
+  description: string;
+  directors: string[];
+  writers: string[];
+  creators: string[];
+  cast: CastMember[];
+  countries: string[];
+  languages: string[];
+  /** The network of a series, the studio of a film. */
+  studio: string;
+  status: 'Released' | 'Returning Series' | 'Ended';
+  similar: string[];
+  episodes: Episode[];
+}
+
+export const STILLS = 8;
+
+const LIVE = [
+  {
+    id: 'kinzo-live:slow',
+    name: 'Slow Television',
+    description: 'Landscapes, all day and all night. Nothing happens, and it happens beautifully.',
+    genres: ['Nature'],
+  },
+  {
+    id: 'kinzo-live:test',
+    name: 'Test Card',
+    description: 'The test picture, with a running clock and a steady tone.',
+    genres: ['Other'],
+  },
+];
+export const channels = LIVE;
+
+function list(text: string): string[] {
+  return text.split(',').map((part) => part.trim());
+}
+
+function castOf(text: string): CastMember[] {
+  return list(text).map((part) => {
+    const [name, character] = part.split(' as ');
+    return { personId: personNamed(name!).id, name: name!, character: character! };
+  });
+}
+
+/** A number that always comes out the same for the same text, for facts that nobody needs to write by hand. */
+export function steadyNumber(text: string, below: number): number {
+  let hash = 2166136261;
+  for (const character of text) hash = Math.imul(hash ^ character.codePointAt(0)!, 16777619);
+  return (hash >>> 0) % below;
+}
+
+const OPENINGS = [
+  '{a} finds a message that was meant for {b}',
+  '{a} comes back a day too early',
+  'An old photograph sends {a} down the wrong road',
+  '{b} keeps a promise, and {a} pays for it',
+  'Nobody believes {a} until the power fails',
+  '{a} and {b} agree on something for the first time',
+  'A visitor knows {a} by another name',
+  '{b} goes missing for exactly one hour',
+  'The weather turns, and {a} has to choose a side',
+  '{a} opens the one door that {b} asked to keep shut',
+];
+const TURNS = [
+  'By nightfall the two of them are on opposite sides of the same secret.',
+  'What looked like an accident turns out to be an invitation.',
+  'The way home is shorter than it was this morning.',
+  'Somebody has been keeping count.',
+  'It would be funny if it had not happened before.',
+  'The answer has been hanging on the wall since the first day.',
+  'And then the telephone rings.',
+];
+
+function overview(facts: SeriesFacts, cast: CastMember[], key: string): string {
+  if (cast.length < 2)
+    return `${facts.tagline} This part follows one of its travellers from the first light to the last.`;
+  const first = steadyNumber(`${key}a`, cast.length);
+  const second = (first + 1 + steadyNumber(`${key}b`, cast.length - 1)) % cast.length;
+  const opening = OPENINGS[steadyNumber(`${key}c`, OPENINGS.length)]!;
+  const turn = TURNS[steadyNumber(`${key}d`, TURNS.length)]!;
+  return `${opening.replaceAll('{a}', cast[first]!.character).replaceAll('{b}', cast[second]!.character)}. ${turn}`;
+}
+
+/**
+ * The evening on which a season began, so that whenever one looks, between a quarter and three quarters of it are out:
+ * before it could end, it slips back by half its length. A coming season is always a few weeks ahead.
+ */
+function seasonStart(now: number, episodes: number, shift: number, isComing: boolean): number {
+  const week = 7 * DAY;
+  const half = Math.ceil(episodes / 2) * week;
+  const origin = Date.UTC(2024, 0, 7, 18) + shift * DAY;
+  const latest = origin + Math.floor((now - origin) / half) * half;
+  return isComing ? latest + half : latest - Math.floor(episodes / 4) * week;
+}
+
+function episodesOf(facts: SeriesFacts, cast: CastMember[], now: number): Episode[] {
+  const seasons = facts.past.map((season) => ({ ...season, start: Date.parse(`${season.from}T18:00:00Z`) }));
+  for (const [season, isComing] of [
+    [facts.running, false],
+    [facts.coming, true],
+  ] as const) {
+    if (!season) continue;
+    const start = seasonStart(now, season.titles.split('|').length, season.shift, isComing);
+    seasons.push({ ...season, from: '', start });
+  }
+  return seasons.flatMap((season) =>
+    season.titles.split('|').map((name, index) => {
+      const key = `${facts.id}:${season.number}:${index + 1}`;
+      const released = season.start + index * 7 * DAY;
+      const isOut = released <= now;
+      return {
+        season: season.number,
+        episode: index + 1,
+        name,
+        overview: overview(facts, cast, key),
+        released: new Date(released).toISOString(),
+        runtime: facts.runtime,
+        rating: isOut ? Math.round((facts.rating - 0.7 + steadyNumber(key, 14) / 10) * 10) / 10 : 0,
+        votes: isOut ? 40 + steadyNumber(`${key}v`, 900) : 0,
+        still: steadyNumber(`${facts.id}${season.number}`, STILLS) + index,
+      };
+    }),
+  );
+}
+
+function withSimilar(titles: Omit<Title, 'similar'>[]): Title[] {
+  const likeness = (a: Omit<Title, 'similar'>, b: Omit<Title, 'similar'>) =>
+    a.genres.filter((genre) => b.genres.includes(genre)).length * 2 + (a.type === b.type ? 1 : 0) + b.rating / 10;
+  return titles.map((title) => ({
+    ...title,
+    similar: titles
+      .filter((other) => other.id !== title.id && other.genres.some((genre) => title.genres.includes(genre)))
+      .sort((a, b) => likeness(title, b) - likeness(title, a))
+      .slice(0, 12)
+      .map((other) => other.id),
+  }));
+}
+
+/** Everything that the samples know, as it stands at a moment: the running seasons move with the clock. */
+export function libraryAt(now: number): Title[] {
+  const filmTitles = films.map((film, index) => ({
+    id: film.id,
+    tmdbId: 910001 + index,
+    type: 'movie' as const,
+    name: film.name,
+    year: film.year,
+    releaseInfo: String(film.year),
+    released: `${film.year}-${String(1 + steadyNumber(film.id, 9)).padStart(2, '0')}-${String(1 + steadyNumber(film.name, 27)).padStart(2, '0')}T00:00:00.000Z`,
+    runtime: film.runtime,
+    rating: film.rating,
+    votes: 400 + steadyNumber(film.name, 9000),
+    certification: film.certification,
+    genres: list(film.genres),
+    tagline: film.tagline,
+    description: film.description,
+    directors: list(film.director),
+    writers: list(film.writer),
+    creators: [],
+    cast: castOf(film.cast),
+    countries: list(film.country),
+    languages: list(film.language),
+    studio: film.studio,
+    status: 'Released' as const,
+    episodes: [],
+  }));
+  const seriesTitles = series.map((facts, index) => {
+    const cast = castOf(facts.cast);
+    const episodes = episodesOf(facts, cast, now);
+    const regular = episodes.filter((episode) => episode.season > 0).map((episode) => episode.released);
+    const goesOn = Boolean(facts.running ?? facts.coming);
+    const year = Number(regular[0]!.slice(0, 4));
+    return {
+      id: facts.id,
+      tmdbId: 920001 + index,
+      ...(facts.kitsuId ? { kitsuId: facts.kitsuId } : {}),
+      type: 'series' as const,
+      name: facts.name,
+      year,
+      releaseInfo: goesOn ? `${year}-` : `${year}-${regular.at(-1)!.slice(0, 4)}`,
+      released: regular[0]!,
+      runtime: facts.runtime,
+      rating: facts.rating,
+      votes: 900 + steadyNumber(facts.name, 9000),
+      certification: facts.certification,
+      genres: list(facts.genres),
+      tagline: facts.tagline,
+      description: facts.description,
+      directors: [],
+      writers: [],
+      creators: list(facts.creator),
+      cast,
+      countries: list(facts.country),
+      languages: list(facts.language),
+      studio: facts.network,
+      status: goesOn ? ('Returning Series' as const) : ('Ended' as const),
+      episodes,
+    };
+  });
+  return withSimilar([...filmTitles, ...seriesTitles]);
+}
+
+export { people };

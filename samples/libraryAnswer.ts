@@ -1,0 +1,33 @@
+import { pictureAddresses, stillAddress } from './addresses';
+import { libraryAt, people } from './library/library';
+
+export function studioPath(name: string): string {
+  return `/studio-${name.toLowerCase().replaceAll(' ', '-')}.png`;
+}
+
+/** All that the samples know, for an account backend that answers look-ups about the same titles. */
+export function libraryAnswer(origin: string, now: number) {
+  const titles = libraryAt(now);
+  return {
+    /** Paths that begin with "/" below are files of this host: base + "/t/p/" + size + path. */
+    tmdbImageBase: `${origin}/tmdb`,
+    titles: titles.map((title) => ({
+      ...title,
+      ...pictureAddresses(origin, title.id),
+      /** 2:3, without any text. */
+      portraitPath: `/${title.id}-portrait.jpg`,
+      /** 16:9, without any text. */
+      backdropPath: `/${title.id}-backdrop.jpg`,
+      trailers: ['Official trailer', 'Behind the scenes'].map((name, index) => ({
+        key: `kz-${title.id.slice(2)}-${index + 1}`,
+        name,
+      })),
+      episodes: title.episodes.map((episode) => ({
+        ...episode,
+        thumbnail: stillAddress(origin, title, episode.still),
+      })),
+    })),
+    people: people.map((person) => ({ ...person, profileUrl: `${origin}/tmdb/t/p/w300/person-${person.id}.jpg` })),
+    studios: [...new Set(titles.map((title) => title.studio))].map((name) => ({ name, logo: studioPath(name) })),
+  };
+}
