@@ -7,7 +7,7 @@ export interface ListenerSet<Arguments extends unknown[]> {
   emit(...values: Arguments): void;
 }
 
-export function createListeners<Arguments extends unknown[]>(tag: string): ListenerSet<Arguments> {
+export function createListeners<Arguments extends unknown[]>(tag: string, who = 'listener'): ListenerSet<Arguments> {
   const listeners = new Set<(...values: Arguments) => void>();
   return {
     add(listener) {
@@ -21,7 +21,7 @@ export function createListeners<Arguments extends unknown[]>(tag: string): Liste
         try {
           listener(...values);
         } catch (error) {
-          console.warn(`[${tag}] a listener failed:`, error instanceof Error ? error.message : 'unknown');
+          console.warn(`[${tag}] ${who} threw:`, error instanceof Error ? error.message : 'unknown');
         }
       }
     },

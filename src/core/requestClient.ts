@@ -1,0 +1,140 @@
+import { type HttpAnswer, HttpFailure, type HttpFunction, httpRequest } from '#/platform/http';
+
+export interface RequestOptions {
+  /** The query. Absent values are left out. */
+  params?: Readonly<Record<string, string | number | boolean | null | undefined>>;
+  headers?: Readonly<Record<string, string>>;
+  /** The JSON body of a DELETE. */
+  data?: unknown;
+  /** Milliseconds. */
+  timeout?: number;
+  signal?: AbortSignal;
+  /** "text" hands back the body as it came. */
+  responseType?: 'json' | 'text';
+  /** Every status is an answer; the caller reads it. */
+  acceptAnyStatus?: boolean;
+}
+
+export interface Answer<Body = unknown> {
+  status: number;
+  /** Names in lower case. */
+  headers: Readonly<Record<string, string>>;
+  data: Body;
+}
+
+export type RequestFailureCode =
+  'ERR_CANCELED' | 'ECONNABORTED' | 'ERR_NETWORK' | 'ERR_BAD_STATUS' | 'ERR_NOT_SIGNED_IN';
+
+/** What failed, without its headers and body: those hold tokens and passwords. */
+export interface FailedRequest {
+  method: string;
+  baseURL: string;
+  url: string;
+  requestId?: string;
+}
+
+/** No answer, or one with an error status. */
+export class RequestFailure extends Error {
+  override name = 'RequestFailure';
+  /** There when the other side answered. */
+  response?: Answer;
+  /** The device's own words for a request without an answer. */
+  nativeText = '';
+
+  constructor(
+    readonly code: RequestFailureCode,
+    message: string,
+    readonly request: FailedRequest,
+  ) {
+    super(message);
+  }
+}
+
+/** A failure for the console: a word, the status and the backend's code, and nothing that was sent or received. */
+export function failureWords(error: unknown): string {
+  if (!(error instanceof RequestFailure)) return error instanceof Error ? error.name : 'unknown';
+  if (!error.response) return error.code;
+  const { status, data } = error.response;
+  const code = typeof data === 'object' && data !== null && 'code' in data ? data.code : undefined;
+  return typeof code === 'string' && /^\w{1,60}$/.test(code) ? `http ${status} ${code}` : `http ${status}`;
+}
+
+export interface PreparedRequest extends RequestOptions {
+  method: string;
+  url: string;
+  /** A JSON value. */
+  body?: unknown;
+}
+
+export interface RequestClientSettings {
+  baseURL: string;
+  headers?: Readonly<Record<string, string>>;
+  /** Milliseconds, for requests that name no time-out. */
+  timeout: number;
+  http?: HttpFunction;
+}
+
+const HAS_SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
+
+function addressOf(baseURL: string, url: string, params: RequestOptions['params']): string {
+  const address = HAS_SCHEME.test(url) ? url : `${baseURL}${url.startsWith('/') || url === '' ? '' : '/'}${url}`;
+  const query = new URLSearchParams();
+  for (const [name, value] of Object.entries(params ?? {})) {
+    if (value !== undefined && value !== null) query.append(name, String(value));
+  }
+  return query.size === 0 ? address : `${address}${address.includes('?') ? '&' : '?'}${query}`;
+}
+
+function readBody(answer: HttpAnswer, responseType: RequestOptions['responseType']): unknown {
+  const text = answer.text();
+  if (responseType === 'text') return text;
+  try {
+    return JSON.parse(text);
+  } catch {
+    // An answer that is no JSON is still the answer: its text may say what went wrong.
+    return text;
+  }
+}
+
+function failureWithoutAnswer(error: unknown, request: FailedRequest, timeout: number): RequestFailure {
+  if (!(error instanceof HttpFailure)) return new RequestFailure('ERR_NETWORK', 'Network Error', request);
+  if (error.kind === 'aborted') return new RequestFailure('ERR_CANCELED', 'canceled', request);
+  const timedOut = error.kind === 'timeout' || error.reason === 'timeout';
+  const failure = timedOut
+    ? new RequestFailure('ECONNABORTED', `timeout of ${timeout}ms exceeded`, request)
+    : new RequestFailure('ERR_NETWORK', 'Network Error', request);
+  failure.nativeText = error.message;
+  return failure;
+}
+
+export type SendRequest = (request: PreparedRequest) => Promise<Answer>;
+
+/** Sends JSON and reads JSON. A status outside 200 to 299 is a failure, like no answer at all. */
+export function createSendRequest(settings: RequestClientSettings): SendRequest {
+  const { baseURL, headers: ownHeaders, timeout: usualTimeout, http = httpRequest } = settings;
+  return async ({ method, url, body, params, headers, responseType, acceptAnyStatus, signal, timeout }) => {
+    const sentHeaders = { ...ownHeaders, ...headers };
+    const requestId = sentHeaders['X-Kinzo-Request'];
+    const failed: FailedRequest = { method, baseURL, url, ...(requestId && { requestId }) };
+    const timeoutMs = timeout ?? usualTimeout;
+    let answer: HttpAnswer;
+    try {
+      answer = await http({
+        url: addressOf(baseURL, url, params),
+        method,
+        headers: sentHeaders,
+        timeoutMs,
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+        ...(signal && { signal }),
+      });
+    } catch (error) {
+      throw failureWithoutAnswer(error, failed, timeoutMs);
+    }
+    const { status } = answer;
+    const response: Answer = { status, headers: answer.headers, data: readBody(answer, responseType) };
+    if (acceptAnyStatus || (status >= 200 && status < 300)) return response;
+    const failure = new RequestFailure('ERR_BAD_STATUS', `Request failed with status code ${status}`, failed);
+    failure.response = response;
+    throw failure;
+  };
+}
