@@ -1,0 +1,43 @@
+// biome-ignore-all lint/correctness/noComponentHookFactories: called once for each icon, while the icon set loads
+import type { ComponentType } from 'react';
+import type { ColorValue } from 'react-native';
+import { Path, Svg, type SvgProps } from 'react-native-svg';
+
+export interface IconProps extends Omit<SvgProps, 'color' | 'fill' | 'strokeWidth'> {
+  size?: number;
+  color?: ColorValue;
+  /** Fills a hollow line icon, and takes the colour's place in a solid one. */
+  fill?: ColorValue;
+  /** In the drawing's own 24 units, so a line grows with the icon. Solid icons have none. */
+  strokeWidth?: number;
+}
+
+/** An icon as a value: what rows, buttons and sheets take and draw in their own size and colour. */
+export type Icon = ComponentType<IconProps>;
+
+export function lineIcon(drawing: string, defaultStroke = 2.3): Icon {
+  return function LineIcon({ size = 24, color = 'currentColor', fill, strokeWidth = defaultStroke, ...surface }) {
+    return (
+      <Svg width={size} height={size} viewBox="0 0 24 24" color={color} {...surface}>
+        <Path
+          d={drawing}
+          fill={fill || 'none'}
+          stroke={color}
+          strokeWidth={strokeWidth}
+          strokeLinecap="round"
+          strokeLinejoin="round"
+        />
+      </Svg>
+    );
+  };
+}
+
+export function solidIcon(drawing: string): Icon {
+  return function SolidIcon({ size = 24, color = 'currentColor', fill, strokeWidth: _none, ...surface }) {
+    return (
+      <Svg width={size} height={size} viewBox="0 0 24 24" color={color} {...surface}>
+        <Path d={drawing} fill={fill && fill !== 'none' ? fill : color} fillRule="evenodd" clipRule="evenodd" />
+      </Svg>
+    );
+  };
+}
