@@ -1,3 +1,6 @@
+// First, as in the app: on tablets it changes how every later style sheet is made.
+import '../app/tabletUiScale';
+
 import { type ComponentType, createElement } from 'react';
 import { mountRoot } from '../platform/root';
 import { openStore } from '../platform/store';
