@@ -15,7 +15,7 @@ export default function EffectsPage() {
           <View key={bar} style={[styles.bar, bar % 2 === 0 && styles.light]} />
         ))}
       </View>
-      <View style={[styles.layer, { opacity: open ? 254 / 255 : 0 }]}>
+      <View style={[StyleSheet.absoluteFill, styles.layer, { opacity: open ? 254 / 255 : 0 }]}>
         <View role="dialog" style={[styles.dialog, { transform: [{ scale: open ? 1 : 0.92 }] }]}>
           {KinzoBackdropBlur && <KinzoBackdropBlur sourceNativeId="stripes" sigma={12} />}
           <Text style={styles.text}>Glass</Text>
@@ -36,7 +36,7 @@ const styles = StyleSheet.create({
   page: { flex: 1, backgroundColor: '#000', overflow: 'hidden' },
   bar: { height: 8 },
   light: { backgroundColor: '#fff' },
-  layer: { ...StyleSheet.absoluteFill, alignItems: 'center', justifyContent: 'center', pointerEvents: 'none' },
+  layer: { alignItems: 'center', justifyContent: 'center', pointerEvents: 'none' },
   dialog: { width: 240, height: 160, borderRadius: 24, overflow: 'hidden' },
   fading: { position: 'absolute', top: 20, left: 20, width: 120, height: 160 },
   picture: { backgroundColor: '#f00' },
