@@ -1,0 +1,107 @@
+import { createStore } from 'zustand/vanilla';
+import { storage } from '#/core/storage';
+import type { Unsubscribe } from '#/platform/subscription';
+import { THEME_CATALOG_VERSION, type ThemeId } from './palettes';
+import {
+  parseThemeResponse,
+  type ResolvedTheme,
+  readCachedResolvedTheme,
+  readThemeScope,
+  sameThemeScope,
+  THEME_SCOPE_KEYS,
+  themeForLaunch,
+  writeCachedResolvedTheme,
+} from './themeCache';
+import { ThemeRequestGuard } from './themeRequestGuard';
+
+/** Asks for the profile's theme, or changes it when an id is given. Answers the `data` of the backend's answer. */
+export type ThemeRequest = (profileId: string, themeId: ThemeId | undefined, signal: AbortSignal) => Promise<unknown>;
+
+export interface ThemeState {
+  theme: ResolvedTheme;
+  setThemeId(themeId: ThemeId): Promise<void>;
+  refreshTheme(): void;
+}
+
+/**
+ * The active profile's theme. It stands outside the account and profile holders, so it learns from the key-value store
+ * whose theme to show. Nothing is changed before the backend has confirmed it.
+ */
+export function createThemeStore(request: ThemeRequest) {
+  const guard = new ThemeRequestGuard();
+  const inFlight = new Set<AbortController>();
+
+  function selectScope(): ResolvedTheme {
+    const scope = readThemeScope();
+    const cached = readCachedResolvedTheme(scope);
+    guard.select(scope, cached?.revision);
+    return themeForLaunch(cached);
+  }
+
+  function giveUpRequests(): void {
+    for (const controller of inFlight) controller.abort();
+    inFlight.clear();
+  }
+
+  function scopeChanged(): boolean {
+    return !sameThemeScope(readThemeScope(), guard.scope);
+  }
+
+  function followScope(): void {
+    if (!scopeChanged()) return;
+    const theme = selectScope();
+    giveUpRequests();
+    store.setState({ theme });
+  }
+
+  async function exchange(themeId?: ThemeId): Promise<void> {
+    followScope();
+    const ticket = guard.begin();
+    if (!ticket) {
+      if (themeId === undefined) return;
+      throw new Error('Sign in and select a profile to change themes.');
+    }
+    const controller = new AbortController();
+    inFlight.add(controller);
+    try {
+      const data = (await request(ticket.profileId, themeId, controller.signal)) as
+        | { profileId?: unknown; theme?: unknown }
+        | null
+        | undefined;
+      followScope();
+      const theme = parseThemeResponse(data?.theme);
+      if (!theme || data?.profileId !== ticket.profileId) {
+        throw new Error('The theme response could not be verified. Please try again.');
+      }
+      if (!guard.isCurrent(ticket)) throw new Error('Your active profile changed. Please try again.');
+      if (!guard.accept(ticket, ticket.profileId, theme)) return;
+      const { userId, profileId } = ticket;
+      writeCachedResolvedTheme({ userId, profileId, ...theme, catalogVersion: THEME_CATALOG_VERSION });
+      store.setState({ theme });
+    } finally {
+      inFlight.delete(controller);
+    }
+  }
+
+  function refreshTheme(): void {
+    // The theme that is drawn stays; the next occasion asks again.
+    exchange().catch(() => {});
+  }
+
+  const store = createStore<ThemeState>(() => ({ theme: selectScope(), setThemeId: exchange, refreshTheme }));
+
+  /** Follows the account and profile until the answer is called. */
+  function connect(): Unsubscribe {
+    const end = storage.onChange((key) => {
+      if (THEME_SCOPE_KEYS.includes(key) && scopeChanged()) refreshTheme();
+    });
+    refreshTheme();
+    return () => {
+      end();
+      guard.select(null);
+      giveUpRequests();
+    };
+  }
+
+  return { store, connect };
+}

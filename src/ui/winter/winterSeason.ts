@@ -1,0 +1,26 @@
+import { useStore } from 'zustand';
+import { apiClient } from '#/core/apiClient';
+import { storage } from '#/core/storage';
+import { onAppStateChange } from '#/platform/appState';
+import { createWinterSeason, type WinterSnapshot } from './winterStore';
+
+const winter = createWinterSeason({
+  storage,
+  async askSeason() {
+    const answer = await apiClient.get('/config/season', { timeout: 10_000 });
+    return { season: answer.data.data, date: answer.headers.date };
+  },
+  onAppStateChange,
+  now: Date.now,
+});
+
+export const startWinterSeason = winter.start;
+export const winterToday = winter.today;
+export const setWinterRender = winter.setRender;
+export const dismissWinterToast = winter.dismissToast;
+export const getWinterSnapshot = winter.store.getState;
+export const subscribeWinter = (listener: () => void) => winter.store.subscribe(listener);
+
+export function useWinter(): WinterSnapshot {
+  return useStore(winter.store);
+}
