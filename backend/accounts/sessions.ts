@@ -1,0 +1,148 @@
+import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto';
+import type { Clock } from '../clock';
+import { refusal } from '../http/refusal';
+import type { Store } from '../store/store';
+import { fingerprint, randomToken } from './secrets';
+
+interface Session {
+  refresh: string;
+  /** The refresh token before the current one. */
+  previous: string | null;
+  /** Whether the device has shown that it got the current one. */
+  arrived: boolean;
+  /** Counts the refreshes. Access tokens carry it. */
+  generation: number;
+  refreshedAt: number;
+}
+
+export interface Tokens {
+  accessToken: string;
+  refreshToken: string;
+}
+
+export interface SessionRef {
+  accountId: string;
+  sessionId: string;
+}
+
+const UNUSED_LIFE = 180 * 24 * 60 * 60_000;
+const TOGETHER = 60_000;
+const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
+
+export type Sessions = ReturnType<typeof createSessions>;
+
+/**
+ * A device that signed in has a session: a short-lived signed access token, and a refresh token that is good for one
+ * refresh. One that comes back later is in two hands and ends the session, save in two cases: the device never showed the
+ * successor, so it may have missed the answer, or it comes within a minute, from a second window of the same browser.
+ * Both get the same successor again.
+ */
+export function createSessions(store: Store, clock: Clock, onEnd: (session: SessionRef) => void) {
+  const sessions = store.table<Session>('sessions');
+  const keys = store.table<string>('keys');
+  let accessLife = 60 * 60_000;
+
+  const key = () => {
+    const kept = keys.get('backend', 'access');
+    if (kept) return kept;
+    const fresh = randomToken();
+    keys.set('backend', 'access', fresh);
+    return fresh;
+  };
+  const sign = (text: string) => createHmac('sha256', key()).update(text).digest('base64url');
+
+  function tokensOf({ accountId, sessionId }: SessionRef, refreshSecret: string, generation: number): Tokens {
+    const now = clock.now();
+    const claims = {
+      sub: accountId,
+      sid: sessionId,
+      gen: generation,
+      iat: Math.floor(now / 1000),
+      exp: Math.floor((now + accessLife) / 1000),
+    };
+    const signed = `${encode({ alg: 'HS256', typ: 'JWT' })}.${encode(claims)}`;
+    return {
+      accessToken: `${signed}.${sign(signed)}`,
+      refreshToken: `${accountId}.${sessionId}.${refreshSecret}`,
+    };
+  }
+
+  function end(session: SessionRef) {
+    sessions.delete(session.accountId, session.sessionId);
+    onEnd(session);
+  }
+
+  function readRefreshToken(token: string) {
+    const [accountId = '', sessionId = '', secret = ''] = token.split('.');
+    const session = sessions.get(accountId, sessionId);
+    return { ref: { accountId, sessionId }, session, secret, hash: fingerprint(secret) };
+  }
+
+  return {
+    start(accountId: string): Tokens {
+      const ref = { accountId, sessionId: randomUUID() };
+      const secret = randomToken();
+      sessions.set(accountId, ref.sessionId, {
+        refresh: fingerprint(secret),
+        previous: null,
+        arrived: true,
+        generation: 1,
+        refreshedAt: clock.now(),
+      });
+      return tokensOf(ref, secret, 1);
+    },
+
+    refresh(token: string): Tokens {
+      const { ref, session, secret, hash } = readRefreshToken(token);
+      if (!session) throw refusal(401, 'invalidOrExpiredRefreshToken');
+      const age = clock.now() - session.refreshedAt;
+      const successor = sign(`${ref.sessionId}.${secret}`);
+      if (hash === session.previous && (!session.arrived || age < TOGETHER)) {
+        return tokensOf(ref, successor, session.generation);
+      }
+      if (hash !== session.refresh || age > UNUSED_LIFE) {
+        end(ref);
+        throw refusal(401, hash === session.refresh ? 'invalidOrExpiredRefreshToken' : 'refreshTokenReuseDetected');
+      }
+      const generation = session.generation + 1;
+      sessions.set(ref.accountId, ref.sessionId, {
+        refresh: fingerprint(successor),
+        previous: hash,
+        arrived: false,
+        generation,
+        refreshedAt: clock.now(),
+      });
+      return tokensOf(ref, successor, generation);
+    },
+
+    /** Whose access token this is; refuses one that is forged, too old or of an ended session. */
+    check(token: string): SessionRef {
+      const [head = '', payload = '', signature = ''] = token.split('.');
+      const expected = Buffer.from(sign(`${head}.${payload}`));
+      const given = Buffer.from(signature);
+      if (given.length !== expected.length || !timingSafeEqual(given, expected)) throw refusal(401, 'invalidToken');
+      const claims = JSON.parse(Buffer.from(payload, 'base64url').toString());
+      if (claims.exp * 1000 <= clock.now()) throw refusal(401, 'tokenHasExpired');
+      const session = sessions.get(claims.sub, claims.sid);
+      if (!session) throw refusal(401, 'sessionRevoked');
+      if (!session.arrived && claims.gen === session.generation) {
+        sessions.set(claims.sub, claims.sid, { ...session, arrived: true });
+      }
+      return { accountId: claims.sub, sessionId: claims.sid };
+    },
+
+    /** Ends the session of a refresh token, if it has one. */
+    endByToken(token: string) {
+      const { ref, session, hash } = readRefreshToken(token);
+      if (session && (hash === session.refresh || hash === session.previous)) end(ref);
+    },
+
+    endAll(accountId: string) {
+      for (const sessionId of [...sessions.of(accountId).keys()]) end({ accountId, sessionId });
+    },
+
+    setAccessLife(milliseconds: number) {
+      accessLife = milliseconds;
+    },
+  };
+}

@@ -1,0 +1,129 @@
+import type { Server as HttpServer } from 'node:http';
+import { Hono } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
+import { cors } from 'hono/cors';
+import { authRoutes } from './accounts/accountRoutes';
+import { createAccounts } from './accounts/accounts';
+import { createEmailCodes, type SendMail } from './accounts/emailCodes';
+import { createSessions } from './accounts/sessions';
+import { appFactsRoutes, plainFacts } from './appFacts';
+import { systemClock } from './clock';
+import { Refusal, refusal } from './http/refusal';
+import { createRequireAccount } from './http/signedIn';
+import { createParentalPin } from './profiles/parentalPin';
+import { createProfileOfCall } from './profiles/profileOfCall';
+import { profileRoutes } from './profiles/profileRoutes';
+import { createProfiles } from './profiles/profiles';
+import type { Journal } from './store/journal';
+import { createStore } from './store/store';
+import { createAddons } from './sync/addons';
+import { createChanges } from './sync/changes';
+import { createDismissals } from './sync/dismissals';
+import { createHistory } from './sync/history';
+import { createLibrary } from './sync/library';
+import { createLiveSockets } from './sync/liveSockets';
+import { createSettings } from './sync/settings';
+import { syncRoutes } from './sync/syncRoutes';
+import { userRoutes } from './sync/userRoutes';
+import { telemetryRoutes } from './telemetry';
+import { createTestKnobs } from './testKnobs';
+
+export interface BackendOptions {
+  /** Where the data is kept; without it the data ends with the process. */
+  journal?: Journal;
+  sendMail: SendMail;
+  withTestKnobs?: boolean;
+}
+
+const LARGEST_BODY = 32 * 1024 * 1024;
+
+export function createBackend({ journal, sendMail, withTestKnobs = false }: BackendOptions) {
+  const knobs = withTestKnobs ? createTestKnobs() : undefined;
+  const clock = knobs?.clock ?? systemClock;
+  const store = createStore(journal);
+  const sockets = createLiveSockets();
+
+  const accounts = createAccounts(store, clock);
+  const sessions = createSessions(store, clock, sockets.endSession);
+  const emailCodes = createEmailCodes(store, clock, (mail) => {
+    sendMail(mail);
+    knobs?.sendMail(mail);
+  });
+  const requireAccount = createRequireAccount(sessions, ({ deviceId, profileId }) =>
+    sockets.sawProfile(deviceId, profileId),
+  );
+
+  const changes = createChanges(store, clock, sockets);
+  const profiles = createProfiles(store, clock, changes);
+  const profileOf = createProfileOfCall(profiles);
+  const pin = createParentalPin(store, accounts, profiles);
+  const settings = createSettings(store, changes);
+  const addons = createAddons(store, clock, changes);
+  const dismissals = createDismissals(store, clock, changes);
+  const library = createLibrary(store, clock, changes, dismissals);
+  const history = createHistory(store, clock, changes, dismissals);
+
+  function forgetAccount(accountId: string) {
+    for (const { id } of profiles.list(accountId)) store.forget(id);
+    store.forget(accountId);
+    accounts.remove(accountId);
+  }
+
+  const app = new Hono();
+
+  app.use(
+    cors({
+      origin: '*',
+      allowMethods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'],
+      exposeHeaders: ['Date', 'Retry-After', 'x-dns-prefetch-control'],
+      maxAge: 600,
+    }),
+  );
+  app.use(async (context, next) => {
+    // Devices measure what is new to them by this time, so it must not lie after any change that the answer lacks.
+    context.header('Date', new Date(clock.now()).toUTCString());
+    // Tells the app that the answer comes from the backend itself and not from something in between.
+    context.header('x-dns-prefetch-control', 'off');
+    await next();
+    await store.written();
+  });
+  if (knobs) app.use(knobs.middleware);
+  app.use(
+    bodyLimit({
+      maxSize: LARGEST_BODY,
+      onError: () => {
+        throw refusal(413, 'requestBodyTooLarge');
+      },
+    }),
+  );
+
+  // One line for each family of calls; a new one gets its own file and its line here.
+  app.route('/auth', authRoutes({ accounts, sessions, emailCodes, profiles, requireAccount, forgetAccount }));
+  app.route('/profiles', profileRoutes(profiles, pin, requireAccount));
+  app.route(
+    '/sync',
+    syncRoutes({ clock, changes, profiles, settings, addons, library, history, profileOf, requireAccount }),
+  );
+  app.route('/user', userRoutes({ accounts, library, history, dismissals, profileOf, requireAccount }));
+  app.route('/telemetry', telemetryRoutes(knobs?.onReport));
+  app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
+  if (knobs) app.route('/test', knobs.routes({ accounts, sessions, sockets, library, history }));
+
+  const answerRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });
+  app.notFound(() => answerRefusal(refusal(404, 'notFound')));
+  app.onError((error, context) => {
+    if (!(error instanceof Refusal)) console.error(`${context.req.method} ${context.req.path}:`, error);
+    const { body, status, headers } = error instanceof Refusal ? error : refusal(500, 'internalServerError');
+    return context.json(body, status, headers);
+  });
+
+  return {
+    app,
+    /** Lets devices open their sockets at the server that answers the requests. */
+    attachSockets: (server: HttpServer) => sockets.attach(server, sessions),
+    async close() {
+      sockets.close();
+      await store.close();
+    },
+  };
+}

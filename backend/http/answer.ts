@@ -1,0 +1,7 @@
+import type { Context } from 'hono';
+
+export const answer = (context: Context, data: unknown = {}) => context.json({ success: true, data });
+
+/** For the families whose callers look for the fields at the top of the body. */
+export const answerFlat = (context: Context, fields: Record<string, unknown>) =>
+  context.json({ success: true, ...fields, data: fields });

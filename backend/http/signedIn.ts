@@ -1,0 +1,32 @@
+import type { MiddlewareHandler } from 'hono';
+import type { SessionRef, Sessions } from '../accounts/sessions';
+import { refusal } from './refusal';
+
+/** Who sent a request. */
+export interface Caller extends SessionRef {
+  /** The device, so that it does not hear of its own changes. */
+  deviceId: string | null;
+  /** The viewing profile that the app speaks for. Nobody has checked yet whether the account has it. */
+  profileId: string | null;
+}
+
+export interface SignedIn {
+  Variables: { caller: Caller };
+}
+
+export type RequireAccount = MiddlewareHandler<SignedIn>;
+
+export function createRequireAccount(sessions: Sessions, onRequest: (caller: Caller) => void): RequireAccount {
+  return async (context, next) => {
+    const [scheme, token] = (context.req.header('authorization') ?? '').split(' ');
+    if (scheme?.toLowerCase() !== 'bearer' || !token) throw refusal(401, 'noAuthenticationTokenProvided');
+    const caller = {
+      ...sessions.check(token),
+      deviceId: context.req.header('x-device-id') ?? null,
+      profileId: context.req.header('x-profile-id') ?? null,
+    };
+    context.set('caller', caller);
+    onRequest(caller);
+    await next();
+  };
+}

@@ -1,0 +1,69 @@
+import { Hono } from 'hono';
+import { answer } from '../http/answer';
+import { bodyOf, textOf } from '../http/input';
+import { invalid } from '../http/refusal';
+import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { ParentalPin } from './parentalPin';
+import { type Profile, type Profiles, publicProfile } from './profiles';
+
+const THEMES = ['nimbo', 'graphite', 'aurora', 'prism', 'ember', 'grove', 'blossom', 'gilded'];
+
+const themeOf = ({ id, theme }: Profile) => ({
+  profileId: id,
+  theme: { catalogVersion: 2, revision: theme.revision, themeId: theme.themeId, effectiveThemeId: theme.themeId },
+});
+
+export function profileRoutes(profiles: Profiles, pin: ParentalPin, requireAccount: RequireAccount) {
+  const routes = new Hono<SignedIn>();
+  routes.use(requireAccount);
+
+  routes.get('/', (context) => {
+    const list = profiles.list(context.var.caller.accountId).map(publicProfile);
+    return context.json({ success: true, profiles: list });
+  });
+  routes.post('/', async (context) => {
+    const profile = profiles.create(context.var.caller, await bodyOf(context));
+    return context.json({ success: true, profile: publicProfile(profile) }, 201);
+  });
+
+  routes.get('/theme', (context) => {
+    const { accountId, profileId } = context.var.caller;
+    return answer(context, themeOf(profiles.get(accountId, profileId)));
+  });
+  routes.patch('/theme', async (context) => {
+    const { caller } = context.var;
+    const themeId = textOf((await bodyOf(context)).themeId);
+    if (!THEMES.includes(themeId)) throw invalid('themeId', 'There is no such theme');
+    const profile = profiles.get(caller.accountId, caller.profileId);
+    if (profile.theme.themeId === themeId) return answer(context, themeOf(profile));
+    const changed = { ...profile, theme: { themeId, revision: profile.theme.revision + 1 } };
+    profiles.save(caller, changed);
+    return answer(context, themeOf(changed));
+  });
+
+  routes.get('/pin', (context) => answer(context, { hasPin: pin.isSet(context.var.caller.accountId) }));
+  routes.post('/pin/verify', async (context) => {
+    const { accountId } = context.var.caller;
+    const valid = await pin.isRight(accountId, textOf((await bodyOf(context)).pin));
+    return answer(context, { valid, hasPin: pin.isSet(accountId) });
+  });
+  routes.post('/pin', async (context) => {
+    await pin.set(context.var.caller, await bodyOf(context));
+    return answer(context);
+  });
+  routes.delete('/pin', async (context) => {
+    await pin.remove(context.var.caller, await bodyOf(context));
+    return answer(context);
+  });
+
+  routes.patch('/:id', async (context) => {
+    const profile = profiles.change(context.var.caller, context.req.param('id'), await bodyOf(context));
+    return context.json({ success: true, profile: publicProfile(profile) });
+  });
+  routes.delete('/:id', (context) => {
+    profiles.remove(context.var.caller, context.req.param('id'));
+    return answer(context);
+  });
+
+  return routes;
+}

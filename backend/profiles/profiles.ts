@@ -1,0 +1,127 @@
+import { randomUUID } from 'node:crypto';
+import { type Clock, isoTime } from '../clock';
+import type { Input } from '../http/input';
+import { Refusal, refusal } from '../http/refusal';
+import type { Caller } from '../http/signedIn';
+import type { Store } from '../store/store';
+import type { Changes, Writer } from '../sync/changes';
+
+export interface Profile {
+  id: string;
+  name: string;
+  avatarImage: string;
+  avatarColor: string;
+  avatarIcon: string;
+  isKid: boolean;
+  createdAt: string;
+  theme: { themeId: string; revision: number };
+}
+
+const MOST_PROFILES = 8;
+const LONGEST = { avatarImage: 200, avatarColor: 20, avatarIcon: 20 } as const;
+
+export const publicProfile = ({ theme: _theme, ...profile }: Profile) => profile;
+
+export type Profiles = ReturnType<typeof createProfiles>;
+
+/** The viewing profiles of an account. The first is the main profile: it can't go, and it alone manages kids' profiles. */
+export function createProfiles(store: Store, clock: Clock, changes: Changes) {
+  const profiles = store.table<Profile>('profiles');
+  const list = (accountId: string) => [...profiles.of(accountId).values()];
+  const isMain = (accountId: string, profileId: string | null) => list(accountId)[0]?.id === profileId;
+
+  /** The account's own profile of that id. Another account's is as unknown as one that never was. */
+  function get(accountId: string, profileId: string | null | undefined): Profile {
+    const profile = profileId ? profiles.get(accountId, profileId) : undefined;
+    if (!profile) throw refusal(404, 'profileNotFound');
+    return profile;
+  }
+
+  function checkName(accountId: string, value: unknown, ownId?: string): string {
+    const name = typeof value === 'string' ? value.trim() : '';
+    if (!name) throw refusal(400, 'profileNameIsRequired');
+    if (name.length > 50) throw refusal(400, 'profileNameMustBe50Characters');
+    const taken = list(accountId).some(
+      (profile) => profile.id !== ownId && profile.name.toLowerCase() === name.toLowerCase(),
+    );
+    if (taken) throw refusal(409, 'aProfileWithThatNameAlready');
+    return name;
+  }
+
+  function looks(input: Input) {
+    const given: Partial<Record<keyof typeof LONGEST, string>> = {};
+    for (const [field, longest] of Object.entries(LONGEST)) {
+      const value = input[field];
+      if (typeof value === 'string') given[field as keyof typeof LONGEST] = value.slice(0, longest);
+    }
+    return given;
+  }
+
+  function save(writer: Writer, profile: Profile) {
+    profiles.set(writer.accountId, profile.id, profile);
+    changes.record(writer, { profileId: null, resource: 'profile', resourceId: profile.id });
+    changes.tell(writer, { resource: 'profile', profileId: null, data: publicProfile(profile) });
+  }
+
+  const fresh = (name: string): Profile => ({
+    id: randomUUID(),
+    name,
+    // The app's own choice for whoever has not chosen.
+    avatarImage: 'kz1:happy:cyan:still',
+    avatarColor: '#00E5FF',
+    avatarIcon: '👤',
+    isKid: false,
+    createdAt: isoTime(clock.now()),
+    theme: { themeId: 'nimbo', revision: 0 },
+  });
+
+  return {
+    list,
+    get,
+    isMain,
+    save,
+
+    createFirst(accountId: string, name: string) {
+      save({ accountId, deviceId: null }, fresh(name));
+    },
+
+    create(caller: Caller, input: Input): Profile {
+      const { accountId, profileId } = caller;
+      const existing = list(accountId);
+      const name = checkName(accountId, input.name);
+      if (existing.length >= MOST_PROFILES) {
+        throw new Refusal(409, { success: false, error: `An account can have up to ${MOST_PROFILES} profiles` });
+      }
+      const isKid = input.isKid === true;
+      if (isKid && existing.length === 0) throw refusal(400, 'theMainProfileCannotBeA');
+      if (isKid && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
+      const profile = { ...fresh(name), ...looks(input), isKid };
+      save(caller, profile);
+      return profile;
+    },
+
+    change(caller: Caller, id: string, input: Input): Profile {
+      const { accountId, profileId } = caller;
+      const profile = get(accountId, id);
+      const isKid = typeof input.isKid === 'boolean' ? input.isKid : profile.isKid;
+      if (isKid && isMain(accountId, id)) throw refusal(400, 'theMainProfileCannotBeA');
+      if ((isKid || profile.isKid) && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
+      const name = input.name === undefined ? profile.name : checkName(accountId, input.name, id);
+      const changed = { ...profile, ...looks(input), name, isKid };
+      save(caller, changed);
+      return changed;
+    },
+
+    remove(caller: Caller, id: string) {
+      const { accountId, profileId } = caller;
+      const profile = get(accountId, id);
+      if (isMain(accountId, id)) throw refusal(400, 'cannotDeleteTheMainProfile');
+      if (profile.isKid && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
+      profiles.delete(accountId, id);
+      store.forget(id);
+      changes.forgetProfile(accountId, id);
+      changes.record(caller, { profileId: null, resource: 'profile', resourceId: id, deleted: true });
+      changes.tell(caller, { resource: 'profile', profileId: null, data: { id, deleted: true } });
+    },
+  };
+}

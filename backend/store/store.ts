@@ -1,0 +1,95 @@
+import type { Change, Journal } from './journal';
+
+/**
+ * Everything the backend keeps, as records in tables. Each record belongs to an owner, an account or a profile, so that
+ * nothing can be found without saying whose it is, and all of an owner can be forgotten at once.
+ *
+ * Records are plain values: a change sets a new one and never alters the old. What is changed without a wait in between
+ * reaches the file as a whole or not at all.
+ */
+export interface Table<T> {
+  get(owner: string, id: string): T | undefined;
+  /** The owner's records by id, in the order in which they were first set. */
+  of(owner: string): ReadonlyMap<string, T>;
+  set(owner: string, id: string, record: T): void;
+  delete(owner: string, id: string): void;
+}
+
+export interface Store {
+  table<T>(name: string): Table<T>;
+  /** Deletes the records of this owner from every table. */
+  forget(owner: string): void;
+  /** Settles when everything set until now would survive the end of this process. Fails when it can't be written. */
+  written(): Promise<void>;
+  close(): Promise<void>;
+}
+
+type Records = Map<string, Map<string, unknown>>;
+const none = new Map<string, never>();
+
+/** Without a journal the records live as long as the process. */
+export function createStore(journal?: Journal): Store {
+  const tables = new Map<string, Records>();
+
+  function apply([name, owner, id, record]: Change) {
+    if (id === null) {
+      for (const table of tables.values()) table.delete(owner);
+      return;
+    }
+    const table = tables.get(name) ?? new Map();
+    const records = table.get(owner) ?? new Map();
+    if (record === undefined) records.delete(id);
+    else records.set(id, record);
+    if (records.size > 0) table.set(owner, records);
+    else table.delete(owner);
+    tables.set(name, table);
+  }
+
+  function* everything(): Iterable<Change> {
+    for (const [name, table] of tables) {
+      for (const [owner, records] of table) for (const [id, record] of records) yield [name, owner, id, record];
+    }
+  }
+
+  if (journal) for (const change of journal.read()) apply(change);
+
+  let waiting: Change[] = [];
+  let writing = Promise.resolve();
+
+  /** Takes all that came together while the last write ran, so that many small writes share one trip to the disk. */
+  async function writeWaiting() {
+    const changes = waiting;
+    waiting = [];
+    if (journal?.isBloated()) await journal.replace(everything());
+    else await journal?.append(changes);
+  }
+
+  function change(...entry: Change) {
+    apply(entry);
+    if (!journal) return;
+    if (waiting.push(entry) > 1) return;
+    writing = writing.then(writeWaiting);
+    // Whoever answers for the change hears of it through written().
+    writing.catch(() => {});
+  }
+
+  return {
+    table<T>(name: string): Table<T> {
+      const of = (owner: string) => (tables.get(name)?.get(owner) ?? none) as ReadonlyMap<string, T>;
+      return {
+        of,
+        get: (owner, id) => of(owner).get(id),
+        set: (owner, id, record) => change(name, owner, id, record),
+        delete: (owner, id) => {
+          if (of(owner).has(id)) change(name, owner, id);
+        },
+      };
+    },
+    forget: (owner) => change('', owner, null),
+    written: () => writing,
+    async close() {
+      await writing.catch(() => {});
+      await journal?.close();
+    },
+  };
+}

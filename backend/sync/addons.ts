@@ -1,0 +1,100 @@
+import { isDeepStrictEqual } from 'node:util';
+import { type Clock, timeOf } from '../clock';
+import { isRecord, listOf, numberOf, textOf } from '../http/input';
+import { invalid } from '../http/refusal';
+import type { Store } from '../store/store';
+import type { Changes, Writer } from './changes';
+
+export interface Addon {
+  id: string;
+  manifestUrl: string;
+  manifest: unknown;
+  enabled: boolean;
+  sortOrder: number;
+  disabledCapabilities: unknown[];
+}
+
+interface ListState {
+  /** When the account first had a list, so that an empty one later is the user's wish. */
+  seededAt: number;
+  /** When the device changed the list that stands. */
+  changedAt: number;
+  removedDefaults: string[];
+}
+
+/** The add-ons that the app installs by itself, and brings back unless the account says that the user removed them. */
+const DEFAULT_ADDONS = ['com.linvo.cinemeta', 'org.stremio.opensubtitlesv3'];
+
+export type Addons = ReturnType<typeof createAddons>;
+
+export function createAddons(store: Store, clock: Clock, changes: Changes) {
+  const addons = store.table<Addon>('addons');
+  const states = store.table<ListState>('addonList');
+  const consents = store.table<true>('trackingConsents');
+  const list = (accountId: string) => [...addons.of(accountId).values()].sort((a, b) => a.sortOrder - b.sortOrder);
+
+  function readAddon(value: unknown, index: number): Addon {
+    const row = isRecord(value) ? value : {};
+    const id = textOf(row.id);
+    if (!id) throw invalid('id', 'An addon needs an id');
+    let manifest = row.manifest ?? null;
+    try {
+      if (typeof manifest === 'string') manifest = JSON.parse(manifest);
+    } catch {
+      throw invalid('manifest', 'The manifest of an addon must be JSON');
+    }
+    return {
+      id,
+      manifestUrl: textOf(row.manifestUrl),
+      manifest,
+      enabled: row.enabled !== false,
+      sortOrder: numberOf(row.sortOrder) ?? index,
+      disabledCapabilities: listOf(row.disabledCapabilities),
+    };
+  }
+
+  return {
+    list,
+    get: (accountId: string, id: string) => addons.get(accountId, id) ?? null,
+    state: (accountId: string) => states.get(accountId, 'list'),
+
+    /** Takes a device's whole list, unless it is older than the one that stands. */
+    replace(writer: Writer, rows: unknown[], clientUpdatedAt: unknown): boolean {
+      const { accountId } = writer;
+      const now = clock.now();
+      const state = states.get(accountId, 'list');
+      const changedAt = Math.min(timeOf(clientUpdatedAt) ?? now, now);
+      if (state && changedAt < state.changedAt) return false;
+
+      const before = addons.of(accountId);
+      const after = new Map(rows.map(readAddon).map((addon) => [addon.id, addon]));
+      const removed = [...before.keys()].filter((id) => !after.has(id));
+      const changed = [...after.values()].filter((addon) => !isDeepStrictEqual(before.get(addon.id), addon));
+      states.set(accountId, 'list', {
+        seededAt: state?.seededAt ?? now,
+        changedAt,
+        removedDefaults: DEFAULT_ADDONS.filter(
+          (id) => !after.has(id) && (removed.includes(id) || state?.removedDefaults.includes(id)),
+        ),
+      });
+      for (const id of removed) {
+        addons.delete(accountId, id);
+        changes.record(writer, { profileId: null, resource: 'addon', resourceId: id, deleted: true });
+        changes.tell(writer, { resource: 'addons', profileId: null, data: { id, deleted: true } });
+      }
+      for (const addon of changed) {
+        addons.set(accountId, addon.id, addon);
+        changes.record(writer, { profileId: null, resource: 'addon', resourceId: addon.id });
+      }
+      const [first, ...more] = changed;
+      if (first) changes.tell(writer, { resource: 'addons', profileId: null, data: more.length ? null : first });
+      return true;
+    },
+
+    consents: (profileId: string) => [...consents.of(profileId).keys()],
+    setConsent(profileId: string, addonId: string, consent: boolean) {
+      if (consent) consents.set(profileId, addonId, true);
+      else consents.delete(profileId, addonId);
+    },
+  };
+}

@@ -1,0 +1,97 @@
+import { type Clock, isoTime } from '../clock';
+import type { Caller } from '../http/signedIn';
+import type { Store } from '../store/store';
+import type { LiveSockets } from './liveSockets';
+
+export type Resource = 'library' | 'history' | 'addon' | 'profile' | 'settings';
+
+/** The last change of one record. What the record holds stands with the record. */
+export interface Revision {
+  revision: number;
+  /** Null for what belongs to the whole account. */
+  profileId: string | null;
+  resource: Resource;
+  resourceId: string;
+  deleted: boolean;
+  changedAt: number;
+}
+
+export type Writer = Pick<Caller, 'accountId' | 'deviceId'>;
+
+export interface SyncEvent {
+  resource: string;
+  profileId: string | null;
+  data: unknown;
+}
+
+export type Changes = ReturnType<typeof createChanges>;
+
+/**
+ * Numbers each account's changes, so that a device can ask for all since the last number it knows, and tells the account's
+ * other devices at once. Only the last change of a record is kept: whoever asks later needs no more, and deletions are
+ * remembered for good.
+ */
+export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) {
+  const revisions = store.table<Revision>('revisions');
+  const latest = new Map<string, number>();
+
+  function highest(accountId: string): number {
+    const known = latest.get(accountId);
+    if (known !== undefined) return known;
+    let highest = 0;
+    for (const { revision } of revisions.of(accountId).values()) highest = Math.max(highest, revision);
+    latest.set(accountId, highest);
+    return highest;
+  }
+
+  const keyOf = (profileId: string | null, resource: Resource, resourceId: string) =>
+    `${profileId ?? ''}|${resource}|${resourceId}`;
+
+  return {
+    highest,
+
+    record(
+      { accountId }: Pick<Writer, 'accountId'>,
+      change: { profileId: string | null; resource: Resource; resourceId: string; deleted?: boolean },
+    ) {
+      const revision = highest(accountId) + 1;
+      latest.set(accountId, revision);
+      const { profileId, resource, resourceId, deleted = false } = change;
+      const changedAt = clock.now();
+      revisions.set(accountId, keyOf(profileId, resource, resourceId), {
+        revision,
+        profileId,
+        resource,
+        resourceId,
+        deleted,
+        changedAt,
+      });
+    },
+
+    /** When the record was deleted, if it was and has not come back. */
+    deletedAt(accountId: string, profileId: string | null, resource: Resource, resourceId: string): number | undefined {
+      const revision = revisions.get(accountId, keyOf(profileId, resource, resourceId));
+      return revision?.deleted ? revision.changedAt : undefined;
+    },
+
+    /** What one profile has to know, oldest first: its own changes and those of the whole account. */
+    since(accountId: string, profileId: string, afterRevision: number): Revision[] {
+      return [...revisions.of(accountId).values()]
+        .filter(({ revision, profileId: of }) => revision > afterRevision && (of === null || of === profileId))
+        .sort((a, b) => a.revision - b.revision);
+    },
+
+    forgetProfile(accountId: string, profileId: string) {
+      for (const [key, revision] of [...revisions.of(accountId)]) {
+        if (revision.profileId === profileId) revisions.delete(accountId, key);
+      }
+    },
+
+    tell({ accountId, deviceId }: Writer, event: SyncEvent) {
+      const message = { ...event, at: isoTime(clock.now()), senderDeviceId: deviceId };
+      // The app takes settings for those of the profile on its screen, whatever the event says.
+      const only = event.resource === 'settings' && event.profileId ? { profileId: event.profileId } : {};
+      sockets.send(accountId, 'sync:event', message, { except: deviceId, ...only });
+    },
+  };
+}

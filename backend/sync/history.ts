@@ -1,0 +1,235 @@
+import { type Clock, isoTime, timeOf } from '../clock';
+import { countOf, type Input, isRecord, listOf, numberOf, textOf } from '../http/input';
+import { refusal } from '../http/refusal';
+import type { Store } from '../store/store';
+import type { Changes, Writer } from './changes';
+import type { Dismissals } from './dismissals';
+
+/** A film or episode as someone left it. A film's row has no season and episode at all. */
+export interface HistoryRow {
+  imdbId: string;
+  type: 'movie' | 'series';
+  season?: number;
+  episode?: number;
+  /** Percent. */
+  progress: number;
+  /** Where to go on. In something watched before and begun again it lies before `progressSeconds`. */
+  currentTime: number;
+  duration?: number;
+  progressSeconds?: number;
+  durationSeconds?: number;
+  watchedAt: string;
+  updatedAt: string;
+  title: string | null;
+  poster: string | null;
+  [field: string]: unknown;
+}
+
+const WATCHED_RATIO = 0.945;
+const ANIME_CATALOGUES = ['kitsu', 'mal', 'anilist', 'anidb'];
+
+export const rowKey = (imdbId: string, season?: number | null, episode?: number | null) =>
+  `${imdbId}:${season ?? ''}:${episode ?? ''}`;
+
+export const isWatched = (row: HistoryRow) =>
+  row.durationSeconds && row.progressSeconds !== undefined
+    ? row.progressSeconds / row.durationSeconds >= WATCHED_RATIO
+    : row.progress >= 95;
+
+function readImdbId(value: unknown): string {
+  const imdbId = textOf(value);
+  if (!imdbId || imdbId.length > 20) throw refusal(400, 'invalidImdbId');
+  return imdbId;
+}
+
+function readAnimeRef(value: unknown): string | undefined {
+  if (!isRecord(value) || !ANIME_CATALOGUES.includes(textOf(value.ns))) return undefined;
+  return `${value.ns}:${value.id}:${value.episode}`;
+}
+
+export type History = ReturnType<typeof createHistory>;
+export type SaveOutcome = { row: HistoryRow } | { ignoredReason: string; row?: HistoryRow };
+
+export function createHistory(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
+  const history = store.table<HistoryRow>('history');
+  /** When a row, the unfinished rows of a title or the whole history were deleted. */
+  const deletions = store.table<number>('historyDeletions');
+  const playing = new Map<string, Input>();
+
+  const list = (profileId: string) => [...history.of(profileId).values()];
+  const keyOf = (row: HistoryRow) => rowKey(row.imdbId, row.season, row.episode);
+
+  function save(writer: Writer, profileId: string, rows: HistoryRow[]) {
+    for (const row of rows) {
+      history.set(profileId, keyOf(row), row);
+      changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row) });
+    }
+    const [first, ...more] = rows;
+    if (first) changes.tell(writer, { resource: 'history', profileId, data: more.length ? null : first });
+  }
+
+  function remove(writer: Writer, profileId: string, rows: HistoryRow[]) {
+    for (const row of rows) {
+      const { imdbId, season = null, episode = null } = row;
+      history.delete(profileId, keyOf(row));
+      changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true });
+      changes.tell(writer, { resource: 'history', profileId, data: { imdbId, season, episode, deleted: true } });
+    }
+  }
+
+  /**
+   * A save that was on its way while its row was deleted must not bring it back. Deleting a title's unfinished rows never
+   * stops a finished one: at the end of a film the app sends both at once.
+   */
+  function wasDeletedSince(profileId: string, row: HistoryRow): boolean {
+    const deletedAt = Math.max(
+      deletions.get(profileId, 'all') ?? 0,
+      deletions.get(profileId, `row ${keyOf(row)}`) ?? 0,
+      isWatched(row) ? 0 : (deletions.get(profileId, `unfinished ${row.imdbId}`) ?? 0),
+    );
+    return (timeOf(row.watchedAt) ?? 0) < deletedAt;
+  }
+
+  function readRow(body: Input, previous: (key: string) => HistoryRow | undefined): HistoryRow {
+    const imdbId = readImdbId(body.imdbId);
+    const type = body.mediaType;
+    if (type !== 'movie' && type !== 'series') throw refusal(400, 'mediatypeMustBeMovieOrSeries');
+    const season = type === 'series' ? countOf(body.season) : undefined;
+    const episode = type === 'series' ? countOf(body.episode) : undefined;
+    if (type === 'series' && (season === undefined || episode === undefined)) {
+      throw refusal(400, 'seriesHistoryRequiresSeasonAndEpisode');
+    }
+    const before = previous(rowKey(imdbId, season, episode));
+    const durationSeconds = Math.max(1, numberOf(body.durationSeconds) ?? 1);
+    const progressSeconds = Math.min(durationSeconds, Math.max(0, numberOf(body.progressSeconds) ?? 0));
+    const now = isoTime(clock.now());
+    const knowsNext = 'nextEp' in body || body.isSeriesFinale === true || !before;
+    const next = knowsNext ? body : before;
+    const animeRef = readAnimeRef(body.animeRef) ?? before?.animeRef;
+    const row: HistoryRow = {
+      imdbId,
+      type,
+      ...(season !== undefined && { season }),
+      ...(episode !== undefined && { episode }),
+      progress: (progressSeconds / durationSeconds) * 100,
+      currentTime: numberOf(body.currentTime) ?? progressSeconds,
+      duration: durationSeconds,
+      progressSeconds,
+      durationSeconds,
+      watchedAt: timeOf(body.clientUpdatedAt) === undefined ? now : textOf(body.clientUpdatedAt),
+      updatedAt: now,
+      title: textOf(body.title) || (before?.title ?? null),
+      poster: textOf(body.poster) || (before?.poster ?? null),
+      episodeTitle: textOf(body.episodeTitle) || (before?.episodeTitle ?? null),
+      ...('nextEp' in next && { nextEp: next.nextEp, nextSeas: next.nextSeas ?? null }),
+      isSeriesFinale: next.isSeriesFinale === true,
+      ...(animeRef !== undefined && { animeRef }),
+    };
+    for (const field of ['subtitleId', 'subtitleOffset', 'audioTrackId']) {
+      if (body[field] !== undefined && body[field] !== null) row[field] = body[field];
+    }
+    if (!before || !isWatched(before) || isWatched(row)) return row;
+    // Beginning something again does not make it unwatched.
+    const { progress, duration, progressSeconds: seconds, durationSeconds: of } = before;
+    return { ...row, progress, duration: duration ?? row.duration, progressSeconds: seconds, durationSeconds: of };
+  }
+
+  return {
+    list,
+    get: (profileId: string, key: string) => history.get(profileId, key) ?? null,
+
+    save(writer: Writer, profileId: string, body: Input): SaveOutcome {
+      const row = readRow(body, (key) => history.get(profileId, key));
+      if (wasDeletedSince(profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
+      const kept = history.get(profileId, keyOf(row));
+      if (kept && (timeOf(kept.watchedAt) ?? 0) > (timeOf(row.watchedAt) ?? 0)) {
+        return { ignoredReason: 'newer_save_exists', row: kept };
+      }
+      save(writer, profileId, [row]);
+      return { row };
+    },
+
+    /** Marks episodes as watched or not, without any playing. */
+    mark(writer: Writer, profileId: string, body: Input) {
+      const imdbId = readImdbId(body.imdbId);
+      const now = isoTime(clock.now());
+      const rows = listOf(body.episodes).map((value): HistoryRow => {
+        const wanted = isRecord(value) ? value : {};
+        const season = countOf(wanted.season);
+        const episode = countOf(wanted.episode);
+        if (season === undefined || episode === undefined) {
+          throw refusal(400, 'seriesHistoryRequiresSeasonAndEpisode');
+        }
+        const seconds = numberOf(wanted.runtimeSeconds);
+        return {
+          imdbId,
+          type: 'series',
+          season,
+          episode,
+          progress: 100,
+          currentTime: seconds ?? 0,
+          ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
+          watchedAt: now,
+          updatedAt: now,
+          title: textOf(body.title) || null,
+          poster: textOf(body.poster) || null,
+        };
+      });
+      if (rows.length === 0) throw refusal(400, 'itemsMustBeANonEmpty');
+      if (body.watched === true) {
+        save(writer, profileId, rows);
+        return;
+      }
+      for (const row of rows) deletions.set(profileId, `row ${keyOf(row)}`, clock.now());
+      remove(
+        writer,
+        profileId,
+        rows.filter((row) => history.get(profileId, keyOf(row))),
+      );
+    },
+
+    unwatchMovie(writer: Writer, profileId: string, imdbId: string) {
+      const row = history.get(profileId, rowKey(imdbId));
+      deletions.set(profileId, `row ${rowKey(imdbId)}`, clock.now());
+      if (row && isWatched(row)) remove(writer, profileId, [row]);
+    },
+
+    /**
+     * With an episode, that row goes. For a whole title only what is unfinished goes, since what was watched stays
+     * watched; this is how the app takes a title off "continue watching".
+     */
+    delete(writer: Writer, profileId: string, id: string, season?: number, episode?: number) {
+      const imdbId = readImdbId(id);
+      const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId);
+      if (season === undefined && episode === undefined) {
+        deletions.set(profileId, `unfinished ${imdbId}`, clock.now());
+        const unfinished = ofTitle.filter((row) => row.duration && !isWatched(row));
+        remove(writer, profileId, unfinished);
+        dismissals.dismiss(writer, profileId, imdbId);
+        return;
+      }
+      const wanted = ofTitle.filter(
+        (row) => (season ?? row.season) === row.season && (episode ?? row.episode) === row.episode,
+      );
+      if (season !== undefined && episode !== undefined) {
+        deletions.set(profileId, `row ${rowKey(imdbId, season, episode)}`, clock.now());
+      }
+      remove(writer, profileId, wanted);
+    },
+
+    clear(writer: Writer, profileId: string) {
+      deletions.set(profileId, 'all', clock.now());
+      for (const row of list(profileId)) {
+        history.delete(profileId, keyOf(row));
+        changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true });
+      }
+      changes.tell(writer, { resource: 'history', profileId, data: null });
+    },
+
+    /** What a profile watches at this moment, as the app last said. Not kept. */
+    setPlaying(profileId: string, report: Input) {
+      playing.set(profileId, report);
+    },
+    playing: (profileId: string) => playing.get(profileId) ?? null,
+  };
+}

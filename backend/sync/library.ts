@@ -1,0 +1,169 @@
+import { isDeepStrictEqual } from 'node:util';
+import { type Clock, isoTime, timeOf } from '../clock';
+import { isRecord, textOf } from '../http/input';
+import { invalid, refusal } from '../http/refusal';
+import type { Store } from '../store/store';
+import type { Changes, Writer } from './changes';
+import type { Dismissals } from './dismissals';
+
+export interface LibraryRow {
+  imdbId: string;
+  type: string;
+  title: string;
+  addedAt: string;
+  updatedAt?: string;
+  isInLibrary?: boolean;
+  watchlist?: boolean;
+  isFavorite?: boolean;
+  favoritedAt?: string;
+  watched?: boolean;
+  watchedAt?: string;
+  [field: string]: unknown;
+}
+
+const USER_FIELDS = ['userRating', 'notes', 'tags'];
+
+const changeTime = (row: LibraryRow) => timeOf(row.updatedAt) ?? timeOf(row.addedAt) ?? 0;
+
+/** Whether a title has anything to keep once it is no longer in the library. */
+const holdsMore = (row: LibraryRow) =>
+  row.isFavorite === true ||
+  row.watched === true ||
+  row.userRating != null ||
+  textOf(row.notes).trim() !== '' ||
+  (Array.isArray(row.tags) && row.tags.length > 0);
+
+export type Library = ReturnType<typeof createLibrary>;
+
+export function createLibrary(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
+  const library = store.table<LibraryRow>('library');
+  const hidden = store.table<true>('calendarHidden');
+  /** Until when each device of a profile knows its library. */
+  const readUntil = store.table<number>('libraryRead');
+
+  function save(writer: Writer, profileId: string, rows: LibraryRow[]) {
+    for (const row of rows) {
+      library.set(profileId, row.imdbId, row);
+      changes.record(writer, { profileId, resource: 'library', resourceId: row.imdbId });
+    }
+    const [first, ...more] = rows;
+    if (first) changes.tell(writer, { resource: 'library', profileId, data: more.length ? null : first });
+  }
+
+  /**
+   * A device takes a title it lacks for one that was removed long ago, unless the title was added after that device last
+   * looked. A title that was added earlier but arrives only now therefore counts as added just after the last look of the
+   * other devices. Titles that arrive together keep their order.
+   */
+  function lateArrivals(writer: Writer, profileId: string) {
+    let lastLook = 0;
+    for (const [deviceId, at] of readUntil.of(profileId)) {
+      if (deviceId !== writer.deviceId) lastLook = Math.max(lastLook, at);
+    }
+    return (rows: LibraryRow[]) => {
+      const late = rows.filter((row) => (timeOf(row.addedAt) ?? 0) <= lastLook);
+      late.sort((a, b) => (timeOf(a.addedAt) ?? 0) - (timeOf(b.addedAt) ?? 0));
+      late.forEach((row, index) => {
+        row.addedAt = isoTime(lastLook + 1 + index);
+      });
+    };
+  }
+
+  function readRow(value: unknown): LibraryRow {
+    const row = isRecord(value) ? value : {};
+    const imdbId = textOf(row.imdbId);
+    if (!imdbId || imdbId.length > 20) throw refusal(422, 'invalidImdbId', { details: [{ field: 'imdbId' }] });
+    if (row.type !== 'movie' && row.type !== 'series') {
+      throw refusal(422, 'typeMustBeMovieOrSeries', { details: [{ field: 'type' }] });
+    }
+    const addedAt = timeOf(row.addedAt) === undefined ? isoTime(clock.now()) : textOf(row.addedAt);
+    return { ...row, imdbId, type: row.type, title: textOf(row.title), addedAt };
+  }
+
+  /** The row as it stands after a device sent its own; nothing when the account's is as new or newer. */
+  function merge(sent: LibraryRow, kept: LibraryRow | undefined): LibraryRow | undefined {
+    if (kept && changeTime(sent) <= changeTime(kept)) return undefined;
+    const row: LibraryRow = { ...sent };
+    if (kept) {
+      row.addedAt = kept.addedAt;
+      for (const field of USER_FIELDS) row[field] ??= kept[field];
+    }
+    const since = row.updatedAt ?? row.addedAt;
+    row.favoritedAt = row.isFavorite ? (kept?.favoritedAt ?? since) : undefined;
+    row.watchedAt = row.watched ? (kept?.watchedAt ?? since) : undefined;
+    for (const field of Object.keys(row)) if (row[field] === undefined) delete row[field];
+    return row;
+  }
+
+  const find = (profileId: string, imdbId: string) => {
+    const row = library.get(profileId, imdbId);
+    if (!row) throw refusal(404, 'itemNotInLibrary');
+    return row;
+  };
+
+  return {
+    list: (profileId: string) => [...library.of(profileId).values()],
+    get: (profileId: string, imdbId: string) => library.get(profileId, imdbId) ?? null,
+
+    /** A device's whole library, of which most stands already. The later edit of a title wins. */
+    push(writer: Writer, profileId: string, values: unknown[]) {
+      if (values.length > 1000) throw invalid('library', 'At most 1000 titles at once');
+      const fresh: LibraryRow[] = [];
+      const changed: LibraryRow[] = [];
+      for (const value of values) {
+        const sent = readRow(value);
+        const kept = library.get(profileId, sent.imdbId);
+        const deletedAt = changes.deletedAt(writer.accountId, profileId, 'library', sent.imdbId);
+        if (deletedAt !== undefined && changeTime(sent) <= deletedAt) continue;
+        const row = merge(sent, kept);
+        if (!row || isDeepStrictEqual(row, kept)) continue;
+        changed.push(row);
+        if (!kept) fresh.push(row);
+      }
+      lateArrivals(writer, profileId)(fresh);
+      save(writer, profileId, changed);
+    },
+
+    /** Takes a title out of the library. It stays known while it is a favourite, watched, rated, noted or tagged. */
+    remove(writer: Writer, profileId: string, imdbId: string) {
+      const row = find(profileId, imdbId);
+      if (row.isInLibrary !== false) dismissals.dismiss(writer, profileId, imdbId);
+      if (holdsMore(row)) {
+        const updatedAt = isoTime(clock.now());
+        const { savedAt: _savedAt, watchlistedAt: _watchlistedAt, ...rest } = row;
+        save(writer, profileId, [{ ...rest, isInLibrary: false, watchlist: false, updatedAt }]);
+        return;
+      }
+      library.delete(profileId, imdbId);
+      changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true });
+      changes.tell(writer, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
+    },
+
+    setWatchlist(writer: Writer, profileId: string, imdbId: string, watchlist: boolean) {
+      const row = find(profileId, imdbId);
+      const updatedAt = isoTime(clock.now());
+      save(writer, profileId, [
+        { ...row, watchlist, watchlistedAt: watchlist ? (row.watchlistedAt ?? updatedAt) : null, updatedAt },
+      ]);
+    },
+
+    setWatched(writer: Writer, profileId: string, imdbId: string, watched: boolean) {
+      const row = library.get(profileId, imdbId);
+      if (!row || (row.watched ?? false) === watched) return;
+      const updatedAt = isoTime(clock.now());
+      const { watchedAt: _watchedAt, ...rest } = row;
+      save(writer, profileId, [{ ...rest, watched, updatedAt, ...(watched && { watchedAt: updatedAt }) }]);
+    },
+
+    /** To be called with every answer from which a device brings its library up to date, and the time it carries. */
+    wasRead(profileId: string, deviceId: string | null, at: number) {
+      if (deviceId && at > (readUntil.get(profileId, deviceId) ?? 0)) readUntil.set(profileId, deviceId, at);
+    },
+
+    calendarHidden: (profileId: string) => [...hidden.of(profileId).keys()],
+    setCalendarHidden(profileId: string, imdbIds: string[]) {
+      for (const imdbId of [...hidden.of(profileId).keys()]) hidden.delete(profileId, imdbId);
+      for (const imdbId of imdbIds) hidden.set(profileId, imdbId, true);
+    },
+  };
+}

@@ -1,0 +1,81 @@
+import type { Server as HttpServer } from 'node:http';
+import { type DefaultEventsMap, Server, type Socket } from 'socket.io';
+import type { SessionRef, Sessions } from '../accounts/sessions';
+
+interface Connected extends SessionRef {
+  deviceId: string | null;
+}
+
+export type LiveSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected>;
+export type LiveSockets = ReturnType<typeof createLiveSockets>;
+
+/** The open sockets of the signed-in devices. */
+export function createLiveSockets() {
+  let server: Server<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected> | undefined;
+  const activeProfiles = new Map<string, string>();
+  const onConnection: ((socket: LiveSocket) => void)[] = [];
+
+  const socketsOf = (accountId: string) =>
+    [...(server?.sockets.sockets.values() ?? [])].filter((socket) => socket.data.accountId === accountId);
+
+  return {
+    attach(http: HttpServer, sessions: Sessions) {
+      server = new Server(http, { cors: { origin: '*' }, maxHttpBufferSize: 1e6 });
+      server.use((socket, next) => {
+        const { token, deviceId } = socket.handshake.auth;
+        try {
+          Object.assign(socket.data, sessions.check(String(token)), {
+            deviceId: typeof deviceId === 'string' ? deviceId : null,
+          });
+        } catch {
+          // A refusal would end the device's attempts for good, though it may only need a fresh token. When the line
+          // just drops, it comes back by itself and brings the token it has then.
+          socket.conn.close();
+          return;
+        }
+        next();
+      });
+      server.on('connection', (socket) => {
+        for (const listener of onConnection) listener(socket);
+      });
+    },
+
+    /** For families that listen to what devices send. */
+    onConnection(listener: (socket: LiveSocket) => void) {
+      onConnection.push(listener);
+    },
+
+    /** Remembers which profile a device shows, as its latest request said. */
+    sawProfile(deviceId: string | null, profileId: string | null) {
+      if (deviceId && profileId) activeProfiles.set(deviceId, profileId);
+    },
+
+    /** Sends to the account's devices, save the one that the news came from. */
+    send(
+      accountId: string,
+      event: string,
+      payload: unknown,
+      options: { except?: string | null; profileId?: string } = {},
+    ) {
+      for (const socket of socketsOf(accountId)) {
+        const { deviceId } = socket.data;
+        if (deviceId !== null && deviceId === options.except) continue;
+        if (options.profileId && activeProfiles.get(deviceId ?? '') !== options.profileId) continue;
+        socket.emit(event, payload);
+      }
+    },
+
+    endSession({ accountId, sessionId }: SessionRef) {
+      for (const socket of socketsOf(accountId)) if (socket.data.sessionId === sessionId) socket.disconnect(true);
+    },
+
+    /** Drops the lines without a word, as a lost network does. */
+    drop(accountId?: string) {
+      const all = [...(server?.sockets.sockets.values() ?? [])];
+      for (const socket of accountId ? socketsOf(accountId) : all) socket.conn.close();
+    },
+
+    count: (accountId: string) => socketsOf(accountId).length,
+    close: () => server?.close(),
+  };
+}

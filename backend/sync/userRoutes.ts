@@ -1,0 +1,101 @@
+import { Hono } from 'hono';
+import { type Accounts, publicAccount } from '../accounts/accounts';
+import { answer } from '../http/answer';
+import { bodyOf, countOf } from '../http/input';
+import { refusal } from '../http/refusal';
+import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { ProfileOfCall } from '../profiles/profileOfCall';
+import type { Dismissals } from './dismissals';
+import type { History } from './history';
+import { exportFormats } from './historyExport';
+import type { Library } from './library';
+
+export interface UserServices {
+  accounts: Accounts;
+  profileOf: ProfileOfCall;
+  library: Library;
+  history: History;
+  dismissals: Dismissals;
+  requireAccount: RequireAccount;
+}
+
+/** The single writes to a profile's library and history, as they happen. */
+export function userRoutes({ accounts, profileOf, library, history, dismissals, requireAccount }: UserServices) {
+  const routes = new Hono<SignedIn>();
+  routes.use(requireAccount);
+
+  routes.get('/profile', (context) => answer(context, publicAccount(accounts.get(context.var.caller.accountId))));
+
+  routes.get('/library/calendar-hidden', (context) =>
+    answer(context, { imdbIds: library.calendarHidden(profileOf(context)) }),
+  );
+  routes.delete('/library/:imdbId', (context) => {
+    library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'));
+    return answer(context);
+  });
+  routes.patch('/library/:imdbId/watchlist', async (context) => {
+    const { value } = await bodyOf(context);
+    library.setWatchlist(context.var.caller, profileOf(context), context.req.param('imdbId'), value === true);
+    return answer(context);
+  });
+  routes.patch('/library/:imdbId/watched', async (context) => {
+    const { watched, mediaType } = await bodyOf(context);
+    const { caller } = context.var;
+    const profileId = profileOf(context);
+    const imdbId = context.req.param('imdbId');
+    library.setWatched(caller, profileId, imdbId, watched === true);
+    if (watched === false && mediaType === 'movie') history.unwatchMovie(caller, profileId, imdbId);
+    return answer(context);
+  });
+
+  routes.post('/history', async (context) => {
+    const body = await bodyOf(context);
+    const outcome = history.save(context.var.caller, profileOf(context, body.profileId), body);
+    if ('ignoredReason' in outcome) {
+      const { ignoredReason, row } = outcome;
+      return context.json({ success: true, ignored: true, applied: false, ignoredReason, data: row ?? null });
+    }
+    return context.json({ success: true, applied: true, data: outcome.row });
+  });
+  routes.post('/history/playing', async (context) => {
+    const body = await bodyOf(context);
+    history.setPlaying(profileOf(context, body.profileId), body);
+    return answer(context);
+  });
+  routes.post('/history/mark', async (context) => {
+    history.mark(context.var.caller, profileOf(context), await bodyOf(context));
+    return answer(context);
+  });
+  routes.get('/history/export', (context) => {
+    const format = exportFormats[context.req.query('format') ?? ''];
+    if (!format) throw refusal(400, 'unsupportedExportFormatUseCsvJson');
+    const profileId = profileOf(context);
+    const text = format.write({ library: library.list(profileId), history: history.list(profileId) });
+    return context.body(text, 200, { 'Content-Type': format.type });
+  });
+  routes.delete('/history', (context) => {
+    history.clear(context.var.caller, profileOf(context));
+    return answer(context);
+  });
+  // An empty id must never read as "the whole history".
+  routes.delete('/history/', () => {
+    throw refusal(400, 'invalidImdbId');
+  });
+  routes.delete('/history/:imdbId', (context) => {
+    const { season, episode } = context.req.query();
+    history.delete(
+      context.var.caller,
+      profileOf(context),
+      context.req.param('imdbId'),
+      countOf(season),
+      countOf(episode),
+    );
+    return answer(context);
+  });
+
+  routes.get('/continue-watching/dismissals', (context) =>
+    answer(context, { dismissals: dismissals.list(profileOf(context)) }),
+  );
+
+  return routes;
+}

@@ -1,0 +1,21 @@
+import { Hono } from 'hono';
+import { bodyOf, type Input } from './http/input';
+
+export interface TelemetryReport {
+  kind: string;
+  body: Input;
+}
+
+export const REPORT_KINDS = ['event', 'playback-error', 'launch', 'start'];
+
+/** Takes the app's reports of faults. Nobody reads them here, so they go nowhere unless someone listens. */
+export function telemetryRoutes(onReport: (report: TelemetryReport) => void = () => {}) {
+  const routes = new Hono();
+  for (const kind of REPORT_KINDS) {
+    routes.post(`/${kind}`, async (context) => {
+      onReport({ kind, body: await bodyOf(context) });
+      return context.body(null, 204);
+    });
+  }
+  return routes;
+}

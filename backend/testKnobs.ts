@@ -1,0 +1,189 @@
+import { Hono, type MiddlewareHandler } from 'hono';
+import type { Accounts } from './accounts/accounts';
+import type { SendMail } from './accounts/emailCodes';
+import type { Sessions } from './accounts/sessions';
+import { type AppFacts, plainFacts } from './appFacts';
+import type { Clock } from './clock';
+import { answer } from './http/answer';
+import { bodyOf, type Input, isRecord, listOf, numberOf, textOf } from './http/input';
+import { invalid } from './http/refusal';
+import type { History } from './sync/history';
+import type { Library } from './sync/library';
+import type { LiveSockets } from './sync/liveSockets';
+import type { TelemetryReport } from './telemetry';
+
+/*
+ * Knobs for whoever writes tests, under /test/ and only with KINZO_TEST=1. tests/backend.ts has a typed client for them,
+ * and makes accounts and further signed-in devices. A "write as another device" is a call of such a device.
+ *
+ *   POST /test/answers      {path, method?, status?, body?, retryAfter?, delayMs?, times?}  how the next requests to a path
+ *                           are answered; a path may end in "*". Without a status they are answered as ever, only later.
+ *                           "times" is 1 when absent, 0 lifts what was set.
+ *   GET  /test/requests     what was asked since the last reset: [{method, path, status, profileId, deviceId}]
+ *   POST /test/sockets/drop {email?}                   drops the sockets of one account or of all, as a lost network does
+ *   POST /test/sockets/emit {email, event, payload}    sends any event to all devices of an account
+ *   POST /test/sessions/end {email}                    signs an account out everywhere
+ *   POST /test/sessions/life {seconds}                 how long access tokens live from now on
+ *   POST /test/clock        {advanceMs}                moves the backend's clock
+ *   POST /test/facts        {season?, geo?, update?}   what /config/season, /config/geo and /updates/check answer under data
+ *   POST /test/calendar-hidden {profileId, imdbIds}    titles that the profile hid from its calendar
+ *   GET  /test/emails?to=   the codes sent to an address, oldest first
+ *   GET  /test/playing?profileId=   the last report of what a profile watches
+ *   GET  /test/telemetry    the reports that came in: [{kind, body}]
+ *   POST /test/reset        puts all of the above back; accounts and their data stay
+ */
+export interface TestKnobs {
+  clock: Clock;
+  sendMail: SendMail;
+  onReport: (report: TelemetryReport) => void;
+  facts: () => AppFacts;
+  middleware: MiddlewareHandler;
+  routes: (services: KnobServices) => Hono;
+}
+
+interface KnobServices {
+  accounts: Accounts;
+  sessions: Sessions;
+  sockets: LiveSockets;
+  library: Library;
+  history: History;
+}
+
+interface PlannedAnswer {
+  path: string;
+  method: string;
+  times: number;
+  status: number | undefined;
+  body: unknown;
+  retryAfter: string | undefined;
+  delayMs: number;
+}
+
+const ACCESS_LIFE = 3600;
+
+export function createTestKnobs(): TestKnobs {
+  let planned: PlannedAnswer[] = [];
+  let requests: Input[] = [];
+  let emails: { to: string; code: string }[] = [];
+  let reports: TelemetryReport[] = [];
+  let facts = plainFacts;
+  let ahead = 0;
+
+  function takePlanned(method: string, path: string): PlannedAnswer | undefined {
+    const plan = planned.find(
+      (one) =>
+        (one.method === '' || one.method === method) &&
+        (one.path.endsWith('*') ? path.startsWith(one.path.slice(0, -1)) : path === one.path),
+    );
+    if (plan && --plan.times === 0) planned = planned.filter((one) => one !== plan);
+    return plan;
+  }
+
+  return {
+    clock: { now: () => Date.now() + ahead },
+    sendMail: (mail) => emails.push(mail),
+    onReport: (report) => reports.push(report),
+    facts: () => facts,
+
+    async middleware(context, next) {
+      const { method, path } = context.req;
+      if (path.startsWith('/test/') || method === 'OPTIONS') return next();
+      const plan = takePlanned(method, path);
+      if (plan?.delayMs) await new Promise((resolve) => setTimeout(resolve, plan.delayMs));
+      if (plan?.status === undefined) await next();
+      else {
+        const headers: Record<string, string> = plan.retryAfter === undefined ? {} : { 'Retry-After': plan.retryAfter };
+        context.res = context.json(plan.body as object, plan.status as 500, headers);
+      }
+      requests.push({
+        method,
+        path,
+        status: context.res.status,
+        profileId: context.req.header('x-profile-id') ?? null,
+        deviceId: context.req.header('x-device-id') ?? null,
+      });
+    },
+
+    routes({ accounts, sessions, sockets, library, history }) {
+      const routes = new Hono();
+      const accountOf = (email: unknown) => {
+        const account = accounts.byEmail(textOf(email));
+        if (!account) throw invalid('email', `No account has the address ${email}`);
+        return account.id;
+      };
+
+      routes.post('/answers', async (context) => {
+        const body = await bodyOf(context);
+        const plan: PlannedAnswer = {
+          path: textOf(body.path),
+          method: textOf(body.method).toUpperCase(),
+          times: numberOf(body.times) ?? 1,
+          status: numberOf(body.status),
+          body: body.body ?? { success: false, error: 'Planned by a test' },
+          retryAfter: body.retryAfter === undefined ? undefined : String(body.retryAfter),
+          delayMs: numberOf(body.delayMs) ?? 0,
+        };
+        planned = planned.filter((one) => one.path !== plan.path || one.method !== plan.method);
+        if (plan.times > 0) planned.push(plan);
+        return answer(context);
+      });
+      routes.get('/requests', (context) => answer(context, requests));
+
+      routes.post('/sockets/drop', async (context) => {
+        const { email } = await bodyOf(context);
+        sockets.drop(email === undefined ? undefined : accountOf(email));
+        return answer(context);
+      });
+      routes.post('/sockets/emit', async (context) => {
+        const { email, event, payload } = await bodyOf(context);
+        sockets.send(accountOf(email), textOf(event), payload);
+        return answer(context);
+      });
+
+      routes.post('/sessions/end', async (context) => {
+        sessions.endAll(accountOf((await bodyOf(context)).email));
+        return answer(context);
+      });
+      routes.post('/sessions/life', async (context) => {
+        sessions.setAccessLife((numberOf((await bodyOf(context)).seconds) ?? ACCESS_LIFE) * 1000);
+        return answer(context);
+      });
+
+      routes.post('/clock', async (context) => {
+        ahead += numberOf((await bodyOf(context)).advanceMs) ?? 0;
+        return answer(context, { now: Date.now() + ahead });
+      });
+      routes.post('/facts', async (context) => {
+        const { season = facts.season, geo = facts.geo, update } = await bodyOf(context);
+        facts = { season, geo, update: isRecord(update) ? update : facts.update };
+        return answer(context);
+      });
+      routes.post('/calendar-hidden', async (context) => {
+        const { profileId, imdbIds } = await bodyOf(context);
+        library.setCalendarHidden(textOf(profileId), listOf(imdbIds).map(textOf));
+        return answer(context);
+      });
+
+      routes.get('/emails', (context) =>
+        answer(
+          context,
+          emails.filter(({ to }) => to === context.req.query('to')),
+        ),
+      );
+      routes.get('/playing', (context) => answer(context, history.playing(context.req.query('profileId') ?? '')));
+      routes.get('/telemetry', (context) => answer(context, reports));
+
+      routes.post('/reset', (context) => {
+        planned = [];
+        requests = [];
+        emails = [];
+        reports = [];
+        facts = plainFacts;
+        ahead = 0;
+        sessions.setAccessLife(ACCESS_LIFE * 1000);
+        return answer(context);
+      });
+      return routes;
+    },
+  };
+}

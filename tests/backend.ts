@@ -1,0 +1,157 @@
+import { randomUUID } from 'node:crypto';
+import { io, type Socket } from 'socket.io-client';
+
+// biome-ignore lint/suspicious/noExplicitAny: a test reads an answer by the fields that it expects
+type Fields = Record<string, any>;
+
+export interface Answer {
+  status: number;
+  headers: Headers;
+  /** The parsed JSON body, or its text when it is none. */
+  body: Fields;
+}
+
+export interface SeenRequest {
+  method: string;
+  path: string;
+  status: number;
+  profileId: string | null;
+  deviceId: string | null;
+}
+
+export interface Session {
+  user: { id: string; email: string; username: string; emailVerified: boolean };
+  tokens: { accessToken: string; refreshToken: string };
+}
+
+/** A signed-in device of an account, as the backend sees one. Its changes reach the account's other devices. */
+export interface AccountDevice extends Session {
+  email: string;
+  password: string;
+  deviceId: string;
+  /** The profile it speaks for; the main one at first. */
+  profileId: string;
+  /** Refuses nothing: the caller looks at the status. */
+  call(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<Answer>;
+  /** Like `call`, but fails unless the backend did what was asked. Returns the body. */
+  ask(method: string, path: string, body?: unknown): Promise<Fields>;
+  /** Opens the sync socket and waits until it stands. */
+  connect(): Promise<Socket>;
+  /** The same account on one more device. */
+  another(): Promise<AccountDevice>;
+}
+
+export type BackendClient = ReturnType<typeof backendClient>;
+
+/** The account backend for whoever writes tests: accounts in one line, and its knobs (described in backend/testKnobs.ts). */
+export function backendClient(address: string) {
+  async function call(method: string, path: string, body?: unknown, headers: Record<string, string> = {}) {
+    const answer = await fetch(address + path, {
+      method,
+      headers: { 'Content-Type': 'application/json', ...headers },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+    });
+    const text = await answer.text();
+    let parsed: Fields;
+    try {
+      parsed = JSON.parse(text || '{}');
+    } catch {
+      parsed = { text };
+    }
+    return { status: answer.status, headers: answer.headers, body: parsed };
+  }
+
+  function checked(what: string, { status, body }: Answer): Fields {
+    if (status >= 300) throw new Error(`${what} was answered ${status}: ${JSON.stringify(body)}`);
+    return body;
+  }
+
+  const knob = async (method: string, path: string, body?: unknown): Promise<Fields> =>
+    checked(path, await call(method, `/test/${path}`, body)).data;
+
+  async function device(email: string, password: string, session: Session): Promise<AccountDevice> {
+    const deviceId = `test-${randomUUID()}`;
+    const sockets: Socket[] = [];
+    const self: AccountDevice = {
+      ...session,
+      email,
+      password,
+      deviceId,
+      profileId: '',
+      call: (method, path, body, headers) =>
+        call(method, path, body, {
+          Authorization: `Bearer ${self.tokens.accessToken}`,
+          'X-Device-Id': deviceId,
+          ...(self.profileId && { 'X-Profile-Id': self.profileId }),
+          ...headers,
+        }),
+      ask: async (method, path, body) => checked(`${method} ${path}`, await self.call(method, path, body)),
+      async connect() {
+        const socket = io(address, {
+          forceNew: true,
+          auth: (give) => give({ token: self.tokens.accessToken, platform: 'mobile', deviceId }),
+        });
+        sockets.push(socket);
+        await new Promise<void>((resolve) => socket.once('connect', resolve));
+        return socket;
+      },
+      another: () => signIn(email, password),
+    };
+    const { profiles } = await self.ask('GET', '/profiles');
+    self.profileId = profiles[0]?.id ?? '';
+    return self;
+  }
+
+  async function signIn(email: string, password: string): Promise<AccountDevice> {
+    const answer = await call('POST', '/auth/login', { email, password });
+    return device(email, password, checked('Signing in', answer).data);
+  }
+
+  /** A new account with one profile and a confirmed address, unless told otherwise. */
+  async function createAccount(
+    wanted: { email?: string; username?: string; password?: string; profileName?: string; confirmed?: boolean } = {},
+  ): Promise<AccountDevice> {
+    const name = `u${randomUUID().slice(0, 8)}`;
+    const { email = `${name}@example.org`, username = name, password = 'Password1', confirmed = true } = wanted;
+    const { profileName = 'Main' } = wanted;
+    const details = { email, username, password, profileName, uiLanguage: 'en' };
+    const answer = await call('POST', '/auth/register', details);
+    const made = await device(email, password, checked('Registering', answer).data);
+    if (confirmed) await made.ask('POST', '/auth/verify-email', { code: await lastCode(email) });
+    return made;
+  }
+
+  async function lastCode(email: string): Promise<string> {
+    const mails = (await knob('GET', `emails?to=${encodeURIComponent(email)}`)) as { code: string }[];
+    return mails.at(-1)?.code ?? '';
+  }
+
+  return {
+    address,
+    call,
+    createAccount,
+    signIn,
+    /** The newest code that was sent to an address. */
+    lastCode,
+    planAnswer: (plan: {
+      path: string;
+      method?: string;
+      status?: number;
+      body?: unknown;
+      retryAfter?: number | string;
+      delayMs?: number;
+      times?: number;
+    }) => knob('POST', 'answers', plan),
+    requests: async () => (await knob('GET', 'requests')) as SeenRequest[],
+    dropSockets: (email?: string) => knob('POST', 'sockets/drop', { email }),
+    emit: (email: string, event: string, payload: unknown) => knob('POST', 'sockets/emit', { email, event, payload }),
+    endSessions: (email: string) => knob('POST', 'sessions/end', { email }),
+    setTokenLife: (seconds: number) => knob('POST', 'sessions/life', { seconds }),
+    advanceClock: (advanceMs: number) => knob('POST', 'clock', { advanceMs }),
+    setFacts: (facts: { season?: unknown; geo?: unknown; update?: Fields }) => knob('POST', 'facts', facts),
+    hideInCalendar: (profileId: string, imdbIds: string[]) => knob('POST', 'calendar-hidden', { profileId, imdbIds }),
+    nowPlaying: (profileId: string) => knob('GET', `playing?profileId=${encodeURIComponent(profileId)}`),
+    telemetry: async () => (await knob('GET', 'telemetry')) as { kind: string; body: Fields }[],
+    reset: () => knob('POST', 'reset'),
+  };
+}
