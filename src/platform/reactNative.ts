@@ -1,5 +1,7 @@
-// What "react-native" means in the page: react-native-web, and the one registry that libraries look up and it lacks.
+// What "react-native" means in the page: react-native-web, and what it lacks: touch areas
+// larger than what is drawn, and a registry that libraries look up.
 export * from 'react-native-web';
+export { Pressable } from './Pressable';
 
 export const TurboModuleRegistry = {
   get: () => null,

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/correctness/noComponentHookFactories: called once for each icon, while the icon set loads
 import type { ComponentType } from 'react';
-import type { ColorValue } from 'react-native';
+import { type ColorValue, StyleSheet } from 'react-native';
 import { Path, Svg, type SvgProps } from 'react-native-svg';
 
 export interface IconProps extends Omit<SvgProps, 'color' | 'fill' | 'strokeWidth'> {
@@ -16,9 +16,16 @@ export interface IconProps extends Omit<SvgProps, 'color' | 'fill' | 'strokeWidt
 export type Icon = ComponentType<IconProps>;
 
 export function lineIcon(drawing: string, defaultStroke = 2.3): Icon {
-  return function LineIcon({ size = 24, color = 'currentColor', fill, strokeWidth = defaultStroke, ...surface }) {
+  return function LineIcon({
+    size = 24,
+    color = 'currentColor',
+    fill,
+    strokeWidth = defaultStroke,
+    style,
+    ...surface
+  }) {
     return (
-      <Svg width={size} height={size} viewBox="0 0 24 24" color={color} {...surface}>
+      <Svg width={size} height={size} viewBox="0 0 24 24" color={color} style={[styles.surface, style]} {...surface}>
         <Path
           d={drawing}
           fill={fill || 'none'}
@@ -33,11 +40,14 @@ export function lineIcon(drawing: string, defaultStroke = 2.3): Icon {
 }
 
 export function solidIcon(drawing: string): Icon {
-  return function SolidIcon({ size = 24, color = 'currentColor', fill, strokeWidth: _none, ...surface }) {
+  return function SolidIcon({ size = 24, color = 'currentColor', fill, strokeWidth: _none, style, ...surface }) {
     return (
-      <Svg width={size} height={size} viewBox="0 0 24 24" color={color} {...surface}>
+      <Svg width={size} height={size} viewBox="0 0 24 24" color={color} style={[styles.surface, style]} {...surface}>
         <Path d={drawing} fill={fill && fill !== 'none' ? fill : color} fillRule="evenodd" clipRule="evenodd" />
       </Svg>
     );
   };
 }
+
+// In a tight row the label gives way, not the icon.
+const styles = StyleSheet.create({ surface: { flexShrink: 0 } });

@@ -1,0 +1,28 @@
+import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { radius } from '../layoutTokens';
+
+/** A small red count, placed by its caller. The control that carries it speaks the count, so this stays silent. */
+export function CountBadge({ count, style }: { count: number; style?: StyleProp<ViewStyle> }) {
+  if (count <= 0) return null;
+  return (
+    <View aria-hidden style={[styles.badge, style]}>
+      <Text allowFontScaling={false} style={styles.count}>
+        {count > 99 ? '99+' : count}
+      </Text>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  badge: {
+    minWidth: 16,
+    height: 16,
+    paddingHorizontal: 4,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: '#ef4444',
+    pointerEvents: 'none',
+  },
+  count: { color: '#fff', fontSize: 10, fontWeight: '700', lineHeight: 14, includeFontPadding: false },
+});

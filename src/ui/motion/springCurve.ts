@@ -1,0 +1,24 @@
+import { linear } from 'react-native-reanimated';
+
+interface Spring {
+  damping: number;
+  stiffness: number;
+  mass: number;
+}
+
+const STEPS = 20;
+/** What is left of the way when the eye takes the spring for still. */
+const AT_REST = 0.004;
+
+/** How a damped spring gets from 0 to 1 without a push, as a curve that a transition runs without the logic thread. */
+export function springCurve({ damping, stiffness, mass }: Spring) {
+  const decay = damping / (2 * mass);
+  const swing = Math.sqrt(stiffness / mass - decay * decay);
+  const seconds = -Math.log(AT_REST) / decay;
+  const points = Array.from({ length: STEPS + 1 }, (_, step) => {
+    const t = (step / STEPS) * seconds;
+    const left = Math.exp(-decay * t) * (Math.cos(swing * t) + (decay / swing) * Math.sin(swing * t));
+    return step === STEPS ? 1 : Math.round((1 - left) * 1e4) / 1e4;
+  });
+  return { transitionDuration: Math.round(seconds * 1000), transitionTimingFunction: linear(...points) };
+}
