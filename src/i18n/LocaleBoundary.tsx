@@ -1,0 +1,16 @@
+import { Fragment, type ReactNode, useEffect, useSyncExternalStore } from 'react';
+import { useSettings } from '#/core/SettingsProvider';
+import { getLocale, subscribeLocale } from './localeState';
+import { applyUiLanguage } from './setLocale';
+
+/** Speaks the active profile's language: everything below is built anew when it changes. */
+export function LocaleBoundary({ children }: { children: ReactNode }) {
+  const locale = useSyncExternalStore(subscribeLocale, getLocale);
+  const choice = useSettings((state) => state.settings.uiLanguage);
+
+  useEffect(() => {
+    if (choice !== undefined) applyUiLanguage(choice);
+  }, [choice]);
+
+  return <Fragment key={locale}>{children}</Fragment>;
+}

@@ -1,0 +1,32 @@
+import { getLocale } from './localeState';
+import { ALL_LOCALES } from './locales';
+import { t } from './messages';
+import { setLocale } from './setLocale';
+
+const INSTANT = Date.UTC(2026, 0, 15, 18, 30);
+
+/** One console line that tells what this device can do with languages: for finding out why a text looks wrong. */
+export function probeLocales(): void {
+  const boot = getLocale();
+  try {
+    const arabic = new Intl.PluralRules('ar');
+    const planned = ALL_LOCALES.filter(({ status }) => status === 'planned').map(({ code }) => code);
+    const format = { dateStyle: 'long', timeStyle: 'short', timeZone: 'UTC' } as const;
+    const minutes = (count: number) => t('~fb2leg', { minutes: String(count), minutesCount: count });
+    const facts = {
+      pluralRules: typeof Intl.PluralRules,
+      dates: typeof Intl.DateTimeFormat,
+      numbers: typeof Intl.NumberFormat,
+      arabicPlurals: [0, 1, 2, 3, 11, 100].map((count) => arabic.select(count)),
+      times: Object.fromEntries(planned.map((code) => [code, new Intl.DateTimeFormat(code, format).format(INSTANT)])),
+      minutes: Object.fromEntries(
+        ['en', 'en-XA', 'ar-XB'].map((code) => [code, { spoken: setLocale(code), texts: [1, 2, 5].map(minutes) }]),
+      ),
+    };
+    console.log(`[i18n-probe] ${JSON.stringify(facts)}`);
+  } catch (error) {
+    console.log('[i18n-probe] failed', error);
+  } finally {
+    setLocale(boot);
+  }
+}

@@ -1,0 +1,96 @@
+import { afterEach, expect, test, vi } from 'vitest';
+
+/** The language modules as a build with or without the flag has them, on a device that wants `languages`. */
+async function startLocales({ dev = false, languages = ['en-GB'], stored = {} as Record<string, string> }) {
+  vi.resetModules();
+  vi.stubEnv('VITE_I18N_DEV', dev ? '1' : '');
+  const page = { rightToLeft: false };
+  vi.doMock('#/platform/locales', () => ({
+    deviceLocales: () => languages,
+    isRightToLeft: () => page.rightToLeft,
+    setRightToLeft: (on: boolean) => {
+      page.rightToLeft = on;
+    },
+  }));
+  const { storage } = await import('#/core/storage');
+  for (const [key, value] of Object.entries(stored)) storage.set(key, value);
+  const locales = await import('./locales');
+  const state = await import('./localeState');
+  const { t } = await import('./messages');
+  return { ...locales, ...state, ...(await import('./setLocale')), t, storage, page };
+}
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+test('without the flag everything is English', async () => {
+  const { resolveUiLanguage, setLocale, applyUiLanguage, localeDir, page, storage } = await startLocales({
+    languages: ['fr-CA'],
+  });
+  expect(['de', 'fr-CA', '', undefined].map(resolveUiLanguage)).toEqual(['en', 'en', 'en', 'en']);
+  expect(setLocale('de')).toBe('en');
+  expect(['ar', 'ar-XB', 'he'].map(localeDir)).toEqual(['rtl', 'rtl', 'ltr']);
+  page.rightToLeft = true;
+  applyUiLanguage('ar');
+  expect(page.rightToLeft).toBe(false);
+  expect(storage.getItem('kinzo.uiLanguage')).toBe('ar');
+});
+
+test('the device gets the first language that it wants and the app has', async () => {
+  const { negotiateLocale, resolveUiLanguage } = await startLocales({ dev: true, languages: ['zh-Hans-CN'] });
+  const cases: [string[], string | undefined][] = [
+    [['fr-CA', 'en-US'], 'fr'],
+    [['pt-PT'], 'pt-BR'],
+    [['en-XA'], 'en'],
+    [['EN_us'], 'en'],
+    [['', ' de-AT '], 'de'],
+    [['de-AT', 'fr'], 'de'],
+    [['zh-Hans-CN'], undefined],
+  ];
+  for (const [wanted, code] of cases) expect([wanted, negotiateLocale(wanted)]).toEqual([wanted, code]);
+  expect(resolveUiLanguage('')).toBe('en');
+  expect(resolveUiLanguage('DE')).toBe('en');
+  expect(resolveUiLanguage('de')).toBe('de');
+});
+
+test('a language turns the page and takes the texts along; one that can not be loaded changes nothing', async () => {
+  const locales = await startLocales({ dev: true });
+  const { applyUiLanguage, registerLocaleLoader, setLocale, subscribeLocale, t, page } = locales;
+  const told: string[] = [];
+  subscribeLocale((code) => told.push(code));
+  registerLocaleLoader('ar', () => ({ '~xzsg1i': 'النظام' }));
+  applyUiLanguage('ar');
+  expect([t('~xzsg1i'), page.rightToLeft]).toEqual(['النظام', true]);
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  registerLocaleLoader('de', () => {
+    throw new Error('not here');
+  });
+  expect([setLocale('de'), setLocale('ar'), t('~xzsg1i')]).toEqual(['ar', 'ar', 'النظام']);
+  applyUiLanguage('en');
+  expect(page.rightToLeft).toBe(false);
+  expect(told).toEqual(['ar', 'en']);
+});
+
+test('a start speaks the language of the profile, else the one last used on the device', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const stored = { activeProfileId: 'p1', 'kinzo.uiLanguage': 'ar-XB', settings: '{"uiLanguage":"en-XA"}' };
+  for (const [settings, code] of [
+    ['{"uiLanguage":"en-XA"}', 'en-XA'],
+    ['{"uiLanguage":""}', 'en'],
+    ['{}', 'ar-XB'],
+    ['no JSON', 'ar-XB'],
+  ] as const) {
+    const { getLocale, registerLocaleLoader } = await startLocales({
+      dev: true,
+      stored: { ...stored, settings_p1: settings },
+    });
+    const { bootLocale } = await import('./bootLocale');
+    for (const pseudo of ['en-XA', 'ar-XB']) registerLocaleLoader(pseudo, () => ({}));
+    bootLocale();
+    expect([settings, getLocale()]).toEqual([settings, code]);
+  }
+});

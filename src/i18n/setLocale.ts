@@ -1,0 +1,50 @@
+import { keyValueStorage } from '#/core/storage';
+import { deviceLocales, isRightToLeft, setRightToLeft } from '#/platform/locales';
+import type { LocaleLoader } from './loaders';
+import { DEFAULT_LOCALE, getLocale, replaceLocale } from './localeState';
+import { isEnabledLocale, localeDir, negotiateLocale } from './locales';
+import { type MessageCatalog, messagesEn } from './messagesEn';
+
+/** The device's last choice, as it was made. At the next start it stands in for a profile that has none. */
+export const DEVICE_LOCALE_KEY = 'kinzo.uiLanguage';
+
+const loaders = new Map<string, LocaleLoader>([[DEFAULT_LOCALE, () => messagesEn]]);
+
+export function registerLocaleLoader(code: string, loader: LocaleLoader): void {
+  loaders.set(code, loader);
+}
+
+function loadCatalog(code: string): MessageCatalog | undefined {
+  try {
+    return loaders.get(code)?.();
+  } catch (error) {
+    console.warn(`[i18n] ${code} could not be loaded:`, error instanceof Error ? error.message : 'unknown');
+    return undefined;
+  }
+}
+
+/** Answers the language that is spoken afterwards: the old one when the new one's texts can't be had. */
+export function setLocale(code: string): string {
+  const target = isEnabledLocale(code) ? code : DEFAULT_LOCALE;
+  if (target === getLocale()) return target;
+  const catalog = loadCatalog(target);
+  if (catalog) replaceLocale(target, catalog);
+  return getLocale();
+}
+
+/** The language for a stored choice; none, or one that is not enabled, leaves it to the device's languages. */
+export function resolveUiLanguage(choice: string | null | undefined): string {
+  if (choice && isEnabledLocale(choice)) return choice;
+  try {
+    return negotiateLocale(deviceLocales()) ?? DEFAULT_LOCALE;
+  } catch {
+    return DEFAULT_LOCALE;
+  }
+}
+
+/** Carries out what the active profile chose; the empty text leaves it to the device's languages. */
+export function applyUiLanguage(choice: string): void {
+  keyValueStorage.setItem(DEVICE_LOCALE_KEY, choice);
+  const rightToLeft = localeDir(setLocale(resolveUiLanguage(choice))) === 'rtl';
+  if (isRightToLeft() !== rightToLeft) setRightToLeft(rightToLeft);
+}
