@@ -1,11 +1,37 @@
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
+import { cinemeta } from './addons/cinemeta';
+import { lantern } from './addons/lantern';
+import { serveAddon } from './addons/protocol';
+import { attic, mishaps, reel } from './addons/streams';
+import { subtitles } from './addons/subtitles';
+import { createKnobs } from './knobs';
 import { libraryAnswer } from './libraryAnswer';
+import { pictures } from './pictures';
+import { aniSkip, introDb } from './skipTimes';
+import { subtitleFiles } from './subtitles/files';
+
+const ADDONS = { cinemeta, subtitles, lantern, reel, attic, mishaps };
+
+export interface SamplesOptions {
+  /** Whether the knobs for tests answer. */
+  hasKnobs: boolean;
+}
 
 /** The samples: add-ons, pictures and films of an invented library, reached over HTTP as those of strangers would be. */
-export function createSamples(): Hono {
+export function createSamples({ hasKnobs }: SamplesOptions): Hono {
   const app = new Hono();
   app.use(cors());
+  if (hasKnobs) {
+    const knobs = createKnobs();
+    app.use(knobs.intercept);
+    app.route('/test', knobs.routes);
+  }
+  for (const [path, addon] of Object.entries(ADDONS)) app.route(`/${path}`, serveAddon(addon));
+  app.route('/subtitle-files', subtitleFiles());
+  app.route('/introdb', introDb());
+  app.route('/aniskip', aniSkip());
+  app.route('/', pictures());
   app.get('/library.json', (context) => context.json(libraryAnswer(new URL(context.req.url).origin, Date.now())));
   return app;
 }

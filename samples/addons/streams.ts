@@ -1,0 +1,75 @@
+import { playable } from '../library/playables';
+import type { Addon } from './protocol';
+import { ATTIC, asStream, REEL, type Release } from './releases';
+
+function streamAddon(facts: { id: string; name: string; description: string; path: string }, stream: Addon['stream']) {
+  return {
+    manifest: (origin: string) => ({
+      id: facts.id,
+      version: '1.0.0',
+      name: facts.name,
+      description: facts.description,
+      logo: `${origin}/logos/${facts.path}.svg`,
+      resources: ['stream'],
+      types: ['movie', 'series'],
+      idPrefixes: ['tt', 'kitsu:'],
+      catalogs: [],
+    }),
+    stream,
+  } satisfies Addon;
+}
+
+function streamsOf(releases: Release[], id: string, addon: string, origin: string): object[] {
+  const film = playable(id, Date.now());
+  return film ? releases.map((release) => asStream(release, film, addon, origin)) : [];
+}
+
+/** Answers at once, with one release of every kind. */
+export const reel = streamAddon(
+  { id: 'home.kinzo.reel', name: 'Reel to Reel', description: 'Short films in every quality.', path: 'reel' },
+  ({ id, origin }) => {
+    const streams = streamsOf(REEL, id, 'Reel', origin);
+    const film = playable(id, Date.now());
+    if (film) {
+      const trailer = `kz-${film.title.id.slice(2)}-1`;
+      streams.push({ name: 'Reel\nTrailer', title: `${film.title.name} (official trailer)`, ytId: trailer });
+    }
+    return { streams };
+  },
+);
+
+const ATTIC_DELAY_MS = 6000;
+
+/** Thinks for a while, and then has something good. */
+export const attic = streamAddon(
+  { id: 'home.kinzo.attic', name: 'The Attic', description: 'Slow to find things, but has them.', path: 'attic' },
+  async ({ id, origin }) => {
+    await new Promise((resolve) => setTimeout(resolve, ATTIC_DELAY_MS));
+    return { streams: streamsOf(ATTIC, id, 'Attic', origin) };
+  },
+);
+
+/** Sources that go wrong, each in its own way. */
+export const mishaps = streamAddon(
+  { id: 'home.kinzo.mishaps', name: 'Mishaps', description: 'Sources that do not work.', path: 'mishaps' },
+  ({ id, origin }) => {
+    const film = playable(id, Date.now());
+    if (!film) return null;
+    const row = (title: string, rest: object) => ({ name: 'Mishaps\n1080p', title, ...rest });
+    const address = (kind: string) => `${origin}/mishaps/${kind}/${film.key}/${film.releaseName}.1080p.WEB-DL.mp4`;
+    return {
+      streams: [
+        row('A link that is gone', { url: address('gone') }),
+        row('A page in place of the film', { url: address('page') }),
+        row('A server that is busy', { url: address('busy') }),
+        row('A server that never sends anything', { url: address('silent') }),
+        row('A film that breaks off', { url: address('broken-off') }),
+        row('A page to open elsewhere', { externalUrl: `${origin}/pages/${film.key}` }),
+        row('Only for another country', {
+          url: address('gone'),
+          behaviorHints: { countryWhitelist: ['xxx'] },
+        }),
+      ],
+    };
+  },
+);
