@@ -1,0 +1,20 @@
+import { t } from '#/i18n/messages';
+
+/** What the HTTP client says of every failure; no sentence for a person. */
+const GENERIC_MESSAGE = /^(?:request failed with status code \d+|timeout of \d+ms exceeded)$/i;
+
+interface FailureLike {
+  response?: { data?: unknown };
+  message?: unknown;
+}
+
+/** One line for the user about a backend call that failed. */
+export function apiErrorMessage(failure: unknown, fallback: string): string {
+  const { response, message } = (failure ?? {}) as FailureLike;
+  const body = (response?.data ?? {}) as { error?: unknown; message?: unknown };
+  const said = [body.error, body.message].find((text) => typeof text === 'string' && text.trim() !== '');
+  if (typeof said === 'string') return said;
+  const own = typeof message === 'string' ? message.trim() : '';
+  if (own.toLowerCase() === 'network error') return t('~1twjy1u');
+  return response || !own || GENERIC_MESSAGE.test(own) ? fallback : own;
+}

@@ -1,0 +1,36 @@
+export const MAX_STACK_FRAMES = 12;
+export const MAX_STACK_CHARS = 4000;
+const MAX_FRAME_CHARS = 160;
+
+/** "at name (place)" and "name@place", the two ways in which engines write a frame. */
+function readFrame(line: string): string | undefined {
+  const frame = /^at\s+(.+)$/.exec(line)?.[1];
+  if (frame) return frame;
+  const [, name, place] = /^([^\s(@]*)@(\S.*)$/.exec(line) ?? [];
+  return place === undefined ? undefined : `${name || '<anonymous>'} (${place})`;
+}
+
+/** File names without the directories and hosts they lie under. */
+function withoutDirectories(frame: string): string {
+  return frame
+    .replace(/[a-z][a-z\d+.-]*:\/\/[^\s)]*\//gi, '')
+    .replace(/[a-z]:\\(?:[^\\\s()]+\\)*/gi, '')
+    .replace(/(^|[\s(])\/(?:[^/\s()]+\/)*/g, '$1');
+}
+
+export function compactStack(errorOrStack: unknown, maxFrames = MAX_STACK_FRAMES): string | undefined {
+  try {
+    const stack = typeof errorOrStack === 'string' ? errorOrStack : (errorOrStack as Error | undefined)?.stack;
+    if (typeof stack !== 'string') return undefined;
+    const frames: string[] = [];
+    for (const line of stack.split('\n')) {
+      if (frames.length >= maxFrames) break;
+      const frame = readFrame(line.trim());
+      if (frame) frames.push(withoutDirectories(frame).slice(0, MAX_FRAME_CHARS));
+    }
+    return frames.join('\n').slice(0, MAX_STACK_CHARS) || undefined;
+  } catch {
+    // Any value can be thrown, also one whose stack cannot be read.
+    return undefined;
+  }
+}

@@ -1,0 +1,161 @@
+/** What is reported of a failure: two short tokens, never an address, a name or the failure's own words. */
+export interface OperationFailure {
+  type: string;
+  code: string;
+}
+
+const NETWORK_CAUSES = ['timeout', 'dns', 'tls', 'abort', 'offline', 'connect', 'reset'];
+
+/** The reason is the add-on client's one word for what went wrong. */
+export function addonFailureFromReason(reason: string, fetchCause?: string): OperationFailure | undefined {
+  const cause = fetchCause && NETWORK_CAUSES.includes(fetchCause) ? fetchCause : 'unknown';
+  // An add-on that has nothing for a title says so with a 404.
+  if (reason === '404') return undefined;
+  if (/^\d{3}$/.test(reason)) return { type: 'http', code: reason };
+  if (reason === 'timeout' || reason === 'network') return { type: reason, code: cause };
+  if (reason === 'unreadable') return { type: 'unreadable', code: 'json' };
+  if (reason === 'too_large') return { type: 'unreadable', code: 'too_large' };
+  return { type: 'error', code: 'error' };
+}
+
+export interface FetchFailure {
+  status?: number | undefined;
+  offline?: boolean | undefined;
+  code?: string | undefined;
+  message?: string | undefined;
+  nativeText?: string | undefined;
+}
+
+/** The first row whose code or text fits decides. */
+const FETCH_CAUSES: readonly [cause: string, codes: readonly string[], text: RegExp][] = [
+  ['abort', ['ERR_CANCELED'], /\b(?:abort|aborted|canceled|cancelled)\b/],
+  ['timeout', ['ECONNABORTED', 'ETIMEDOUT'], /timeout|timed out/],
+  ['dns', ['ENOTFOUND', 'EAI_AGAIN'], /unable to resolve host|no address associated|unknownhost|getaddrinfo/],
+  ['tls', [], /ssl|tls|certificat|certpath|trust anchor|handshake|chain validation/],
+  ['connect', ['ECONNREFUSED'], /failed to connect|connection refused|connectexception|network is unreachable/],
+  ['reset', ['ECONNRESET'], /connection reset|broken pipe|unexpected end of stream|stream was reset/],
+];
+
+export function fetchErrorCode({ status, offline, code, message, nativeText }: FetchFailure): string {
+  if (typeof status === 'number' && status >= 100 && status <= 599) return `http_${Math.round(status)}`;
+  if (offline) return 'offline';
+  const upperCode = (code ?? '').toUpperCase();
+  const text = `${message ?? ''} ${nativeText ?? ''}`.toLowerCase();
+  return FETCH_CAUSES.find(([, codes, pattern]) => codes.includes(upperCode) || pattern.test(text))?.[0] ?? 'unknown';
+}
+
+function utf8Length(text: string): number {
+  let bytes = 0;
+  for (let index = 0; index < text.length; index++) {
+    const unit = text.charCodeAt(index);
+    if (unit < 0x80) bytes += 1;
+    else if (unit < 0x800) bytes += 2;
+    else if (unit >= 0xd800 && unit <= 0xdbff && index + 1 < text.length) {
+      bytes += 4;
+      index += 1;
+    } else bytes += 3;
+  }
+  return bytes;
+}
+
+const wholeNumber = (value: unknown): number | undefined => {
+  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) && number >= 0 ? Math.round(number) : undefined;
+};
+
+export function bodyBytes(body: unknown, contentLength?: unknown): number | undefined {
+  return typeof body === 'string' ? utf8Length(body) : wholeNumber(contentLength);
+}
+
+export function contentTypeToken(value: unknown): string | undefined {
+  if (typeof value !== 'string') return undefined;
+  const type = (value.split(';')[0] ?? '').trim().toLowerCase();
+  return /^[a-z\d][a-z\d.+-]{0,30}\/[a-z\d][a-z\d.+-]{0,40}$/.test(type) ? type : undefined;
+}
+
+export function streamQueryContext(
+  addonContext: string | undefined,
+  { ms, ctype, bytes }: { ms?: number | undefined; ctype?: unknown; bytes?: number | undefined },
+): string {
+  const tokens: readonly [name: string, value: string | number | undefined][] = [
+    ['ms', wholeNumber(ms)],
+    ['ctype', contentTypeToken(ctype)],
+    ['bytes', wholeNumber(bytes)],
+  ];
+  const known = tokens.filter(([, value]) => value !== undefined).map(([name, value]) => `${name}=${value}`);
+  return [addonContext, ...known].filter(Boolean).join(' ');
+}
+
+export function isUnreadableStreamBody(body: unknown): boolean {
+  return typeof body !== 'object' || body === null || Array.isArray(body);
+}
+
+/** Failures of two add-ons are two failures; other details of a context do not tell them apart. */
+export function signatureContextKey(context: string | undefined): string {
+  return context?.startsWith('addon=') ? (context.split(' ')[0] ?? '') : '';
+}
+
+export function socketConnectReason(message: string | undefined, httpStatus?: unknown): string {
+  const text = (message ?? '').toLowerCase();
+  const has = (...pieces: string[]) => pieces.some((piece) => text.includes(piece));
+  if (has('invalid token', 'authentication required', 'session ended', 'refresh token')) return 'auth';
+  if (has('timeout')) return 'timeout';
+  if (has('xhr poll error')) return typeof httpStatus === 'number' && httpStatus >= 100 ? 'poll' : 'network';
+  if (has('websocket error')) return 'websocket';
+  if (has('server error')) return 'server';
+  if (has('parser error')) return 'parser';
+  return 'unknown';
+}
+
+/** The device's download manager names its failures by number. */
+const DOWNLOAD_MANAGER_FAILURES: Readonly<Record<number, OperationFailure>> = {
+  1000: { type: 'error', code: 'unknown' },
+  1001: { type: 'storage', code: 'file' },
+  1002: { type: 'http', code: 'unhandled' },
+  1004: { type: 'transfer', code: 'data' },
+  1005: { type: 'http', code: 'redirects' },
+  1006: { type: 'storage', code: 'no_space' },
+  1007: { type: 'storage', code: 'device' },
+  1008: { type: 'transfer', code: 'cannot_resume' },
+  1009: { type: 'storage', code: 'exists' },
+};
+
+const DOWNLOAD_TEXTS: readonly [RegExp, OperationFailure][] = [
+  [/no space|enospc|insufficient/i, { type: 'storage', code: 'no_space' }],
+  [/timed? ?out/i, { type: 'timeout', code: 'unknown' }],
+  [/unable to resolve host|unknownhost/i, { type: 'network', code: 'dns' }],
+  [/ssl|certificate|handshake/i, { type: 'network', code: 'tls' }],
+  [/connection reset|socket|econnreset/i, { type: 'network', code: 'reset' }],
+  [/failed to connect|connection refused|econnrefused/i, { type: 'network', code: 'refused' }],
+];
+
+export function downloadFailure(errorText: string | undefined, nativeCode?: unknown): OperationFailure | undefined {
+  const text = errorText ?? '';
+  const code = typeof nativeCode === 'number' ? nativeCode : Number.NaN;
+  // The user's own doing.
+  if (/cancel/i.test(text)) return undefined;
+  if (code >= 400 && code <= 599) return { type: 'http', code: String(code) };
+  const known = DOWNLOAD_MANAGER_FAILURES[code] ?? DOWNLOAD_TEXTS.find(([pattern]) => pattern.test(text))?.[1];
+  if (known) return known;
+  if (code >= 0) return { type: 'error', code: `dm_${code}` };
+  return { type: 'error', code: /\b[A-Z][A-Za-z\d]{2,40}(?:Exception|Error)\b/.exec(text)?.[0] ?? 'unknown' };
+}
+
+/** A media server's status word, or a failure that carries one. */
+export function mediaServerFailure(value: unknown): OperationFailure {
+  const record = typeof value === 'object' && value !== null ? (value as { status?: unknown; http?: unknown }) : {};
+  const status = typeof value === 'string' ? value : record.status;
+  if (typeof status !== 'string' || !/^[a-z_]{1,24}$/i.test(status)) return { type: 'error', code: 'error' };
+  const type = status.toLowerCase();
+  const { http } = record;
+  const isStatus = typeof http === 'number' && Number.isInteger(http) && http >= 100 && http <= 599;
+  return { type, code: isStatus ? String(http) : type };
+}
+
+export function operationErrorType(stage: string, { type, code }: OperationFailure): string {
+  return `${stage}_${type}${type === 'http' ? `_${code}` : ''}`.slice(0, 60);
+}
+
+export function operationSignature(category: string, stage: string, { type, code }: OperationFailure): string {
+  return [category, stage, type, code].join('|');
+}

@@ -1,0 +1,60 @@
+import { type HttpAnswer, HttpFailure, type HttpFunction } from '#/platform/http';
+
+export interface SentRequest {
+  method: string;
+  /** Without the base address and the query. */
+  path: string;
+  query: URLSearchParams;
+  headers: Readonly<Record<string, string>>;
+  body: unknown;
+}
+
+export interface FakeAnswer {
+  status?: number;
+  headers?: Record<string, string>;
+  body?: unknown;
+}
+
+type Handler = (request: SentRequest) => FakeAnswer | HttpFailure | Promise<FakeAnswer | HttpFailure>;
+
+export const FAKE_BASE_URL = 'http://backend.test';
+
+/** For tests: a backend in memory, by "METHOD /path". What it has no handler for answers 404. */
+export function createFakeBackend(handlers: Record<string, Handler>) {
+  const requests: SentRequest[] = [];
+  const http: HttpFunction = async ({ url, method = 'GET', headers = {}, body }) => {
+    const { pathname: path, searchParams: query } = new URL(url);
+    const request = { method, path, query, headers, body: body ? JSON.parse(String(body)) : undefined };
+    requests.push(request);
+    const answer = (await handlers[`${method} ${path}`]?.(request)) ?? { status: 404 };
+    if (answer instanceof HttpFailure) throw answer;
+    const text = answer.body === undefined ? '' : JSON.stringify(answer.body);
+    const bytes = new TextEncoder().encode(text);
+    const received: HttpAnswer = {
+      status: answer.status ?? 200,
+      url,
+      headers: { 'x-dns-prefetch-control': 'off', ...answer.headers },
+      body: bytes,
+      text: () => text,
+    };
+    return received;
+  };
+  return {
+    http,
+    handlers,
+    requests,
+    /** The requests to one path so far. */
+    sentTo: (path: string) => requests.filter((request) => request.path === path),
+  };
+}
+
+export const offline = () => new HttpFailure('network', 'getaddrinfo ENOTFOUND backend.test', 'dns');
+
+/** An answer that the test gives when its moment has come. */
+export function later<Value>() {
+  let resolve: (value: Value) => void = () => {};
+  const promise = new Promise<Value>((settle) => {
+    resolve = settle;
+  });
+  return { promise, resolve };
+}

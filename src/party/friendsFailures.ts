@@ -1,0 +1,103 @@
+export const FRIENDS_OFFLINE_TEXT = 'No connection. Check your internet and try again.';
+
+const MAX_TEXT_LENGTH = 160;
+
+/** What a failed friends or party call says: the server's code or words, the HTTP status, or that nobody answered. */
+export interface FriendsFailure {
+  network: boolean;
+  serverCode?: string;
+  serverText?: string;
+  status?: number;
+}
+
+export interface AckErrorFields {
+  serverError?: string;
+  serverCode?: string;
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
+
+const shortText = (value: unknown): string | undefined =>
+  typeof value === 'string' ? value.trim().slice(0, MAX_TEXT_LENGTH) || undefined : undefined;
+
+/** The error that a socket answer carries: words, or a record with a code. */
+export function ackErrorFields(error: unknown): AckErrorFields {
+  const serverError = shortText(error);
+  if (serverError) return { serverError };
+  if (isRecord(error) && typeof error.code === 'string' && error.code) return { serverCode: error.code.slice(0, 40) };
+  return {};
+}
+
+export function serverErrorText(body: unknown): string | undefined {
+  try {
+    const record: unknown = typeof body === 'string' ? JSON.parse(body) : body;
+    return isRecord(record) ? shortText(record.error) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function describeFriendsFailure(error: unknown): FriendsFailure {
+  const failure = isRecord(error) ? error : {};
+  const { serverCode, code, message } = failure;
+  if (typeof serverCode === 'string' && serverCode) return { serverCode, network: false };
+  const said = shortText(failure.serverError);
+  if (said) return { serverText: said, network: false };
+  const response = isRecord(failure.response) ? failure.response : {};
+  if (typeof response.status === 'number' && response.status > 0) {
+    const serverText = serverErrorText(response.data);
+    return { status: response.status, ...(serverText && { serverText }), network: false };
+  }
+  const network =
+    failure.network === true ||
+    code === 'ERR_NETWORK' ||
+    code === 'ECONNABORTED' ||
+    /network error|timeout/i.test(typeof message === 'string' ? message : '');
+  return { network };
+}
+
+export function friendsErrorText({ serverText, serverCode, network }: FriendsFailure, fallback: string): string {
+  if (serverText) return serverText;
+  if (serverCode === 'NOT_ALLOWED') return 'You cannot join this party.';
+  return network ? FRIENDS_OFFLINE_TEXT : fallback;
+}
+
+export type FriendsReason = 'network' | 'server' | 'denied' | 'not_found' | 'already' | 'limit' | 'self' | 'other';
+
+/** The first row that fits the server's words decides. */
+const REASONS_BY_TEXT: readonly [RegExp, FriendsReason][] = [
+  [/yourself/i, 'self'],
+  [/already/i, 'already'],
+  [/up to \d|too many|more friends/i, 'limit'],
+  [/not found|could not find|no longer/i, 'not_found'],
+  [/invalid room code|expired|has ended|isn.t online/i, 'not_found'],
+  [/room is full/i, 'limit'],
+  [/friends-only|cannot join|were removed|kids profiles/i, 'denied'],
+  [/failed to join room/i, 'server'],
+];
+
+export function friendsReason({ network, status, serverCode, serverText = '' }: FriendsFailure): FriendsReason {
+  if (network && !status) return 'network';
+  if (serverCode === 'INTERNAL') return 'server';
+  if (serverCode === 'NOT_ALLOWED') return 'denied';
+  if (status === 404) return 'not_found';
+  if (status === 409) return 'already';
+  if (status === 429) return 'limit';
+  if (status && status >= 500) return 'server';
+  return REASONS_BY_TEXT.find(([pattern]) => pattern.test(serverText))?.[1] ?? 'other';
+}
+
+export interface FriendsReportFields {
+  errorType: string;
+  errorCode: string;
+  message: string;
+  stage: string;
+  context: string | undefined;
+}
+
+export function friendsReportFields(stage: string, described: FriendsFailure, context?: string): FriendsReportFields {
+  const reason = friendsReason(described);
+  const errorType = `friend_${stage}_${reason}`;
+  const errorCode = described.status ? `http_${described.status}` : reason;
+  return { errorType, errorCode, message: errorType, stage, context };
+}
