@@ -1,9 +1,13 @@
 import { type ComponentType, lazy, type ReactNode, Suspense, useState } from 'react';
 import { Pressable, ScrollView, Text, View } from 'react-native';
+import { GestureHandlerRootView } from 'react-native-gesture-handler';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { DialogProvider } from '#/ui/dialogs/DialogProvider';
+import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 import { repaintPalette, THEME_CATALOG, THEME_IDS } from '#/ui/palettes';
 import { DEFAULT_THEME } from '#/ui/themeCache';
 import { PaletteContext, screenColors, ThemeContext, themed, useThemedStyles } from '#/ui/useThemedStyles';
-import { WINTER_PALETTE } from '#/ui/winterLogic';
+import { WINTER_PALETTE } from '#/ui/winter/winterLogic';
 
 /** Every file of topics/ is a topic: its default export is drawn in the chosen theme. */
 const files = import.meta.glob<{ default: ComponentType }>('./topics/*.tsx');
@@ -37,13 +41,28 @@ export default function Gallery({ query }: { query: URLSearchParams }) {
           refreshTheme: () => {},
         }}
       >
-        <Page>
-          <Choice label="Topic" names={[...topics.keys()]} chosen={topicName} onChoose={setTopicName} />
-          <Choice label="Theme" names={lookNames} chosen={look} onChoose={setLook} />
-          <Suspense>{Topic && <Topic />}</Suspense>
-        </Page>
+        <Roots>
+          <Page>
+            <Choice label="Topic" names={[...topics.keys()]} chosen={topicName} onChoose={setTopicName} />
+            <Choice label="Theme" names={lookNames} chosen={look} onChoose={setLook} />
+            <Suspense>{Topic && <Topic />}</Suspense>
+          </Page>
+        </Roots>
       </ThemeContext>
     </PaletteContext>
+  );
+}
+
+/** What the app's root puts around its screens, as far as the kit's pieces need it. */
+function Roots({ children }: { children: ReactNode }) {
+  return (
+    <SafeAreaProvider>
+      <GestureHandlerRootView>
+        <DialogProvider>
+          <OverlayProvider>{children}</OverlayProvider>
+        </DialogProvider>
+      </GestureHandlerRootView>
+    </SafeAreaProvider>
   );
 }
 

@@ -1,0 +1,67 @@
+import type { Unsubscribe } from './subscription';
+
+interface Hold {
+  surface: HTMLElement;
+  /** Had the focus when the surface opened, and gets it back. */
+  opener: Element | null;
+}
+
+/** Newest last: the last one has the keyboard. */
+const holds: Hold[] = [];
+
+const REACHABLE = 'a[href], button, input, select, textarea, [contenteditable=true], [tabindex]';
+
+function reachable(surface: HTMLElement, selector = REACHABLE): HTMLElement[] {
+  return [...surface.querySelectorAll<HTMLElement>(selector)].filter(
+    (element) => element.tabIndex >= 0 && !element.matches(':disabled, [inert] *') && element.checkVisibility(),
+  );
+}
+
+/** Tab goes round inside the newest surface; the arrow keys go through a list of choices in it. */
+function steer(event: KeyboardEvent) {
+  const surface = holds.at(-1)?.surface;
+  const from = document.activeElement;
+  if (!surface || event.altKey || event.ctrlKey || event.metaKey) return;
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const isChoice = surface.contains(from) && from?.getAttribute('role') === 'radio';
+  if (step && isChoice) {
+    const choices = reachable(surface, '[role=radio]');
+    choices.at((choices.indexOf(from as HTMLElement) + step) % choices.length)?.focus();
+  } else if (event.key === 'Tab') {
+    const stops = reachable(surface);
+    const [first, last] = event.shiftKey ? [stops.at(-1), stops[0]] : [stops[0], stops.at(-1)];
+    const leaves = !surface.contains(from) || from === last || (from === surface && event.shiftKey);
+    if (!leaves && stops.length > 0) return;
+    (first ?? surface).focus();
+  } else return;
+  event.preventDefault();
+}
+
+/**
+ * Gives the keyboard to a surface that opened over the rest, until the returned function is called; then the focus
+ * goes back to where it was. The surface itself gets the focus, not its first control: that one may be a text field,
+ * which would bring up an on-screen keyboard that nobody asked for.
+ */
+export function holdFocus(view: unknown): Unsubscribe {
+  if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
+  const hold: Hold = { surface: view, opener: document.activeElement };
+  if (holds.push(hold) === 1) document.addEventListener('keydown', steer);
+  view.inert = false;
+  view.tabIndex = -1;
+  view.style.outline = 'none';
+  if (!view.contains(document.activeElement)) view.focus({ preventScroll: true });
+
+  return () => {
+    const index = holds.indexOf(hold);
+    if (index < 0) return;
+    holds.splice(index, 1);
+    if (holds.length === 0) document.removeEventListener('keydown', steer);
+    // A surface opened from this one outlives it: what opened this one takes the focus in the end.
+    for (const later of holds.slice(index)) if (view.contains(later.opener)) later.opener = hold.opener;
+    const focused = document.activeElement;
+    const gaveUp = focused === null || focused === document.body || view.contains(focused);
+    // It may still be seen while it leaves, but nothing in it can be reached any more.
+    view.inert = true;
+    if (gaveUp && hold.opener instanceof HTMLElement) hold.opener.focus({ preventScroll: true });
+  };
+}

@@ -1,0 +1,34 @@
+import { createContext, type ReactNode, useContext, useState } from 'react';
+import { type DialogRequest, KinzoDialog } from './KinzoDialog';
+
+export type { DialogAction, DialogRequest } from './KinzoDialog';
+
+export interface DialogHost {
+  /** Shows a dialog above everything, in place of the one that may be open. */
+  showDialog(request: DialogRequest): void;
+}
+
+const DialogContext = createContext<DialogHost | null>(null);
+
+/** Holds the app's one dialog for notices and questions. */
+export function DialogProvider({ children }: { children: ReactNode }) {
+  // The request stays after its dialog was dismissed: the card is still seen while it leaves.
+  const [{ request, visible }, setDialog] = useState<{ request?: DialogRequest; visible: boolean }>({ visible: false });
+  const [host] = useState<DialogHost>(() => ({ showDialog: (next) => setDialog({ request: next, visible: true }) }));
+  return (
+    <DialogContext value={host}>
+      {children}
+      <KinzoDialog
+        {...request}
+        visible={visible}
+        onDismiss={() => setDialog((last) => ({ ...last, visible: false }))}
+      />
+    </DialogContext>
+  );
+}
+
+export function useDialog(): DialogHost {
+  const host = useContext(DialogContext);
+  if (!host) throw new Error('useDialog must be used within DialogProvider');
+  return host;
+}

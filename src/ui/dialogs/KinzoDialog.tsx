@@ -1,0 +1,113 @@
+import { ScrollView, Text, useWindowDimensions, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { haptic } from '#/platform/haptics';
+import type { Icon } from '../icons/drawnIcon';
+import { AlertTriangle, Info } from '../icons/icons';
+import { radius } from '../layoutTokens';
+import { NimboOverlay } from '../overlay/NimboOverlay';
+import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
+import { ChoiceButton, danger } from './ChoiceButton';
+
+export interface DialogAction {
+  label: string;
+  destructive?: boolean;
+  /** Runs once the dialog is on its way out. */
+  onPress?: () => void;
+}
+
+export interface DialogRequest {
+  title: string;
+  message?: string;
+  icon?: Icon;
+  /** Red icon. The buttons go by their own action. */
+  destructive?: boolean;
+  /** Of two or more, the first is the way out and stands last. None is a single "OK". */
+  actions?: readonly DialogAction[];
+}
+
+export interface KinzoDialogProps extends Partial<DialogRequest> {
+  visible: boolean;
+  onDismiss: () => void;
+}
+
+export function KinzoDialog({ visible, onDismiss, title = '', message, icon, destructive, actions }: KinzoDialogProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  const { height } = useWindowDimensions();
+  const DialogIcon = icon ?? (destructive ? AlertTriangle : Info);
+  const choices = actions?.length ? actions : [{ label: t('~1fjer3c') }];
+  const [decline, confirm] = choices.length > 1 ? [choices[0], choices.slice(1)] : [undefined, choices];
+
+  const choose = (action: DialogAction) => {
+    onDismiss();
+    action.onPress?.();
+  };
+
+  return (
+    <NimboOverlay
+      visible={visible}
+      onRequestClose={onDismiss}
+      variant="dialog"
+      aria-label={message ? `${title}. ${message}` : title}
+      containerStyle={styles.container}
+      surfaceStyle={[styles.card, { maxHeight: Math.max(0, height - 64) }]}
+    >
+      <ScrollView
+        bounces={false}
+        keyboardShouldPersistTaps="handled"
+        style={styles.scroll}
+        contentContainerStyle={styles.content}
+      >
+        <View style={[styles.iconCircle, destructive && { backgroundColor: danger.fill }]}>
+          <DialogIcon size={22} strokeWidth={2} color={destructive ? danger.color : primary} />
+        </View>
+        <Text role="heading" style={styles.title}>
+          {title}
+        </Text>
+        {message ? <Text style={styles.message}>{message}</Text> : null}
+        <View style={styles.buttons}>
+          {confirm.map((action) => (
+            <ChoiceButton
+              key={action.label}
+              kind="confirm"
+              label={action.label}
+              destructive={action.destructive}
+              onPress={() => {
+                haptic('selection');
+                choose(action);
+              }}
+            />
+          ))}
+          {decline && <ChoiceButton kind="decline" label={decline.label} onPress={() => choose(decline)} />}
+        </View>
+      </ScrollView>
+    </NimboOverlay>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  container: { paddingHorizontal: 28 },
+  card: {
+    width: '100%',
+    maxWidth: 340,
+    borderRadius: radius.xl,
+    borderWidth: 1,
+    paddingHorizontal: 22,
+    paddingTop: 22,
+    paddingBottom: 16,
+  },
+  scroll: { flexGrow: 0 },
+  content: { alignItems: 'center' },
+  iconCircle: {
+    width: 48,
+    height: 48,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: colors.primaryMuted,
+    marginBottom: 14,
+  },
+  title: { color: '#fff', fontSize: 17, fontWeight: '700', textAlign: 'center', marginBottom: 6 },
+  message: { color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center', marginBottom: 18 },
+  buttons: { alignSelf: 'stretch', gap: 10 },
+}));

@@ -1,0 +1,202 @@
+import { type ComponentRef, Fragment, useEffect, useRef, useState } from 'react';
+import { Pressable, ScrollView, type StyleProp, Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
+import { t } from '#/i18n/messages';
+import { haptic } from '#/platform/haptics';
+import type { Icon } from '../icons/drawnIcon';
+import { Check, ChevronDown } from '../icons/icons';
+import { radius } from '../layoutTokens';
+import { NimboOverlay } from '../overlay/NimboOverlay';
+import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
+import { type Anchor, dropdownGeometry } from './dropdownGeometry';
+import { startsRun } from './runs';
+
+export interface DropdownOption {
+  id: string;
+  label: string;
+  /** Heading of a run of options. */
+  group?: string;
+}
+
+interface KinzoDropdownProps {
+  options: readonly DropdownOption[];
+  selectedId: string | undefined;
+  onSelect: (id: string) => void;
+  icon?: Icon;
+  /** Of the menu. */
+  minWidth?: number;
+  style?: StyleProp<ViewStyle>;
+  compact?: boolean;
+}
+
+const ROW_HEIGHT = 44;
+const HEADING_HEIGHT = 28;
+const LIST_PADDING = 6;
+const LIST_GAP = 2;
+
+/** Where the button is, and whether that still holds: a menu on its way out stays where it was. */
+interface MenuPlace {
+  anchor: Anchor | undefined;
+  isCurrent: boolean;
+}
+
+/** A pill that shows the current choice and opens a menu of the others beside itself. */
+export function KinzoDropdown({
+  options,
+  selectedId,
+  onSelect,
+  icon: PillIcon,
+  minWidth = 150,
+  style,
+  compact = false,
+}: KinzoDropdownProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { textSecondary, primary } = useThemeColors();
+  const { width, height, fontScale } = useWindowDimensions();
+  const pill = useRef<ComponentRef<typeof View>>(null);
+  // Answers of the layout come late: one that belongs to an earlier question is dropped.
+  const question = useRef(0);
+  const [isOpen, setOpen] = useState(false);
+  const [place, setPlace] = useState<MenuPlace>({ anchor: undefined, isCurrent: false });
+  const selected = options.find((option) => option.id === selectedId) ?? options[0];
+
+  const measure = (onMeasured?: () => void) => {
+    const asked = ++question.current;
+    pill.current?.measureInWindow((x, y, w, h) => {
+      if (asked !== question.current || w <= 0 || h <= 0) return;
+      setPlace({ anchor: { x, y, w, h }, isCurrent: true });
+      onMeasured?.();
+    });
+  };
+
+  const close = () => {
+    question.current++;
+    setOpen(false);
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a turned or resized window is the reason to close
+  useEffect(
+    () => () => {
+      question.current++;
+      setOpen(false);
+      setPlace((last) => ({ ...last, isCurrent: false }));
+    },
+    [width, height],
+  );
+
+  const headings = options.filter((_, index) => startsRun(options, index, 'group')).length;
+  const contentHeight =
+    (options.length * ROW_HEIGHT + headings * HEADING_HEIGHT) * Math.max(1, fontScale) +
+    2 * LIST_PADDING +
+    LIST_GAP * Math.max(0, options.length + headings - 1);
+  const { maxHeight, ...frame } = dropdownGeometry(width, height, place.anchor, minWidth, contentHeight);
+
+  return (
+    <>
+      <Pressable
+        ref={pill}
+        role="combobox"
+        aria-label={selected?.label ?? t('~1v3ye50')}
+        aria-expanded={isOpen}
+        aria-disabled={options.length === 0}
+        disabled={options.length === 0}
+        onPressIn={() => isOpen || measure()}
+        onPress={() => (place.isCurrent ? setOpen(true) : measure(() => setOpen(true)))}
+        style={[styles.pill, compact && styles.compactPill, style]}
+      >
+        {PillIcon && <PillIcon size={compact ? 13 : 14} strokeWidth={2} color={textSecondary} />}
+        <Text
+          numberOfLines={1}
+          adjustsFontSizeToFit={compact}
+          minimumFontScale={0.85}
+          style={[styles.pillLabel, compact && styles.compactLabel]}
+        >
+          {selected?.label ?? ''}
+        </Text>
+        <ChevronDown size={14} strokeWidth={2} color={textSecondary} />
+      </Pressable>
+      <NimboOverlay
+        visible={isOpen}
+        onRequestClose={close}
+        variant="raw"
+        aria-label={t('~1v3ye50')}
+        surfaceStyle={[styles.menu, frame, { maxHeight }]}
+      >
+        <ScrollView
+          bounces={false}
+          showsVerticalScrollIndicator={contentHeight > maxHeight}
+          contentContainerStyle={styles.list}
+        >
+          <View role="radiogroup" style={styles.rows}>
+            {options.map((option, index) => {
+              const isSelected = option === selected;
+              return (
+                <Fragment key={option.id}>
+                  {startsRun(options, index, 'group') && <Text style={styles.heading}>{option.group}</Text>}
+                  <Pressable
+                    role="radio"
+                    aria-checked={isSelected}
+                    aria-label={option.label}
+                    style={[styles.row, isSelected && styles.selectedRow]}
+                    onPress={(event) => {
+                      event.stopPropagation();
+                      if (!isSelected) {
+                        haptic('selection');
+                        onSelect(option.id);
+                      }
+                      close();
+                    }}
+                  >
+                    {isSelected && <Check size={15} strokeWidth={2.4} color={primary} />}
+                    <Text style={[styles.rowLabel, isSelected && styles.selectedLabel]}>{option.label}</Text>
+                  </Pressable>
+                </Fragment>
+              );
+            })}
+          </View>
+        </ScrollView>
+      </NimboOverlay>
+    </>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  pill: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 6,
+    minHeight: 44,
+    paddingVertical: 6,
+    paddingHorizontal: 14,
+    borderRadius: radius.full,
+    backgroundColor: colors.buttonSlate,
+  },
+  compactPill: { minHeight: 40, paddingHorizontal: 10 },
+  pillLabel: { flexShrink: 1, color: '#fff', fontSize: 14, fontWeight: '600' },
+  compactLabel: { fontSize: 13 },
+  menu: { position: 'absolute', borderRadius: radius.xl, borderWidth: 1, overflow: 'hidden' },
+  list: { padding: LIST_PADDING },
+  rows: { gap: LIST_GAP },
+  heading: {
+    minHeight: HEADING_HEIGHT,
+    paddingVertical: 6,
+    paddingHorizontal: 12,
+    color: 'rgba(255, 255, 255, 0.42)',
+    fontSize: 11,
+    fontWeight: '700',
+    letterSpacing: 0,
+    textTransform: 'uppercase',
+  },
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 8,
+    minHeight: ROW_HEIGHT,
+    paddingVertical: 10,
+    paddingHorizontal: 12,
+    borderRadius: radius.lg,
+  },
+  selectedRow: { backgroundColor: colors.primaryMuted },
+  rowLabel: { flex: 1, color: 'rgba(255, 255, 255, 0.86)', fontSize: 14, fontWeight: '600' },
+  selectedLabel: { color: colors.primary },
+}));

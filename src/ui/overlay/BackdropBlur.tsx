@@ -1,0 +1,18 @@
+import { createContext, useContext } from 'react';
+import { KinzoBackdropBlur } from '#/platform/KinzoBackdropBlur';
+import { CAN_BLUR } from './canBlur';
+
+export { CAN_BLUR } from './canBlur';
+
+const BLUR_BEHIND_SIGMA = 12;
+
+const BlurView = CAN_BLUR ? KinzoBackdropBlur : undefined;
+
+/** Native id of the view that blurs in the current layer copy. */
+export const BackdropOwnerContext = createContext<string | undefined>(undefined);
+
+/** Fills its parent with a live blur of what lies behind the layer, where there is one and the device can. */
+export function BackdropBlur() {
+  const source = useContext(BackdropOwnerContext);
+  return BlurView && source ? <BlurView sourceNativeId={source} sigma={BLUR_BEHIND_SIGMA} /> : null;
+}

@@ -1,0 +1,49 @@
+import type { ReactNode } from 'react';
+import { StyleSheet } from 'react-native';
+import { GestureDetector, usePanGesture } from 'react-native-gesture-handler';
+import Animated, { Easing, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
+import { scheduleOnRN } from 'react-native-worklets';
+import { motion } from '../motion';
+
+const CLOSE_DISTANCE = 96;
+const CLOSE_VELOCITY = 800;
+const backDuration = motion.overlayDurations.out;
+
+/** Content of a sheet that follows the finger downwards, and asks to close when it was pulled far or flung. */
+export function DragToClose({ onClose, children }: { onClose: () => void; children: ReactNode }) {
+  const dragY = useSharedValue(0);
+  const fingerY = useSharedValue(0);
+  const follows = useAnimatedStyle(() => ({ transform: [{ translateY: dragY.get() }] }));
+
+  const pan = usePanGesture({
+    activeOffsetY: [-12, 12],
+    failOffsetX: [-16, 16],
+    onBegin: (event) => {
+      'worklet';
+      // From where the finger came down, so that the way it took to count as a drag is part of the drag.
+      fingerY.set(event.absoluteY);
+    },
+    onUpdate: (event) => {
+      'worklet';
+      dragY.set(Math.max(0, dragY.get() + event.absoluteY - fingerY.get()));
+      fingerY.set(event.absoluteY);
+    },
+    onDeactivate: (event) => {
+      'worklet';
+      const closes = !event.canceled && (dragY.get() > CLOSE_DISTANCE || event.velocityY > CLOSE_VELOCITY);
+      if (closes) scheduleOnRN(onClose);
+      const easing = closes ? motion.emphasizedAccelerate : Easing.out(Easing.cubic);
+      dragY.set(withTiming(0, { duration: backDuration, easing }));
+    },
+  });
+
+  return (
+    <GestureDetector gesture={pan}>
+      <Animated.View style={[styles.content, follows]}>{children}</Animated.View>
+    </GestureDetector>
+  );
+}
+
+const styles = StyleSheet.create({
+  content: { flexShrink: 1 },
+});

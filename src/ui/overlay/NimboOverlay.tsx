@@ -1,0 +1,162 @@
+import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
+import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import Animated, { type CSSStyle } from 'react-native-reanimated';
+import { holdFocus } from '#/platform/focus';
+import { POPUP_SHADOW } from '../glassTokens';
+import { motion } from '../motion';
+import { useThemeColors } from '../useThemedStyles';
+import { BackdropBlur } from './BackdropBlur';
+import { DragToClose } from './DragToClose';
+import { OverlayPortal } from './OverlayPortal';
+import { type OverlayLook, overlayMaterial } from './overlayMaterial';
+import { isOpenPhase, type OverlayPhase, type OverlayVariant, scrimMotion, surfaceMotion } from './overlayMotion';
+import { useOverlayPhase } from './useOverlayPhase';
+
+export interface NimboOverlayProps {
+  visible: boolean;
+  /** The user asks to close: back, a press beside the surface, a sheet pulled down. The owner then ends `visible`. */
+  onRequestClose?: () => void;
+  variant?: OverlayVariant;
+  /** Without it, touches beside the surface reach the views beneath. */
+  dismissOnScrimPress?: boolean;
+  draggable?: boolean;
+  blurBehind?: boolean;
+  blurScope?: OverlayLook['blurScope'];
+  /** Draws the surface as frosted glass; its fill, border colour and clipping then replace those of `surfaceStyle`. */
+  material?: boolean;
+  scrimColor?: string;
+  scrimOpacity?: number;
+  /** Drawn above the scrim and under the surface, while the overlay is open. */
+  backdrop?: ReactNode;
+  surfaceStyle?: StyleProp<ViewStyle>;
+  containerStyle?: StyleProp<ViewStyle>;
+  /** What a screen reader calls it. */
+  'aria-label'?: string;
+  children?: ReactNode;
+}
+
+/** The one modal surface: every sheet, dialog, side panel and menu is one of these with content inside. */
+export function NimboOverlay({ children, ...props }: NimboOverlayProps) {
+  const { visible, variant = 'sheet', blurBehind = true, onRequestClose } = props;
+  const { phase, ...events } = useOverlayPhase(visible, variant);
+
+  // What was last shown stays until the overlay has left, even if the owner clears the data behind it at once.
+  const [shownChildren, setShownChildren] = useState(children);
+  if (visible && shownChildren !== children) setShownChildren(children);
+
+  const close = () => onRequestClose?.();
+  return (
+    <OverlayPortal visible={phase !== 'closed'} open={visible} blurBehind={blurBehind} onRequestClose={close}>
+      {phase !== 'closed' && (
+        <OverlayBody {...props} {...events} variant={variant} phase={phase} close={close}>
+          {shownChildren}
+        </OverlayBody>
+      )}
+    </OverlayPortal>
+  );
+}
+
+interface OverlayBodyProps extends Omit<NimboOverlayProps, 'visible' | 'onRequestClose'> {
+  variant: OverlayVariant;
+  phase: OverlayPhase;
+  still: boolean;
+  close: () => void;
+  onPlaced: () => void;
+  onMoved: (seconds: number) => void;
+}
+
+function OverlayBody({
+  variant,
+  phase,
+  still,
+  close,
+  onPlaced,
+  onMoved,
+  dismissOnScrimPress = true,
+  draggable = true,
+  blurBehind = true,
+  blurScope = variant === 'dialog' ? 'surface' : 'screen',
+  material = variant !== 'panel',
+  scrimColor,
+  scrimOpacity = 1,
+  backdrop,
+  surfaceStyle,
+  containerStyle,
+  'aria-label': label,
+  children,
+}: OverlayBodyProps) {
+  const look = overlayMaterial({ blurBehind, blurScope, material }, useThemeColors());
+  const isOpen = isOpenPhase(phase);
+  const surface = useRef<ComponentRef<typeof View>>(null);
+  useEffect(() => (isOpen ? holdFocus(surface.current) : undefined), [isOpen]);
+
+  return (
+    <View style={[styles.fill, isOpen ? styles.passThrough : styles.untouchable]}>
+      <Animated.View
+        style={[
+          styles.fill,
+          dismissOnScrimPress ? styles.passThrough : styles.untouchable,
+          scrimMotion(variant, phase),
+        ]}
+      >
+        {look.blursScreen && <BackdropBlur />}
+        <Animated.View
+          aria-hidden
+          style={[
+            styles.fill,
+            { backgroundColor: scrimColor ?? look.scrimColor, opacity: scrimOpacity },
+            isOpen && !still && scrimChange,
+          ]}
+        >
+          <Pressable focusable={false} style={styles.fill} onPress={close} />
+        </Animated.View>
+      </Animated.View>
+      {isOpen && backdrop}
+      <View style={[styles.fill, styles.passThrough, placement[variant], containerStyle]} onLayout={onPlaced}>
+        <Animated.View
+          ref={surface}
+          role="dialog"
+          aria-modal
+          aria-label={label}
+          onCSSTransitionEnd={(event) => onMoved(event.elapsedTime)}
+          style={[
+            variant !== 'raw' && styles.unclipped,
+            (material || variant === 'sheet' || variant === 'dialog') && POPUP_SHADOW,
+            surfaceStyle,
+            look.surface,
+            surfaceMotion(variant, phase),
+          ]}
+        >
+          {look.innerTint && (
+            <View style={[styles.fill, styles.untouchable]}>
+              <BackdropBlur />
+              <View style={[styles.fill, { backgroundColor: look.innerTint }]} />
+            </View>
+          )}
+          {look.sheen && <View style={[styles.fill, styles.untouchable, { backgroundImage: look.sheen }]} />}
+          {variant === 'sheet' && draggable ? <DragToClose onClose={close}>{children}</DragToClose> : children}
+        </Animated.View>
+      </View>
+    </View>
+  );
+}
+
+const scrimChange: CSSStyle<ViewStyle> = {
+  transitionProperty: 'opacity',
+  transitionDuration: motion.overlayDurations.indicator,
+  transitionTimingFunction: motion.standardEase,
+};
+
+const placement = StyleSheet.create({
+  sheet: { justifyContent: 'flex-end' },
+  dialog: { alignItems: 'center', justifyContent: 'center' },
+  panel: { flexDirection: 'row', justifyContent: 'flex-end' },
+  raw: {},
+});
+
+const styles = StyleSheet.create({
+  fill: StyleSheet.absoluteFill,
+  passThrough: { pointerEvents: 'box-none' },
+  untouchable: { pointerEvents: 'none' },
+  unclipped: { overflow: 'visible' },
+});

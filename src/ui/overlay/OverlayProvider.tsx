@@ -1,0 +1,41 @@
+import { type ReactNode, useLayoutEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useStore } from 'zustand';
+import { BackdropOwnerContext } from './BackdropBlur';
+import { OverlayStackContext } from './OverlayPortal';
+import { BLUR_SOURCE_ID, createOverlayStack, overlaySourceId, showStack, sourcesOf } from './overlayStack';
+
+/**
+ * Draws the app and, above it, every sheet, dialog, panel and menu that components anywhere in it have opened.
+ * Their content is drawn here: it sees the state holders around this provider, not what surrounds the opener.
+ */
+export function OverlayProvider({ children }: { children: ReactNode }) {
+  const [stack] = useState(createOverlayStack);
+  const layers = useStore(stack, (state) => state.layers);
+  const { sources } = sourcesOf(layers);
+
+  // Before the effects of the screens inside: the back button asks the newest listener first, and they come later.
+  useLayoutEffect(() => showStack(stack), [stack]);
+
+  return (
+    <OverlayStackContext value={stack}>
+      <View id={BLUR_SOURCE_ID} collapsable={false} style={styles.app}>
+        {children}
+      </View>
+      {layers.length > 0 && (
+        <View style={styles.layer}>
+          {layers.map(({ id, content }) => (
+            <View key={id} id={overlaySourceId(id)} collapsable={false} style={styles.layer}>
+              <BackdropOwnerContext value={sources.get(id)}>{content}</BackdropOwnerContext>
+            </View>
+          ))}
+        </View>
+      )}
+    </OverlayStackContext>
+  );
+}
+
+const styles = StyleSheet.create({
+  app: { flex: 1 },
+  layer: { ...StyleSheet.absoluteFill, pointerEvents: 'box-none' },
+});

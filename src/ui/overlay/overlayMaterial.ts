@@ -1,0 +1,43 @@
+import type { ViewStyle } from 'react-native';
+import { mix, type ThemeColors, withAlpha } from '../colors';
+import { CAN_BLUR } from './canBlur';
+
+export interface OverlayLook {
+  blurBehind: boolean;
+  /** Where the blur lies: across the screen beneath the scrim, or inside the surface alone. */
+  blurScope: 'screen' | 'surface';
+  material: boolean;
+}
+
+const GLASS_BASE = '#15171b';
+
+/** Smoked glass with a hint of the theme. */
+export const glassTint = (colors: ThemeColors): string => mix(GLASS_BASE, colors.elevatedBackground, 0.85);
+
+/** What is drawn for an overlay's look. The scrim is darker where the surface blurs alone: all around stays sharp. */
+export function overlayMaterial(
+  { blurBehind, blurScope, material }: OverlayLook,
+  colors: ThemeColors,
+  canBlur = CAN_BLUR,
+) {
+  const glassBlur = canBlur && blurBehind;
+  const surfaceBlur = blurBehind && blurScope === 'surface';
+  const tint = withAlpha(glassTint(colors), glassBlur ? 0.62 : 0.97);
+  const tintIsInside = glassBlur && surfaceBlur;
+  return {
+    blursScreen: blurBehind && !surfaceBlur,
+    scrimColor: surfaceBlur ? 'rgba(0, 0, 0, 0.48)' : blurBehind ? 'rgba(0, 0, 0, 0.38)' : colors.overlay,
+    /** Lies over a blur of the surface's own. */
+    innerTint: material && tintIsInside ? tint : undefined,
+    surface: material
+      ? ({
+          backgroundColor: tintIsInside ? 'transparent' : tint,
+          overflow: 'hidden',
+          borderColor: colors.popupBorder,
+        } satisfies ViewStyle)
+      : undefined,
+    sheen: material
+      ? `linear-gradient(to bottom, ${withAlpha(colors.primary, 0.03)} 0%, ${withAlpha(colors.primary, 0)} 60%)`
+      : undefined,
+  };
+}

@@ -1,0 +1,95 @@
+import type { ReactNode } from 'react';
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { onBackPress } from '#/platform/back';
+import type { Unsubscribe } from '#/platform/subscription';
+import { backdropSources } from './backdropSources';
+
+export { CAN_BLUR } from './canBlur';
+
+/** Native id of the view that holds the whole app beneath the overlays. */
+export const BLUR_SOURCE_ID = 'kinzo-blur-source';
+export const overlaySourceId = (layerId: number): string => `kinzo-overlay-${layerId}`;
+
+export interface OverlayContent {
+  content: ReactNode;
+  /** A layer with one is closable: the back button closes the newest of them. */
+  onRequestClose: (() => void) | undefined;
+  blurBehind: boolean;
+  /** Drawn: visible, or on its way out. */
+  shown: boolean;
+  /** False while it is on its way out. */
+  open: boolean;
+}
+
+export interface OverlayLayer extends OverlayContent {
+  id: number;
+  /** 0 until the layer first becomes closable; then the higher, the nearer to the viewer. */
+  order: number;
+}
+
+export interface OverlayStackState {
+  /** From the bottom up. */
+  layers: readonly OverlayLayer[];
+  set(id: number, content: OverlayContent): void;
+  remove(id: number): void;
+}
+
+export type OverlayStack = StoreApi<OverlayStackState>;
+
+const CONTENT_KEYS = ['content', 'onRequestClose', 'blurBehind', 'shown', 'open'] as const;
+
+export function createOverlayStack(): OverlayStack {
+  let lastOrder = 0;
+  return createStore<OverlayStackState>()((update, get) => ({
+    layers: [],
+    set(id, content) {
+      const { layers } = get();
+      const known = layers.find((layer) => layer.id === id);
+      if (known && CONTENT_KEYS.every((key) => known[key] === content[key])) return;
+      const becomesClosable = content.onRequestClose && !known?.onRequestClose;
+      const layer = { ...content, id, order: becomesClosable ? ++lastOrder : (known?.order ?? 0) };
+      const next = known ? layers.map((other) => (other === known ? layer : other)) : [...layers, layer];
+      update({ layers: next.sort((a, b) => a.order - b.order) });
+    },
+    remove(id) {
+      const { layers } = get();
+      if (layers.some((layer) => layer.id === id)) update({ layers: layers.filter((layer) => layer.id !== id) });
+    },
+  }));
+}
+
+export function sourcesOf(layers: readonly OverlayLayer[]) {
+  const leaving = new Set(layers.filter((layer) => !layer.open).map((layer) => layer.id));
+  return backdropSources(layers, BLUR_SOURCE_ID, overlaySourceId, (id) => !leaving.has(id));
+}
+
+/** The stack that is on screen. Handlers of the back button ask it without being part of its tree. */
+let shownStack: OverlayStack | undefined;
+
+const closableLayers = () => shownStack?.getState().layers.filter((layer) => layer.onRequestClose) ?? [];
+
+/** Makes this stack the one that the back button and the functions below mean. */
+export function showStack(stack: OverlayStack): Unsubscribe {
+  shownStack = stack;
+  const endBack = onBackPress(closeTopOverlay);
+  return () => {
+    endBack();
+    if (shownStack === stack) shownStack = undefined;
+  };
+}
+
+/** Asks the newest closable overlay to close. Answers whether there was one. */
+export function closeTopOverlay(): boolean {
+  const top = closableLayers().at(-1);
+  top?.onRequestClose?.();
+  return top !== undefined;
+}
+
+export function hasOpenOverlay(): boolean {
+  return closableLayers().length > 0;
+}
+
+/** The view that a blur above everything would copy. */
+export function backdropSourceOnTop(): string | undefined {
+  return sourcesOf(shownStack?.getState().layers ?? []).onTop;
+}
