@@ -14,6 +14,8 @@ interface PageProps {
 const pages: Record<string, () => Promise<{ default: ComponentType<PageProps> }>> = {
   gallery: () => import('./gallery/Gallery'),
   effects: () => import('./video/EffectsPage'),
+  requests: () => import('./video/RequestsPage'),
+  store: () => import('./StorePage'),
 };
 
 await openStore();

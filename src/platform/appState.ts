@@ -14,6 +14,11 @@ export function onAppStateChange(listener: (state: AppStateValue) => void): Unsu
   return changed.add(listener);
 }
 
+/** For a page that is about to end: the last moment for the app to save what it holds. */
+export function enterBackground(): void {
+  update('background');
+}
+
 function update(next: AppStateValue): void {
   if (next === last) return;
   last = next;
@@ -24,6 +29,6 @@ if (typeof document !== 'undefined') {
   const read = () => update(document.visibilityState === 'visible' ? 'active' : 'background');
   document.addEventListener('visibilitychange', read);
   window.addEventListener('pageshow', read);
-  window.addEventListener('pagehide', () => update('background'));
+  window.addEventListener('pagehide', enterBackground);
   read();
 }

@@ -1,4 +1,8 @@
+import { enterBackground } from './appState';
+import { restHere, sayWhenOtherTabIsSilent, untilWantedHere } from './otherTab';
+import { openStoreDatabase, type StoredValue } from './storeDatabase';
 import { createListeners, type Unsubscribe } from './subscription';
+import { showSystemToast } from './toast';
 
 /**
  * The key-value store: texts and booleans, read and written at once from memory.
@@ -15,7 +19,7 @@ export interface KeyValueStore {
   onChange(listener: (key: string) => void): Unsubscribe;
 }
 
-export function createMemoryStore(values = new Map<string, string | boolean>()): KeyValueStore {
+export function createMemoryStore(values = new Map<string, StoredValue>()): KeyValueStore {
   const changed = createListeners<[string]>('store');
   return {
     getString(key) {
@@ -43,7 +47,46 @@ export function createMemoryStore(values = new Map<string, string | boolean>()):
   };
 }
 
-export const keyValueStore: KeyValueStore = createMemoryStore();
+const values = new Map<string, StoredValue>();
 
-/** Must have ended before the app's first module loads. */
-export async function openStore(): Promise<void> {}
+export const keyValueStore: KeyValueStore = createMemoryStore(values);
+
+/**
+ * Fills the store from the browser's database and keeps it saved there from then on. Must have ended before the app's
+ * first module loads.
+ *
+ * One page at a time has the store: it goes to the page opened last. The one before it rests and offers to go on
+ * there, and until the user takes that offer this does not end.
+ */
+export async function openStore(): Promise<void> {
+  await untilWantedHere();
+  const unsaved = new Set<string>();
+  let save = () => {};
+  const opened = sayWhenOtherTabIsSilent();
+  try {
+    const database = await openStoreDatabase({
+      onWanted() {
+        enterBackground();
+        save();
+        save = () => {};
+        restHere();
+      },
+      onLost: () => location.reload(),
+    });
+    for (const [key, value] of database.values) values.set(key, value);
+    save = () => {
+      if (unsaved.size > 0) database.save([...unsaved], (key) => values.get(key));
+      unsaved.clear();
+    };
+    // Asks the browser not to make room at Kinzo's cost.
+    navigator.storage.persist().catch(() => {});
+  } catch {
+    showSystemToast('This browser does not let Kinzo keep anything: it starts empty every time.');
+  }
+  opened();
+  keyValueStore.onChange((key) => {
+    // Once for all that the running task writes.
+    if (unsaved.size === 0) queueMicrotask(() => save());
+    unsaved.add(key);
+  });
+}
