@@ -1,4 +1,4 @@
-import { MAX_MEDIA_SERVERS, type MediaServerEntry } from './mediaServerTypes';
+import { MAX_MEDIA_SERVERS, type MediaServerEntry, type MediaServerFlavor } from './mediaServerTypes';
 
 const MAX_HIDDEN_VIEWS = 64;
 const MAX_VIEW_ID_LENGTH = 128;
@@ -55,4 +55,25 @@ export function sanitizeMediaServerEntries(value: unknown): MediaServerEntry[] {
 
 export function isEntryEnabled(entry: MediaServerEntry): boolean {
   return entry.enabled !== false;
+}
+
+export function flavorName(flavor: MediaServerFlavor): string {
+  return flavor === 'jellyfin' ? 'Jellyfin' : 'Emby';
+}
+
+const authorityOf = (address: string): string =>
+  (/^[a-z][a-z\d+.-]*:\/\/([^/?#]*)/i.exec(address)?.[1] ?? address).toLowerCase();
+
+/** Names by entry id. Servers of one name are told apart by their kind, or by their address when that is the same too. */
+export function serverDisplayNames(entries: readonly MediaServerEntry[]): Map<string, string> {
+  const plain = (name: string) => name.trim().toLowerCase();
+  return new Map(
+    entries.map((entry) => {
+      const { id, name, type, address } = entry;
+      const namesakes = entries.filter((other) => plain(other.name) === plain(name));
+      if (namesakes.length < 2) return [id, name];
+      const differInKind = namesakes.some((other) => other.type !== type);
+      return [id, `${name} (${differInKind ? flavorName(type) : authorityOf(address)})`];
+    }),
+  );
 }

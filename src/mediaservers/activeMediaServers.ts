@@ -1,0 +1,28 @@
+import { createListeners } from '#/platform/subscription';
+import { isEntryEnabled, serverDisplayNames } from './mediaServerEntries';
+import type { MediaServerEntry } from './mediaServerTypes';
+
+export interface ActiveMediaServers {
+  /** Null before a profile is known. */
+  profileId: string | null;
+  /** The servers that the user has not hidden, under the names that tell them apart. */
+  entries: readonly MediaServerEntry[];
+}
+
+let active: ActiveMediaServers = { profileId: null, entries: [] };
+const changed = createListeners<[now: ActiveMediaServers, before: ActiveMediaServers]>('MediaServers');
+
+export const activeMediaServers = (): ActiveMediaServers => active;
+
+/** Told after every setting, also when the profile is the same. */
+export const onActiveMediaServers = changed.add;
+
+export function setActiveMediaServers(profileId: string | null, entries: readonly MediaServerEntry[]): void {
+  const names = serverDisplayNames(entries);
+  const before = active;
+  active = {
+    profileId,
+    entries: entries.filter(isEntryEnabled).map((entry) => ({ ...entry, name: names.get(entry.id) ?? entry.name })),
+  };
+  changed.emit(active, before);
+}

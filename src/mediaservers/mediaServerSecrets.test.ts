@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { createStorage } from '#/core/storage';
+import { createMemorySecureStore } from '#/platform/secureStore';
+import { createMemoryStore } from '#/platform/store';
+import { createMediaServerSecrets } from './mediaServerSecrets';
+
+const secret = { token: 't', userId: 'u', deviceId: 'd' };
+
+test('a wipe finds the credentials of every profile, after a restart too', async () => {
+  const secure = createMemorySecureStore();
+  const storage = createStorage(createMemoryStore());
+  const before = createMediaServerSecrets(secure, storage);
+  await before.set(null, 'home', secret);
+  await before.set('p:1', 'home', secret);
+  expect(await createMediaServerSecrets(secure, storage).get('guest', 'home')).toEqual(secret);
+
+  await createMediaServerSecrets(secure, storage).wipeAll();
+  expect([await secure.get('kz_ms_guest_home'), await secure.get('kz_ms_p_1_home')]).toEqual([null, null]);
+});
+
+test('a refusal by the server is remembered until the next sign-in there', async () => {
+  const secrets = createMediaServerSecrets(createMemorySecureStore(), createStorage(createMemoryStore()));
+  await secrets.set('p1', 'home', secret);
+  await secrets.remove('p1', 'home', true);
+  expect([await secrets.get('p1', 'home'), secrets.wasRejected('p1', 'home')]).toEqual([null, true]);
+  await secrets.set('p1', 'home', secret);
+  expect(secrets.wasRejected('p1', 'home')).toBe(false);
+});

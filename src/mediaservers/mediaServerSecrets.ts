@@ -1,0 +1,103 @@
+import { type KeyValueStorage, storage } from '#/core/storage';
+import { type SecureStore, secureStore } from '#/platform/secureStore';
+import { createListeners } from '#/platform/subscription';
+
+/** What one device needs to act as a user of a media server. It never leaves the device. */
+export interface MediaServerSecret {
+  token: string;
+  userId: string;
+  deviceId: string;
+}
+
+const KEY_PREFIX = 'kz_ms_';
+const INDEX_KEY = 'media_server_secret_index_v1';
+const REJECTED_PREFIX = 'media_server_rejected_v1_';
+
+const safePart = (text: string) => text.replace(/[^A-Za-z\d._-]/g, '_').slice(0, 80);
+
+const secretKey = (profileId: string | null | undefined, entryId: string) =>
+  `${KEY_PREFIX}${safePart(profileId || 'guest')}_${safePart(entryId)}`;
+
+function readSecret(text: string | null): MediaServerSecret | null {
+  const { token, userId, deviceId } = JSON.parse(text ?? '{}') as Partial<MediaServerSecret>;
+  return token && userId && deviceId ? { token, userId, deviceId } : null;
+}
+
+/**
+ * The credentials of the linked media servers, one for each profile and server. The secure store can't list its keys,
+ * so an index of them is kept beside it: a wipe must find every one.
+ */
+export function createMediaServerSecrets(secure: SecureStore, store: KeyValueStorage) {
+  const cache = new Map<string, MediaServerSecret | null>();
+  const wiped = createListeners('MediaServers');
+
+  const readIndex = (): string[] => {
+    const index = store.getJSON(INDEX_KEY);
+    return Array.isArray(index) ? index.filter((key): key is string => typeof key === 'string') : [];
+  };
+  const writeIndex = (keys: readonly string[]) => store.setJSON(INDEX_KEY, [...new Set(keys)]);
+  const removeFromStore = (key: string) => secure.remove(key).catch(() => {});
+
+  return {
+    async get(profileId: string | null | undefined, entryId: string): Promise<MediaServerSecret | null> {
+      const key = secretKey(profileId, entryId);
+      const known = cache.get(key);
+      if (known !== undefined) return known;
+      let secret: MediaServerSecret | null = null;
+      try {
+        secret = readSecret(await secure.get(key));
+      } catch {
+        // Unreadable is as good as absent: the user signs in on this device again.
+      }
+      cache.set(key, secret);
+      return secret;
+    },
+
+    /** Fails when the device can't keep it; only the mark of an earlier refusal is gone then. */
+    async set(profileId: string | null | undefined, entryId: string, secret: MediaServerSecret): Promise<void> {
+      const key = secretKey(profileId, entryId);
+      store.removeItem(REJECTED_PREFIX + key);
+      await secure.set(key, JSON.stringify(secret));
+      cache.set(key, secret);
+      writeIndex([...readIndex(), key]);
+    },
+
+    /** `rejected` remembers that it was the server that no longer took them. */
+    async remove(profileId: string | null | undefined, entryId: string, rejected = false): Promise<void> {
+      const key = secretKey(profileId, entryId);
+      if (rejected) store.setItem(REJECTED_PREFIX + key, '1');
+      else store.removeItem(REJECTED_PREFIX + key);
+      cache.set(key, null);
+      await removeFromStore(key);
+      writeIndex(readIndex().filter((other) => other !== key));
+    },
+
+    wasRejected: (profileId: string | null | undefined, entryId: string): boolean =>
+      store.getItem(REJECTED_PREFIX + secretKey(profileId, entryId)) === '1',
+
+    async wipeAll(): Promise<void> {
+      const keys = readIndex();
+      cache.clear();
+      wiped.emit();
+      await Promise.all(keys.map(removeFromStore));
+      // What was written meanwhile belongs to whoever came next.
+      writeIndex(readIndex().filter((key) => !keys.includes(key)));
+    },
+
+    async wipeProfile(profileId: string): Promise<void> {
+      const prefix = `${KEY_PREFIX}${safePart(profileId)}_`;
+      const keys = readIndex().filter((key) => key.startsWith(prefix));
+      for (const key of keys) cache.delete(key);
+      await Promise.all(keys.map(removeFromStore));
+      writeIndex(readIndex().filter((key) => !keys.includes(key)));
+    },
+
+    /** Told when all credentials go, so that clients and addresses go with them. */
+    onWiped: wiped.add,
+  };
+}
+
+export const mediaServerSecrets = createMediaServerSecrets(secureStore, storage);
+
+export const wipeAllMediaServerSecrets = mediaServerSecrets.wipeAll;
+export const wipeProfileMediaServerSecrets = mediaServerSecrets.wipeProfile;
