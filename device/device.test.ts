@@ -1,26 +1,118 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { gzipSync } from 'node:zlib';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { serve } from '../scripts/serve';
 import { createDevice } from './device';
 
 const dist = mkdtempSync(join(tmpdir(), 'kinzo-dist-'));
 writeFileSync(join(dist, 'index.html'), '<div id="root"></div>');
-const { app } = createDevice({ dist, settings: { API_BASE_URL: 'http://127.0.0.1:1' } });
+const device = createDevice({ dist, settings: { API_BASE_URL: 'http://127.0.0.1:1' } });
 
-test.each([
-  ['the page itself', { host: '127.0.0.1:4100' }, 200],
-  ['a foreign name that resolves to loopback', { host: 'evil.example:4100' }, 403],
-  ['a page of another origin', { host: '127.0.0.1:4100', origin: 'http://127.0.0.1:9' }, 403],
-])('%s gets %s: %i', async (_who, headers, status) => {
-  expect((await app.request('/', { headers })).status).toBe(status);
+const closing: (() => void)[] = [];
+let companion = '';
+let secret = '';
+
+async function startHost(answer: RequestListener): Promise<string> {
+  const server = createServer(answer);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  closing.push(() => server.close().closeAllConnections());
+  const bound = server.address();
+  return `http://127.0.0.1:${typeof bound === 'object' && bound ? bound.port : 0}`;
+}
+
+async function relay(wanted: object, init: RequestInit = {}) {
+  const answer = await fetch(`${companion}${secret}/http`, { method: 'POST', body: JSON.stringify(wanted), ...init });
+  const facts = answer.headers.get('x-relay');
+  return { answer, facts: facts ? JSON.parse(decodeURIComponent(facts)) : null };
+}
+
+beforeAll(async () => {
+  const served = await serve(device.app, 0);
+  closing.push(() => served.server.close().closeAllConnections());
+  companion = served.address;
+  secret = /"device":"([^"]+)"/.exec(await (await fetch(companion)).text())?.[1] ?? '';
+});
+afterAll(() => {
+  for (const close of closing) close();
 });
 
-test('the companion answers only behind the secret that stands in the page', async () => {
-  const headers = { host: 'localhost:4100' };
-  const html = await (await app.request('/', { headers })).text();
-  const base = /"device":"([^"]+)"/.exec(html)?.[1];
-  const relay = { 'x-relay': encodeURIComponent('{"url":"file:///etc/passwd","method":"GET"}') };
-  expect((await app.request('/device/guess/http', { method: 'POST', headers })).status).toBe(403);
-  expect((await app.request(`${base}/http`, { method: 'POST', headers: { ...headers, ...relay } })).status).toBe(502);
+const own = { host: '127.0.0.1:4100' };
+test.each([
+  ['the page itself', own, 200],
+  ['a foreign name that resolves to loopback', { host: 'evil.example:4100' }, 403],
+  ['a script of a page on another port', { ...own, origin: 'http://127.0.0.1:9' }, 403],
+  ['a picture in a foreign page', { ...own, 'sec-fetch-site': 'cross-site', 'sec-fetch-dest': 'image' }, 403],
+  ['a link in a foreign page', { ...own, 'sec-fetch-site': 'cross-site', 'sec-fetch-dest': 'document' }, 200],
+])('%s: %#', async (_who, headers, status) => {
+  expect((await device.app.request('/', { headers })).status).toBe(status);
+});
+
+test('without the secret of this start nothing is asked', async () => {
+  const answer = await fetch(`${companion}/device/guess/http`, { method: 'POST', body: '{}' });
+  expect([answer.status, answer.headers.get('x-device')]).toEqual([403, 'other-start']);
+});
+
+test('a request goes out with its own headers and body, and a packed answer comes back unpacked', async () => {
+  const host = await startHost((request, answer) => {
+    answer.writeHead(418, { 'content-encoding': 'gzip', 'x-mark': 'yes' });
+    request.on('data', (body) => answer.end(gzipSync(`${request.headers['user-agent']} ${request.method} ${body}`)));
+  });
+  const wanted = { url: host, method: 'PUT', headers: { 'User-Agent': 'Phone' } };
+  const { answer, facts } = await relay({}, { body: `${JSON.stringify(wanted)}\nfirst\nsecond` });
+  expect(await answer.text()).toBe('Phone PUT first\nsecond');
+  expect(facts).toMatchObject({ status: 418, headers: { 'x-mark': 'yes' } });
+  expect(facts.headers).not.toHaveProperty('content-encoding');
+});
+
+test('a redirect to another host is refused when asked, and never carries who the user is', async () => {
+  const target = await startHost((request, answer) =>
+    answer.end(`${request.headers.authorization} ${request.headers.referer}`),
+  );
+  const host = await startHost((request, answer) => {
+    answer.writeHead(302, { location: request.url === '/near' ? '/far' : target }).end();
+  });
+  const headers = { authorization: 'Bearer 1', referer: 'r' };
+  expect(await (await relay({ url: `${host}/near`, headers })).answer.text()).toBe('undefined r');
+  const refused = await relay({ url: `${host}/near`, headers, redirect: 'same-host' });
+  expect(refused.facts).toMatchObject({ status: 302, url: `${host}/far`, headers: { location: target } });
+});
+
+test('giving a request up closes the connection to the outside host', async () => {
+  let closed = () => {};
+  const seen = new Promise<void>((resolve) => (closed = resolve));
+  const host = await startHost((request, answer) => {
+    answer.on('close', closed);
+    if (request.url === '/begun') answer.write('begun');
+  });
+  const early = new AbortController();
+  const waiting = relay({ url: host }, { signal: early.signal });
+  setTimeout(() => early.abort(), 50);
+  await expect(waiting).rejects.toThrow();
+  await seen;
+
+  const begun = new Promise<void>((resolve) => (closed = resolve));
+  const { answer } = await relay({ url: `${host}/begun` });
+  await answer.body?.cancel();
+  await begun;
+});
+
+test('an answer that breaks off is a failure, not a short answer', async () => {
+  const host = await startHost((_request, answer) => {
+    answer.writeHead(200, { 'content-length': 100 });
+    answer.write('half', () => answer.destroy());
+  });
+  const { answer } = await relay({ url: host });
+  await expect(answer.text()).rejects.toThrow();
+});
+
+test.each([
+  ['file:///etc/passwd', 'address'],
+  ['http://127.0.0.1:1/', 'refused'],
+  ['http://no-such-host.invalid/', 'dns'],
+])('%s is not reached: %s', async (url, cause) => {
+  const { answer } = await relay({ url });
+  expect(await answer.json()).toMatchObject({ cause });
 });

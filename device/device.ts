@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { Hono } from 'hono';
-import { onlyThisComputer } from './access';
+import { onlyOwnPage } from './access';
 import { servePage } from './page';
 import { relay } from './relay';
 
@@ -11,14 +11,29 @@ export interface DeviceOptions {
   settings: Record<string, string>;
 }
 
+export interface Device {
+  app: Hono;
+  /**
+   * Where the companion listens, the page's own address first. A browser opens six connections to one address,
+   * and a handful of slow hosts would hold them all: so the page spreads its requests over the further ones.
+   */
+  addresses: string[];
+  stop(): Promise<void>;
+}
+
 /** The companion: serves the page, and does for it what a browser page can't do. */
-export function createDevice(options: DeviceOptions): { app: Hono; stop(): Promise<void> } {
+export function createDevice(options: DeviceOptions): Device {
   // Every address of the companion's own begins with this secret. Only the page served here can read it.
   const base = `/device/${randomBytes(24).toString('base64url')}`;
+  const addresses: string[] = [];
   const app = new Hono();
-  app.use(onlyThisComputer);
+  app.use(onlyOwnPage(() => addresses.map((address) => new URL(address).port)));
   app.route(`${base}/http`, relay());
-  app.all('/device/*', (context) => context.text('Forbidden', 403));
-  app.get('*', servePage(options.dist, { device: base, settings: options.settings }));
-  return { app, stop: async () => {} };
+  // The page holds the secret of an earlier start when this header comes; it reads the new one and asks again.
+  app.all('/device/*', (context) => context.text('Forbidden', 403, { 'x-device': 'other-start' }));
+  app.get(
+    '*',
+    servePage(options.dist, () => ({ device: base, lanes: addresses.slice(1), settings: options.settings })),
+  );
+  return { app, addresses, stop: async () => {} };
 }

@@ -15,9 +15,8 @@ const TYPES: Record<string, string> = {
 };
 
 /** Serves the built page; any address without a file is the app itself, told how to reach the companion. */
-export function servePage(dist: string, launch: unknown): Handler {
+export function servePage(dist: string, launch: () => unknown): Handler {
   const root = resolve(dist);
-  const launchText = JSON.stringify(launch).replaceAll('<', '\\u003c');
   return async (context) => {
     const path = resolve(root, `.${decodeURIComponent(context.req.path)}`);
     const type = TYPES[extname(path)];
@@ -29,13 +28,18 @@ export function servePage(dist: string, launch: unknown): Handler {
     }
     const page = context.req.path === '/dev.html' ? 'dev.html' : 'index.html';
     const html = await readFile(resolve(root, page), 'utf8');
+    const launchText = JSON.stringify(launch()).replaceAll('<', '\\u003c');
     return context.html(
       html.replace(
         '<div id="root">',
-        `<script type="application/json" id="launch">${launchText}</script><div id="root">`,
+        (root) => `<script type="application/json" id="launch">${launchText}</script>${root}`,
       ),
       200,
-      { 'cache-control': 'no-store', 'x-frame-options': 'DENY' },
+      {
+        'cache-control': 'no-store',
+        // Script that came in with a foreign text must not run: what this page may ask for, it may ask for too.
+        'content-security-policy': "script-src 'self'; object-src 'none'; base-uri 'none'; frame-ancestors 'none'",
+      },
     );
   };
 }

@@ -1,56 +1,44 @@
-import { Hono } from 'hono';
+import { Readable } from 'node:stream';
+import { type Context, Hono } from 'hono';
+import { askOutside, type OutsideRequest, outsideFailure } from './outside';
 
-/** Headers that belong to one connection and are made anew for the next one. */
-const CONNECTION_HEADERS = new Set([
-  'connection',
-  'content-encoding',
-  'content-length',
-  'keep-alive',
-  'transfer-encoding',
-]);
-
-const CAUSES: [RegExp, string][] = [
-  [/ENOTFOUND|EAI_AGAIN/, 'dns'],
-  [/ECONNREFUSED/, 'refused'],
-  [/ECONNRESET|EPIPE|UND_ERR_SOCKET/, 'reset'],
-  [/ETIMEDOUT|UND_ERR_CONNECT_TIMEOUT/, 'timeout'],
-  [/CERT|TLS|SSL|UNABLE_TO_VERIFY/, 'tls'],
-];
+/** What the page sends up with a request: settings backups and pictures at most. */
+const MAX_UPLOAD = 64 * 1024 * 1024;
 
 /**
  * Sends a request for the page with any headers, and hands back the real status, headers and body.
- * The wanted request stands in the headers `x-relay-*`; the answer's own facts come back the same way.
+ * The wanted request is the first line of the body, as JSON, and what follows is the body to send.
+ * The answer's facts stand in the header `x-relay`; the body streams, so its reader sets the pace.
  */
 export function relay(): Hono {
   const app = new Hono();
   app.post('/', async (context) => {
-    const wanted = JSON.parse(decodeURIComponent(context.req.header('x-relay') ?? '{}')) as {
-      url: string;
-      method: string;
-      headers: Record<string, string>;
-      redirect: 'follow' | 'manual';
-    };
-    if (!/^https?:\/\//i.test(wanted.url))
-      return context.json({ message: 'Only http and https', cause: 'address' }, 502);
-    const hasBody = wanted.method !== 'GET' && wanted.method !== 'HEAD';
-    const body = hasBody ? await context.req.arrayBuffer() : undefined;
+    const received = await readUpload(context);
+    if (!received) return context.json({ message: 'The request is too large', cause: 'address' }, 502);
+    const end = received.indexOf('\n');
+    const wanted = JSON.parse(received.toString('utf8', 0, end === -1 ? undefined : end)) as OutsideRequest;
+    const body = end === -1 ? undefined : received.subarray(end + 1);
     try {
-      const answer = await fetch(wanted.url, {
-        method: wanted.method,
-        headers: wanted.headers,
-        redirect: wanted.redirect,
-        signal: context.req.raw.signal,
-        ...(body?.byteLength ? { body } : {}),
+      const answer = await askOutside({ ...wanted, signal: context.req.raw.signal, ...(body ? { body } : {}) });
+      const facts = { status: answer.status, url: answer.url, headers: answer.headers };
+      return new Response(Readable.toWeb(answer.body) as ReadableStream, {
+        headers: { 'x-relay': encodeURIComponent(JSON.stringify(facts)), 'cache-control': 'no-store' },
       });
-      const headers = Object.fromEntries([...answer.headers].filter(([name]) => !CONNECTION_HEADERS.has(name)));
-      const facts = { status: answer.status, url: answer.url, headers };
-      return new Response(answer.body, { headers: { 'x-relay': encodeURIComponent(JSON.stringify(facts)) } });
     } catch (error) {
-      const reason = error instanceof Error && error.cause instanceof Error ? error.cause : (error as Error);
-      const text = `${(reason as NodeJS.ErrnoException).code ?? ''} ${reason.message}`.trim();
-      const cause = CAUSES.find(([pattern]) => pattern.test(text))?.[1] ?? 'unknown';
-      return context.json({ message: text, cause }, 502);
+      const { message, reason } = outsideFailure(error);
+      return context.json({ message, cause: reason }, 502);
     }
   });
   return app;
+}
+
+async function readUpload(context: Context): Promise<Buffer | null> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of context.req.raw.body ?? []) {
+    size += chunk.length;
+    if (size > MAX_UPLOAD) return null;
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
 }

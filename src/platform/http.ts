@@ -1,4 +1,4 @@
-import { deviceAddress } from './launch';
+import { askDevice } from './launch';
 
 export interface HttpRequest {
   url: string;
@@ -6,22 +6,35 @@ export interface HttpRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string | Uint8Array<ArrayBuffer>;
+  /** For the whole request; with `openHttp` until the answer begins. */
   timeoutMs?: number;
   signal?: AbortSignal;
   /** The answer's body may not be larger; a larger one is given up as soon as it is seen. */
   maxBytes?: number;
-  /** "manual" hands back the redirecting answer itself. */
-  redirect?: 'follow' | 'manual';
+  /**
+   * "manual" hands back the redirecting answer itself; "same-host" does so only when it leads to another
+   * host or port. Headers that prove who the user is never go to another host.
+   */
+  redirect?: 'follow' | 'manual' | 'same-host';
 }
 
-export interface HttpAnswer {
+export interface HttpHead {
   status: number;
   /** The address that answered, after redirects. */
   url: string;
   /** Names in lower case. */
   headers: Record<string, string>;
+}
+
+export interface HttpAnswer extends HttpHead {
   body: Uint8Array<ArrayBuffer>;
   text(): string;
+}
+
+/** An answer whose body is still coming. It must be read to its end or closed. */
+export interface OpenHttpAnswer extends HttpHead {
+  chunks: AsyncIterable<Uint8Array<ArrayBuffer>>;
+  close(): void;
 }
 
 export type HttpFailureKind = 'timeout' | 'too_large' | 'network' | 'aborted';
@@ -32,7 +45,7 @@ export class HttpFailure extends Error {
   constructor(
     readonly kind: HttpFailureKind,
     message: string,
-    /** For "network": "dns", "refused", "reset", "tls", "timeout", "address" or "unknown". */
+    /** For "network": "dns", "refused", "reset", "tls", "timeout", "address", "redirects" or "unknown". */
     readonly reason = 'unknown',
   ) {
     super(message);
@@ -41,54 +54,92 @@ export class HttpFailure extends Error {
 
 export type HttpFunction = (request: HttpRequest) => Promise<HttpAnswer>;
 
-/** Sends a request to any host, with any headers. */
+/** Sends a request to any host, with any headers, and reads the whole answer. */
 export const httpRequest: HttpFunction = async (request) => {
-  const clock = new AbortController();
-  const timer = request.timeoutMs === undefined ? undefined : setTimeout(() => clock.abort(), request.timeoutMs);
-  const signal = request.signal ? AbortSignal.any([request.signal, clock.signal]) : clock.signal;
+  const limit = timeLimit(request);
   try {
-    const wanted = {
-      url: request.url,
-      method: request.method ?? 'GET',
-      headers: request.headers ?? {},
-      redirect: request.redirect ?? 'follow',
-    };
-    const answer = await fetch(deviceAddress('/http'), {
-      method: 'POST',
-      headers: { 'x-relay': encodeURIComponent(JSON.stringify(wanted)) },
-      body: request.body ?? null,
-      signal,
-    });
-    const facts = answer.headers.get('x-relay');
-    if (!facts) {
-      const failure = (await answer.json().catch(() => ({}))) as { message?: string; cause?: string };
-      throw new HttpFailure('network', failure.message ?? 'No answer', failure.cause);
-    }
-    const body = await readBody(answer, request.maxBytes ?? Number.POSITIVE_INFINITY);
-    return { ...JSON.parse(decodeURIComponent(facts)), body, text: () => new TextDecoder().decode(body) };
+    const answer = await open(request, limit.signal);
+    const body = await readAll(answer, request.maxBytes ?? Number.POSITIVE_INFINITY, request.method === 'HEAD');
+    const { status, url, headers } = answer;
+    return { status, url, headers, body, text: () => new TextDecoder().decode(body) };
   } catch (error) {
-    if (error instanceof HttpFailure) throw error;
-    if (clock.signal.aborted) throw new HttpFailure('timeout', `No answer within ${request.timeoutMs} ms`);
-    if (request.signal?.aborted) throw new HttpFailure('aborted', 'The request was given up');
-    throw new HttpFailure('network', error instanceof Error ? error.message : String(error));
+    throw limit.explain(error);
   } finally {
-    clearTimeout(timer);
+    limit.end();
   }
 };
 
-async function readBody(answer: Response, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
+/** Sends a request to any host and hands its answer back as soon as it begins; the body is read at the caller's pace. */
+export async function openHttp(request: HttpRequest): Promise<OpenHttpAnswer> {
+  const limit = timeLimit(request);
+  try {
+    return await open(request, limit.signal);
+  } catch (error) {
+    throw limit.explain(error);
+  } finally {
+    limit.end();
+  }
+}
+
+function timeLimit({ timeoutMs, signal }: HttpRequest) {
+  const clock = new AbortController();
+  const timer = timeoutMs === undefined ? undefined : setTimeout(() => clock.abort(), timeoutMs);
+  return {
+    signal: signal ? AbortSignal.any([signal, clock.signal]) : clock.signal,
+    end: () => clearTimeout(timer),
+    explain(error: unknown): HttpFailure {
+      if (clock.signal.aborted) return new HttpFailure('timeout', `No answer within ${timeoutMs} ms`);
+      if (signal?.aborted) return new HttpFailure('aborted', 'The request was given up');
+      if (error instanceof HttpFailure) return error;
+      return new HttpFailure('network', error instanceof Error ? error.message : String(error));
+    },
+  };
+}
+
+async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttpAnswer> {
+  const { url, method = 'GET', headers = {}, redirect = 'follow', body } = request;
+  const wanted = JSON.stringify({ url, method, headers, redirect });
+  const upload = new Blob(body === undefined ? [wanted] : [wanted, '\n', body]);
+  const { response, done } = await askDevice('/http', { body: upload, signal });
+  const facts = response.headers.get('x-relay');
+  if (!facts) {
+    const failure = (await response.json().catch(() => ({}))) as { message?: string; cause?: string };
+    done();
+    throw new HttpFailure('network', failure.message ?? 'No answer', failure.cause);
+  }
+  const reader = response.body?.getReader();
+  const close = () => {
+    done();
+    reader?.cancel().catch(() => {});
+  };
+  async function* chunks() {
+    try {
+      while (reader) {
+        const { done: ended, value } = await reader.read().catch(() => {
+          throw new HttpFailure('network', 'The answer broke off', 'reset');
+        });
+        if (ended) return;
+        yield value;
+      }
+    } finally {
+      close();
+    }
+  }
+  return { ...(JSON.parse(decodeURIComponent(facts)) as HttpHead), chunks: chunks(), close };
+}
+
+async function readAll(answer: OpenHttpAnswer, maxBytes: number, headOnly: boolean): Promise<Uint8Array<ArrayBuffer>> {
+  const tooLarge = () => new HttpFailure('too_large', `The answer is larger than ${maxBytes} bytes`);
+  if (!headOnly && Number(answer.headers['content-length']) > maxBytes) {
+    answer.close();
+    throw tooLarge();
+  }
   const chunks: Uint8Array[] = [];
   let size = 0;
-  const reader = answer.body?.getReader();
-  while (reader) {
-    const { done, value } = await reader.read();
-    if (done) break;
-    size += value.length;
-    if (size > maxBytes) {
-      await reader.cancel();
-      throw new HttpFailure('too_large', `The answer is larger than ${maxBytes} bytes`);
-    }
-    chunks.push(value);
+  for await (const chunk of answer.chunks) {
+    size += chunk.length;
+    if (size > maxBytes) throw tooLarge();
+    chunks.push(chunk);
   }
   const body = new Uint8Array(size);
   let offset = 0;

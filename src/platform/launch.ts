@@ -1,22 +1,88 @@
 interface Launch {
   /** Where the companion's own addresses begin. */
   device: string;
+  /** Further addresses of the companion; a browser opens only six connections to each. */
+  lanes: string[];
   settings: Record<string, string>;
+}
+
+function parseLaunch(text: string | null | undefined): Launch | null {
+  return text ? (JSON.parse(text) as Launch) : null;
 }
 
 function readLaunch(): Launch {
   const element = typeof document === 'undefined' ? null : document.getElementById('launch');
-  return element?.textContent ? (JSON.parse(element.textContent) as Launch) : { device: '/device', settings: {} };
+  return parseLaunch(element?.textContent) ?? { device: '/device', lanes: [], settings: {} };
 }
 
-const launch = readLaunch();
+let launch = readLaunch();
+
+/** A setting that was given when Kinzo was started, such as "API_BASE_URL". */
+export function launchSetting(name: string): string | undefined {
+  return launch.settings[name];
+}
 
 /** An address of the companion, for example `deviceAddress('/http')`. */
 export function deviceAddress(path: string): string {
   return launch.device + path;
 }
 
-/** A setting that was given when Kinzo was started, such as "API_BASE_URL". */
-export function launchSetting(name: string): string | undefined {
-  return launch.settings[name];
+let renewal: Promise<void> | null = null;
+
+/** Reads the secret of the companion's present start out of the page as it is served now. */
+function renewLaunch(): Promise<void> {
+  renewal ??= fetch('/', { cache: 'no-store' })
+    .then((answer) => answer.text())
+    .then((page) => {
+      const element = new DOMParser().parseFromString(page, 'text/html').getElementById('launch');
+      launch = parseLaunch(element?.textContent) ?? launch;
+    })
+    .finally(() => {
+      renewal = null;
+    });
+  return renewal;
+}
+
+const underWay = new Map<string, number>();
+
+export interface DeviceAnswer {
+  response: Response;
+  /** To be called once the body is read or given up. */
+  done(): void;
+}
+
+async function askOnce(path: string, init: RequestInit): Promise<DeviceAnswer> {
+  const load = (lane: string) => underWay.get(lane) ?? 0;
+  const lane = launch.lanes.reduce((best, other) => (load(other) < load(best) ? other : best), launch.lanes[0] ?? '');
+  underWay.set(lane, load(lane) + 1);
+  let open = true;
+  const done = () => {
+    if (open) underWay.set(lane, load(lane) - 1);
+    open = false;
+  };
+  try {
+    return { response: await fetch(lane + deviceAddress(path), { method: 'POST', ...init }), done };
+  } catch (error) {
+    done();
+    throw error;
+  }
+}
+
+/**
+ * Asks the companion. A page that outlives a restart of the companion holds an old secret and perhaps old ports.
+ * The companion then refuses, or nobody is there, before anything is done: so the request is safe to send again.
+ */
+export async function askDevice(path: string, init: RequestInit = {}): Promise<DeviceAnswer> {
+  const known = launch.device;
+  const answer = await askOnce(path, init).catch((error: unknown) => error as Error);
+  const refused = !(answer instanceof Error) && answer.response.headers.get('x-device') === 'other-start';
+  if (refused || (answer instanceof Error && !init.signal?.aborted)) {
+    if (launch.device === known) await renewLaunch().catch(() => {});
+    if (launch.device !== known) {
+      if (refused) answer.done();
+      return askOnce(path, init);
+    }
+  }
+  if (answer instanceof Error) throw answer;
+  return answer;
 }

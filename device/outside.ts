@@ -1,0 +1,189 @@
+import { type ClientRequest, Agent as HttpAgent, request as httpRequest, type IncomingMessage } from 'node:http';
+import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
+import { PassThrough, pipeline, type Readable } from 'node:stream';
+import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
+
+export interface OutsideRequest {
+  url: string;
+  /** "GET" when absent. */
+  method?: string;
+  headers?: Record<string, string>;
+  body?: Uint8Array;
+  signal?: AbortSignal;
+  /**
+   * "manual" hands back the redirecting answer itself; "same-host" does so only when it leads to another
+   * host or port, for requests whose headers no other host may see. "follow" when absent.
+   */
+  redirect?: 'follow' | 'manual' | 'same-host';
+}
+
+export interface OutsideAnswer {
+  status: number;
+  /** The address that answered, after redirects. */
+  url: string;
+  /** Names in lower case; a name that came several times has its values joined. */
+  headers: Record<string, string>;
+  /** Unpacked, unless the request itself named the encodings it takes. */
+  body: Readable;
+}
+
+export type OutsideCause = 'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'unknown';
+
+/** No answer. Its message is the system's own, without the address. */
+export class OutsideFailure extends Error {
+  override name = 'OutsideFailure';
+  constructor(
+    readonly reason: OutsideCause,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+const CAUSES: [RegExp, OutsideCause][] = [
+  [/ENOTFOUND|EAI_/, 'dns'],
+  [/ECONNREFUSED|EHOSTUNREACH|ENETUNREACH/, 'refused'],
+  [/ECONNRESET|EPIPE|socket hang up/, 'reset'],
+  [/ETIMEDOUT/, 'timeout'],
+  [/CERT|TLS|SSL|UNABLE_TO_VERIFY|EPROTO/, 'tls'],
+  [/ERR_INVALID_(URL|CHAR|HTTP_TOKEN|PROTOCOL)|ERR_UNESCAPED/, 'address'],
+];
+
+export function outsideFailure(error: unknown): OutsideFailure {
+  if (error instanceof OutsideFailure) return error;
+  // A host with several addresses fails with one error for each.
+  const first = error instanceof AggregateError && error.errors.length > 0 ? error.errors[0] : error;
+  const { code = '', message = String(first) } = (first ?? {}) as NodeJS.ErrnoException;
+  const text = message.startsWith(code) ? message : `${code} ${message}`;
+  return new OutsideFailure(CAUSES.find(([pattern]) => pattern.test(text))?.[1] ?? 'unknown', text);
+}
+
+const MAX_REDIRECTS = 20;
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+const agents = {
+  'http:': new HttpAgent({ keepAlive: true, maxFreeSockets: 64, timeout: 30_000 }),
+  'https:': new HttpsAgent({ keepAlive: true, maxFreeSockets: 64, timeout: 30_000 }),
+};
+
+/** Headers that prove who the user is, in all spellings that media servers and add-ons take. */
+const CREDENTIALS = /^(authorization|cookie|proxy-authorization|x-emby-.*|x-mediabrowser-.*|x-api-key|x-auth-.*)$/i;
+
+/** The headers for a request that goes on to another host: what proves who the user is stays behind. */
+export function headersForOtherHost(headers: Record<string, string>): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(headers).filter(([name]) => !CREDENTIALS.test(name) && name.toLowerCase() !== 'host'),
+  );
+}
+
+function hasHeader(headers: Record<string, string>, wanted: string): boolean {
+  return Object.keys(headers).some((name) => name.toLowerCase() === wanted);
+}
+
+/** Asks any host, with any headers, over kept connections. An answer of any status is an answer. */
+export async function askOutside(request: OutsideRequest): Promise<OutsideAnswer> {
+  let { url, method = 'GET', headers = {}, body } = request;
+  const unpack = !hasHeader(headers, 'accept-encoding');
+  if (unpack)
+    headers = { ...headers, 'accept-encoding': hasHeader(headers, 'range') ? 'identity' : 'gzip, deflate, br' };
+  for (let hops = 0; ; hops++) {
+    const target = parseAddress(url);
+    const answer = await send(target, method, headers, body, request.signal);
+    const status = answer.statusCode ?? 0;
+    const next = REDIRECTS.has(status) && answer.headers.location ? resolveAddress(answer.headers.location, url) : null;
+    const elsewhere = next !== null && hostAndPort(next) !== hostAndPort(target);
+    if (!next || request.redirect === 'manual' || (request.redirect === 'same-host' && elsewhere)) {
+      return { status, url: target.href, headers: plainHeaders(answer, unpack), body: bodyOf(answer, method, unpack) };
+    }
+    answer.destroy();
+    if (hops === MAX_REDIRECTS) throw new OutsideFailure('redirects', 'Too many redirects');
+    if (elsewhere) headers = headersForOtherHost(headers);
+    if (status === 303 || (status < 303 && method === 'POST')) {
+      method = method === 'HEAD' ? 'HEAD' : 'GET';
+      body = undefined;
+      headers = Object.fromEntries(Object.entries(headers).filter(([name]) => !/^content-/i.test(name)));
+    }
+    url = next.href;
+  }
+}
+
+function hostAndPort(url: URL): string {
+  return `${url.hostname}:${url.port || (url.protocol === 'https:' ? 443 : 80)}`;
+}
+
+function resolveAddress(text: string, base?: string): URL | null {
+  return URL.canParse(text, base) ? new URL(text, base) : null;
+}
+
+function parseAddress(text: string): URL {
+  const url = resolveAddress(text);
+  if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) {
+    throw new OutsideFailure('address', 'Only http and https addresses are asked');
+  }
+  return url;
+}
+
+function send(
+  url: URL,
+  method: string,
+  headers: Record<string, string>,
+  body: Uint8Array | undefined,
+  signal: AbortSignal | undefined,
+): Promise<IncomingMessage> {
+  const secure = url.protocol === 'https:';
+  const once = () =>
+    new Promise<IncomingMessage>((resolve, reject) => {
+      let sent: ClientRequest | undefined;
+      try {
+        sent = (secure ? httpsRequest : httpRequest)(url, {
+          method,
+          headers: { accept: '*/*', ...headers, ...(body ? { 'content-length': String(body.byteLength) } : {}) },
+          agent: secure ? agents['https:'] : agents['http:'],
+          ...(signal ? { signal } : {}),
+        });
+      } catch (error) {
+        return reject(error);
+      }
+      sent.once('response', resolve);
+      sent.on('error', (error) => {
+        // The other side closed a kept connection just as it was taken again: nothing was answered yet.
+        const stale = sent?.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET';
+        reject(stale && !signal?.aborted ? new StaleConnection() : error);
+      });
+      sent.end(body);
+    });
+  return once()
+    .catch((error) => (error instanceof StaleConnection ? once() : Promise.reject(error)))
+    .catch((error) => Promise.reject(outsideFailure(error)));
+}
+
+class StaleConnection extends Error {}
+
+/** Headers that belong to one connection and are made anew for the next one. */
+const CONNECTION_HEADERS = new Set(['connection', 'keep-alive', 'transfer-encoding', 'upgrade', 'proxy-authenticate']);
+
+function plainHeaders(answer: IncomingMessage, unpack: boolean): Record<string, string> {
+  const packed = unpack && answer.headers['content-encoding'];
+  const headers: Record<string, string> = {};
+  for (const [name, value] of Object.entries(answer.headers)) {
+    if (value === undefined || CONNECTION_HEADERS.has(name)) continue;
+    if (packed && (name === 'content-encoding' || name === 'content-length')) continue;
+    headers[name] = Array.isArray(value) ? value.join(', ') : value;
+  }
+  return headers;
+}
+
+function bodyOf(answer: IncomingMessage, method: string, unpack: boolean): Readable {
+  const encoding = unpack ? (answer.headers['content-encoding'] ?? '').trim().toLowerCase() : '';
+  const decoder =
+    encoding === 'gzip' || encoding === 'x-gzip'
+      ? createGunzip()
+      : encoding === 'deflate'
+        ? createInflate()
+        : encoding === 'br'
+          ? createBrotliDecompress()
+          : null;
+  if (!decoder || method === 'HEAD') return answer;
+  // An answer without a body still names its encoding at times; that is an empty body, not a broken one.
+  if (answer.statusCode === 204 || answer.statusCode === 304 || answer.headers['content-length'] === '0') return answer;
+  return pipeline(answer, decoder, new PassThrough(), () => {});
+}

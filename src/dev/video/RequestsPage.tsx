@@ -1,0 +1,39 @@
+import { useState } from 'react';
+import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
+import { httpRequest } from '#/platform/http';
+
+/** Asks the addresses in the field, one a line and all at once, and lists the answers as they come. */
+export default function RequestsPage() {
+  const [addresses, setAddresses] = useState('');
+  const [answers, setAnswers] = useState<string[]>([]);
+  const ask = () => {
+    setAnswers([]);
+    for (const url of addresses.split('\n').filter(Boolean)) {
+      httpRequest({ url, timeoutMs: 10_000 })
+        .then(({ status, text }) => `${status} ${text()}`, String)
+        .then((line) => setAnswers((earlier) => [...earlier, line]));
+    }
+  };
+  return (
+    <View style={styles.page}>
+      <TextInput multiline aria-label="Addresses" style={styles.field} value={addresses} onChangeText={setAddresses} />
+      <Pressable role="button" style={styles.button} onPress={ask}>
+        <Text>Ask</Text>
+      </Pressable>
+      <View role="list">
+        {answers.map((answer, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added
+          <Text key={index} role="listitem">
+            {answer}
+          </Text>
+        ))}
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1, gap: 12, padding: 16, backgroundColor: '#fff' },
+  field: { height: 120, borderWidth: 1, padding: 8 },
+  button: { alignSelf: 'flex-start', borderWidth: 1, padding: 12 },
+});
