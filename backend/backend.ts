@@ -10,6 +10,8 @@ import { appFactsRoutes, plainFacts } from './appFacts';
 import { systemClock } from './clock';
 import { Refusal, refusal } from './http/refusal';
 import { createRequireAccount } from './http/signedIn';
+import { metadataRoutes } from './metadata/metadataRoutes';
+import { createTitles } from './metadata/titles';
 import { createParentalPin } from './profiles/parentalPin';
 import { createProfileOfCall } from './profiles/profileOfCall';
 import { profileRoutes } from './profiles/profileRoutes';
@@ -32,12 +34,14 @@ export interface BackendOptions {
   /** Where the data is kept; without it the data ends with the process. */
   journal?: Journal;
   sendMail: SendMail;
+  /** The samples, whose films and series it can tell about. */
+  samplesUrl?: string | undefined;
   withTestKnobs?: boolean;
 }
 
 const LARGEST_BODY = 32 * 1024 * 1024;
 
-export function createBackend({ journal, sendMail, withTestKnobs = false }: BackendOptions) {
+export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = false }: BackendOptions) {
   const knobs = withTestKnobs ? createTestKnobs() : undefined;
   const clock = knobs?.clock ?? systemClock;
   const store = createStore(journal);
@@ -105,6 +109,7 @@ export function createBackend({ journal, sendMail, withTestKnobs = false }: Back
     syncRoutes({ clock, changes, profiles, settings, addons, library, history, profileOf, requireAccount }),
   );
   app.route('/user', userRoutes({ accounts, library, history, dismissals, profileOf, requireAccount }));
+  app.route('/metadata', metadataRoutes(createTitles(samplesUrl), clock, requireAccount));
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
   if (knobs) app.route('/test', knobs.routes({ accounts, sessions, sockets, library, history }));

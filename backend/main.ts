@@ -11,6 +11,7 @@ const home = process.env.KINZO_HOME || join(dataHome, 'kinzo');
 
 const backend = createBackend({
   ...(!inMemory && { journal: openJournal(join(home, 'accounts.jsonl')) }),
+  samplesUrl: process.env.SAMPLES_URL,
   withTestKnobs: isTest,
   // There is no post office here: whoever runs Kinzo reads the code on the console.
   sendMail: ({ to, code }) => console.log(`The code for ${to} is ${code}`),

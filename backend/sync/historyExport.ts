@@ -31,14 +31,14 @@ function toCsv({ library, history }: Watched): string {
   }
   for (const row of history) {
     const known = titles.get(row.imdbId);
-    const last = String(known?.['Last Watched'] ?? '');
+    const days = [String(known?.['Last Watched'] ?? ''), row.watchedAt.slice(0, 10)];
     titles.set(row.imdbId, {
       Const: row.imdbId,
       Title: row.title,
       'Title Type': row.type === 'series' ? 'tvSeries' : 'movie',
       ...known,
       Watched: known?.Watched || (row.type === 'movie' && isWatched(row) ? 'yes' : ''),
-      'Last Watched': row.watchedAt.slice(0, 10) > last ? row.watchedAt.slice(0, 10) : last,
+      'Last Watched': days.sort().at(-1),
     });
   }
   const columns = ['Const', 'Title', 'Title Type', 'Year', 'Your Rating', 'Created', 'Watched', 'Last Watched'];

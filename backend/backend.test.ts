@@ -1,0 +1,378 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { getRequestListener } from '@hono/node-server';
+import type { Socket } from 'socket.io-client';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type AccountDevice, type BackendClient, backendClient } from '../tests/backend';
+import { createBackend } from './backend';
+
+const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+const server = createServer(getRequestListener(backend.app.fetch));
+let client: BackendClient;
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  backend.attachSockets(server);
+  client = backendClient(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+});
+afterAll(() => backend.close());
+
+const ago = (seconds: number) => new Date(Date.now() - seconds * 1000).toISOString();
+const row = (imdbId: string, more: object = {}) => ({
+  imdbId,
+  type: 'movie',
+  title: imdbId,
+  addedAt: ago(60),
+  updatedAt: ago(60),
+  ...more,
+});
+const watch = (imdbId: string, seconds: number, more: object = {}) => ({
+  imdbId,
+  mediaType: 'movie',
+  title: imdbId,
+  currentTime: seconds,
+  progressSeconds: seconds,
+  durationSeconds: 1000,
+  clientUpdatedAt: ago(0),
+  ...more,
+});
+const heard = (socket: Socket, resource: string) =>
+  new Promise<object>((resolve) => {
+    socket.on('sync:event', (event) => event.resource === resource && resolve(event));
+  });
+const snapshotOf = async (device: AccountDevice) =>
+  (await device.ask('GET', `/sync/snapshot?profileId=${device.profileId}`)).data;
+
+/** Every call that the backend answers, with its parameters filled in. */
+const calls = (fill: string) =>
+  backend.app.routes
+    .filter(({ method, path }) => method !== 'ALL' && !path.startsWith('/test/'))
+    .map(({ method, path }) => ({ method, path: path.replace(/:\w+/g, fill) }));
+
+test('only what a signed-out person needs is open', async () => {
+  const open: string[] = [];
+  for (const { method, path } of calls('x')) {
+    const { body } = await client.call(method, path, method === 'GET' ? undefined : {});
+    if (body.messageKey !== 'api.errors.noAuthenticationTokenProvided') open.push(path);
+  }
+  const guests = /^\/(metadata|telemetry|config|updates)\//;
+  expect(open.filter((path) => !guests.test(path)).sort()).toEqual([
+    '/auth/login',
+    '/auth/logout',
+    '/auth/refresh',
+    '/auth/register',
+  ]);
+  expect(open).not.toContain('/metadata/resolve-imdb');
+});
+
+test('an account neither sees nor changes what another one has, whatever the call', async () => {
+  const owner = await client.createAccount({ profileName: 'Hidden name' });
+  const { profileId } = owner;
+  await owner.ask('POST', '/sync/library', { profileId, library: [row('tt77', { notes: 'Hidden note' })] });
+  await owner.ask('POST', '/user/history', { profileId, ...watch('tt77', 500, { title: 'Hidden title' }) });
+  await owner.ask('POST', '/sync/settings', { profileId, settings: { audioLanguage: 'Hidden setting' } });
+  const before = await snapshotOf(owner);
+
+  const stranger = await client.createAccount();
+  stranger.profileId = profileId;
+  for (const fill of ['tt77', profileId]) {
+    for (const { method, path } of calls(fill)) {
+      if (path.startsWith('/auth/')) continue;
+      const body = {
+        profileId,
+        ...watch('tt77', 1),
+        library: [],
+        settings: {},
+        watched: false,
+        name: 'Mine',
+        pin: '1234',
+      };
+      const answer = await stranger.call(method, `${path}?profileId=${profileId}`, method === 'GET' ? undefined : body);
+      expect(JSON.stringify(answer.body), `${method} ${path}`).not.toContain('Hidden');
+    }
+  }
+  expect(await snapshotOf(owner)).toEqual(before);
+  expect((await owner.ask('GET', '/profiles')).profiles[0].name).toBe('Hidden name');
+});
+
+test('each refusal names its reason', async () => {
+  const main = await client.createAccount({ confirmed: false });
+  const kid = await main.another();
+  const { profile } = await main.ask('POST', '/profiles', { name: 'Kid', isKid: true });
+  kid.profileId = profile.id;
+  await main.ask('POST', '/profiles/pin', { pin: '1234' });
+  const { email, password, user, profileId } = main;
+  const account = { email: 'new@example.org', username: 'new', password: 'Password1' };
+  const cases: [AccountDevice, string, string, object | undefined, number, string][] = [
+    [main, 'POST', '/auth/login', { email, password: 'Wrong' }, 401, 'invalidEmailOrPassword'],
+    [main, 'POST', '/auth/register', { ...account, email: email.toUpperCase() }, 409, 'emailAlreadyRegistered'],
+    [main, 'POST', '/auth/register', { ...account, username: user.username }, 409, 'usernameAlreadyTaken'],
+    [main, 'POST', '/auth/refresh', { refreshToken: 'a.b.c' }, 401, 'invalidOrExpiredRefreshToken'],
+    [main, 'POST', '/auth/verify-email', { code: '12' }, 400, 'aValid6DigitCodeIs'],
+    [main, 'POST', '/auth/verify-email', { code: '0000000' }, 400, 'aValid6DigitCodeIs'],
+    [main, 'POST', '/auth/account/delete', { password }, 400, 'typeDeleteToConfirmYouReally'],
+    [main, 'POST', '/auth/account/delete', { password: 'W', confirmation: 'DELETE' }, 403, 'incorrectPassword'],
+    [main, 'POST', '/profiles', { name: ' kid ' }, 409, 'aProfileWithThatNameAlready'],
+    [main, 'POST', '/profiles', { name: ' ' }, 400, 'profileNameIsRequired'],
+    [main, 'PATCH', `/profiles/${profileId}`, { isKid: true }, 400, 'theMainProfileCannotBeA'],
+    [main, 'DELETE', `/profiles/${profileId}`, undefined, 400, 'cannotDeleteTheMainProfile'],
+    [kid, 'PATCH', `/profiles/${profile.id}`, { isKid: false }, 403, 'onlyTheMainProfileCanManage'],
+    [kid, 'POST', '/profiles/pin', { pin: '9999', currentPin: '1234' }, 403, 'aKidsProfileCanTSet'],
+    [main, 'POST', '/profiles/pin', { pin: '9999' }, 403, 'currentPinOrAccountPasswordIs'],
+    [main, 'POST', '/profiles/pin', { pin: '99' }, 400, 'pinMustBeExactly4Digits'],
+    [main, 'DELETE', '/profiles/pin', { accountPassword: 'W' }, 403, 'thatAccountPasswordIsIncorrect'],
+    [main, 'GET', '/sync/snapshot?profileId=none', undefined, 404, 'profileNotFound'],
+    [main, 'DELETE', '/user/library/tt1', undefined, 404, 'itemNotInLibrary'],
+    [main, 'DELETE', '/user/history/', undefined, 400, 'invalidImdbId'],
+    [
+      main,
+      'POST',
+      '/user/history',
+      watch('tt1', 5, { mediaType: 'series' }),
+      400,
+      'seriesHistoryRequiresSeasonAndEpisode',
+    ],
+    [main, 'GET', '/user/history/export?format=doc', undefined, 400, 'unsupportedExportFormatUseCsvJson'],
+  ];
+  for (const [device, method, path, body, status, key] of cases) {
+    const answer = await device.call(method, path, body);
+    expect([path, answer.status, answer.body.messageKey]).toEqual([path, status, `api.errors.${key}`]);
+  }
+  const reset = await kid.call('POST', '/profiles/pin', { pin: '5678', accountPassword: password });
+  expect(reset.status).toBe(200);
+  const { data } = await kid.ask('POST', '/profiles/pin/verify', { pin: '5678' });
+  expect(data).toEqual({ valid: true, hasPin: true });
+});
+
+test('an e-mail code confirms once, in time, and is not sent twice in a minute', async () => {
+  const device = await client.createAccount({ confirmed: false });
+  const tooSoon = await device.call('POST', '/auth/resend-verification');
+  expect([tooSoon.status, tooSoon.body.code]).toEqual([429, 'VERIFICATION_RESEND_COOLDOWN']);
+  expect(Number(tooSoon.headers.get('retry-after'))).toBe(tooSoon.body.retryAfterSeconds);
+
+  const verify = async (code: string) => (await device.call('POST', '/auth/verify-email', { code })).status;
+  const old = await client.lastCode(device.email);
+  await client.advanceClock(16 * 60_000);
+  expect(await verify(old)).toBe(400);
+  await device.ask('POST', '/auth/resend-verification');
+  const code = await client.lastCode(device.email);
+  expect(await verify(code === '000000' ? '000001' : '000000')).toBe(400);
+  expect(await verify(code)).toBe(200);
+  expect((await device.ask('GET', '/user/profile')).data.emailVerified).toBe(true);
+  expect(await device.ask('POST', '/auth/resend-verification')).toMatchObject({ alreadyVerified: true });
+  await client.reset();
+});
+
+test('a refresh token is good for one refresh, but a lost answer signs nobody out', async () => {
+  const device = await client.createAccount();
+  const refresh = (refreshToken: string) => client.call('POST', '/auth/refresh', { refreshToken });
+  const first = device.tokens.refreshToken;
+
+  await refresh(first);
+  await client.advanceClock(10 * 60_000);
+  const again = await refresh(first);
+  expect(again.status).toBe(200);
+  device.tokens = again.body.data.tokens;
+  await device.ask('GET', '/user/profile');
+
+  const reused = await refresh(first);
+  expect([reused.status, reused.body.messageKey]).toEqual([401, 'api.errors.refreshTokenReuseDetected']);
+  expect((await device.call('GET', '/user/profile')).status).toBe(401);
+  await client.reset();
+});
+
+test('signing out everywhere and deleting the account end every session', async () => {
+  const device = await client.createAccount();
+  const other = await device.another();
+  const socket = await other.connect();
+  const dropped = new Promise((resolve) => socket.once('disconnect', resolve));
+  await device.ask('POST', '/auth/logout-all');
+  expect(await dropped).toBe('io server disconnect');
+  expect((await other.call('GET', '/profiles')).status).toBe(401);
+
+  const last = await device.another();
+  await last.ask('POST', '/auth/account/delete', { password: last.password, confirmation: 'DELETE' });
+  await expect(device.another()).rejects.toThrow('401');
+});
+
+test('a write reaches the other devices within a second, and not the one it came from', async () => {
+  const phone = await client.createAccount();
+  const tablet = await phone.another();
+  const [own, other] = await Promise.all([phone.connect(), tablet.connect()]);
+  const echoes: unknown[] = [];
+  own.on('sync:event', (event) => echoes.push(event));
+  const { profileId } = phone;
+
+  const writes: [string, string, object | undefined, string][] = [
+    ['POST', '/sync/library', { profileId, library: [row('tt1')] }, 'library'],
+    ['POST', '/user/history', { profileId, ...watch('tt1', 300) }, 'history'],
+    ['POST', '/sync/settings', { profileId, settings: { autoPlay: false } }, 'settings'],
+    ['PUT', '/sync/addons', { addons: [{ id: 'a', manifest: '{}' }] }, 'addons'],
+    ['PATCH', '/profiles/theme', { themeId: 'aurora' }, 'profile'],
+    ['DELETE', '/user/history/tt1', undefined, 'cwDismissal'],
+    ['DELETE', '/user/library/tt1', undefined, 'library:delete'],
+  ];
+  for (const [method, path, body, resource] of writes) {
+    const arrival = heard(other, resource);
+    const sentAt = Date.now();
+    await phone.ask(method, path, body);
+    expect(await arrival, path).toMatchObject({ senderDeviceId: phone.deviceId });
+    expect(Date.now() - sentAt).toBeLessThan(1000);
+  }
+  const back = heard(own, 'profile');
+  await tablet.ask('PATCH', `/profiles/${profileId}`, { name: 'Renamed' });
+  await back;
+  expect(echoes).toHaveLength(1);
+});
+
+test("settings of one profile don't reach a device that shows another", async () => {
+  const phone = await client.createAccount();
+  const tablet = await phone.another();
+  tablet.profileId = (await phone.ask('POST', '/profiles', { name: 'Second' })).profile.id;
+  const socket = await tablet.connect();
+  const events: string[] = [];
+  socket.on('sync:event', ({ resource }) => events.push(resource));
+  const { profileId } = phone;
+  await phone.ask('POST', '/sync/settings', { profileId, settings: { autoPlay: false } });
+  const library = heard(socket, 'library');
+  await phone.ask('POST', '/sync/library', { profileId, library: [row('tt1')] });
+  await library;
+  expect(events).toEqual(['library']);
+});
+
+test('a device that was away catches up by revisions, page by page, and learns of deletions', async () => {
+  const phone = await client.createAccount();
+  const { profileId } = phone;
+  const { highWaterRevision: start } = await phone.ask('GET', '/sync/snapshot');
+  await phone.ask('POST', '/sync/library', { profileId, library: ['tt1', 'tt2', 'tt3'].map((id) => row(id)) });
+  await phone.ask('POST', '/user/history', { profileId, ...watch('tt2', 100) });
+  await phone.ask('DELETE', '/user/library/tt1');
+  const second = (await phone.ask('POST', '/profiles', { name: 'Second' })).profile.id;
+  await phone.ask('POST', '/sync/library', { profileId: second, library: [row('tt9')] });
+
+  const seen: string[] = [];
+  let cursor = start;
+  for (let more = true; more; ) {
+    const page = await phone.ask('GET', `/sync/revisions?afterRevision=${cursor}&limit=2&profileId=${profileId}`);
+    for (const { resource, resourceId, operation } of page.data) seen.push(`${operation} ${resource} ${resourceId}`);
+    cursor = page.nextRevision;
+    more = page.hasMore;
+  }
+  expect(seen).toEqual([
+    'upsert library tt2',
+    'upsert library tt3',
+    'upsert history tt2::',
+    'delete library tt1',
+    `upsert profile ${second}`,
+  ]);
+  const beyond = await phone.ask('GET', `/sync/revisions?afterRevision=${cursor + 99}`);
+  expect(beyond.code).toBe('full_snapshot_required');
+});
+
+test('of two edits of a title the later one stands, and a deleted title stays deleted', async () => {
+  const phone = await client.createAccount();
+  const { profileId } = phone;
+  const push = (...library: object[]) => phone.ask('POST', '/sync/library', { profileId, library });
+  const titles = async () => (await snapshotOf(phone)).library;
+
+  await push(row('tt1', { updatedAt: ago(10), title: 'Later', notes: 'Kept' }), row('tt2', { isFavorite: true }));
+  await push(row('tt1', { updatedAt: ago(20), title: 'Earlier' }));
+  expect((await titles())[0]).toMatchObject({ title: 'Later' });
+  await push(row('tt1', { updatedAt: ago(5), title: 'Latest' }));
+  expect((await titles())[0]).toMatchObject({ title: 'Latest', notes: 'Kept' });
+
+  await phone.ask('DELETE', '/user/library/tt2');
+  expect((await titles())[1]).toMatchObject({ isFavorite: true, isInLibrary: false });
+  await push(row('tt3'));
+  await phone.ask('DELETE', '/user/library/tt3');
+  await push(row('tt3'));
+  expect((await titles()).map(({ imdbId }: { imdbId: string }) => imdbId)).toEqual(['tt1', 'tt2']);
+});
+
+test('a title that arrives late is new to the devices that looked meanwhile', async () => {
+  const phone = await client.createAccount();
+  const tablet = await phone.another();
+  const addedAt = ago(30);
+  const { serverTime } = await tablet.ask('GET', '/sync/snapshot');
+  await phone.ask('POST', '/sync/library', { profileId: phone.profileId, library: [row('tt1', { addedAt })] });
+  const [title] = (await snapshotOf(phone)).library;
+  expect(Date.parse(title.addedAt)).toBeGreaterThan(Date.parse(serverTime));
+});
+
+test('the history keeps to what was watched, in whatever order the saves arrive', async () => {
+  const phone = await client.createAccount();
+  const save = (imdbId: string, seconds: number, more: object = {}) =>
+    phone.ask('POST', '/user/history', { profileId: phone.profileId, ...watch(imdbId, seconds, more) });
+  const kept = async (imdbId: string) =>
+    (await snapshotOf(phone)).history.find((one: { imdbId: string }) => one.imdbId === imdbId);
+
+  const saved = await save('tt1', 400, { updateSource: 'pause' });
+  expect(saved).toMatchObject({ success: true, data: { currentTime: 400, type: 'movie', duration: 1000 } });
+  expect(saved.data).not.toHaveProperty('season');
+  expect(await save('tt1', 100, { clientUpdatedAt: ago(60) })).toMatchObject({ ignored: true });
+  expect(await kept('tt1')).toMatchObject({ currentTime: 400 });
+
+  // At the end of a film the app deletes the unfinished row and saves the finished one at the same moment.
+  const end = ago(0);
+  await phone.ask('DELETE', '/user/history/tt1');
+  expect(await save('tt1', 500, { clientUpdatedAt: ago(1) })).toMatchObject({
+    ignored: true,
+    ignoredReason: 'stale_delete_tombstone',
+  });
+  expect(await save('tt1', 1000, { clientUpdatedAt: end })).toMatchObject({ applied: true });
+  await phone.ask('DELETE', '/user/history/tt1');
+  expect(await kept('tt1')).toMatchObject({ progressSeconds: 1000 });
+
+  await save('tt1', 200, { clientUpdatedAt: new Date(Date.now() + 1000).toISOString() });
+  expect(await kept('tt1')).toMatchObject({ currentTime: 200, progressSeconds: 1000, progress: 100 });
+  await phone.ask('PATCH', '/user/library/tt1/watched', { watched: false, mediaType: 'movie' });
+  expect(await kept('tt1')).toBeUndefined();
+
+  const episodes = [1, 2].map((episode) => ({ season: 1, episode, runtimeSeconds: 1500 }));
+  await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: true, episodes });
+  await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes: [episodes[0]] });
+  expect((await snapshotOf(phone)).history).toMatchObject([{ imdbId: 'tt2', episode: 2, progress: 100 }]);
+});
+
+test("an older add-on list doesn't undo a newer one, and a removed default stays removed", async () => {
+  const phone = await client.createAccount();
+  const cinemeta = { id: 'com.linvo.cinemeta', manifestUrl: 'https://a/manifest.json', manifest: '{"id":"c"}' };
+  const put = (addons: object[], clientUpdatedAt: string) =>
+    phone.ask('PUT', '/sync/addons', { addons, clientUpdatedAt });
+  expect(await phone.ask('GET', '/sync/addons')).toMatchObject({ addons: [], addonsSeededAt: null });
+  await put([cinemeta, { id: 'b' }], ago(30));
+  await put([{ id: 'b' }], ago(20));
+  await put([cinemeta], ago(25));
+  const list = await phone.ask('GET', '/sync/addons');
+  expect(list.addons.map(({ id }: { id: string }) => id)).toEqual(['b']);
+  expect(list.removedDefaultAddonIds).toEqual(['com.linvo.cinemeta']);
+  await put([{ id: 'b' }, cinemeta], ago(10));
+  expect(await phone.ask('GET', '/sync/addons')).toMatchObject({
+    removedDefaultAddonIds: [],
+    addons: [{ id: 'b' }, { manifest: { id: 'c' } }],
+  });
+});
+
+test('a socket with an outdated token comes back by itself with the fresh one', async () => {
+  const phone = await client.createAccount();
+  const stale = phone.tokens.accessToken;
+  phone.tokens.accessToken = 'outdated';
+  const connected = phone.connect();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  phone.tokens.accessToken = stale;
+  expect((await connected).connected).toBe(true);
+});
+
+test('the knobs plan an answer once, and show what was asked', async () => {
+  const phone = await client.createAccount();
+  await client.reset();
+  await client.planAnswer({ path: '/sync/*', method: 'GET', status: 429, retryAfter: 2 });
+  const refused = await phone.call('GET', '/sync/settings');
+  expect([refused.status, refused.headers.get('retry-after')]).toEqual([429, '2']);
+  await phone.ask('GET', '/sync/settings');
+  const asked = (await client.requests()).filter(({ path }) => path === '/sync/settings');
+  expect(asked.map(({ status }) => status)).toEqual([429, 200]);
+  await client.call('POST', '/telemetry/event', { errorType: 'x' });
+  expect(await client.telemetry()).toEqual([{ kind: 'event', body: { errorType: 'x' } }]);
+  await client.reset();
+});

@@ -1,0 +1,121 @@
+import { Hono } from 'hono';
+import type { Clock } from '../clock';
+import { answer } from '../http/answer';
+import { bodyOf, countOf, isRecord, listOf, textOf } from '../http/input';
+import { refusal } from '../http/refusal';
+import type { RequireAccount, SignedIn } from '../http/signedIn';
+import {
+  art,
+  castOf,
+  detailsExtra,
+  enrichment,
+  episodeMap,
+  episodeRatings,
+  personPage,
+  preview,
+  seasonFacts,
+} from './titleFacts';
+import type { KnownTitle, KnownTitles, Titles } from './titles';
+
+const IMDB_ID = /^tt\d+$/;
+
+/** The title behind an id of any catalogue: "tt1", "kitsu:7", "kitsu:7:12", "tmdb:5". */
+function findById({ titles }: KnownTitles, id: string): KnownTitle | undefined {
+  const [catalogue, number] = id.split(':');
+  if (number === undefined) return titles.find((title) => title.id === catalogue);
+  return titles.find(
+    (title) =>
+      (catalogue === 'kitsu' && String(title.kitsuId) === number) ||
+      (catalogue === 'tmdb' && String(title.tmdbId) === number),
+  );
+}
+
+/** Look-ups of films, series and people. All but one are open to guests. */
+export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: RequireAccount) {
+  const routes = new Hono<SignedIn>();
+
+  routes.post('/enrich', async (context) => {
+    const known = await getTitles();
+    const ids = listOf((await bodyOf(context)).ids).slice(0, 50);
+    const found = known.titles.filter(({ id }) => ids.includes(id));
+    return answer(context, Object.fromEntries(found.map((title) => [title.id, enrichment(title, known)])));
+  });
+
+  routes.post('/resolve-imdb', requireAccount, async (context) => {
+    const known = await getTitles();
+    const items = listOf((await bodyOf(context)).items)
+      .filter(isRecord)
+      .slice(0, 100);
+    const results = items.map(({ type, id: sent }) => {
+      const id = textOf(sent);
+      if (IMDB_ID.test(id)) return { id, type, status: 'imdb', imdbId: id };
+      const imdbId = findById(known, id)?.id;
+      return imdbId ? { id, type, status: 'resolved', imdbId } : { id, type, status: 'unresolvable', imdbId: null };
+    });
+    return answer(context, { results });
+  });
+
+  routes.get('/resolve-id/:kind/:id', async (context) => {
+    const id = context.req.param('id');
+    const hint = context.req.query('imdbHint') ?? '';
+    const known = [id, hint].find((one) => IMDB_ID.test(one));
+    return answer(context, { imdbId: known ?? findById(await getTitles(), id)?.id ?? null });
+  });
+
+  routes.get('/episode-map/:id', async (context) => {
+    const id = context.req.param('id');
+    const title = id.startsWith('kitsu:') ? findById(await getTitles(), id) : undefined;
+    return answer(context, title ? episodeMap(title) : { status: 'unmapped' });
+  });
+
+  routes.get('/art/:imdbId', async (context) => {
+    const title = findById(await getTitles(), context.req.param('imdbId'));
+    return answer(context, title ? art(title) : null);
+  });
+
+  routes.get('/person/:personId', async (context) => {
+    const person = personPage(countOf(context.req.param('personId')) ?? 0, await getTitles());
+    if (!person) throw refusal(404, 'personNotFound');
+    return answer(context, person);
+  });
+
+  routes.get('/cast/:type/:imdbId', async (context) => {
+    const known = await getTitles();
+    const title = findById(known, context.req.param('imdbId'));
+    return answer(context, title ? castOf(title, known) : []);
+  });
+
+  routes.get('/details-extra/:type/:imdbId', async (context) => {
+    const known = await getTitles();
+    const title = findById(known, context.req.param('imdbId'));
+    return answer(context, title ? detailsExtra(title, known, clock.now()) : null);
+  });
+
+  routes.get('/series/:imdbId/episode-ratings', async (context) => {
+    const title = findById(await getTitles(), context.req.param('imdbId'));
+    return answer(context, title ? episodeRatings(title) : { seasons: [] });
+  });
+
+  routes.get('/tmdb/find/:imdbId', async (context) => {
+    const title = findById(await getTitles(), context.req.param('imdbId'));
+    const of = (type: string) => (title?.type === type ? [{ id: title.tmdbId }] : []);
+    return answer(context, { movie_results: of('movie'), tv_results: of('series') });
+  });
+  routes.get('/tmdb/:kind/:tmdbId/images', async (context) => {
+    const title = findById(await getTitles(), `tmdb:${context.req.param('tmdbId')}`);
+    const poster = { file_path: title?.portraitPath, iso_639_1: null, vote_count: 12, vote_average: 7 };
+    return answer(context, { posters: title ? [poster] : [] });
+  });
+  routes.get('/tmdb/tv/:tmdbId/season/:season', async (context) => {
+    const title = findById(await getTitles(), `tmdb:${context.req.param('tmdbId')}`);
+    return answer(context, seasonFacts(title, countOf(context.req.param('season')) ?? -1));
+  });
+
+  routes.get('/:type/:imdbId/similar', async (context) => {
+    const { titles } = await getTitles();
+    const similar = titles.find(({ id }) => id === context.req.param('imdbId'))?.similar ?? [];
+    return answer(context, similar.flatMap((id) => titles.filter((title) => title.id === id)).map(preview));
+  });
+
+  return routes;
+}

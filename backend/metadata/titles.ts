@@ -1,0 +1,36 @@
+import type { libraryAnswer } from '../../samples/libraryAnswer';
+import { refusal } from '../http/refusal';
+
+export type KnownTitles = ReturnType<typeof libraryAnswer>;
+export type KnownTitle = KnownTitles['titles'][number];
+
+const FRESH_FOR = 60_000;
+const nothing: KnownTitles = { tmdbImageBase: '', titles: [], people: [], studios: [] };
+
+/** All films and series that this backend can tell about: those of the samples. It asks them anew every minute. */
+export function createTitles(samplesUrl: string | undefined) {
+  let known: Promise<KnownTitles> | undefined;
+  let askedAt = 0;
+
+  async function ask(): Promise<KnownTitles> {
+    const answer = await fetch(`${samplesUrl}/library.json`, { signal: AbortSignal.timeout(10_000) });
+    if (!answer.ok) throw new Error(`The samples answered ${answer.status}`);
+    return (await answer.json()) as KnownTitles;
+  }
+
+  return async (): Promise<KnownTitles> => {
+    if (!samplesUrl) return nothing;
+    if (!known || Date.now() - askedAt > FRESH_FOR) {
+      askedAt = Date.now();
+      known = ask();
+    }
+    try {
+      return await known;
+    } catch {
+      known = undefined;
+      throw refusal(503, 'idLookupIsTemporarilyUnavailable');
+    }
+  };
+}
+
+export type Titles = ReturnType<typeof createTitles>;
