@@ -1,0 +1,45 @@
+import { guestHistoryKey, guestLibraryKey } from './guestSession';
+import type { KeyValueStorage } from './storage';
+
+/** What belongs to the signed-in user. Everything else stays with the device, caches and the language among it. */
+const FIXED_KEYS = [
+  'activeProfileId',
+  'activeProfileIsKid',
+  'profiles',
+  'library',
+  'history',
+  'settings',
+  'addons',
+  'installedAddons',
+  'addonsListUpdatedAt',
+  'kinzo.sync.lastSyncAt',
+];
+
+const PREFIXES = [
+  'library_',
+  'history_',
+  'settings_',
+  'pending_history_',
+  'pending_library_dirty_',
+  'pending_library_deletes_',
+  'lastSync_',
+  'kinzo.sync.lastSyncAt.',
+  'kinzo.sync.revisionCursor.',
+  'kinzo.library.lastSyncAt.',
+  'settings_migration_auto_engine_v3_',
+  'calendar_hidden_',
+  'media_server_watch_queue_v1_',
+  'media_server_alternates_v1_',
+  'media_server_rejected_v1_',
+];
+
+/** A guest who makes an account takes these along. */
+const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt', guestLibraryKey, guestHistoryKey];
+
+export function removeUserScopedKeys(storage: KeyValueStorage, keepGuestData = false): void {
+  const kept = new Set(keepGuestData ? GUEST_KEYS : []);
+  for (const key of storage.getAllKeys()) {
+    const isUserScoped = FIXED_KEYS.includes(key) || PREFIXES.some((prefix) => key.startsWith(prefix));
+    if (isUserScoped && !kept.has(key)) storage.removeItem(key);
+  }
+}
