@@ -3,22 +3,51 @@ import { join } from 'node:path';
 import { announce, portSetting, serve } from '../scripts/serve';
 import { createBackend } from './backend';
 import { openJournal } from './store/journal';
+import { claimData } from './store/keeper';
 
 const isTest = process.env.KINZO_TEST === '1';
 const inMemory = isTest || process.argv.includes('--memory');
 const dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
 const home = process.env.KINZO_HOME || join(dataHome, 'kinzo');
 
-const backend = createBackend({
-  ...(!inMemory && { journal: openJournal(join(home, 'accounts.jsonl')) }),
-  samplesUrl: process.env.SAMPLES_URL,
-  withTestKnobs: isTest,
-  // There is no post office here: whoever runs Kinzo reads the code on the console.
-  sendMail: ({ to, code }) => console.log(`The code for ${to} is ${code}`),
-});
-const served = await serve(backend.app, portSetting(4200));
-backend.attachSockets(served.server);
-announce({ address: served.address, settings: { API_BASE_URL: served.address } }, async () => {
-  served.server.closeAllConnections();
-  await backend.close();
-});
+let stop = async () => {};
+let announced: string | undefined;
+
+function announceOnce(address: string) {
+  if (announced) return;
+  announced = address;
+  announce({ address, settings: { API_BASE_URL: address } }, () => stop());
+}
+
+async function run(port: number): Promise<string> {
+  const backend = createBackend({
+    ...(!inMemory && { journal: openJournal(join(home, 'accounts.jsonl')) }),
+    samplesUrl: process.env.SAMPLES_URL,
+    withTestKnobs: isTest,
+    // There is no post office here: whoever runs Kinzo reads the code on the console.
+    sendMail: ({ to, code }) => console.log(`The code for ${to} is ${code}`),
+  });
+  const { server, address } = await serve(backend.app, port);
+  backend.attachSockets(server);
+  stop = async () => {
+    server.closeAllConnections();
+    await backend.close();
+  };
+  announceOnce(address);
+  return address;
+}
+
+if (inMemory) await run(portSetting(4200));
+else {
+  let port = portSetting(4200);
+  let claim = await claimData(home);
+  while ('gone' in claim) {
+    console.log(`Another Kinzo keeps the accounts at ${claim.address}; this one uses them too.`);
+    announceOnce(claim.address);
+    // When the other ends, this one goes on in its place.
+    port = Number(new URL(claim.address).port);
+    await claim.gone;
+    claim = await claimData(home);
+  }
+  claim.answersAt(await run(port));
+}

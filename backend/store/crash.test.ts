@@ -1,0 +1,89 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { backendClient } from '../../tests/backend';
+import { openJournal } from './journal';
+import { createStore } from './store';
+
+const home = mkdtempSync(join(tmpdir(), 'kinzo-crash-'));
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+
+async function startBackend() {
+  const child = spawn(process.execPath, ['--import', 'tsx', 'backend/main.ts'], {
+    env: { ...process.env, KINZO_HOME: home, KINZO_PORT: '0', KINZO_TEST: '' },
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  });
+  const ready = await new Promise<{ address: string }>((resolve, reject) => {
+    child.once('message', (message) => resolve(message as { address: string }));
+    child.once('exit', () => reject(new Error('The backend ended before it was ready')));
+  });
+  return { child, client: backendClient(ready.address) };
+}
+
+const stopped = (child: ChildProcess) =>
+  new Promise((resolve) => {
+    child.once('exit', resolve);
+    child.kill();
+  });
+
+test('killed in the middle of a thousand writes, the backend comes back with every one it had answered', async () => {
+  const first = await startBackend();
+  const phone = await first.client.createAccount({ confirmed: false });
+  const { profileId, email, password } = phone;
+  const answered: string[] = [];
+  const write = async (number: number) => {
+    const imdbId = `tt${number}`;
+    const at = new Date().toISOString();
+    const library = [{ imdbId, type: 'movie', title: imdbId, addedAt: at, updatedAt: at }];
+    await phone.ask('POST', '/sync/library', { profileId, library });
+    if (answered.push(imdbId) === 400) first.child.kill('SIGKILL');
+  };
+  await Promise.allSettled(Array.from({ length: 1000 }, (_, number) => write(number)));
+  expect(answered.length).toBeLessThan(1000);
+
+  const second = await startBackend();
+  const again = await second.client.signIn(email, password);
+  const { data } = await again.ask('GET', `/sync/snapshot?profileId=${profileId}`);
+  const kept = new Set(data.library.map(({ imdbId }: { imdbId: string }) => imdbId));
+  expect(answered.filter((imdbId) => !kept.has(imdbId))).toEqual([]);
+  await stopped(second.child);
+}, 30_000);
+
+test('a second Kinzo shares the accounts of the first, and keeps them when the first ends', async () => {
+  const first = await startBackend();
+  const { email, password } = await first.client.createAccount({ confirmed: false });
+  const second = await startBackend();
+  expect(second.client.address).toBe(first.client.address);
+  await second.client.signIn(email, password);
+  first.child.kill('SIGKILL');
+  await expect.poll(() => second.client.signIn(email, password).catch(() => null), { timeout: 5000 }).toBeTruthy();
+  await stopped(second.child);
+}, 20_000);
+
+test('a write that a crash cut short counts as never made, and the file heals', async () => {
+  const path = join(home, 'cut', 'data.jsonl');
+  const open = () => {
+    const store = createStore(openJournal(path));
+    return { store, table: store.table<number>('numbers') };
+  };
+  const before = open();
+  before.table.set('a', 'one', 1);
+  before.table.set('a', 'two', 2);
+  before.table.delete('a', 'one');
+  await before.store.close();
+  appendFileSync(path, '[["numbers","a","two",3],["numbers","a","thr');
+
+  const after = open();
+  expect([...after.table.of('a')]).toEqual([['two', 2]]);
+  after.table.set('b', 'four', 4);
+  after.store.forget('a');
+  await after.store.close();
+  expect(readFileSync(path, 'utf8')).not.toContain('thr');
+  expect(readdirSync(join(home, 'cut'))).toEqual(['data.jsonl']);
+
+  const last = open();
+  expect([last.table.of('a').size, last.table.get('b', 'four')]).toEqual([0, 4]);
+  await last.store.close();
+});

@@ -1,0 +1,71 @@
+import { mkdirSync, rmSync, statSync } from 'node:fs';
+import { connect, createServer, type Socket } from 'node:net';
+import { join } from 'node:path';
+
+export interface Keeper {
+  /** To be called once the others can be sent to this address. */
+  answersAt(address: string): void;
+}
+
+export interface Other {
+  address: string;
+  /** Settles when the keeper is gone. */
+  gone: Promise<void>;
+}
+
+/**
+ * Only one process may keep the data of a folder, but Kinzo can be started twice on one computer. Whoever comes first is
+ * the keeper; the next learns where the keeper answers, so that both show the same accounts, and when the keeper ends.
+ */
+export async function claimData(folder: string): Promise<Keeper | Other> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const path = join(folder, 'accounts.sock');
+  // The system cuts longer names, and then strangers would meet there. Such a folder is not shared.
+  if (Buffer.byteLength(path) > 100) return { answersAt: () => {} };
+  for (;;) {
+    const keeper = await listen(path);
+    if (keeper) return keeper;
+    const madeAt = timeOfFile(path);
+    const other = await ask(path);
+    if (other) return other;
+    // Left behind by a process that was killed, unless a third process was quicker and has just put its own there.
+    if (timeOfFile(path) === madeAt) rmSync(path, { force: true });
+  }
+}
+
+const timeOfFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.ctimeMs;
+
+function listen(path: string): Promise<Keeper | null> {
+  return new Promise((resolve, reject) => {
+    let address: string | undefined;
+    const waiting = new Set<Socket>();
+    const server = createServer((socket) => {
+      socket.on('error', () => {});
+      if (address) socket.write(address);
+      else waiting.add(socket);
+    });
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
+    );
+    server.listen(path, () =>
+      resolve({
+        answersAt(own) {
+          address = own;
+          for (const socket of waiting) socket.write(own);
+          waiting.clear();
+        },
+      }),
+    );
+    server.unref();
+  });
+}
+
+function ask(path: string): Promise<Other | null> {
+  return new Promise((resolve) => {
+    const socket = connect(path);
+    const gone = new Promise<void>((end) => socket.once('close', () => end()));
+    socket.once('data', (address) => resolve({ address: String(address), gone }));
+    socket.on('error', () => resolve(null));
+    gone.then(() => resolve(null));
+  });
+}
