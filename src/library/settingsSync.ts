@@ -1,0 +1,33 @@
+import { type ApiClient, apiClient } from '#/core/apiClient';
+import { landscapePlayerHeightDp } from '#/core/playerHeight';
+import { DEVICE_ONLY_SETTINGS, type ProfileSettings, type StoredSettings } from '#/core/profileSettings';
+import { phoneSubtitleWire } from '#/subtitles/phoneSubtitle';
+
+const isDeviceOnly = (key: string) => (DEVICE_ONLY_SETTINGS as readonly string[]).includes(key);
+
+/** Without what each device decides for itself. Null when no values are given. */
+export function syncedSettingsFrom(values: unknown): StoredSettings | null {
+  if (typeof values !== 'object' || values === null || Array.isArray(values)) return null;
+  return Object.fromEntries(Object.entries(values).filter(([key]) => !isDeviceOnly(key)));
+}
+
+/** A profile's settings as the account keeps them: whole records. Failures are the caller's. */
+export function createSettingsSync(api: ApiClient, playerHeight = landscapePlayerHeightDp) {
+  return {
+    async pushSettings(settings: ProfileSettings, profileId: string | null): Promise<void> {
+      if (!profileId) return;
+      const wire = { ...settings, ...phoneSubtitleWire(settings, playerHeight()) };
+      await api.post('/sync/settings', { settings: syncedSettingsFrom(wire), profileId });
+    },
+
+    async pullSettings(profileId: string | null): Promise<StoredSettings | null> {
+      if (!profileId) return null;
+      const { data } = (await api.get<{ settings?: unknown }>('/sync/settings', { params: { profileId } })).data;
+      return syncedSettingsFrom(data?.settings);
+    },
+  };
+}
+
+export type SettingsSync = ReturnType<typeof createSettingsSync>;
+
+export const { pushSettings, pullSettings } = createSettingsSync(apiClient);
