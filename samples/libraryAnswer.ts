@@ -1,8 +1,18 @@
 import { pictureAddresses, stillAddress } from './addresses';
-import { libraryAt, people } from './library/library';
+import { libraryAt, people, steadyNumber, type Title } from './library/library';
 
 export function studioPath(name: string): string {
   return `/studio-${name.toLowerCase().replaceAll(' ', '-')}.png`;
+}
+
+/** Dollars; a film that people like earns more than it cost, as a rule. */
+function moneyOf({ id, type, rating }: Title) {
+  if (type !== 'movie') return { budget: null, revenue: null };
+  const budget = (5 + steadyNumber(`${id}cost`, 90)) * 1_000_000;
+  return {
+    budget,
+    revenue: Math.round((budget * rating ** 2 * (60 + steadyNumber(`${id}gain`, 80))) / 4_000_000) * 1000,
+  };
 }
 
 /** All that the samples know, for an account backend that answers look-ups about the same titles. */
@@ -14,6 +24,7 @@ export function libraryAnswer(origin: string, now: number) {
     titles: titles.map((title) => ({
       ...title,
       ...pictureAddresses(origin, title.id),
+      ...moneyOf(title),
       /** 2:3, without any text. */
       portraitPath: `/${title.id}-portrait.jpg`,
       /** 16:9, without any text. */
