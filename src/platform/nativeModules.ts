@@ -1,3 +1,5 @@
+import { pageIcon } from './pageIcon';
+
 /**
  * The app's own native modules, looked up by name. One that the device lacks is undefined,
  * and every caller knows what to do without it.
@@ -34,4 +36,4 @@ export interface NativeModules {
   };
 }
 
-export const nativeModules: NativeModules = {};
+export const nativeModules: NativeModules = { KinzoAppIcon: pageIcon };

@@ -1,0 +1,35 @@
+import { Image, type ImageStyle, type StyleProp, useWindowDimensions } from 'react-native';
+import { useTheme } from '../useThemedStyles';
+import { useWinter } from '../winter/winterSeason';
+import { WINTER_APP_ICON } from './appIcons';
+import { brandImage } from './brandImages';
+
+const ASPECT = { full: 2.8, mark: 1 };
+const WIDEST_SHARE_OF_WINDOW = 0.66;
+
+interface WordmarkProps {
+  /** The name with its mark, or the mark alone. */
+  variant?: 'full' | 'mark';
+  height?: number;
+  style?: StyleProp<ImageStyle>;
+  /** The screen stands before sign-in, where no profile can have chosen for or against the winter look. */
+  beforeSignIn?: boolean;
+}
+
+export function Wordmark({ variant = 'full', height = 44, style, beforeSignIn = false }: WordmarkProps) {
+  const { palette } = useTheme();
+  const { render, active } = useWinter();
+  const window = useWindowDimensions();
+  const aspect = ASPECT[variant];
+  const width = Math.min(height * aspect, WIDEST_SHARE_OF_WINDOW * window.width);
+  const look = render || (beforeSignIn && active) ? WINTER_APP_ICON : palette.id;
+  return (
+    <Image
+      source={brandImage(variant === 'full' ? 'wordmark' : 'mark', look)}
+      resizeMode="contain"
+      role="img"
+      aria-label="Kinzo"
+      style={[{ width, height: width / aspect, alignSelf: 'center' }, style]}
+    />
+  );
+}

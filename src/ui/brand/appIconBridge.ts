@@ -1,0 +1,48 @@
+import { nativeModules } from '#/platform/nativeModules';
+import { providePageIcons } from '#/platform/pageIcon';
+import { type AppIconId, DEFAULT_APP_ICON, normalizeAppIcon } from './appIcons';
+import { brandImage } from './brandImages';
+
+providePageIcons((id) => brandImage('icon', normalizeAppIcon(id)).uri);
+
+const native = nativeModules.KinzoAppIcon;
+let launchIcon: AppIconId | undefined;
+
+export const appIconSupported: boolean = typeof native?.setIcon === 'function';
+
+/** The icon now chosen; null when the device can't tell. */
+export async function getAppIcon(): Promise<AppIconId | null> {
+  try {
+    return native?.getIcon ? normalizeAppIcon(await native.getIcon()) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Answers the icon in force afterwards. */
+export async function setAppIcon(id: AppIconId): Promise<AppIconId> {
+  if (!native?.setIcon) throw new Error('App icon switching is not available on this device.');
+  return normalizeAppIcon(await native.setIcon(id));
+}
+
+function askLaunchIcon(): AppIconId {
+  try {
+    return normalizeAppIcon(native?.getLaunchIcon?.());
+  } catch {
+    return DEFAULT_APP_ICON;
+  }
+}
+
+/** The icon that the app was started with; it stays the same for the whole run. */
+export function getLaunchIconSync(): AppIconId {
+  launchIcon ??= askLaunchIcon();
+  return launchIcon;
+}
+
+export function notifyLaunchLogoReady(): void {
+  try {
+    native?.launchLogoReady?.();
+  } catch {
+    // The device's own launch screen leaves by itself after a while.
+  }
+}

@@ -1,0 +1,48 @@
+import { DEFAULT_THEME_ID, isThemeId, normalizeThemeId, THEME_CATALOG, THEME_IDS, type ThemeId } from '../palettes';
+
+export const WINTER_APP_ICON = 'winter';
+export type AppIconId = ThemeId | typeof WINTER_APP_ICON;
+
+export const APP_ICON_IDS: readonly AppIconId[] = THEME_IDS;
+export const ALL_APP_ICON_IDS: readonly AppIconId[] = [...THEME_IDS, WINTER_APP_ICON];
+export const DEFAULT_APP_ICON: AppIconId = DEFAULT_THEME_ID;
+
+export const APP_ICON_CHANGE_NOTE = 'Your home screen shortcut may need to be added again after changing the icon.';
+export const APP_ICON_APPLY_NOTE = 'The new icon appears once you leave the app.';
+
+/** The side of the launch drawable, and the colour behind it. */
+export const ADAPTIVE_FOREGROUND_DP = 245;
+export const BRAND_LOADING_BACKGROUND = '#06080e';
+
+/** The home-screen entry of each icon, relative to the app's package; the default icon is the main entry itself. */
+export const APP_ICON_ALIASES = Object.fromEntries(
+  ALL_APP_ICON_IDS.map((id) => [
+    id,
+    id === DEFAULT_APP_ICON ? null : `.AppIcon${id.charAt(0).toUpperCase()}${id.slice(1)}`,
+  ]),
+) as Readonly<Record<AppIconId, string | null>>;
+
+export function aliasForIcon(id: AppIconId): string | null {
+  return APP_ICON_ALIASES[id];
+}
+
+export function normalizeAppIcon(value: unknown): AppIconId {
+  return value === WINTER_APP_ICON ? value : normalizeThemeId(value);
+}
+
+/** The icon that goes with a theme. */
+export const suggestedAppIcon = normalizeAppIcon;
+
+/** The winter icon is on offer in season, and for as long as it is the one in use. */
+export function appIconChoices(winterActive: boolean, current: AppIconId | null): readonly AppIconId[] {
+  return winterActive || current === WINTER_APP_ICON ? ALL_APP_ICON_IDS : APP_ICON_IDS;
+}
+
+export function appIconName(id: string): string {
+  if (id === WINTER_APP_ICON) return 'Christmas';
+  return THEME_CATALOG[isThemeId(id) ? id : DEFAULT_THEME_ID].name;
+}
+
+export function launchLogoKind(platform: string, apiLevel: number): 'adaptive' | 'legacy' {
+  return platform === 'android' && apiLevel >= 31 ? 'adaptive' : 'legacy';
+}
