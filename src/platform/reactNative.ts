@@ -1,7 +1,8 @@
 // What "react-native" means in the page: react-native-web, and what it lacks: touch areas
-// larger than what is drawn, and a registry that libraries look up.
+// larger than what is drawn, text that shrinks to fit, and a registry that libraries look up.
 export * from 'react-native-web';
 export { Pressable } from './Pressable';
+export { Text } from './Text';
 
 export const TurboModuleRegistry = {
   get: () => null,

@@ -1,7 +1,10 @@
-import { StyleSheet, View } from 'react-native';
+import { useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
 import { CountBadge } from '#/ui/controls/CountBadge';
 import { NimboButton, type NimboButtonKind } from '#/ui/controls/NimboButton';
+import { SegmentedPills, type SegmentedPillsProps } from '#/ui/controls/SegmentedPills';
 import { Play, Plus } from '#/ui/icons/icons';
+import { useThemeColors } from '#/ui/useThemedStyles';
 import { Examples, Section } from '../Section';
 
 const kinds: NimboButtonKind[] = ['primary', 'secondary', 'danger', 'text'];
@@ -24,6 +27,13 @@ export default function Controls() {
           icon={Play}
         />
       </Section>
+      <Section title="Pills">
+        <Pills names={['Upcoming', 'Recent']} />
+        <Pills names={['Kinzo', 'Trakt', 'Simkl']} commitOnPress={(value) => value === 'Simkl'} />
+        <Pills names={['None', 'Shadow', 'Outline', 'Box']} dense />
+        <Pills names={['My library', 'Trakt', 'Simkl', 'AniList', 'Media servers', 'Letterboxd']} scrollWhenCrowded />
+        <Pills names={['One', 'Two', 'Three']} scrollWhenCrowded />
+      </Section>
       <Section title="Counts">
         <Examples>
           {[0, 1, 12, 99, 100].map((count) => (
@@ -37,4 +47,21 @@ export default function Controls() {
   );
 }
 
-const styles = StyleSheet.create({ count: { minWidth: 4 } });
+function Pills({ names, ...look }: { names: string[] } & Partial<SegmentedPillsProps>) {
+  const [value, setValue] = useState(names[0] ?? '');
+  const { textMuted } = useThemeColors();
+  return (
+    <View style={styles.pills}>
+      <SegmentedPills
+        {...look}
+        aria-label={names.join(', ')}
+        options={names.map((name) => ({ value: name, label: name }))}
+        value={value}
+        onChange={setValue}
+      />
+      <Text style={{ color: textMuted }}>Adopted: {value}</Text>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ count: { minWidth: 4 }, pills: { gap: 6 } });

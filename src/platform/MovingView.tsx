@@ -1,0 +1,80 @@
+import { type ComponentRef, useLayoutEffect, useRef } from 'react';
+import { View, type ViewProps } from 'react-native';
+
+export interface Entrance {
+  /** How far below its place the view starts, in units. */
+  distance: number;
+  /** Milliseconds. */
+  duration: number;
+  delay: number;
+  curve: { x1: number; y1: number; x2: number; y2: number };
+}
+
+export interface EnteringViewProps extends ViewProps {
+  /** Plays when the view first shows and again for every new object. Null shows the view as it is. */
+  entrance: Entrance | null;
+}
+
+/** A view that fades in while it rises into place. The browser moves it on its own, however busy the app is. */
+export function EnteringView({ entrance, ...view }: EnteringViewProps) {
+  const ref = useRef<ComponentRef<typeof View>>(null);
+  useLayoutEffect(() => {
+    if (!entrance) return;
+    const { distance, duration, delay, curve } = entrance;
+    const start: Keyframe = { opacity: 0 };
+    if (distance !== 0) start.transform = `translateY(${distance}px)`;
+    const easing = `cubic-bezier(${curve.x1}, ${curve.y1}, ${curve.x2}, ${curve.y2})`;
+    const movement = elementOf(ref.current).animate([start, {}], { duration, delay, easing, fill: 'backwards' });
+    return () => movement.cancel();
+  }, [entrance]);
+  return <View ref={ref} {...view} />;
+}
+
+/** When the sweep began that all views share, on the page's own clock. It ends with the last view that is seen. */
+let sweepStart: CSSNumberish | null = null;
+const sweeps = new Map<Element, Animation>();
+
+function startSweep(element: Element, duration: number) {
+  if (sweeps.size === 0) sweepStart = document.timeline.currentTime;
+  const path = [{ transform: 'translateX(-100%)' }, { transform: 'translateX(100%)' }];
+  const sweep = element.animate(path, { duration, iterations: Number.POSITIVE_INFINITY });
+  sweep.startTime = sweepStart;
+  sweeps.set(element, sweep);
+}
+
+function endSweep(element: Element) {
+  sweeps.get(element)?.cancel();
+  sweeps.delete(element);
+}
+
+export interface SweepingViewProps extends ViewProps {
+  /** Milliseconds for one way from just left of the parent to just right of it. */
+  duration: number;
+}
+
+/**
+ * Passes over its parent again and again, in step with every other one on the page, wherever and whenever it came.
+ * One that is out of sight rests.
+ */
+export function SweepingView({ duration, ...view }: SweepingViewProps) {
+  const ref = useRef<ComponentRef<typeof View>>(null);
+  useLayoutEffect(() => {
+    const element = elementOf(ref.current);
+    // The parent's bounds tell whether it is seen: its own ones leave them with every pass.
+    const parent = element.parentElement ?? element;
+    const sight = new IntersectionObserver((entries) => {
+      const isSeen = entries.at(-1)?.isIntersecting ?? false;
+      if (!isSeen) endSweep(element);
+      else if (!sweeps.has(element)) startSweep(element, duration);
+    });
+    sight.observe(parent);
+    return () => {
+      sight.disconnect();
+      endSweep(element);
+    };
+  }, [duration]);
+  return <View ref={ref} {...view} />;
+}
+
+/** In the page every view is an element. */
+const elementOf = (view: unknown) => view as HTMLElement;

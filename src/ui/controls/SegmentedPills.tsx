@@ -1,0 +1,224 @@
+import { type ComponentRef, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { Pressable, ScrollView, type StyleProp, Text, View, type ViewStyle } from 'react-native';
+import Animated, { type CSSStyle } from 'react-native-reanimated';
+import { useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { haptic } from '#/platform/haptics';
+import { useReducedMotion } from '#/platform/motion';
+import { radius } from '../layoutTokens';
+import { motion } from '../motion';
+import { themed, useThemedStyles } from '../useThemedStyles';
+import { centredOn, pillOffset, pillsLayout } from './pillsLayout';
+
+export interface PillOption {
+  /** Unique among the options. */
+  value: string;
+  label: string;
+}
+
+export interface SegmentedPillsProps {
+  options: readonly PillOption[];
+  value: string;
+  /** Asks the owner to adopt a value; the pills never change it themselves. */
+  onChange: (value: string) => void;
+  style?: StyleProp<ViewStyle>;
+  dense?: boolean;
+  /**
+   * Answers whether the owner wants a pressed value at once. Otherwise it hears of it when the indicator has arrived,
+   * so that an expensive pane is built after the movement and not during it.
+   */
+  commitOnPress?: (value: string) => boolean;
+  /** Lets the pills scroll sideways when a label does not fit its share. */
+  scrollWhenCrowded?: boolean;
+  'aria-label'?: string;
+}
+
+const SLIDE_MS = motion.overlayDurations.indicator;
+const WIDEST_ON_TABLETS = 260;
+
+/** One choice among a few, with an indicator that slides under the chosen one. */
+export function SegmentedPills({
+  options,
+  value,
+  onChange,
+  style,
+  dense = false,
+  commitOnPress,
+  scrollWhenCrowded = false,
+  'aria-label': label,
+}: SegmentedPillsProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { isTablet } = useResponsiveLayout();
+  const still = useReducedMotion();
+  const [trackWidth, setTrackWidth] = useState(0);
+  const [labelWidths, setLabelWidths] = useState<Record<string, number>>({});
+
+  /** The last press that the owner has not adopted yet; it is shown as chosen until then. */
+  const [pressed, setPressed] = useState<{ value: string; reported: boolean } | null>(null);
+  if (pressed?.reported && pressed.value === value) setPressed(null);
+  const shown = pressed?.value ?? value;
+  const shownIndex = options.findIndex((option) => option.value === shown);
+
+  const { widths, key } = pillsLayout(
+    trackWidth,
+    options.map((option) => labelWidths[option.label] ?? 0),
+    scrollWhenCrowded,
+  );
+
+  const report = useEffectEvent(() => {
+    if (!pressed || pressed.reported) return;
+    setPressed({ ...pressed, reported: true });
+    onChange(pressed.value);
+  });
+  useEffect(() => {
+    if (!pressed || pressed.reported) return;
+    const arrival = setTimeout(report, still ? 0 : SLIDE_MS);
+    return () => clearTimeout(arrival);
+  }, [pressed, still]);
+  // Pills that stand elsewhere cut the slide short, and what is shown as chosen must not stay a secret.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key is the event
+  useEffect(() => report(), [key]);
+
+  const press = (option: PillOption) => {
+    if (option.value === shown) return;
+    haptic('selection');
+    const atOnce = commitOnPress?.(option.value) ?? false;
+    setPressed({ value: option.value, reported: atOnce });
+    if (atOnce) onChange(option.value);
+  };
+
+  const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
+  const scrolledKey = useRef('');
+  const showChosen = (animated: boolean) => {
+    if (widths && shownIndex >= 0) {
+      scroller.current?.scrollTo({ x: centredOn(widths, shownIndex, trackWidth), animated });
+    }
+  };
+  const follow = useEffectEvent(() => {
+    showChosen(!still && scrolledKey.current === key);
+    scrolledKey.current = key;
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these two are the events
+  useEffect(() => follow(), [key, shownIndex]);
+
+  const place: ViewStyle = widths
+    ? { width: widths[shownIndex], transform: [{ translateX: pillOffset(widths, shownIndex) }] }
+    : { width: `${100 / options.length}%`, transform: [{ translateX: `${100 * shownIndex}%` }] };
+
+  const pills = (
+    <>
+      {shownIndex >= 0 && (
+        <View style={styles.rail}>
+          {/* A new layout gets a new indicator, which stands in its place at once instead of sliding there. */}
+          <Animated.View key={widths ? key : options.length} style={[styles.indicator, place, !still && sliding]} />
+        </View>
+      )}
+      {options.map((option, index) => {
+        const isChosen = index === shownIndex;
+        return (
+          <Pressable
+            key={option.value}
+            role="radio"
+            aria-checked={isChosen}
+            aria-label={option.label}
+            hitSlop={{ top: 6, bottom: 6 }}
+            onPress={() => press(option)}
+            style={[
+              styles.segment,
+              dense && styles.denseSegment,
+              widths ? [styles.scrollingSegment, { width: widths[index] }] : styles.sharingSegment,
+            ]}
+          >
+            <Animated.Text
+              numberOfLines={widths ? 1 : undefined}
+              style={[styles.label, dense && styles.denseLabel, isChosen && styles.chosenLabel, !still && recolouring]}
+            >
+              {option.label}
+            </Animated.Text>
+          </Pressable>
+        );
+      })}
+    </>
+  );
+
+  return (
+    <View
+      role="radiogroup"
+      aria-label={label}
+      onLayout={(event) => setTrackWidth(event.nativeEvent.layout.width)}
+      style={[
+        styles.track,
+        isTablet && [styles.tabletTrack, { maxWidth: WIDEST_ON_TABLETS * options.length }],
+        style,
+        widths && styles.scrollingTrack,
+      ]}
+    >
+      {scrollWhenCrowded && (
+        <View aria-hidden style={styles.measure}>
+          <View style={styles.measureRow}>
+            {options.map((option) => (
+              <Text
+                key={option.value}
+                numberOfLines={1}
+                onLayout={(event) => {
+                  const { width } = event.nativeEvent.layout;
+                  setLabelWidths((known) =>
+                    known[option.label] === width ? known : { ...known, [option.label]: width },
+                  );
+                }}
+                style={[styles.label, dense && styles.denseLabel]}
+              >
+                {option.label}
+              </Text>
+            ))}
+          </View>
+        </View>
+      )}
+      {widths ? (
+        <ScrollView
+          ref={scroller}
+          horizontal
+          showsHorizontalScrollIndicator={false}
+          contentContainerStyle={styles.scrollRow}
+          onLayout={() => showChosen(false)}
+        >
+          {pills}
+        </ScrollView>
+      ) : (
+        pills
+      )}
+    </View>
+  );
+}
+
+const sliding: CSSStyle<ViewStyle> = {
+  transitionProperty: ['transform', 'width'],
+  transitionDuration: SLIDE_MS,
+  transitionTimingFunction: motion.standardEase,
+};
+const recolouring = { ...sliding, transitionProperty: 'color' } as const;
+
+const themedStyles = themed((colors) => ({
+  track: { flexDirection: 'row', padding: 4, borderRadius: radius.full, backgroundColor: colors.buttonSlate },
+  tabletTrack: { width: '100%', alignSelf: 'flex-start' },
+  scrollingTrack: { padding: 0, overflow: 'hidden' },
+  scrollRow: { padding: 4 },
+  // Takes the pills' padding from the same style key, so that both grow alike on tablets.
+  rail: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, padding: 4, pointerEvents: 'none' },
+  indicator: { height: '100%', borderRadius: radius.full, backgroundColor: colors.primary },
+  segment: {
+    minHeight: 44,
+    alignItems: 'center',
+    justifyContent: 'center',
+    paddingHorizontal: 8,
+    paddingVertical: 7,
+    borderRadius: radius.full,
+  },
+  denseSegment: { minHeight: 36, paddingVertical: 4 },
+  sharingSegment: { flex: 1, minWidth: 0 },
+  scrollingSegment: { paddingHorizontal: 0 },
+  label: { color: 'rgba(255,255,255,0.58)', fontSize: 13, fontWeight: '700', textAlign: 'center' },
+  denseLabel: { includeFontPadding: false, textAlignVertical: 'center' },
+  chosenLabel: { color: colors.textDark },
+  measure: { position: 'absolute', top: 0, left: 0, width: 0, height: 0, overflow: 'hidden', opacity: 0 },
+  measureRow: { flexDirection: 'row', width: 9999, pointerEvents: 'none' },
+}));

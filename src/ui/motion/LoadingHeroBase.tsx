@@ -1,0 +1,30 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { EnteringView } from '#/platform/MovingView';
+import { useReducedMotion } from '#/platform/motion';
+import { useLoadingFade } from './loadingFade';
+import { SKELETON_COLOR } from './skeletons';
+
+export interface LoadingHeroBaseProps {
+  height: number;
+  /** The colour of the screen beneath, into which the lower edge fades. */
+  background: string;
+  children?: ReactNode;
+}
+
+/** Stands for the large artwork at the top of a screen. */
+export function LoadingHeroBase({ height, background, children }: LoadingHeroBaseProps) {
+  const fade = useLoadingFade(useReducedMotion());
+  const veil = `linear-gradient(to bottom, transparent 0%, rgba(0,0,0,0.3) 48%, ${background} 96%, ${background} 100%)`;
+  return (
+    <EnteringView entrance={fade} style={[styles.hero, { height }]}>
+      <View style={[StyleSheet.absoluteFill, styles.veil, { backgroundImage: veil }]} />
+      {children}
+    </EnteringView>
+  );
+}
+
+const styles = StyleSheet.create({
+  hero: { backgroundColor: SKELETON_COLOR },
+  veil: { pointerEvents: 'none' },
+});

@@ -1,0 +1,36 @@
+import { type ReactNode, useState } from 'react';
+import type { StyleProp, ViewStyle } from 'react-native';
+import { EnteringView } from '#/platform/MovingView';
+import { useReducedMotion } from '#/platform/motion';
+import { motion } from '../motion';
+
+export interface NimboInProps {
+  children: ReactNode;
+  /** Position in a group whose members arrive one after another. */
+  index?: number;
+  /** Waits longer than its position asks for. */
+  delay?: number;
+  distance?: number;
+  duration?: number;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** Lets a block fade in and rise into place, once: when it first shows. */
+export function NimboIn({
+  children,
+  index = 0,
+  delay = 0,
+  distance = 14,
+  duration = motion.durations.slow,
+  style,
+}: NimboInProps) {
+  const still = useReducedMotion();
+  const [entrance] = useState(() =>
+    still ? null : { distance, duration, delay: delay + motion.stagger(index), curve: motion.nimboEase },
+  );
+  return (
+    <EnteringView entrance={entrance} style={style}>
+      {children}
+    </EnteringView>
+  );
+}

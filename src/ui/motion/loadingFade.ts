@@ -1,0 +1,18 @@
+import { useState } from 'react';
+import type { Entrance } from '#/platform/MovingView';
+import { motion } from '../motion';
+
+/** Placeholders fade in quickly, so that they do not pop. */
+const FADE: Entrance = {
+  distance: 0,
+  duration: motion.durations.fast,
+  delay: 0,
+  // A quadratic ease-out.
+  curve: { x1: 1 / 3, y1: 2 / 3, x2: 2 / 3, y2: 1 },
+};
+
+/** The entrance of a placeholder: none where less motion is wanted, also when that is asked for on its way. */
+export function useLoadingFade(still: boolean): Entrance | null {
+  const [fade] = useState(still ? null : FADE);
+  return still ? null : fade;
+}
