@@ -80,7 +80,8 @@ export async function openStore(): Promise<void> {
     };
     // Asks the browser not to make room at Kinzo's cost.
     navigator.storage.persist().catch(() => {});
-  } catch {
+  } catch (error) {
+    console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
     showSystemToast('This browser does not let Kinzo keep anything: it starts empty every time.');
   }
   opened();

@@ -29,17 +29,18 @@ interface Events {
  * it by. Fails when the browser lets the page keep nothing.
  */
 export async function openStoreDatabase(events: Events): Promise<StoreDatabase> {
-  const numbers = (await indexedDB.databases()).map(({ name }) =>
-    Number(/^kinzo-store-(\d+)$/.exec(name ?? '')?.[1] ?? 1),
-  );
+  const numbers = (await listDatabases()).map(({ name }) => Number(/^kinzo-store-(\d+)$/.exec(name ?? '')?.[1] ?? 1));
   const latest = Math.max(1, ...numbers);
   let failure: unknown;
   // The second try is for a failure of the moment.
   for (const number of [latest, latest, latest + 1]) {
+    let database: IDBPDatabase | undefined;
     try {
-      const database = await openAlone(`kinzo-store-${number}`, events);
-      return { values: await readAll(database), save: (keys, read) => save(database, keys, read) };
+      const opened = await openAlone(`kinzo-store-${number}`, events);
+      database = opened;
+      return { values: await readAll(opened), save: (keys, read) => save(opened, keys, read) };
     } catch (error) {
+      database?.close();
       failure = error;
       console.error(`[store] database ${number} can't be read:`, error instanceof Error ? error.message : 'unknown');
     }
@@ -47,18 +48,24 @@ export async function openStoreDatabase(events: Events): Promise<StoreDatabase> 
   throw failure;
 }
 
+/** In Chromium this fails on damaged files, which opening a database then mends. */
+const listDatabases = () => indexedDB.databases().catch((): IDBDatabaseInfo[] => []);
+
 /**
  * Opens the database for this page alone. Every opening raises the database's version by one, which makes the browser
  * wait until no other page has it open: two pages can never write to it at the same time.
  */
 async function openAlone(name: string, events: Events): Promise<IDBPDatabase> {
   for (;;) {
-    const version = (await indexedDB.databases()).find((known) => known.name === name)?.version ?? 0;
+    const version = (await listDatabases()).find((known) => known.name === name)?.version ?? 0;
     let raised = false;
     try {
       const database = await openDB(name, version + 1, {
-        upgrade(upgraded) {
+        upgrade(upgraded, _from, _to, _transaction, event) {
           raised = true;
+          // Chromium throws a damaged database away by itself, and this is where it says so.
+          const { dataLoss, dataLossMessage } = event as { dataLoss?: string; dataLossMessage?: string };
+          if (dataLoss === 'total') console.error(`[store] what was saved is lost: ${dataLossMessage}`);
           if (!upgraded.objectStoreNames.contains(TABLE)) upgraded.createObjectStore(TABLE);
         },
         blocking(_from, _to, event) {
