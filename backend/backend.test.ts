@@ -1,20 +1,13 @@
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { getRequestListener } from '@hono/node-server';
 import type { Socket } from 'socket.io-client';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type AccountDevice, type BackendClient, backendClient } from '../tests/backend';
+import { afterAll, expect, test } from 'vitest';
+import { serve } from '../scripts/serve';
+import { type AccountDevice, backendClient } from '../tests/backend';
 import { createBackend } from './backend';
 
 const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
-const server = createServer(getRequestListener(backend.app.fetch));
-let client: BackendClient;
-
-beforeAll(async () => {
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  backend.attachSockets(server);
-  client = backendClient(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
-});
+const { server, address } = await serve(backend.app, 0);
+backend.attachSockets(server);
+const client = backendClient(address);
 afterAll(() => backend.close());
 
 const ago = (seconds: number) => new Date(Date.now() - seconds * 1000).toISOString();
@@ -55,7 +48,7 @@ test('only what a signed-out person needs is open', async () => {
     const { body } = await client.call(method, path, method === 'GET' ? undefined : {});
     if (body.messageKey !== 'api.errors.noAuthenticationTokenProvided') open.push(path);
   }
-  const guests = /^\/(metadata|telemetry|config|updates)\//;
+  const guests = /^\/(metadata|telemetry|config|updates|sites)\//;
   expect(open.filter((path) => !guests.test(path)).sort()).toEqual([
     '/auth/login',
     '/auth/logout',

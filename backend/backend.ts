@@ -29,6 +29,9 @@ import { syncRoutes } from './sync/syncRoutes';
 import { userRoutes } from './sync/userRoutes';
 import { telemetryRoutes } from './telemetry';
 import { createTestKnobs } from './testKnobs';
+import { createTracker, type TrackerKind } from './trackers/tracker';
+import { trackerRoutes } from './trackers/trackerRoutes';
+import { trackerSite } from './trackers/trackerSite';
 
 export interface BackendOptions {
   /** Where the data is kept; without it the data ends with the process. */
@@ -39,6 +42,10 @@ export interface BackendOptions {
   withTestKnobs?: boolean;
 }
 
+const TRACKERS: TrackerKind[] = [
+  { id: 'simkl', name: 'Simkl', shift: 0 },
+  { id: 'pindle', name: 'Pindle', shift: 1 },
+];
 const LARGEST_BODY = 32 * 1024 * 1024;
 
 export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = false }: BackendOptions) {
@@ -66,6 +73,8 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
   const dismissals = createDismissals(store, clock, changes);
   const library = createLibrary(store, clock, changes, dismissals);
   const history = createHistory(store, clock, changes, dismissals);
+
+  const getTitles = createTitles(samplesUrl);
 
   function forgetAccount(accountId: string) {
     for (const { id } of profiles.list(accountId)) store.forget(id);
@@ -109,7 +118,12 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
     syncRoutes({ clock, changes, profiles, settings, addons, library, history, profileOf, requireAccount }),
   );
   app.route('/user', userRoutes({ accounts, library, history, dismissals, profileOf, requireAccount }));
-  app.route('/metadata', metadataRoutes(createTitles(samplesUrl), clock, requireAccount));
+  app.route('/metadata', metadataRoutes(getTitles, clock, requireAccount));
+  for (const kind of TRACKERS) {
+    const tracker = createTracker(kind, { store, clock, getTitles, history, library });
+    app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, requireAccount));
+    app.route(`/sites/${kind.id}`, trackerSite(tracker));
+  }
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
   if (knobs) app.route('/test', knobs.routes({ accounts, sessions, sockets, library, history }));

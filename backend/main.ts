@@ -4,6 +4,7 @@ import { announce, portSetting, serve } from '../scripts/serve';
 import { createBackend } from './backend';
 import { openJournal } from './store/journal';
 import { claimData } from './store/keeper';
+import { siteOf } from './trackers/trackerSite';
 
 const isTest = process.env.KINZO_TEST === '1';
 const inMemory = isTest || process.argv.includes('--memory');
@@ -16,7 +17,12 @@ let announced: string | undefined;
 function announceOnce(address: string) {
   if (announced) return;
   announced = address;
-  announce({ address, settings: { API_BASE_URL: address } }, () => stop());
+  const settings = {
+    API_BASE_URL: address,
+    SIMKL_WEB_URL: siteOf(address, 'simkl'),
+    PINDLE_WEB_URL: siteOf(address, 'pindle'),
+  };
+  announce({ address, settings }, () => stop());
 }
 
 async function run(port: number): Promise<string> {

@@ -25,6 +25,21 @@ export interface HistoryRow {
   [field: string]: unknown;
 }
 
+/** A film or episode that someone watched without this app, as another service tells of it. */
+export interface WatchedElsewhere {
+  imdbId: string;
+  type: 'movie' | 'series';
+  title: string;
+  poster: string;
+  season?: number;
+  episode?: number;
+  episodeTitle?: string;
+  runtimeSeconds: number;
+  /** Percent; 100 for what was seen to its end. */
+  progress: number;
+  at: string;
+}
+
 const WATCHED_RATIO = 0.945;
 const ANIME_CATALOGUES = ['kitsu', 'mal', 'anilist', 'anidb'];
 
@@ -224,6 +239,31 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true });
       }
       changes.tell(writer, { resource: 'history', profileId, data: null });
+    },
+
+    /** Takes what a tracker knows. What this account knows already stands. */
+    importFrom(source: string, writer: Writer, profileId: string, watched: WatchedElsewhere[]) {
+      const updatedAt = isoTime(clock.now());
+      const rows = watched.map(({ runtimeSeconds, progress, at, ...facts }): HistoryRow => {
+        const seconds = Math.round((runtimeSeconds * progress) / 100);
+        return {
+          ...facts,
+          progress,
+          currentTime: seconds,
+          duration: runtimeSeconds,
+          progressSeconds: seconds,
+          durationSeconds: runtimeSeconds,
+          watchedAt: at,
+          updatedAt,
+          externalSource: source,
+        };
+      });
+      const fresh = rows.filter((row) => !history.get(profileId, keyOf(row)) && !wasDeletedSince(profileId, row));
+      save({ ...writer, deviceId: null }, profileId, fresh);
+    },
+    removeImported(source: string, writer: Writer, profileId: string) {
+      const imported = list(profileId).filter((row) => row.externalSource === source);
+      remove({ ...writer, deviceId: null }, profileId, imported);
     },
 
     /** What a profile watches at this moment, as the app last said. Not kept. */

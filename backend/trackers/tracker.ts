@@ -1,0 +1,200 @@
+import { randomInt } from 'node:crypto';
+import { randomToken } from '../accounts/secrets';
+import { type Clock, isoTime } from '../clock';
+import { refusal } from '../http/refusal';
+import type { Titles } from '../metadata/titles';
+import type { Store } from '../store/store';
+import type { Writer } from '../sync/changes';
+import { type History, type HistoryRow, isWatched, type WatchedElsewhere } from '../sync/history';
+import type { Library } from '../sync/library';
+import { entryOf, type Shelf, sampleAccount, type TrackerEntry } from './trackerAccount';
+
+export interface TrackerKind {
+  id: 'simkl' | 'pindle';
+  name: string;
+  /** Which of the samples' titles its account holds. */
+  shift: number;
+}
+
+interface Link {
+  username: string;
+  enabled: boolean;
+  settings: { importWatchedHistory: boolean; syncWatchlist: boolean };
+  connectedAt: number;
+  lastSyncAt: number | null;
+  /** Until when what was watched here is known there. */
+  sentUntil: number;
+}
+
+interface Request {
+  writer: Writer;
+  profileId: string;
+  askedAt: number;
+  isApproved: boolean;
+}
+
+export interface TrackerServices {
+  store: Store;
+  clock: Clock;
+  getTitles: Titles;
+  history: History;
+  library: Library;
+}
+
+const REQUEST_LIFE = 15 * 60_000;
+/** A first import takes a moment, and the app shows that it does. */
+const FIRST_IMPORT = 3000;
+const CODE_LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
+
+export type Tracker = ReturnType<typeof createTracker>;
+
+/**
+ * A watch tracker with one sample account behind it, which every profile can link as its own. It takes and gives what the
+ * real one would, and ends with the link.
+ */
+export function createTracker(kind: TrackerKind, { store, clock, getTitles, history, library }: TrackerServices) {
+  const links = store.table<Link>(`${kind.id}Links`);
+  const entries = store.table<TrackerEntry>(`${kind.id}Entries`);
+  const playbacks = store.table<WatchedElsewhere>(`${kind.id}Playbacks`);
+  /** Who waits for an approval, by the code or token that the tracker's page knows. */
+  const requests = new Map<string, Request>();
+
+  const link = (profileId: string) => links.get(profileId, 'link');
+  const linked = (profileId: string) => {
+    const found = link(profileId);
+    if (!found) throw refusal(400, kind.id === 'simkl' ? 'simklIsNotConnected' : 'pindleIsNotConnected');
+    return found;
+  };
+  const request = (code: string) => {
+    const found = requests.get(code.trim().toUpperCase()) ?? requests.get(code);
+    return found && clock.now() - found.askedAt < REQUEST_LIFE ? found : undefined;
+  };
+  const ask = (code: string, writer: Writer, profileId: string) => {
+    for (const [old, { askedAt }] of requests) if (clock.now() - askedAt > REQUEST_LIFE) requests.delete(old);
+    requests.set(code, { writer, profileId, askedAt: clock.now(), isApproved: false });
+    return code;
+  };
+
+  async function sync(writer: Writer, profileId: string) {
+    const { titles } = await getTitles();
+    const found = link(profileId);
+    if (!found?.enabled) return;
+    if (found.lastSyncAt === null) {
+      const account = sampleAccount(titles, kind.shift, clock.now());
+      for (const entry of account.entries) entries.set(profileId, entry.imdbId, entry);
+      for (const one of account.watched) if (one.progress < 100) playbacks.set(profileId, one.imdbId, one);
+      if (found.settings.importWatchedHistory) history.importFrom(kind.id, writer, profileId, account.watched);
+    }
+    links.set(profileId, 'link', { ...found, lastSyncAt: clock.now() });
+  }
+
+  /** What was watched or saved here and is not known there. */
+  function onlyHere(profileId: string) {
+    const since = link(profileId)?.sentUntil ?? 0;
+    const watched = history
+      .list(profileId)
+      .filter((row) => isWatched(row) && !row.externalSource && Date.parse(row.watchedAt) > since);
+    const saved = library
+      .list(profileId)
+      .filter((row) => row.isInLibrary !== false && !row.watched && !entries.get(profileId, row.imdbId));
+    return { watched, saved };
+  }
+
+  async function shelve(profileId: string, imdbId: string, shelf: Shelf, known?: HistoryRow) {
+    const now = isoTime(clock.now());
+    const title = (await getTitles()).titles.find(({ id }) => id === imdbId);
+    const row = library.get(profileId, imdbId);
+    const before = entries.get(profileId, imdbId);
+    const lastWatchedAt = shelf === 'planned' ? null : (known?.watchedAt ?? now);
+    entries.set(profileId, imdbId, {
+      ...(title
+        ? entryOf(title, shelf, now, lastWatchedAt)
+        : {
+            imdbId,
+            type: (known?.type ?? row?.type) === 'series' ? 'series' : 'movie',
+            title: known?.title ?? row?.title ?? imdbId,
+            year: typeof row?.year === 'number' ? row.year : null,
+            poster: known?.poster ?? null,
+            trackerId: Number(imdbId.replace(/\D/g, '')) || 0,
+            shelf,
+            lastWatchedAt,
+          }),
+      addedAt: before?.addedAt ?? now,
+    });
+  }
+
+  return {
+    kind,
+    link,
+    linked,
+    sync,
+    onlyHere,
+    entries: (profileId: string) => [...entries.of(profileId).values()],
+    /** What was watched to its end, as far as it came from this tracker. */
+    watched: (profileId: string) =>
+      history.list(profileId).filter((row) => row.externalSource === kind.id && isWatched(row)),
+    titleName: async (imdbId: string) => (await getTitles()).titles.find(({ id }) => id === imdbId)?.name,
+    playbacks: (profileId: string) => [...playbacks.of(profileId).values()],
+
+    askByCode: (writer: Writer, profileId: string) =>
+      ask(Array.from({ length: 5 }, () => CODE_LETTERS[randomInt(CODE_LETTERS.length)]).join(''), writer, profileId),
+    askByPage: (writer: Writer, profileId: string) => ask(randomToken(), writer, profileId),
+    isAsking: (code: string) => request(code) !== undefined,
+
+    stateOf(code: string, profileId: string): 'connected' | 'expired' | 'pending' {
+      const found = request(code);
+      if (found?.profileId !== profileId) return 'expired';
+      return found.isApproved ? 'connected' : 'pending';
+    },
+
+    /** What the person does on the tracker's page. False for a code that nobody waits for. */
+    approve(code: string, username: string): boolean {
+      const found = request(code);
+      if (!found) return false;
+      found.isApproved = true;
+      links.set(found.profileId, 'link', {
+        username,
+        enabled: true,
+        settings: { importWatchedHistory: true, syncWatchlist: true },
+        connectedAt: clock.now(),
+        lastSyncAt: null,
+        sentUntil: 0,
+      });
+      return true;
+    },
+
+    /** Does the first import once its time has come; whoever asks for the state drives it. */
+    async importIfDue(writer: Writer, profileId: string) {
+      const found = link(profileId);
+      if (found?.lastSyncAt === null && clock.now() - found.connectedAt >= FIRST_IMPORT) await sync(writer, profileId);
+    },
+
+    change(profileId: string, changes: { enabled?: boolean; settings?: Partial<Link['settings']> }) {
+      const found = linked(profileId);
+      const settings = { ...found.settings, ...changes.settings };
+      links.set(profileId, 'link', { ...found, enabled: changes.enabled ?? found.enabled, settings });
+      return settings;
+    },
+
+    disconnect(writer: Writer, profileId: string) {
+      for (const imdbId of [...entries.of(profileId).keys()]) entries.delete(profileId, imdbId);
+      for (const imdbId of [...playbacks.of(profileId).keys()]) playbacks.delete(profileId, imdbId);
+      links.delete(profileId, 'link');
+      history.removeImported(kind.id, writer, profileId);
+    },
+
+    removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),
+    removeEntry: (profileId: string, imdbId: string) => entries.delete(profileId, imdbId),
+    shelve,
+
+    async sendOnlyHere(profileId: string) {
+      const found = linked(profileId);
+      const { watched, saved } = onlyHere(profileId);
+      for (const row of watched) {
+        await shelve(profileId, row.imdbId, row.type === 'movie' ? 'watched' : 'watching', row);
+      }
+      for (const row of saved) await shelve(profileId, row.imdbId, 'planned');
+      links.set(profileId, 'link', { ...found, sentUntil: clock.now() });
+    },
+  };
+}

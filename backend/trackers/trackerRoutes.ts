@@ -1,0 +1,185 @@
+import { type Context, Hono } from 'hono';
+import { isoTime } from '../clock';
+import { answer } from '../http/answer';
+import { bodyOf, isRecord, listOf, textOf } from '../http/input';
+import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { ProfileOfCall } from '../profiles/profileOfCall';
+import type { Tracker } from './tracker';
+import type { Shelf, TrackerEntry } from './trackerAccount';
+import { siteOf } from './trackerSite';
+
+const simklWords: Record<Shelf, string> = {
+  watching: 'watching',
+  waiting: 'watching',
+  planned: 'plantowatch',
+  paused: 'hold',
+  dropped: 'dropped',
+  watched: 'completed',
+};
+const pindleWords: Record<Shelf, string> = {
+  watching: 'watching',
+  waiting: 'waiting',
+  planned: 'planning',
+  paused: 'paused',
+  dropped: 'dropped',
+  watched: 'watched',
+};
+
+/** A profile's linked account on a tracker, as the app reaches it: never directly, always through the account. */
+export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requireAccount: RequireAccount) {
+  const isSimkl = tracker.kind.id === 'simkl';
+  const routes = new Hono<SignedIn>();
+  routes.use(requireAccount);
+  const siteFor = (context: Context) => siteOf(new URL(context.req.url).origin, tracker.kind.id);
+  const timeOrNull = (at: number | null | undefined) => (typeof at === 'number' ? isoTime(at) : null);
+
+  function item(entry: TrackerEntry, site: string) {
+    const { shelf, trackerId, addedAt, ...rest } = entry;
+    const common = { ...rest, watched: shelf === 'watched', linkback: `${site}title/${entry.imdbId}` };
+    return isSimkl
+      ? { ...common, simklStatus: simklWords[shelf], addedToWatchlistAt: addedAt, simklId: trackerId }
+      : { ...common, status: pindleWords[shelf], addedAt, pindleId: trackerId };
+  }
+
+  async function status(context: Context<SignedIn>) {
+    const profileId = profileOf(context);
+    await tracker.importIfDue(context.var.caller, profileId);
+    const link = tracker.link(profileId);
+    const entries = tracker.entries(profileId);
+    const count = (type: string, isSeen: boolean) =>
+      entries.filter((entry) => entry.type === type && (entry.lastWatchedAt !== null) === isSeen).length;
+    const seen = tracker.watched(profileId);
+    return answer(context, {
+      configured: true,
+      clientId: null,
+      browserOAuthAvailable: true,
+      connected: link !== undefined,
+      enabled: link?.enabled ?? false,
+      needsReauth: false,
+      username: link?.username ?? null,
+      profileUrl: link ? siteFor(context) + encodeURIComponent(link.username) : null,
+      lastImportAt: timeOrNull(link?.lastSyncAt),
+      lastSyncAt: timeOrNull(link?.lastSyncAt),
+      lastLibraryRefreshAt: timeOrNull(link?.lastSyncAt),
+      lastError: null,
+      stats: link?.lastSyncAt
+        ? {
+            summary: {
+              savedMovies: count('movie', false),
+              savedShows: count('series', false),
+              watchedMovies: count('movie', true),
+              watchedShows: count('series', true),
+              watchedEpisodes: seen.filter((row) => row.type === 'series').length,
+              watchedHours: Math.round(seen.reduce((sum, row) => sum + (row.duration ?? 0), 0) / 3600),
+            },
+          }
+        : null,
+      settings: link?.settings ?? { importWatchedHistory: true, syncWatchlist: true },
+    });
+  }
+
+  routes.get('/status', status);
+  routes.post('/oauth/start', (context) => {
+    const token = tracker.askByPage(context.var.caller, profileOf(context));
+    return answer(context, { authorizationUrl: `${siteFor(context)}authorize?request=${token}` });
+  });
+  routes.post('/enable', (context) => {
+    tracker.change(profileOf(context), { enabled: true });
+    return status(context);
+  });
+  routes.post('/disable', (context) => {
+    tracker.change(profileOf(context), { enabled: false });
+    return status(context);
+  });
+  routes.post('/settings', async (context) => {
+    const { importWatchedHistory, syncWatchlist } = await bodyOf(context);
+    const settings = {
+      ...(typeof importWatchedHistory === 'boolean' && { importWatchedHistory }),
+      ...(typeof syncWatchlist === 'boolean' && { syncWatchlist }),
+    };
+    return answer(context, { settings: tracker.change(profileOf(context), { settings }) });
+  });
+  routes.post('/sync', async (context) => {
+    const profileId = profileOf(context);
+    tracker.linked(profileId);
+    await tracker.sync(context.var.caller, profileId);
+    return answer(context);
+  });
+  routes.get('/library', (context) => {
+    const profileId = profileOf(context);
+    const link = tracker.link(profileId);
+    const site = siteFor(context);
+    return answer(context, {
+      connected: link !== undefined,
+      enabled: link?.enabled ?? false,
+      refreshedAt: timeOrNull(link?.lastSyncAt ?? link?.connectedAt),
+      ...(link && { username: link.username }),
+      items: link?.enabled ? tracker.entries(profileId).map((entry) => item(entry, site)) : [],
+    });
+  });
+  routes.get(isSimkl ? '/playback' : '/playing', (context) =>
+    answer(context, {
+      playbacks: tracker.playbacks(profileOf(context)).map(({ at, ...playback }) => ({
+        season: null,
+        episode: null,
+        episodeTitle: null,
+        ...playback,
+        pausedAt: at,
+      })),
+    }),
+  );
+  routes.post(isSimkl ? '/playback/remove' : '/playing/remove', async (context) => {
+    tracker.removePlayback(profileOf(context), textOf((await bodyOf(context)).imdbId));
+    return answer(context);
+  });
+  routes.post('/disconnect', (context) => {
+    tracker.disconnect(context.var.caller, profileOf(context));
+    return answer(context);
+  });
+
+  routes.get('/catch-up', (context) => {
+    const profileId = profileOf(context);
+    if (!tracker.link(profileId)) return answer(context, null);
+    const { watched, saved } = tracker.onlyHere(profileId);
+    return answer(context, {
+      available: true,
+      episodes: watched.filter(({ type }) => type === 'series').length,
+      movies: watched.filter(({ type }) => type === 'movie').length,
+      watchlist: saved.length,
+      heldShows: 0,
+    });
+  });
+  routes.post('/catch-up', async (context) => {
+    await tracker.sendOnlyHere(profileOf(context));
+    return answer(context);
+  });
+
+  if (!isSimkl) return routes;
+
+  routes.post('/pin/start', (context) => {
+    const userCode = tracker.askByCode(context.var.caller, profileOf(context));
+    return answer(context, { userCode, verificationUrl: `${siteFor(context)}pin`, interval: 5, expiresIn: 900 });
+  });
+  routes.post('/pin/poll', async (context) => {
+    const { userCode } = await bodyOf(context);
+    return answer(context, { status: tracker.stateOf(textOf(userCode), profileOf(context)) });
+  });
+  routes.post('/watchlist/sync', async (context) => {
+    const { items, remove } = await bodyOf(context);
+    const profileId = profileOf(context);
+    tracker.linked(profileId);
+    for (const imdbId of listOf(items).map((one) => textOf(isRecord(one) ? one.imdbId : ''))) {
+      if (remove === true) tracker.removeEntry(profileId, imdbId);
+      else if (imdbId) await tracker.shelve(profileId, imdbId, 'planned');
+    }
+    return answer(context);
+  });
+  routes.post('/mark-watched', async (context) => {
+    const { imdbId, watched } = await bodyOf(context);
+    const profileId = profileOf(context);
+    tracker.linked(profileId);
+    if (textOf(imdbId)) await tracker.shelve(profileId, textOf(imdbId), watched === true ? 'watched' : 'planned');
+    return answer(context);
+  });
+  return routes;
+}

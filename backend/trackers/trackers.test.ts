@@ -1,0 +1,78 @@
+import { Hono } from 'hono';
+import { afterAll, expect, test } from 'vitest';
+import { libraryAnswer } from '../../samples/libraryAnswer';
+import { serve } from '../../scripts/serve';
+import { type AccountDevice, backendClient } from '../../tests/backend';
+import { createBackend } from '../backend';
+
+const samples = await serve(
+  new Hono().get('/library.json', (context) => context.json(libraryAnswer('http://samples', Date.now()))),
+  0,
+);
+const { app } = createBackend({ sendMail: () => {}, samplesUrl: samples.address, withTestKnobs: true });
+const { server, address } = await serve(app, 0);
+const client = backendClient(address);
+afterAll(() => {
+  samples.server.close();
+  server.close();
+});
+
+const approve = (tracker: string, code: string) =>
+  fetch(`${address}/sites/${tracker}/approve`, {
+    method: 'POST',
+    body: new URLSearchParams({ code, username: 'ann' }),
+  });
+const read = async (device: AccountDevice, path: string) => (await device.ask('GET', path)).data;
+
+test('a tracker is linked by a code, imports after a moment, and takes its history along when it goes', async () => {
+  const phone = await client.createAccount();
+  const history = async () => (await read(phone, '/sync/snapshot')).history;
+  expect(await read(phone, '/simkl/status')).toMatchObject({ configured: true, connected: false });
+
+  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
+  const poll = async () => (await phone.ask('POST', '/simkl/pin/poll', { userCode })).data.status;
+  expect(await poll()).toBe('pending');
+  expect((await approve('simkl', 'WRONG')).status).toBe(400);
+  expect((await approve('simkl', userCode.toLowerCase())).status).toBe(200);
+  expect(await poll()).toBe('connected');
+  expect(await read(phone, '/simkl/status')).toMatchObject({ connected: true, username: 'ann', lastSyncAt: null });
+
+  await client.advanceClock(4000);
+  const { lastSyncAt, stats } = await read(phone, '/simkl/status');
+  expect([typeof lastSyncAt, stats.summary.watchedMovies > 0]).toEqual(['string', true]);
+  const { playbacks } = await read(phone, '/simkl/playback');
+  expect(await history()).toContainEqual(
+    expect.objectContaining({ imdbId: playbacks[0].imdbId, episode: playbacks[0].episode, externalSource: 'simkl' }),
+  );
+
+  await phone.ask('POST', '/simkl/disconnect');
+  expect(await history()).toEqual([]);
+  expect((await read(phone, '/simkl/library')).connected).toBe(false);
+  await client.reset();
+});
+
+test('what exists only in the app is offered to the tracker once', async () => {
+  const phone = await client.createAccount();
+  const { profileId } = phone;
+  const at = new Date().toISOString();
+  const library = [{ imdbId: 'tt5', type: 'movie', title: 'Saved', addedAt: at }];
+  await phone.ask('POST', '/sync/library', { profileId, library });
+  const episodes = [1, 2].map((episode) => ({ season: 1, episode }));
+  await phone.ask('POST', '/user/history/mark', { imdbId: 'tt6', watched: true, episodes, title: 'Seen' });
+
+  const { authorizationUrl } = (await phone.ask('POST', '/pindle/oauth/start')).data;
+  expect(await (await fetch(authorizationUrl)).text()).toContain('Allow');
+  await approve('pindle', new URL(authorizationUrl).searchParams.get('request') ?? '');
+  expect(await read(phone, '/pindle/catch-up')).toMatchObject({
+    available: true,
+    episodes: 2,
+    movies: 0,
+    watchlist: 1,
+  });
+  await phone.ask('POST', '/pindle/catch-up');
+  expect(await read(phone, '/pindle/catch-up')).toMatchObject({ episodes: 0, watchlist: 0 });
+  expect((await read(phone, '/pindle/library')).items).toMatchObject([
+    { imdbId: 'tt6', title: 'Seen', status: 'watching' },
+    { imdbId: 'tt5', title: 'Saved', status: 'planning', watched: false },
+  ]);
+});
