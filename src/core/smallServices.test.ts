@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest';
+import { createMemoryStore } from '#/platform/store';
+import { STOCK_AVATARS } from './constants';
+import { getOrCreateSyncDeviceId } from './deviceId';
+import { serverProfileId } from './guestProfile';
+import { fetchNetworkState, networkStateOf } from './network';
+import { landscapePlayerHeightDp } from './playerHeight';
+import { posterBadgeRating } from './posterRating';
+import { createReportGate } from './reportGate';
+import { createStorage } from './storage';
+import { emitAddonSync, subscribeAddonSync } from './syncBuses';
+
+test('stored JSON reads as null when it is none', () => {
+  const storage = createStorage(
+    createMemoryStore(new Map(Object.entries({ empty: '', broken: '{', none: 'null', list: '[]' }))),
+  );
+  expect(['absent', 'empty', 'broken', 'none', 'list'].map((key) => storage.getJSON(key))).toEqual([
+    null,
+    null,
+    null,
+    null,
+    [],
+  ]);
+  expect(storage.getItem('absent')).toBeNull();
+});
+
+test('a device keeps the id it was given first', () => {
+  const storage = createStorage(createMemoryStore());
+  const id = getOrCreateSyncDeviceId(storage);
+  expect(id).toMatch(/^mobile-[\da-z]{10,}$/);
+  expect(getOrCreateSyncDeviceId(storage)).toBe(id);
+});
+
+test('the guest profile is nobody to the backend', () => {
+  expect([undefined, '', 'guest', 'p1'].map(serverProfileId)).toEqual([null, null, null, 'p1']);
+});
+
+test('news reach every listener, and the emitter waits for all but fails for none', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const done: string[] = [];
+  const ends = [
+    subscribeAddonSync(() => {
+      throw new Error('at once');
+    }),
+    subscribeAddonSync(() => Promise.reject(new Error('later'))),
+    subscribeAddonSync(async ({ type }) => {
+      await Promise.resolve();
+      done.push(type);
+    }),
+  ];
+  await emitAddonSync({ type: 'changed' });
+  expect(done).toEqual(['changed']);
+  expect(warn.mock.calls).toEqual([
+    ['[AddonSync] listener threw:', 'at once'],
+    ['[AddonSync] listener threw:', 'later'],
+  ]);
+  for (const end of [...ends, ...ends]) end();
+  await emitAddonSync({ type: 'changed' });
+  expect(done).toHaveLength(1);
+  warn.mockRestore();
+});
+
+test('a network counts as there unless the device says otherwise', async () => {
+  const states = [
+    { isConnected: undefined, isInternetReachable: undefined, type: 'unknown' },
+    { isConnected: true, isInternetReachable: false, type: 'ethernet' },
+    { isConnected: false, isInternetReachable: undefined, type: 'none' },
+  ];
+  expect(states.map(networkStateOf)).toEqual([
+    { isConnected: true, isWifi: false },
+    { isConnected: false, isWifi: true },
+    { isConnected: false, isWifi: false },
+  ]);
+  expect(await fetchNetworkState(() => Promise.reject(new Error('x')))).toEqual({ isConnected: true, isWifi: true });
+});
+
+test('a report gate counts only what it lets through', () => {
+  const gate = createReportGate(2);
+  expect([gate.wouldAdmit('a'), gate.admit('a'), gate.admit('a'), gate.admit('b'), gate.admit('c')]).toEqual([
+    true,
+    true,
+    false,
+    true,
+    false,
+  ]);
+});
+
+test('small rules that screens share', () => {
+  const sizes = [{ width: 1080, height: 2400 }, { width: 0, height: 0 }, { width: Number.NaN, height: 5 }, undefined];
+  expect(sizes.map((size) => landscapePlayerHeightDp(() => size))).toEqual([1080, 411, 411, 411]);
+  expect([posterBadgeRating(7.25, true), posterBadgeRating(0, true), posterBadgeRating(8, false)]).toEqual([
+    7.25,
+    null,
+    null,
+  ]);
+  expect(new Set(STOCK_AVATARS.map(({ id }) => id)).size).toBe(30);
+  expect(STOCK_AVATARS[0]).toEqual({
+    id: 'kz1:happy:cyan:still',
+    gradient: ['#00E5FF', '#0069E0'],
+    emoji: '👤',
+    label: 'Happy',
+  });
+});

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import {
+  badgePreviewRows,
+  compileBadgePattern,
+  customBadgesFor,
+  normalizeBadgeColor,
+  parseBadgeRuleset,
+} from './badgeRules';
+
+test.each([
+  ['#80FF0000', '#ff000080'],
+  ['#FF0000', '#FF0000'],
+  [' red ', 'red'],
+  ['  ', undefined],
+])('the colour "%s" is read as %s', (given, expected) => {
+  expect(normalizeBadgeColor(given)).toBe(expected);
+});
+
+test.each([
+  ['(?im)^4k', 'im'],
+  ['(?x)abc', 'i'],
+  ['(?i)', undefined],
+  ['(', undefined],
+])('the pattern "%s" is compiled with the flags %s', (pattern, flags) => {
+  expect(compileBadgePattern(pattern)?.flags).toBe(flags);
+});
+
+test('a ruleset is read from a list or from whichever member holds the rules', () => {
+  const rules = [
+    { pattern: ' 4k ' },
+    { name: 'no pattern' },
+    { pattern: 'x', isEnabled: false, enabled: true, tagStyle: 'Border' },
+  ];
+  const expected = [
+    { id: 'rule-0', name: 'rule-0', pattern: '4k', enabled: true, tagStyle: 'filled' },
+    { id: 'rule-2', name: 'rule-2', pattern: 'x', enabled: false, tagStyle: 'outlined' },
+  ];
+  expect(parseBadgeRuleset(rules)).toEqual({ version: 1, rules: expected, enabled: true });
+  expect(parseBadgeRuleset({ rules: [], data: rules, version: 3, source: 's' })).toEqual({
+    version: 3,
+    rules: expected,
+    source: 's',
+    enabled: true,
+  });
+  expect(() => parseBadgeRuleset('x')).toThrow('Ruleset must be a JSON array or object');
+  expect(() => parseBadgeRuleset({ data: [1] })).toThrow('No valid badge rules found in the ruleset');
+});
+
+test('the first six matches show, and a file size matches nothing', () => {
+  const ruleset = parseBadgeRuleset(['GB', 'MB', ...'abcdefg'].map((pattern) => ({ pattern, name: pattern })));
+  expect(customBadgesFor('abcdefg 4.5 GB 700MB', ruleset)?.map(({ name }) => name)).toEqual([...'abcdef']);
+  expect(customBadgesFor('4.5 GB', ruleset)).toBeNull();
+  expect(customBadgesFor('abc', { ...ruleset, enabled: false })).toBeNull();
+  expect(badgePreviewRows({ ...ruleset, enabled: false })).toEqual([]);
+  expect(badgePreviewRows(parseBadgeRuleset([{ pattern: '1080p' }])).map(({ badges }) => badges.length)).toEqual([
+    0, 1, 0,
+  ]);
+});
