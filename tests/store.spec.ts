@@ -2,10 +2,12 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext, Page } from '@playwright/test';
+import type { SecureStore } from '../src/platform/secureStore';
 import type { KeyValueStore } from '../src/platform/store';
 import { expect, test } from './kinzo';
 
 declare const keyValueStore: KeyValueStore;
+declare const secureStore: SecureStore;
 
 async function openStorePage(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
@@ -142,4 +144,31 @@ test('the app starts after its files were damaged on the disk', async ({ playwri
   expect(await read(again.page, 'list')).toBe('new');
   await again.context.close();
   await rm(folder, { recursive: true });
+});
+
+test('a secret outlives the page and lies nowhere in the clear', async ({ context }) => {
+  const page = await openStorePage(context);
+  await page.evaluate(async () => {
+    await Promise.all([secureStore.set('token', 'old'), secureStore.set('token', 'open-sesame')]);
+    location.reload();
+  });
+  await expect(page.getByRole('heading', { name: 'Store' })).toBeVisible();
+  expect(await page.evaluate(() => secureStore.get('token'))).toBe('open-sesame');
+  const kept = await page.evaluate(async () => {
+    const opened = indexedDB.open('kinzo-secrets');
+    await new Promise((resolve) => (opened.onsuccess = resolve));
+    const all = ['secrets', 'keys'].map(
+      (table) =>
+        new Promise<unknown[]>((resolve) => {
+          const asked = opened.result.transaction(table).objectStore(table).getAll();
+          asked.onsuccess = () => resolve(asked.result);
+        }),
+    );
+    const [[sealed], [key]] = (await Promise.all(all)) as [[{ text: ArrayBuffer }], [CryptoKey]];
+    return { text: new TextDecoder().decode(sealed.text), isKeyReadable: key.extractable };
+  });
+  expect(kept.text).not.toContain('sesame');
+  expect(kept.isKeyReadable).toBe(false);
+  await page.evaluate(() => secureStore.remove('token'));
+  expect(await page.evaluate(() => secureStore.get('token'))).toBeNull();
 });

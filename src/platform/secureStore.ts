@@ -1,3 +1,5 @@
+import { type IDBPDatabase, openDB } from 'idb';
+
 /** Small secrets, kept encrypted. A failed read or write rejects; what that means is the caller's to say. */
 export interface SecureStore {
   get(key: string): Promise<string | null>;
@@ -14,4 +16,70 @@ export function createMemorySecureStore(): SecureStore {
   };
 }
 
-export const secureStore: SecureStore = createMemorySecureStore();
+interface Sealed {
+  iv: Uint8Array<ArrayBuffer>;
+  text: ArrayBuffer;
+}
+
+interface Safe {
+  database: IDBPDatabase;
+  key: CryptoKey;
+}
+
+async function openSafe(onLost: () => void): Promise<Safe> {
+  const database = await openDB('kinzo-secrets', 1, {
+    upgrade(made) {
+      made.createObjectStore('keys');
+      made.createObjectStore('secrets');
+    },
+    terminated: onLost,
+  });
+  const stored: CryptoKey | undefined = await database.get('keys', 'own');
+  if (stored) return { database, key: stored };
+  // Not exportable: the page can use the key, but nobody can read it out.
+  const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
+  // Another page may have been quicker; its key then counts.
+  await database.add('keys', made, 'own').catch(() => {});
+  return { database, key: await database.get('keys', 'own') };
+}
+
+/** A secret is bound to its name: moved to another one, it does not open. */
+const cipher = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
+  name: 'AES-GCM',
+  iv,
+  additionalData: new TextEncoder().encode(name),
+});
+
+function createBrowserSecureStore(): SecureStore {
+  let opening: Promise<Safe> | null = null;
+  let last: Promise<unknown> = Promise.resolve();
+
+  /** One after the other: of two tokens written in a row, the second must be the one that stays. */
+  function inTurn<Result>(task: (safe: Safe) => Promise<Result>): Promise<Result> {
+    const result = last.then(async () => {
+      opening ??= openSafe(() => (opening = null));
+      return task(await opening);
+    });
+    last = result.catch(() => (opening = null));
+    return result;
+  }
+
+  return {
+    get: (name) =>
+      inTurn(async ({ database, key }) => {
+        const sealed: Sealed | undefined = await database.get('secrets', name);
+        if (!sealed) return null;
+        return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text));
+      }),
+    set: (name, value) =>
+      inTurn(async ({ database, key }) => {
+        const iv = crypto.getRandomValues(new Uint8Array(12));
+        const text = await crypto.subtle.encrypt(cipher(name, iv), key, new TextEncoder().encode(value));
+        await database.put('secrets', { iv, text } satisfies Sealed, name);
+      }),
+    remove: (name) => inTurn(({ database }) => database.delete('secrets', name)),
+  };
+}
+
+export const secureStore: SecureStore =
+  typeof indexedDB === 'undefined' ? createMemorySecureStore() : createBrowserSecureStore();
