@@ -61,10 +61,10 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
         <View style={[styles.iconCircle, destructive && { backgroundColor: danger.fill }]}>
           <DialogIcon size={22} strokeWidth={2} color={destructive ? danger.color : primary} />
         </View>
-        <Text role="heading" style={styles.title}>
+        <Text role="heading" style={[styles.title, !message && styles.lastText]}>
           {title}
         </Text>
-        {message ? <Text style={styles.message}>{message}</Text> : null}
+        {message ? <Text style={[styles.message, styles.lastText]}>{message}</Text> : null}
         <View style={styles.buttons}>
           {confirm.map((action) => (
             <ChoiceButton
@@ -108,6 +108,7 @@ const themedStyles = themed((colors) => ({
     marginBottom: 14,
   },
   title: { color: '#fff', fontSize: 17, fontWeight: '700', textAlign: 'center', marginBottom: 6 },
-  message: { color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center', marginBottom: 18 },
+  message: { color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center' },
+  lastText: { marginBottom: 18 },
   buttons: { alignSelf: 'stretch', gap: 10 },
 }));

@@ -1,8 +1,9 @@
-import type { ReactNode } from 'react';
-import { StyleSheet } from 'react-native';
+import { type ComponentRef, type ReactNode, useEffect, useRef } from 'react';
+import { StyleSheet, type View } from 'react-native';
 import { GestureDetector, usePanGesture } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { scheduleOnRN } from 'react-native-worklets';
+import { keepPullsFromLists } from '#/platform/pullDown';
 import { motion } from '../motion';
 
 const CLOSE_DISTANCE = 96;
@@ -11,6 +12,8 @@ const backDuration = motion.overlayDurations.out;
 
 /** Content of a sheet that follows the finger downwards, and asks to close when it was pulled far or flung. */
 export function DragToClose({ onClose, children }: { onClose: () => void; children: ReactNode }) {
+  const content = useRef<ComponentRef<typeof View>>(null);
+  useEffect(() => keepPullsFromLists(content.current), []);
   const dragY = useSharedValue(0);
   const fingerY = useSharedValue(0);
   const follows = useAnimatedStyle(() => ({ transform: [{ translateY: dragY.get() }] }));
@@ -39,7 +42,9 @@ export function DragToClose({ onClose, children }: { onClose: () => void; childr
 
   return (
     <GestureDetector gesture={pan}>
-      <Animated.View style={[styles.content, follows]}>{children}</Animated.View>
+      <Animated.View ref={content} style={[styles.content, follows]}>
+        {children}
+      </Animated.View>
     </GestureDetector>
   );
 }
