@@ -58,6 +58,17 @@ test('only what a signed-out person needs is open', async () => {
   expect(open).not.toContain('/metadata/resolve-imdb');
 });
 
+test('a page of this computer may ask and read, a foreign one gets nothing', async () => {
+  const ask = (path: string, origin: string) => fetch(address + path, { headers: { Origin: origin } });
+  const paths = ['/config/season', '/nowhere', '/user/profile', '/socket.io/?EIO=4&transport=polling'];
+  for (const path of paths) {
+    const own = await ask(path, 'http://127.0.0.1:4100');
+    expect(own.headers.get('access-control-allow-origin'), path).toBe('http://127.0.0.1:4100');
+    if (!path.startsWith('/socket')) expect(own.headers.get('x-dns-prefetch-control'), path).toBe('off');
+    expect((await ask(path, 'https://evil.example')).status, path).toBe(403);
+  }
+});
+
 test('an account neither sees nor changes what another one has, whatever the call', async () => {
   const owner = await client.createAccount({ profileName: 'Hidden name' });
   const { profileId } = owner;

@@ -10,6 +10,7 @@ import { appFactsRoutes, plainFacts } from './appFacts';
 import { systemClock } from './clock';
 import { Refusal, refusal } from './http/refusal';
 import { createRequireAccount } from './http/signedIn';
+import { isFromThisComputer } from './http/thisComputer';
 import { metadataRoutes } from './metadata/metadataRoutes';
 import { createTitles } from './metadata/titles';
 import { createParentalPin } from './profiles/parentalPin';
@@ -84,9 +85,14 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
 
   const app = new Hono();
 
+  app.use(async (context, next) => {
+    const { req } = context;
+    if (!isFromThisComputer({ host: req.header('host'), origin: req.header('origin') })) return context.body(null, 403);
+    await next();
+  });
   app.use(
     cors({
-      origin: '*',
+      origin: (origin) => origin,
       allowMethods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'],
       exposeHeaders: ['Date', 'Retry-After', 'x-dns-prefetch-control'],
       maxAge: 600,

@@ -1,26 +1,28 @@
 import type { Server as HttpServer } from 'node:http';
-import { type DefaultEventsMap, Server, type Socket } from 'socket.io';
+import { type DefaultEventsMap, Server } from 'socket.io';
 import type { SessionRef, Sessions } from '../accounts/sessions';
+import { isFromThisComputer } from '../http/thisComputer';
 
 interface Connected extends SessionRef {
   deviceId: string | null;
 }
 
-export type LiveSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected>;
 export type LiveSockets = ReturnType<typeof createLiveSockets>;
 
 /** The open sockets of the signed-in devices. */
 export function createLiveSockets() {
   let server: Server<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected> | undefined;
   const activeProfiles = new Map<string, string>();
-  const onConnection: ((socket: LiveSocket) => void)[] = [];
 
   const socketsOf = (accountId: string) =>
     [...(server?.sockets.sockets.values() ?? [])].filter((socket) => socket.data.accountId === accountId);
 
   return {
     attach(http: HttpServer, sessions: Sessions) {
-      server = new Server(http, { cors: { origin: '*' }, maxHttpBufferSize: 1e6 });
+      server = new Server(http, {
+        cors: { origin: true },
+        allowRequest: ({ headers }, decide) => decide(null, isFromThisComputer(headers)),
+      });
       server.use((socket, next) => {
         const { token, deviceId } = socket.handshake.auth;
         try {
@@ -35,14 +37,6 @@ export function createLiveSockets() {
         }
         next();
       });
-      server.on('connection', (socket) => {
-        for (const listener of onConnection) listener(socket);
-      });
-    },
-
-    /** For families that listen to what devices send. */
-    onConnection(listener: (socket: LiveSocket) => void) {
-      onConnection.push(listener);
     },
 
     /** Remembers which profile a device shows, as its latest request said. */
@@ -75,7 +69,6 @@ export function createLiveSockets() {
       for (const socket of accountId ? socketsOf(accountId) : all) socket.conn.close();
     },
 
-    count: (accountId: string) => socketsOf(accountId).length,
     close: () => server?.close(),
   };
 }

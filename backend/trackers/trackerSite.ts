@@ -20,6 +20,8 @@ export function trackerSite(tracker: Tracker) {
           border: 1px solid #3a4652; border-radius: 0.6rem; background: #182027; color: inherit; }
         button { font: inherit; font-weight: 600; width: 100%; padding: 0.7rem; border: 0; border-radius: 0.6rem;
           background: #4fb3ff; color: #08121a; cursor: pointer; }
+        [role='alert'] { color: #ffc47a; }
+        [role='alert']:empty { display: none; }
         small { color: #93a1ae; }
       </style>
       <main>
