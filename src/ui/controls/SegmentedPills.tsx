@@ -1,5 +1,5 @@
 import { type ComponentRef, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { Pressable, ScrollView, type StyleProp, Text, View, type ViewStyle } from 'react-native';
+import { type KeyDownEvent, Pressable, ScrollView, type StyleProp, Text, View, type ViewStyle } from 'react-native';
 import Animated, { type CSSStyle } from 'react-native-reanimated';
 import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { haptic } from '#/platform/haptics';
@@ -34,6 +34,7 @@ export interface SegmentedPillsProps {
 
 const SLIDE_MS = motion.overlayDurations.indicator;
 const WIDEST_ON_TABLETS = 260;
+const ARROW_STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
 /** One choice among a few, with an indicator that slides under the chosen one. */
 export function SegmentedPills({
@@ -86,6 +87,19 @@ export function SegmentedPills({
     if (atOnce) onChange(option.value);
   };
 
+  // One stop for the Tab key, and arrow keys within, as everywhere where one of a few is chosen.
+  const pillViews = useRef(new Map<string, ComponentRef<typeof View>>());
+  const steer = (event: KeyDownEvent) => {
+    const step = ARROW_STEPS[event.nativeEvent.key];
+    if (!step) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const next = options.at((shownIndex + step) % options.length);
+    if (!next) return;
+    press(next);
+    pillViews.current.get(next.value)?.focus();
+  };
+
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const scrolledKey = useRef('');
   const showChosen = (animated: boolean) => {
@@ -117,9 +131,14 @@ export function SegmentedPills({
         return (
           <Pressable
             key={option.value}
+            ref={(view) => {
+              if (view) pillViews.current.set(option.value, view);
+              return () => void pillViews.current.delete(option.value);
+            }}
             role="radio"
             aria-checked={isChosen}
             aria-label={option.label}
+            tabIndex={isChosen || shownIndex < 0 ? 0 : -1}
             hitSlop={{ top: 6, bottom: 6 }}
             onPress={() => press(option)}
             style={[
@@ -144,6 +163,7 @@ export function SegmentedPills({
     <View
       role="radiogroup"
       aria-label={label}
+      onKeyDown={steer}
       onLayout={(event) => setTrackWidth(event.nativeEvent.layout.width)}
       style={[
         styles.track,

@@ -1,0 +1,159 @@
+import type { Locator, Page } from '@playwright/test';
+import { expect, test } from './kinzo';
+
+const openTopic = async (page: Page, topic: string) => {
+  await page.goto(`/dev.html?page=gallery&topic=${topic}`);
+  await expect(page.getByRole('heading').first()).toBeVisible();
+};
+const pills = (page: Page, first: string) => page.getByRole('radiogroup', { name: first });
+const adopted = (group: Locator) => group.locator('xpath=following-sibling::*[1]');
+
+test.describe('segmented pills', () => {
+  test.beforeEach(({ page }) => openTopic(page, 'controls'));
+
+  test('the owner hears of a choice when the indicator has arrived, and only of the last one', async ({ page }) => {
+    const group = pills(page, 'None');
+    const heard = await group.evaluateHandle((element) => {
+      const texts: string[] = [];
+      const owner = element.nextElementSibling as Element;
+      new MutationObserver(() => texts.push(owner.textContent ?? '')).observe(owner, {
+        subtree: true,
+        characterData: true,
+        childList: true,
+      });
+      return texts;
+    });
+    await group.evaluate((element) => {
+      for (const index of [1, 2]) (element.querySelectorAll('[role=radio]')[index] as HTMLElement).click();
+    });
+    await expect(group.getByRole('radio', { name: 'Outline' })).toBeChecked();
+    await expect(adopted(group)).toHaveText('Adopted: Outline');
+    expect(await heard.jsonValue()).toEqual(['Adopted: Outline']);
+  });
+
+  test('a choice that needs no waiting, or whose slide is cut short, is told at once', async ({ page }) => {
+    const early = pills(page, 'Kinzo');
+    const told = await early.evaluate(async (element) => {
+      (element.querySelectorAll('[role=radio]')[2] as HTMLElement).click();
+      await new Promise(requestAnimationFrame);
+      return element.nextElementSibling?.textContent;
+    });
+    expect(told).toBe('Adopted: Simkl');
+
+    const cutShort = pills(page, 'Upcoming');
+    const took = await cutShort.evaluate(async (element) => {
+      const owner = element.nextElementSibling as Element;
+      const start = performance.now();
+      (element.querySelectorAll('[role=radio]')[1] as HTMLElement).click();
+      (element.parentElement as HTMLElement).style.width = '300px';
+      while (owner.textContent !== 'Adopted: Recent') await new Promise(requestAnimationFrame);
+      return performance.now() - start;
+    });
+    expect(took).toBeLessThan(200);
+  });
+
+  test('the indicator lies under the chosen pill, also after the window changed', async ({ page }) => {
+    const group = pills(page, 'None');
+    const chosen = group.getByRole('radio', { name: 'Outline' });
+    await chosen.click();
+    await expect(adopted(group)).toHaveText('Adopted: Outline');
+    const distance = () =>
+      group.evaluate((element) => {
+        const pill = element.querySelector('[aria-checked=true]')?.getBoundingClientRect();
+        const indicator = element.querySelector(':scope > :not([role]) > *')?.getBoundingClientRect();
+        return pill && indicator && Math.abs(pill.left - indicator.left) + Math.abs(pill.width - indicator.width);
+      });
+    await expect.poll(distance).toBeLessThan(1);
+    await page.setViewportSize({ width: 700, height: 900 });
+    await expect.poll(distance).toBeLessThan(1);
+  });
+
+  test('pills that do not fit scroll, and show the chosen one in the middle', async ({ page }) => {
+    const group = pills(page, 'My library');
+    await group.getByRole('radio', { name: 'AniList' }).click();
+    const offCentre = () =>
+      group.evaluate((element) => {
+        const track = element.getBoundingClientRect();
+        const pill = (element.querySelector('[aria-checked=true]') as Element).getBoundingClientRect();
+        return Math.abs(track.left + track.width / 2 - (pill.left + pill.width / 2));
+      });
+    await expect.poll(offCentre).toBeLessThan(2);
+  });
+
+  test('the keyboard reaches the pills once and goes through them with the arrows', async ({ page }) => {
+    const group = pills(page, 'Upcoming');
+    await group.getByRole('radio', { name: 'Upcoming' }).focus();
+    await page.keyboard.press('ArrowRight');
+    const recent = group.getByRole('radio', { name: 'Recent' });
+    await expect(recent).toBeFocused();
+    await expect(recent).toBeChecked();
+    await expect(recent).toHaveCSS('outline-style', 'solid');
+    await page.keyboard.press('Tab');
+    await expect(pills(page, 'Kinzo').getByRole('radio', { name: 'Kinzo' })).toBeFocused();
+  });
+});
+
+test('a busy button says so and takes no press', async ({ page }) => {
+  await openTopic(page, 'controls');
+  const busy = page.getByRole('button', { name: 'Busy' }).first();
+  await expect(busy).toBeDisabled();
+  await expect(busy).toHaveAttribute('aria-busy', 'true');
+  await expect(busy).not.toHaveText('Busy');
+});
+
+test.describe('loading and arriving', () => {
+  const runningSweeps = (page: Page) =>
+    page.evaluate(() =>
+      document
+        .getAnimations()
+        .filter((one) => one.effect?.getTiming().iterations === Number.POSITIVE_INFINITY)
+        .map((one) => one.startTime),
+    );
+
+  test('skeletons sweep in step while they are seen', async ({ page }) => {
+    await openTopic(page, 'motion');
+    await expect.poll(() => runningSweeps(page)).toHaveLength(1);
+    await page.getByRole('progressbar').first().scrollIntoViewIfNeeded();
+    await expect.poll(async () => (await runningSweeps(page)).length).toBeGreaterThan(4);
+    expect(new Set(await runningSweeps(page)).size).toBe(1);
+    await page.getByRole('tab', { name: 'themes' }).click();
+    await expect.poll(() => runningSweeps(page)).toEqual([]);
+  });
+
+  test('replaced content arrives anew without being built anew', async ({ page }) => {
+    await openTopic(page, 'motion');
+    const pane = page.getByText(/^Pane/);
+    const movements = () => pane.evaluate((text) => text.parentElement?.getAnimations().length);
+    expect(await movements()).toBe(0);
+    const before = await pane.elementHandle();
+    const during = await page.getByRole('button', { name: 'Again' }).evaluate(async (button) => {
+      const swap = button.previousElementSibling as Element;
+      (button as HTMLElement).click();
+      await new Promise(requestAnimationFrame);
+      return swap.getAnimations().length;
+    });
+    expect(during).toBe(1);
+    await expect(pane).toHaveText('Pane 1');
+    expect(await pane.evaluate((now, then) => now === then, before)).toBe(true);
+  });
+
+  test('nothing moves for people who asked for less motion', async ({ page }) => {
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await openTopic(page, 'motion');
+    await expect(page.getByRole('progressbar').first()).toBeVisible();
+    await page.getByRole('button', { name: 'Again' }).click();
+    await expect(page.getByText('Pane 1')).toBeVisible();
+    expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
+  });
+});
+
+test('labels keep their words whole by a smaller font', async ({ page }) => {
+  await openTopic(page, 'text');
+  const size = (label: string) =>
+    page.getByText(label, { exact: true }).evaluate((element) => Number.parseFloat(getComputedStyle(element).fontSize));
+  await expect.poll(() => size('Continue watching')).toBe(15);
+  await expect.poll(() => size('Sous-titres automatiques')).toBeLessThan(15);
+  await expect.poll(() => size('Bildschirmorientierung')).toBeCloseTo(10.5);
+  await page.getByRole('radio', { name: '140' }).click();
+  await expect.poll(() => size('Bildschirmorientierung')).toBeGreaterThan(11);
+});
