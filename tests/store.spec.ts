@@ -2,61 +2,61 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext, Page } from '@playwright/test';
-import type { SecureStore } from '../src/platform/secureStore';
-import type { KeyValueStore } from '../src/platform/store';
+import type { Device } from '../src/dev/DevicePage';
 import { expect, test } from './kinzo';
 
-declare const keyValueStore: KeyValueStore;
-declare const secureStore: SecureStore;
+declare const device: Device;
 
-async function openStorePage(context: BrowserContext): Promise<Page> {
+async function openDevicePage(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
-  await page.goto('/dev.html?page=store');
-  await expect(page.getByRole('heading', { name: 'Store' })).toBeVisible();
+  await page.goto('/dev.html?page=device');
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   return page;
 }
 
-const read = (page: Page, key: string) => page.evaluate((name) => keyValueStore.getString(name), key);
+const read = (page: Page, key: string) => page.evaluate((name) => device.keyValueStore.getString(name), key);
 
 test('what is written in the last moment of a page is there after it', async ({ context }) => {
-  const page = await openStorePage(context);
+  const page = await openDevicePage(context);
   const reloaded = page.waitForEvent('domcontentloaded');
   await page.evaluate(() => {
-    keyValueStore.set('shrinks', 'x'.repeat(3_000_000));
-    keyValueStore.set('gone', 'x'.repeat(100_000));
-    keyValueStore.set('flag', true);
+    device.keyValueStore.set('shrinks', 'x'.repeat(3_000_000));
+    device.keyValueStore.set('gone', 'x'.repeat(100_000));
+    device.keyValueStore.set('flag', true);
     addEventListener('pagehide', () => {
-      keyValueStore.set('large', '映é'.repeat(2_500_000));
-      keyValueStore.set('shrinks', '');
-      keyValueStore.remove('gone');
+      device.keyValueStore.set('large', '映é'.repeat(2_500_000));
+      device.keyValueStore.set('shrinks', '');
+      device.keyValueStore.remove('gone');
     });
     location.reload();
   });
   await reloaded;
-  await page.getByRole('heading', { name: 'Store' }).waitFor();
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
   const found = await page.evaluate(() => ({
-    keys: keyValueStore.keys().sort(),
-    isWhole: keyValueStore.getString('large') === '映é'.repeat(2_500_000),
-    shrinks: keyValueStore.getString('shrinks'),
-    flag: keyValueStore.getBoolean('flag'),
+    keys: device.keyValueStore.keys().sort(),
+    isWhole: device.keyValueStore.getString('large') === '映é'.repeat(2_500_000),
+    shrinks: device.keyValueStore.getString('shrinks'),
+    flag: device.keyValueStore.getBoolean('flag'),
   }));
   expect(found).toEqual({ keys: ['flag', 'large', 'shrinks'], isWhole: true, shrinks: '', flag: true });
 });
 
 test('50 MB fit, and a small write beside them stays quick', async ({ context }) => {
-  const page = await openStorePage(context);
+  const page = await openDevicePage(context);
   await page.evaluate(() => {
-    for (let n = 0; n < 50; n++) keyValueStore.set(`cache${n}`, `${n}`.padEnd(1_000_000, 'x'));
+    for (let n = 0; n < 50; n++) device.keyValueStore.set(`cache${n}`, `${n}`.padEnd(1_000_000, 'x'));
   });
   await page.reload();
-  await page.getByRole('heading', { name: 'Store' }).waitFor();
-  const sizes = await page.evaluate(() => keyValueStore.keys().map((key) => keyValueStore.getString(key)?.length));
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
+  const sizes = await page.evaluate(() =>
+    device.keyValueStore.keys().map((key) => device.keyValueStore.getString(key)?.length),
+  );
   expect(sizes).toEqual(Array(50).fill(1_000_000));
   const median = await page.evaluate(async () => {
     const times: number[] = [];
     for (let n = 0; n < 21; n++) {
       const began = performance.now();
-      keyValueStore.set('small', String(n));
+      device.keyValueStore.set('small', String(n));
       await Promise.resolve();
       times.push(performance.now() - began);
     }
@@ -66,24 +66,24 @@ test('50 MB fit, and a small write beside them stays quick', async ({ context })
 });
 
 test('the tab opened last has the store, and the other one can take it back', async ({ context }) => {
-  const first = await openStorePage(context);
+  const first = await openDevicePage(context);
   await first.evaluate(() => {
-    keyValueStore.set('list', 'from the first tab');
-    setInterval(() => keyValueStore.set('list', 'an old list, written again'), 1);
-    addEventListener('pagehide', () => keyValueStore.set('list', 'an old list, written at the end'));
+    device.keyValueStore.set('list', 'from the first tab');
+    setInterval(() => device.keyValueStore.set('list', 'an old list, written again'), 1);
+    addEventListener('pagehide', () => device.keyValueStore.set('list', 'an old list, written at the end'));
   });
-  const second = await openStorePage(context);
+  const second = await openDevicePage(context);
   await expect(first.getByText('Kinzo has moved to another tab.')).toBeVisible();
-  await second.evaluate(() => keyValueStore.set('list', 'from the second tab'));
+  await second.evaluate(() => device.keyValueStore.set('list', 'from the second tab'));
   await first.getByRole('button', { name: 'Go on here' }).click();
-  await expect(first.getByRole('heading', { name: 'Store' })).toBeVisible();
+  await expect(first.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(first, 'list')).toBe('from the second tab');
   await expect(second.getByText('Kinzo has moved to another tab.')).toBeVisible();
 });
 
 test('a tab that does not let go of the store is named, and closing it is enough', async ({ context }) => {
-  const hanging = await openStorePage(context);
-  await hanging.evaluate(() => keyValueStore.set('list', 'kept'));
+  const hanging = await openDevicePage(context);
+  await hanging.evaluate(() => device.keyValueStore.set('list', 'kept'));
   // A bare connection stands for a page that is too busy to hear that another one asks.
   await hanging.goto('/no-such-picture.png');
   await hanging.evaluate(async () => {
@@ -93,17 +93,17 @@ test('a tab that does not let go of the store is named, and closing it is enough
     });
   });
   const page = await context.newPage();
-  await page.goto('/dev.html?page=store');
+  await page.goto('/dev.html?page=device');
   await expect(page.getByText('Kinzo is open in another tab that does not answer.')).toBeVisible();
   await hanging.close();
-  await expect(page.getByRole('heading', { name: 'Store' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   await expect(page.getByText('does not answer')).toBeHidden();
   expect(await read(page, 'list')).toBe('kept');
 });
 
 test('a database that can not be read is set aside, and the next one is kept', async ({ context }) => {
-  const before = await openStorePage(context);
-  await before.evaluate(() => keyValueStore.set('list', 'unreadable'));
+  const before = await openDevicePage(context);
+  await before.evaluate(() => device.keyValueStore.set('list', 'unreadable'));
   await before.close();
   await context.addInitScript(() => {
     const { getAll } = IDBObjectStore.prototype;
@@ -114,13 +114,13 @@ test('a database that can not be read is set aside, and the next one is kept', a
   });
   const page = await context.newPage();
   const said = page.waitForEvent('console', (message) => message.text().includes("can't be read: Damaged"));
-  await page.goto('/dev.html?page=store');
+  await page.goto('/dev.html?page=device');
   await said;
-  await expect(page.getByRole('heading', { name: 'Store' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(page, 'list')).toBeUndefined();
-  await page.evaluate(() => keyValueStore.set('list', 'new'));
+  await page.evaluate(() => device.keyValueStore.set('list', 'new'));
   await page.reload();
-  await expect(page.getByRole('heading', { name: 'Store' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(page, 'list')).toBe('new');
 });
 
@@ -128,32 +128,32 @@ test('the app starts after its files were damaged on the disk', async ({ playwri
   const folder = await mkdtemp(join(tmpdir(), 'kinzo-browser-'));
   const start = async () => {
     const context = await playwright.chromium.launchPersistentContext(folder, { ...launchOptions, baseURL });
-    return { context, page: await openStorePage(context) };
+    return { context, page: await openDevicePage(context) };
   };
   const { context, page } = await start();
-  await page.evaluate(() => keyValueStore.set('list', 'x'.repeat(100_000)));
+  await page.evaluate(() => device.keyValueStore.set('list', 'x'.repeat(100_000)));
   await context.close();
   const files = await readdir(join(folder, 'Default', 'IndexedDB'), { recursive: true, withFileTypes: true });
   for (const file of files.filter((entry) => entry.isFile())) {
     await writeFile(join(file.parentPath, file.name), 'damaged');
   }
   const again = await start();
-  await again.page.evaluate(() => keyValueStore.set('list', 'new'));
+  await again.page.evaluate(() => device.keyValueStore.set('list', 'new'));
   await again.page.reload();
-  await expect(again.page.getByRole('heading', { name: 'Store' })).toBeVisible();
+  await expect(again.page.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await read(again.page, 'list')).toBe('new');
   await again.context.close();
   await rm(folder, { recursive: true });
 });
 
 test('a secret outlives the page and lies nowhere in the clear', async ({ context }) => {
-  const page = await openStorePage(context);
+  const page = await openDevicePage(context);
   await page.evaluate(async () => {
-    await Promise.all([secureStore.set('token', 'old'), secureStore.set('token', 'open-sesame')]);
+    await Promise.all([device.secureStore.set('token', 'old'), device.secureStore.set('token', 'open-sesame')]);
     location.reload();
   });
-  await expect(page.getByRole('heading', { name: 'Store' })).toBeVisible();
-  expect(await page.evaluate(() => secureStore.get('token'))).toBe('open-sesame');
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('open-sesame');
   const kept = await page.evaluate(async () => {
     const opened = indexedDB.open('kinzo-secrets');
     await new Promise((resolve) => (opened.onsuccess = resolve));
@@ -169,6 +169,6 @@ test('a secret outlives the page and lies nowhere in the clear', async ({ contex
   });
   expect(kept.text).not.toContain('sesame');
   expect(kept.isKeyReadable).toBe(false);
-  await page.evaluate(() => secureStore.remove('token'));
-  expect(await page.evaluate(() => secureStore.get('token'))).toBeNull();
+  await page.evaluate(() => device.secureStore.remove('token'));
+  expect(await page.evaluate(() => device.secureStore.get('token'))).toBeNull();
 });

@@ -14,8 +14,10 @@ interface PageProps {
 const pages: Record<string, () => Promise<{ default: ComponentType<PageProps> }>> = {
   gallery: () => import('./gallery/Gallery'),
   effects: () => import('./video/EffectsPage'),
+  video: () => import('./video/VideoPage'),
   requests: () => import('./video/RequestsPage'),
-  store: () => import('./StorePage'),
+  device: () => import('./DevicePage'),
+  account: () => import('./AccountPage'),
 };
 
 await openStore();

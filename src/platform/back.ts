@@ -15,21 +15,57 @@ export function onBackPress(listener: BackListener): Unsubscribe {
 
 /** A press of the device's back button. Answers whether anyone dealt with it. */
 export function pressBack(): boolean {
-  return [...listeners].reverse().some((listener) => listener());
+  return [...listeners].reverse().some((listener) => {
+    try {
+      return listener();
+    } catch (error) {
+      console.warn('[back] a listener failed:', error instanceof Error ? error.message : 'unknown');
+      return false;
+    }
+  });
 }
 
 /**
- * In the browser that button is Escape and the history's way back. The app always stands on a history entry of its
- * own, so that going back is a press of the button and never leaves the page by surprise.
+ * The browser's back button only ever moves through the page's history. So the page lays guard entries over its own:
+ * moving down onto one of them is a press, and the guards are laid anew when somebody dealt with it. There are two,
+ * because a second press can come before a busy page has answered the first.
  */
+const GUARDS = 2;
+let guards = 0;
+
+function layGuards(): void {
+  while (guards < GUARDS) history.pushState({ ...history.state, guards: ++guards }, '');
+}
+
+function readGuards(): number {
+  return history.state?.guards ?? 0;
+}
+
+function onHistoryMove(): void {
+  const presses = guards - readGuards();
+  guards = readGuards();
+  for (let press = 0; press < presses; press++) {
+    if (pressBack()) continue;
+    // Nobody wants it, so the user leaves. Where the page is the tab's first, the browser stays, and a touch or key
+    // lays the guards again.
+    history.go(-guards - 1);
+    return;
+  }
+  layGuards();
+}
+
 if (typeof window !== 'undefined') {
-  const standOnOwnEntry = () => history.pushState({ kinzo: true }, '');
-  if (!history.state?.kinzo) standOnOwnEntry();
-  window.addEventListener('popstate', () => {
-    standOnOwnEntry();
-    pressBack();
-  });
-  window.addEventListener('keydown', (event) => {
-    if (event.key === 'Escape' && !event.repeat && !event.isComposing && !event.defaultPrevented) pressBack();
-  });
+  guards = readGuards();
+  layGuards();
+  window.addEventListener('popstate', onHistoryMove);
+  window.addEventListener('pointerdown', layGuards, true);
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      layGuards();
+      // Escape goes back as well, but never out of the page.
+      if (event.key === 'Escape' && !event.repeat && !event.isComposing) pressBack();
+    },
+    true,
+  );
 }

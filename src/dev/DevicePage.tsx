@@ -1,9 +1,13 @@
 import { useSyncExternalStore } from 'react';
 import { ScrollView, StyleSheet, Text } from 'react-native';
+import { onBackPress } from '#/platform/back';
 import { secureStore } from '#/platform/secureStore';
 import { keyValueStore } from '#/platform/store';
 
-Object.assign(globalThis, { keyValueStore, secureStore });
+/** The device as the app sees it, for the browser's console and for journeys. */
+const device = { keyValueStore, secureStore, onBackPress };
+export type Device = typeof device;
+Object.assign(globalThis, { device });
 
 const listKeys = () =>
   keyValueStore
@@ -12,13 +16,13 @@ const listKeys = () =>
     .map((key) => `${key}: ${keyValueStore.getString(key)?.length ?? keyValueStore.getBoolean(key)}`)
     .join('\n');
 
-/** What this device's store holds and how long each text is; `keyValueStore` stands in the browser's console. */
-export default function StorePage() {
+/** What the store holds, and how long each text is. */
+export default function DevicePage() {
   const keys = useSyncExternalStore(keyValueStore.onChange, listKeys);
   return (
     <ScrollView>
       <Text role="heading" style={styles.text}>
-        Store
+        Device
       </Text>
       <Text style={styles.text}>{keys}</Text>
     </ScrollView>
