@@ -19,3 +19,24 @@ export interface MediaServerEntry {
 }
 
 export const MAX_MEDIA_SERVERS = 8;
+
+/** The server's side of one play. One value stands for one play and is compared by identity. */
+export interface ServerPlayRef {
+  entryId: string;
+  itemId: string;
+  /** One file or version of the item. */
+  mediaSourceId: string;
+  playSessionId: string | null;
+  serverName: string;
+  method: 'direct' | 'transcode';
+  /** The server was made to convert, for another try or another track. */
+  retried?: true;
+  /** Text subtitles that the server gives as files of their own. */
+  subtitles: { url: string; language: string | null; title: string | null }[];
+  audioStreams: { index: number; label: string }[];
+  /** Subtitles that are pictures. Only a conversion can show them. */
+  imageSubtitleStreams: { index: number; label: string; language: string | null }[];
+  /** The streams that the server was asked for; absent means its own choice, and no picture subtitles. */
+  audioStreamIndex?: number;
+  subtitleStreamIndex?: number;
+}

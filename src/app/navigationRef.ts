@@ -1,0 +1,20 @@
+import { createNavigationContainerRef } from '@react-navigation/native';
+import type { RootRoute, RootRoutes } from './routes';
+
+/** The navigator for code outside its screens. Before it is ready every wish is dropped. */
+export const navigationRef = createNavigationContainerRef<RootRoutes>();
+
+type RouteArguments<Name extends RootRoute> = undefined extends RootRoutes[Name]
+  ? [route: Name, params?: RootRoutes[Name]]
+  : [route: Name, params: RootRoutes[Name]];
+
+export function navigateFromAnywhere<Name extends RootRoute>(...[route, params]: RouteArguments<Name>): void {
+  if (navigationRef.isReady()) navigationRef.navigate({ name: route, params } as never);
+}
+
+function resetTo(name: RootRoute): void {
+  if (navigationRef.isReady()) navigationRef.resetRoot({ index: 0, routes: [{ name }] });
+}
+
+export const resetToHome = () => resetTo('MainTabs');
+export const resetToAuth = () => resetTo('Auth');
