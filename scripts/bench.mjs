@@ -1,0 +1,41 @@
+// Prints the figures that later work must not spoil: npm run bench, or npm run bench -- weight for one of them.
+// Each file in scripts/bench/ is a measure. Its default function gets { dist, buildMs, app, browser } (the built page's
+// folder, how long building took, the running app's address, a Playwright browser) and answers rows [name, number, unit].
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { checkNode, findProgram, installPackages, requirePrograms, root } from './prepare.mjs';
+
+checkNode();
+installPackages();
+requirePrograms(['chromium', 'ffmpeg']);
+const { chromium } = await import('@playwright/test');
+const { buildPage } = await import('./build.mjs');
+const { startServices } = await import('./services.mjs');
+
+const folder = join(root, 'scripts', 'bench');
+const wanted = process.argv.slice(2);
+const measures = readdirSync(folder).filter((file) => wanted.length === 0 || wanted.includes(basename(file, '.mjs')));
+
+const home = mkdtempSync(join(tmpdir(), 'kinzo-bench-'));
+const dist = join(home, 'page');
+const began = performance.now();
+await buildPage(dist);
+const buildMs = performance.now() - began;
+const kinzo = await startServices({ anyPort: true, env: { KINZO_DIST: dist, KINZO_HOME: home, KINZO_TEST: '1' } });
+const browser = await chromium.launch({ executablePath: findProgram('chromium') });
+try {
+  const rows = [];
+  for (const file of measures) {
+    const { default: measure } = await import(`./bench/${file}`);
+    rows.push(...(await measure({ dist, buildMs, app: kinzo.app, browser })));
+  }
+  const width = Math.max(...rows.map(([name]) => name.length));
+  for (const [name, number, unit] of rows) {
+    console.log(`${name.padEnd(width)}  ${Math.round(number).toLocaleString('en').padStart(8)} ${unit}`);
+  }
+} finally {
+  await browser.close();
+  await kinzo.stop();
+  rmSync(home, { recursive: true, force: true });
+}

@@ -1,0 +1,1 @@
+export default async ({ buildMs }) => [['Building the page', buildMs, 'ms']];

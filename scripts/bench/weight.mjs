@@ -1,0 +1,16 @@
+import { gzipSync } from 'node:zlib';
+
+/** All that the browser fetches from the companion before the page has come to rest; pictures and fonts as they are. */
+export default async ({ app, browser }) => {
+  const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
+  const sizes = [];
+  page.on('response', (answer) => {
+    if (!answer.url().startsWith(app) || answer.url().includes('/device/')) return;
+    const isText = /javascript|css|html|json|svg/.test(answer.headers()['content-type'] ?? '');
+    sizes.push(answer.body().then((body) => (isText ? gzipSync(body) : body).length));
+  });
+  await page.goto(app, { waitUntil: 'networkidle' });
+  const total = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
+  await page.close();
+  return [['First load, compressed', total / 1024, 'KB']];
+};
