@@ -181,17 +181,3 @@ export function snowRowFlip(row: number, column: number): { flipX: boolean; flip
   const q = ((row % 3) + 3) % 3;
   return { flipX: (q === 2) !== (column % 2 !== 0), flipY: q >= 1 };
 }
-
-/** The rows that keep a band covered while a column falls by up to one period. */
-export function snowColumnRows(
-  bandTop: number,
-  bandHeight: number,
-  offset: number,
-  tile: number,
-  period: number,
-): { kMin: number; kMax: number } {
-  return {
-    kMin: Math.floor((bandTop - offset - period) / tile) - 1,
-    kMax: Math.ceil((bandTop + bandHeight - offset) / tile) + 1,
-  };
-}

@@ -1,0 +1,93 @@
+import { Image, Pressable, Switch, Text, View } from 'react-native';
+import { useSettings } from '#/core/SettingsProvider';
+import { t } from '#/i18n/messages';
+import { brandImage } from '../brand/brandImages';
+import { CheckCircle } from '../icons/icons';
+import { radius, spacing } from '../layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
+import { seasonalAfterWinterPick, WINTER_PALETTE } from './winterLogic';
+import { useWinter } from './winterSeason';
+
+/** The winter look among the themes, while its season lasts. */
+export function ChristmasCard() {
+  const styles = useThemedStyles(cardStyles);
+  const { season, active, render } = useWinter();
+  const { updateSettings } = useSettings();
+  if (!active) return null;
+
+  const choose = () => {
+    const seasonal = seasonalAfterWinterPick(season);
+    if (!render && seasonal) updateSettings({ seasonal });
+  };
+
+  return (
+    <View style={styles.group}>
+      <Pressable
+        role="button"
+        aria-selected={render}
+        aria-label={t('~bcvc63', { when: String(render) })}
+        onPress={choose}
+        style={[styles.card, render && styles.selected]}
+      >
+        <Image source={brandImage('mark', 'winter')} style={styles.mark} aria-hidden />
+        <View style={styles.words}>
+          <Text style={styles.title}>{t('~tl0llc')}</Text>
+          <Text style={styles.description}>{t('~ckxpek')}</Text>
+        </View>
+        {render ? <CheckCircle size={22} color={WINTER_PALETTE.primary} /> : <View style={styles.ring} />}
+      </Pressable>
+      {render && <SnowSwitch />}
+    </View>
+  );
+}
+
+function SnowSwitch() {
+  const styles = useThemedStyles(cardStyles);
+  const colors = useThemeColors();
+  const snows = useSettings((state) => state.settings.seasonSnow !== false);
+  const { updateSettings } = useSettings();
+  return (
+    <View style={styles.row}>
+      <View style={styles.words}>
+        <Text style={styles.title}>{t('~r5y0ip')}</Text>
+        <Text style={styles.description}>{t('~1a510l0')}</Text>
+      </View>
+      <Switch
+        aria-label={t('~r5y0ip')}
+        value={snows}
+        onValueChange={(seasonSnow) => updateSettings({ seasonSnow })}
+        trackColor={{ false: colors.buttonSlate, true: colors.primary }}
+        thumbColor={colors.white}
+      />
+    </View>
+  );
+}
+
+const cardStyles = themed((colors) => ({
+  group: { gap: spacing.sm },
+  card: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    padding: spacing.lg,
+    borderRadius: radius.lg,
+    borderWidth: 1,
+    borderColor: colors.border,
+    backgroundColor: WINTER_PALETTE.background1,
+  },
+  selected: { borderColor: WINTER_PALETTE.primary },
+  mark: { width: 44, height: 44 },
+  words: { flex: 1, gap: 2 },
+  title: { color: colors.text, fontSize: 16, fontWeight: '700' },
+  description: { color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
+  ring: { width: 22, height: 22, borderRadius: radius.full, borderWidth: 2, borderColor: colors.border },
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    paddingVertical: spacing.md,
+    paddingHorizontal: spacing.lg,
+    borderRadius: radius.lg,
+    backgroundColor: colors.darkCard,
+  },
+}));

@@ -1,0 +1,87 @@
+import { useEffect } from 'react';
+import { Image, Pressable, Text, View } from 'react-native';
+import Animated, { css } from 'react-native-reanimated';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { t } from '#/i18n/messages';
+import { useReducedMotion } from '#/platform/motion';
+import { brandImage } from '../brand/brandImages';
+import { X } from '../icons/icons';
+import { radius, spacing } from '../layoutTokens';
+import { motion } from '../motion';
+import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
+import { useWinterDecision } from './useWinterDecision';
+import { dismissWinterToast, startWinterSeason, useWinter } from './winterSeason';
+
+const TOAST_MS = 5000;
+const ABOVE_TAB_BAR = 84;
+
+/** Mounted once, over the navigator: the season for the active profile, and the toast that tells of it. */
+export function WinterHost({ profileId }: { profileId: string | null }) {
+  const { toast, render } = useWinter();
+  useEffect(startWinterSeason, []);
+  useWinterDecision(profileId);
+  return toast && render ? <WinterToast /> : null;
+}
+
+const rise = css.keyframes({
+  from: { opacity: 0, transform: [{ translateY: 16 }] },
+  to: { opacity: 1, transform: [{ translateY: 0 }] },
+});
+
+export function WinterToast() {
+  const styles = useThemedStyles(toastStyles);
+  const { textSecondary } = useThemeColors();
+  const insets = useSafeAreaInsets();
+  const reducedMotion = useReducedMotion();
+
+  useEffect(() => {
+    const timer = setTimeout(dismissWinterToast, TOAST_MS);
+    return () => clearTimeout(timer);
+  }, []);
+
+  return (
+    <View style={[styles.place, { bottom: insets.bottom + ABOVE_TAB_BAR }]}>
+      <Animated.View
+        style={[
+          styles.width,
+          !reducedMotion && {
+            animationName: rise,
+            animationDuration: motion.durations.base,
+            animationTimingFunction: motion.emphasizedDecelerate,
+          },
+        ]}
+      >
+        <Pressable role="alert" accessibilityHint={t('~1981amf')} onPress={dismissWinterToast} style={styles.toast}>
+          <Image source={brandImage('mark', 'winter')} style={styles.mark} aria-hidden />
+          <Text style={styles.text}>{t('~1liyoud')}</Text>
+          <X size={16} color={textSecondary} aria-label={t('~8dh0d6')} />
+        </Pressable>
+      </Animated.View>
+    </View>
+  );
+}
+
+const toastStyles = themed((colors) => ({
+  place: {
+    position: 'absolute',
+    left: spacing.lg,
+    right: spacing.lg,
+    zIndex: 50,
+    alignItems: 'center',
+    pointerEvents: 'box-none',
+  },
+  width: { width: '100%', maxWidth: 480 },
+  toast: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    paddingVertical: spacing.md,
+    paddingHorizontal: spacing.lg,
+    borderRadius: radius.lg,
+    borderWidth: 1,
+    borderColor: colors.popupBorder,
+    backgroundColor: colors.elevatedBackground,
+  },
+  mark: { width: 32, height: 32 },
+  text: { flex: 1, color: colors.text, fontSize: 14, lineHeight: 19 },
+}));

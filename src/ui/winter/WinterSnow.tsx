@@ -1,0 +1,165 @@
+import { useEffect, useState } from 'react';
+import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, useWindowDimensions, View } from 'react-native';
+import Animated, { css, type SharedValue, useAnimatedStyle, useSharedValue } from 'react-native-reanimated';
+import { useSettings } from '#/core/SettingsProvider';
+import { KinzoFadeEraser } from '#/platform/KinzoFadeEraser';
+import { useReducedMotion } from '#/platform/motion';
+import { RepeatedPicture } from '#/platform/RepeatedPicture';
+import { loopDelay, SNOW_MOTIONS, SNOW_PERIOD_TILES, snowTime, useSnowRun } from './snowClocks';
+import { snowColumns } from './snowLayout';
+import { useScreenFocused } from './useScreenFocused';
+import { loopPhase, snowOn } from './winterLogic';
+import { useWinter } from './winterSeason';
+
+interface WinterSnowProps {
+  /** Of the window's height, from its top. */
+  heightFraction?: number;
+  /** From `useSnowScroll`: the snow moves with the content. */
+  scrollY?: SharedValue<number>;
+  /** Cover the parent instead. */
+  fill?: boolean;
+  /** How far the layer's top is below the window's, so that layers show parts of one snowfall. */
+  originY?: number;
+  /** A strip of this height that covers its parent, at the edge of a list. */
+  edgeHeight?: number;
+}
+
+/** Follows a list for its screen's snow: spread `scrollProps` on the list, hand `scrollY` to the snow. */
+export function useSnowScroll() {
+  const scrollY = useSharedValue(0);
+  const onScroll = (event: NativeSyntheticEvent<NativeScrollEvent>) => scrollY.set(event.nativeEvent.contentOffset.y);
+  return { scrollY, scrollProps: { onScroll, scrollEventThrottle: 16 } };
+}
+
+/**
+ * Snow behind a screen's content: place it first. It moves on the drawing side alone and rests while its screen is
+ * not shown.
+ */
+export function WinterSnow(props: WinterSnowProps) {
+  const { render } = useWinter();
+  const seasonSnow = useSettings((state) => state.settings.seasonSnow);
+  const reducedMotion = useReducedMotion();
+  const focused = useScreenFocused();
+  const [wasFocused, setWasFocused] = useState(focused);
+  if (focused && !wasFocused) setWasFocused(true);
+
+  if (!wasFocused || !snowOn(render, seasonSnow, reducedMotion)) return null;
+  return <SnowLayers {...props} paused={!focused} />;
+}
+
+let mountedLayers = 0;
+const fadeIn = css.keyframes({ from: { opacity: 0 }, to: { opacity: 1 } });
+
+function SnowLayers({
+  heightFraction = 0.6,
+  scrollY,
+  fill = false,
+  originY = 0,
+  edgeHeight,
+  paused,
+}: WinterSnowProps & { paused: boolean }) {
+  const window = useWindowDimensions();
+  const run = useSnowRun();
+  // Where it already snows, another layer joins in at once.
+  const [fades] = useState(() => mountedLayers === 0);
+  useEffect(() => {
+    mountedLayers += 1;
+    return () => {
+      mountedLayers -= 1;
+    };
+  }, []);
+
+  const isEdge = edgeHeight !== undefined;
+  const covers = fill || isEdge;
+  const height = edgeHeight ?? (fill ? window.height : Math.round(window.height * heightFraction));
+  return (
+    <Animated.View
+      aria-hidden
+      style={[
+        styles.layer,
+        covers ? styles.covering : { height },
+        fades && { animationName: fadeIn, animationDuration: 1000 },
+      ]}
+    >
+      {!paused && (
+        <SnowFall
+          key={run}
+          windowWidth={window.width}
+          height={height}
+          originY={originY}
+          {...(scrollY && { scrollY })}
+        />
+      )}
+      {isEdge && <KinzoFadeEraser solid={0} />}
+      {!covers && heightFraction < 1 && <KinzoFadeEraser solid={0.6} />}
+    </Animated.View>
+  );
+}
+
+interface SnowFallProps {
+  windowWidth: number;
+  height: number;
+  originY: number;
+  scrollY?: SharedValue<number>;
+}
+
+function SnowFall({ windowWidth, height, originY, scrollY }: SnowFallProps) {
+  const [start] = useState(snowTime);
+  return SNOW_MOTIONS.map(({ depth, fall, clocks }) => {
+    const period = SNOW_PERIOD_TILES * depth.tile;
+    // Long enough to fall by a whole period, and to be drawn up by another one with the list.
+    const columnHeight = height + (scrollY ? 2 : 1) * period;
+    return (
+      <ScrolledSnow key={depth.id} period={period} scrollY={scrollY}>
+        {snowColumns(depth, windowWidth, originY).map(({ column, left, start: pictureStart, picture }) => {
+          const clock = clocks[column % clocks.length]!;
+          const loop = (duration: number) => ({
+            animationDuration: duration,
+            animationDelay: loopDelay(start, clock.phase, duration),
+            animationIterationCount: 'infinite' as const,
+            animationTimingFunction: 'linear' as const,
+          });
+          return (
+            <Animated.View
+              key={column}
+              style={[styles.column, { left, top: -period }, { animationName: clock.sway, ...loop(clock.swayCycleMs) }]}
+            >
+              <Animated.View style={{ animationName: fall, ...loop(clock.fallMs) }}>
+                <RepeatedPicture address={picture} width={depth.tile} height={columnHeight} start={pictureStart} />
+              </Animated.View>
+            </Animated.View>
+          );
+        })}
+      </ScrolledSnow>
+    );
+  });
+}
+
+interface ScrolledSnowProps {
+  period: number;
+  scrollY: SharedValue<number> | undefined;
+  children: React.ReactNode;
+}
+
+/** Draws the snow up with the list; after a whole period it looks the same again. */
+function ScrolledSnow({ period, scrollY, children }: ScrolledSnowProps) {
+  const style = useAnimatedStyle(() => ({
+    transform: [{ translateY: scrollY ? -loopPhase(scrollY.get(), period) * period : 0 }],
+  }));
+  return scrollY ? <Animated.View style={style}>{children}</Animated.View> : <View>{children}</View>;
+}
+
+const styles = StyleSheet.create({
+  layer: {
+    position: 'absolute',
+    top: 0,
+    left: 0,
+    right: 0,
+    // Behind plain text too, which has no place of its own in the order of layers.
+    zIndex: -1,
+    overflow: 'hidden',
+    pointerEvents: 'none',
+  },
+  covering: { bottom: 0 },
+  column: { position: 'absolute' },
+});

@@ -1,0 +1,34 @@
+import { Image } from 'react-native';
+import { snowCapArt } from '#/assets/winterArt';
+
+const source = { uri: `data:image/svg+xml,${encodeURIComponent(snowCapArt)}` };
+const HEIGHT_TO_WIDTH = 144 / 389;
+
+interface WinterSnowCapProps {
+  /** Of the round picture that wears the cap. */
+  diameter: number;
+  originX?: number;
+  originY?: number;
+}
+
+export function snowCapFrame(diameter: number, originX = 0, originY = 0) {
+  const width = Math.round(1.08 * diameter);
+  return {
+    left: originX - 0.04 * diameter,
+    top: originY - 0.07 * diameter,
+    width,
+    height: Math.round(width * HEIGHT_TO_WIDTH),
+  };
+}
+
+/** Snow on top of an avatar: place it over the picture, in the same parent. */
+export function WinterSnowCap({ diameter, originX, originY }: WinterSnowCapProps) {
+  return (
+    <Image
+      source={source}
+      resizeMode="contain"
+      aria-hidden
+      style={[{ position: 'absolute', pointerEvents: 'none' }, snowCapFrame(diameter, originX, originY)]}
+    />
+  );
+}

@@ -1,0 +1,27 @@
+import type { ViewStyle } from 'react-native';
+
+export const CANDY_RED = '#e53935';
+export const CANDY_WHITE = '#fff4f2';
+const CANDY_MIX = '#f29794';
+
+/** The share of each stripe in which it runs into the next. */
+const CANDY_BLEND = 1 / 3;
+const STRIPE_PERCENT = 25;
+
+/** Two red and two white stripes whose ends meet, so that the tile repeats without a seam. */
+export function candyCaneStops(): string {
+  const blend = (STRIPE_PERCENT * CANDY_BLEND) / 2;
+  const stops: [string, number][] = [[CANDY_MIX, 0]];
+  [CANDY_RED, CANDY_WHITE, CANDY_RED, CANDY_WHITE].forEach((color, index) => {
+    stops.push([color, index * STRIPE_PERCENT + blend], [color, (index + 1) * STRIPE_PERCENT - blend]);
+  });
+  stops.push([CANDY_MIX, 100]);
+  return stops.map(([color, position]) => `${color} ${Number(position.toFixed(3))}%`).join(', ');
+}
+
+/** Fine diagonal stripes for the background of a view that clips them to its shape. */
+export const CANDY_CANE_STYLE: ViewStyle = {
+  backgroundImage: `linear-gradient(135deg, ${candyCaneStops()})`,
+  backgroundSize: '6px 6px',
+  backgroundRepeat: 'repeat',
+};

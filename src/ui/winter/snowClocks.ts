@@ -1,0 +1,98 @@
+import { useSyncExternalStore } from 'react';
+import { type CSSAnimationKeyframes, css } from 'react-native-reanimated';
+import { onAppStateChange } from '#/platform/appState';
+import { createListeners } from '#/platform/subscription';
+import { createSnowClock, loopPhase, snowFlakeMotion, snowSwayCurve } from './winterLogic';
+
+export interface SnowDepth {
+  id: 'mid' | 'near';
+  /** Feeds the hash that spreads the motions. */
+  number: number;
+  /** To fall by one tile, in ms. */
+  fallMs: number;
+  /** How far the flakes sway to either side. */
+  sway: number;
+  /** Half a sway, in ms. */
+  swayMs: number;
+  tile: number;
+}
+
+/** Far to near, the order in which they are drawn. */
+export const SNOW_DEPTHS: readonly SnowDepth[] = [
+  { id: 'mid', number: 1, fallMs: 18_500, sway: 6, swayMs: 8500, tile: 269 },
+  { id: 'near', number: 2, fallMs: 15_000, sway: 10, swayMs: 7000, tile: 346 },
+];
+
+/** The picture repeats after three tiles. */
+export const SNOW_PERIOD_TILES = 3;
+
+const CLOCKS_PER_DEPTH = 4;
+
+export interface SnowFlakeClock {
+  /** To fall by one whole period of the picture. */
+  fallMs: number;
+  swayCycleMs: number;
+  swayDp: number;
+  phase: number;
+}
+
+export function snowFlakeClocks(depth: SnowDepth): SnowFlakeClock[] {
+  return Array.from({ length: CLOCKS_PER_DEPTH }, (_, index) => {
+    const motion = snowFlakeMotion(depth.number, 0, index);
+    return {
+      fallMs: Math.round((SNOW_PERIOD_TILES * depth.fallMs) / motion.speed),
+      swayCycleMs: 2 * Math.round(depth.swayMs * motion.swayPeriod),
+      swayDp: depth.sway * motion.swayAmp,
+      phase: motion.phase,
+    };
+  });
+}
+
+const swayCurve = snowSwayCurve();
+const percent = (share: number): `${number}%` => `${100 * share}%`;
+
+function swayKeyframes(distance: number): CSSAnimationKeyframes {
+  const steps = swayCurve.inputRange.map((input, index) => [
+    percent(input),
+    { transform: [{ translateX: distance * (swayCurve.outputRange[index] ?? 0) }] },
+  ]);
+  return Object.fromEntries(steps);
+}
+
+/** For each depth its fall, and its clocks with their sway: one set of keyframes for every layer in the app. */
+export const SNOW_MOTIONS = SNOW_DEPTHS.map((depth) => ({
+  depth,
+  fall: css.keyframes({
+    from: { transform: [{ translateY: 0 }] },
+    to: { transform: [{ translateY: SNOW_PERIOD_TILES * depth.tile }] },
+  }),
+  clocks: snowFlakeClocks(depth).map((clock) => ({ ...clock, sway: css.keyframes(swayKeyframes(clock.swayDp)) })),
+}));
+
+// The snowfall has one time for the whole app, so that all layers move in step and a new one joins in. It stands
+// still while the app is in the background.
+const clock = createSnowClock();
+const resumed = createListeners('snow');
+let run = 0;
+
+onAppStateChange((state) => {
+  if (state === 'background') clock.pause(Date.now());
+  if (state !== 'active' || !clock.paused()) return;
+  clock.resume(Date.now());
+  run += 1;
+  resumed.emit();
+});
+
+export function snowTime(): number {
+  return clock.at(Date.now());
+}
+
+/** Another number after every stay in the background: the animations then start anew, where the flakes froze. */
+export function useSnowRun(): number {
+  return useSyncExternalStore(resumed.add, () => run);
+}
+
+/** The delay that lets a loop begin where it would stand by now. */
+export function loopDelay(time: number, phase: number, period: number): number {
+  return -loopPhase(time + phase * period, period) * period;
+}

@@ -1,0 +1,48 @@
+import { snowArt } from '#/assets/winterArt';
+import { SNOW_PERIOD_TILES, type SnowDepth } from './snowClocks';
+import { loopPhase, snowRowFlip } from './winterLogic';
+
+export interface SnowColumn {
+  column: number;
+  /** From the layer's left edge. */
+  left: number;
+  /** How far below the layer's top the picture begins. */
+  start: number;
+  /** One period of the picture. */
+  picture: string;
+}
+
+const GOLDEN_RATIO = 0.618034;
+const pictures = new Map<string, string>();
+
+/** Neighbouring columns are mirrored, so there are two pictures for each depth. */
+function columnPicture(depth: SnowDepth, column: number): string {
+  const key = `${depth.id} ${column % 2}`;
+  let picture = pictures.get(key);
+  if (!picture) {
+    const flips = Array.from({ length: SNOW_PERIOD_TILES }, (_, row) => snowRowFlip(row, column));
+    picture = `data:image/svg+xml,${encodeURIComponent(snowArt(depth.id, depth.tile, flips))}`;
+    pictures.set(key, picture);
+  }
+  return picture;
+}
+
+/**
+ * The columns of one depth across a layer whose top is `originY` below the window's. The pictures are laid out from
+ * the window's top, so layers at different heights show parts of one snowfall.
+ */
+export function snowColumns(depth: SnowDepth, windowWidth: number, originY: number): SnowColumn[] {
+  const { tile } = depth;
+  const period = SNOW_PERIOD_TILES * tile;
+  const margin = 1.5 * depth.sway;
+  const count = Math.ceil((windowWidth + 2 * margin) / tile) + 1;
+  return Array.from({ length: count }, (_, column) => {
+    const offset = Math.round(((column * GOLDEN_RATIO) % 1) * period);
+    return {
+      column,
+      left: column * tile - margin - tile / 2,
+      start: loopPhase(offset - originY, period) * period,
+      picture: columnPicture(depth, column),
+    };
+  });
+}

@@ -1,0 +1,16 @@
+import { NavigationContext } from '@react-navigation/native';
+import { useContext, useSyncExternalStore } from 'react';
+
+/** Whether the screen around is the one that is shown; true outside a navigator. */
+export function useScreenFocused(): boolean {
+  const navigation = useContext(NavigationContext);
+  return useSyncExternalStore(
+    (listener) => {
+      const ends = [navigation?.addListener('focus', listener), navigation?.addListener('blur', listener)];
+      return () => {
+        for (const end of ends) end?.();
+      };
+    },
+    () => navigation?.isFocused() ?? true,
+  );
+}

@@ -1,0 +1,32 @@
+import { useEffect, useRef } from 'react';
+import { useAuth } from '#/core/AuthProvider';
+import { serverProfileId } from '#/core/guestProfile';
+import { useSettings } from '#/core/SettingsProvider';
+import { cleanSeasonal } from '#/core/seasonalSetting';
+import { pickerWinter, winterDecision } from './winterLogic';
+import { setWinterRender, useWinter, winterToday } from './winterSeason';
+
+/** Switches the winter look on and off for the active profile, and keeps in its settings that a season began. */
+export function useWinterDecision(profileId: string | null): void {
+  const { season } = useWinter();
+  const isSignedIn = useAuth((state) => state.user !== null && !state.isGuest);
+  const { settings, hydrated, updateSettings } = useSettings();
+  const backendId = isSignedIn ? serverProfileId(profileId) : null;
+  const lastWrite = useRef('');
+
+  // Asked on every drawing: the day may have changed since the last one.
+  const today = winterToday();
+  const stored = cleanSeasonal(settings.seasonal);
+  const mayTakePart = backendId !== null;
+  const decision = winterDecision(season, today, stored, mayTakePart && hydrated);
+  const render = decision.render || (mayTakePart && pickerWinter(season, today, stored));
+
+  useEffect(() => {
+    setWinterRender(render, decision.toast);
+    if (!decision.write || backendId === null) return;
+    const write = `${backendId}|${decision.write.id}`;
+    if (lastWrite.current === write) return;
+    lastWrite.current = write;
+    updateSettings({ seasonal: decision.write });
+  });
+}
