@@ -1,3 +1,7 @@
+import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { transformAsync } from '@babel/core';
 import react from '@vitejs/plugin-react';
@@ -6,23 +10,39 @@ import packageJson from './package.json' with { type: 'json' };
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
-/** React Compiler and worklets work on the source as written, so they run before anything strips the types. */
+/**
+ * React Compiler and worklets work on the source as written, so they run before anything strips the types.
+ * They take longer than all the rest of a build; a file that has not changed since is taken from the last one.
+ */
 function compileComponents(): Plugin {
+  const kept = here('./node_modules/.cache/kinzo-components');
+  const tools = readFileSync(here('./package-lock.json'));
   return {
     name: 'kinzo-compile-components',
     enforce: 'pre',
-    async transform(code, id) {
-      const path = id.split('?')[0] ?? id;
-      if (!path.endsWith('.tsx') || path.includes('node_modules')) return null;
-      const result = await transformAsync(code, {
-        filename: path,
-        babelrc: false,
-        configFile: false,
-        sourceMaps: true,
-        parserOpts: { plugins: ['typescript', 'jsx'] },
-        plugins: ['babel-plugin-react-compiler', 'react-native-worklets/plugin'],
-      });
-      return result?.code ? { code: result.code, map: result.map } : null;
+    transform: {
+      filter: { id: { include: /\.tsx(\?|$)/, exclude: /node_modules/ } },
+      async handler(code, id) {
+        const filename = id.split('?')[0] ?? id;
+        const place = join(kept, createHash('sha256').update(tools).update(filename).update(code).digest('hex'));
+        const known = await readFile(place, 'utf8').catch(() => null);
+        if (known) return JSON.parse(known);
+        const result = await transformAsync(code, {
+          filename,
+          babelrc: false,
+          configFile: false,
+          sourceMaps: true,
+          parserOpts: { plugins: ['typescript', 'jsx'] },
+          plugins: ['babel-plugin-react-compiler', 'react-native-worklets/plugin'],
+        });
+        if (!result?.code) return null;
+        const compiled = { code: result.code, map: result.map };
+        await mkdir(kept, { recursive: true });
+        // Written aside and then renamed: builds run side by side.
+        await writeFile(`${place}.${process.pid}`, JSON.stringify(compiled));
+        await rename(`${place}.${process.pid}`, place);
+        return compiled;
+      },
     },
   };
 }
