@@ -122,13 +122,7 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
       await keepTokens(tokens);
       return own === session ? tokens.accessToken : null;
     } catch (error) {
-      if (own === session && isAuthError(error)) {
-        // Another window of the app may have used the token up and stored the next one.
-        const stored = await getRefreshToken();
-        if (own !== session) return null;
-        if (stored && stored !== refreshToken) return requestTokens();
-        await clearTokens();
-      }
+      if (own === session && isAuthError(error)) await clearTokens();
       return null;
     }
   }

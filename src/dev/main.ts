@@ -18,6 +18,7 @@ const pages: Record<string, () => Promise<{ default: ComponentType<PageProps> }>
   requests: () => import('./video/RequestsPage'),
   device: () => import('./DevicePage'),
   account: () => import('./AccountPage'),
+  looks: () => import('./LooksPage'),
 };
 
 await openStore();

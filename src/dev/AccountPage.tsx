@@ -1,0 +1,109 @@
+import { useState, useSyncExternalStore } from 'react';
+import { Pressable, ScrollView, StyleSheet, Switch, Text, TextInput, View } from 'react-native';
+import { AuthProvider, useAuth } from '#/core/AuthProvider';
+import { apiErrorMessage } from '#/core/apiErrorMessage';
+import { SettingsProvider, useSettings } from '#/core/SettingsProvider';
+import { keyValueStorage } from '#/core/storage';
+import { applyStoredTelemetryConsent, installCrashReporter, reportAppLaunch } from '#/core/telemetry';
+import { getAccessToken, subscribeAccessToken } from '#/core/tokenStore';
+
+/** What the app's start and its profile choice do before the first screen. */
+function start(profileId: string | null): void {
+  if (profileId) keyValueStorage.setItem('activeProfileId', profileId);
+  applyStoredTelemetryConsent();
+  installCrashReporter();
+  reportAppLaunch();
+}
+
+const SWITCHES = ['autoPlay', 'errorReportingEnabled'] as const;
+
+function Action({ label, run }: { label: string; run: () => void }) {
+  return (
+    <Pressable role="button" aria-label={label} onPress={run} style={styles.button}>
+      <Text style={styles.text}>{label}</Text>
+    </Pressable>
+  );
+}
+
+function Session() {
+  const auth = useAuth();
+  const hasSession = useSyncExternalStore(subscribeAccessToken, () => getAccessToken() !== null);
+  const [email, setEmail] = useState('');
+  const [password, setPassword] = useState('');
+  const [result, setResult] = useState('');
+  const attempt = (operation: () => Promise<unknown>) => async () => {
+    setResult('');
+    try {
+      await operation();
+    } catch (error) {
+      setResult(apiErrorMessage(error, 'It did not work'));
+    }
+  };
+  return (
+    <View style={styles.group}>
+      <Text role="heading" style={styles.text}>
+        {auth.user?.username ?? (auth.isGuest ? 'Guest' : 'Signed out')}
+      </Text>
+      <Text style={styles.text}>{hasSession ? 'With a session' : 'Without a session'}</Text>
+      <TextInput aria-label="E-mail" value={email} onChangeText={setEmail} style={styles.text} />
+      <TextInput
+        aria-label="Password"
+        value={password}
+        onChangeText={setPassword}
+        secureTextEntry
+        style={styles.text}
+      />
+      <Action label="Sign in" run={attempt(() => auth.login({ email, password }))} />
+      <Action label="Continue without account" run={auth.continueWithoutAccount} />
+      <Action label="Sign out" run={attempt(auth.logout)} />
+      <Action
+        label="Fail"
+        run={() => {
+          throw new Error(`Failed for ${email}`);
+        }}
+      />
+      <Text role="status" style={styles.text}>
+        {result}
+      </Text>
+    </View>
+  );
+}
+
+function Settings() {
+  const { settings, hydrated, updateSettings } = useSettings();
+  return (
+    <View style={styles.group}>
+      <Text style={styles.text}>{hydrated ? 'The account has told its settings' : "This device's settings"}</Text>
+      {SWITCHES.map((name) => (
+        <Switch
+          key={name}
+          aria-label={name}
+          value={settings[name]}
+          onValueChange={(isOn) => updateSettings({ [name]: isOn })}
+        />
+      ))}
+    </View>
+  );
+}
+
+/** The sign-in session and a profile's settings, without the app around them: /dev.html?page=account&profile=ID */
+export default function AccountPage({ query }: { query: URLSearchParams }) {
+  const profileId = query.get('profile');
+  useState(() => start(profileId));
+  return (
+    <AuthProvider>
+      <SettingsProvider profileId={profileId}>
+        <ScrollView>
+          <Session />
+          <Settings />
+        </ScrollView>
+      </SettingsProvider>
+    </AuthProvider>
+  );
+}
+
+const styles = StyleSheet.create({
+  group: { padding: 12, gap: 12 },
+  text: { color: '#ffffff', fontSize: 14 },
+  button: { padding: 12, borderRadius: 8, backgroundColor: '#1c2433' },
+});
