@@ -1,0 +1,30 @@
+import type { LibraryItem } from '../items/libraryItem';
+import type { HistoryItem } from './historyItem';
+import { finishedMoviesFromIndex, type WatchedIndex } from './watchedIndexRules';
+import { isWatchedRow } from './watchedRule';
+
+export interface TitleProgress {
+  type?: string | undefined;
+  watched?: boolean | undefined;
+  progress?: number | undefined;
+  progressSeconds?: number | undefined;
+  durationSeconds?: number | undefined;
+}
+
+/** A series is finished only when it is marked so: one watched episode says nothing about the rest. */
+export function isTitleFinished({ type, watched, progress, progressSeconds, durationSeconds }: TitleProgress): boolean {
+  return watched === true || (type === 'movie' && isWatchedRow({ progress, progressSeconds, durationSeconds }));
+}
+
+export function finishedTitleIds(
+  library: readonly LibraryItem[],
+  history: readonly HistoryItem[] = [],
+  index: WatchedIndex = [],
+): Set<string> {
+  const films = history.filter((row) => row.season == null && row.episode == null && isTitleFinished(row));
+  return new Set([
+    ...finishedMoviesFromIndex(index),
+    ...library.filter(({ watched }) => watched === true).map(({ imdbId }) => imdbId),
+    ...films.map(({ imdbId }) => imdbId),
+  ]);
+}

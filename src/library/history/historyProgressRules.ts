@@ -1,0 +1,133 @@
+import { clamp, numberOf } from '../numbers';
+import type { HistoryItem } from './historyItem';
+import { isWatchedRow, WATCHED_RATIO } from './watchedRule';
+
+export const MIN_HISTORY_SAVE_SECONDS = 1;
+export const MIN_HISTORY_DURATION_SECONDS = 60;
+/** From here on a title is finished, and its position is no longer worth going back to. */
+export const WATCHED_PROGRESS_PERCENT = 95;
+export const STARTED_RATIO = 0.02;
+/** A source that plays for less than this part of the title's length shows a placeholder in its stead. */
+export const PLACEHOLDER_RATIO = 0.2;
+export const PLACEHOLDER_MIN_REFERENCE_SECONDS = 600;
+
+export const historyDurationSeconds = ({ duration }: Pick<HistoryItem, 'duration'>): number =>
+  Math.max(0, Math.round(numberOf(duration) ?? 0));
+
+export function historyProgressSeconds(row: Pick<HistoryItem, 'currentTime' | 'progress' | 'duration'>): number {
+  const duration = historyDurationSeconds(row);
+  const position = numberOf(row.currentTime);
+  if (position !== undefined && position > 0) {
+    return duration > 0 ? Math.min(Math.round(position), duration) : Math.round(position);
+  }
+  return duration > 0 ? clamp(Math.round(((numberOf(row.progress) ?? 0) / 100) * duration), 0, duration) : 0;
+}
+
+export function calculateProgressPercent(position: number, duration: number): number {
+  if (!Number.isFinite(position) || !Number.isFinite(duration) || duration <= 0) return 0;
+  return clamp((position / duration) * 100, 0, 100);
+}
+
+/** What is not known counts as started. */
+export function isStartedPercent(percent: unknown): boolean {
+  const number = numberOf(percent);
+  return number === undefined || number / 100 >= STARTED_RATIO;
+}
+
+/** Where a row was left, as a part of its length; nothing when it was left nowhere. */
+function positionShare(row: HistoryItem): number | undefined {
+  const duration = historyDurationSeconds(row);
+  const position = numberOf(row.currentTime);
+  return duration > 0 && position !== undefined && position > 0 ? position / duration : undefined;
+}
+
+/** Within something watched before: far enough in to be begun again, and not yet at its end. */
+const isWithin = (share: number | undefined) => share !== undefined && share >= STARTED_RATIO && share < WATCHED_RATIO;
+
+export function isStartedHistoryItem(row: HistoryItem): boolean {
+  if (historyDurationSeconds(row) === 0 || isWatchedRow(row)) return true;
+  const share = positionShare(row);
+  return share === undefined ? isStartedPercent(row.progress ?? 0) : share >= STARTED_RATIO;
+}
+
+export function isSaveablePlaybackProgress(position: number, duration: number): boolean {
+  return (
+    Number.isFinite(position) &&
+    Number.isFinite(duration) &&
+    duration >= MIN_HISTORY_DURATION_SECONDS &&
+    position >= MIN_HISTORY_SAVE_SECONDS &&
+    (position / duration) * 100 < WATCHED_PROGRESS_PERCENT
+  );
+}
+
+export const isSaveableHistoryItem = (row: HistoryItem): boolean =>
+  isSaveablePlaybackProgress(historyProgressSeconds(row), historyDurationSeconds(row));
+
+/** What the account gets to know of: finished rows too, but nothing that was barely there. */
+export const isPushableHistoryItem = (row: HistoryItem): boolean =>
+  historyDurationSeconds(row) >= MIN_HISTORY_DURATION_SECONDS && historyProgressSeconds(row) > 0;
+
+/** Playing something again does not make it unwatched: the row keeps its watched progress and takes the new position. */
+export function applyLocalRewatchSave(previous: HistoryItem | undefined, next: HistoryItem): HistoryItem {
+  if (!isWatchedRow(previous) || !previous || isWatchedRow(next)) return next;
+  const duration = numberOf(previous.duration);
+  return {
+    ...next,
+    progress: previous.progress,
+    duration: duration !== undefined && duration > 0 ? duration : next.duration,
+    ...(previous.progressSeconds != null && { progressSeconds: previous.progressSeconds }),
+    ...(previous.durationSeconds != null && { durationSeconds: previous.durationSeconds }),
+  };
+}
+
+export function isMovieRewatchResume(row: HistoryItem): boolean {
+  const isMovie = row.type !== 'series' && row.season == null && row.episode == null;
+  return isMovie && isWatchedRow(row) && isWithin(positionShare(row));
+}
+
+export function isVisibleContinueWatchingItem(row: HistoryItem): boolean {
+  const duration = historyDurationSeconds(row);
+  if (duration === 0) return false;
+  if (isWatchedRow(row)) return isMovieRewatchResume(row);
+  const seconds = historyProgressSeconds(row);
+  const percent = numberOf(row.progress) ?? calculateProgressPercent(seconds, duration);
+  return isStartedHistoryItem(row) && (seconds >= MIN_HISTORY_SAVE_SECONDS || percent > 0);
+}
+
+/** A film that is watched again shows how far it is this time. */
+export function continueWatchingCardRow(row: HistoryItem): HistoryItem {
+  if (!isMovieRewatchResume(row)) return row;
+  return { ...row, progress: (positionShare(row) ?? 0) * 100 };
+}
+
+export const isEpisodeDone = isWatchedRow;
+
+/** Seconds; nothing to begin at the start. */
+export function resumeSecondsFor(row: HistoryItem | null | undefined): number | undefined {
+  if (!row || !isWatchedRow(row)) return row?.currentTime;
+  return isWithin(positionShare(row)) ? row.currentTime : undefined;
+}
+
+export function isPlaceholderLength(duration: number, reference: number | undefined): boolean {
+  if (reference === undefined || !Number.isFinite(reference) || reference < PLACEHOLDER_MIN_REFERENCE_SECONDS) {
+    return false;
+  }
+  return Number.isFinite(duration) && duration > 0 && duration < reference * PLACEHOLDER_RATIO;
+}
+
+/** Of a catalogue's text, such as "1h 30m", "45 min" or "90". */
+export function runtimeSeconds(text: unknown): number | undefined {
+  if (typeof text !== 'string') return undefined;
+  const plain = text.trim().toLowerCase();
+  const hours = Number(/(\d+)\s*h/.exec(plain)?.[1] ?? 0);
+  const bareMinutes = hours === 0 && /^\d+$/.test(plain) ? plain : 0;
+  const minutes = Number(/(\d+)\s*m/.exec(plain)?.[1] ?? bareMinutes);
+  return hours * 3600 + minutes * 60 || undefined;
+}
+
+/** The least that a title must last, going by where it was left and what the catalogue says of a film. */
+export function titleLengthFloor(position: unknown, type: string, runtimeText: unknown): number | undefined {
+  const left = typeof position === 'number' && Number.isFinite(position) && position > 0 ? position : undefined;
+  const listed = type === 'movie' ? runtimeSeconds(runtimeText) : undefined;
+  return left !== undefined && listed !== undefined ? Math.max(left, listed) : (left ?? listed);
+}

@@ -1,0 +1,87 @@
+import type { HistoryItem } from './historyItem';
+import { isWatchedRow } from './watchedRule';
+
+/** A finished film's id, or a watched episode as "id:season:episode". */
+export type WatchedKey = string;
+
+/**
+ * What a profile has watched: keys in plain character order, each once. It outlives the history, which keeps only the
+ * latest rows.
+ */
+export type WatchedIndex = readonly WatchedKey[];
+
+export function watchedKey(imdbId: string, season?: number | null, episode?: number | null): WatchedKey {
+  return season == null || episode == null ? imdbId : `${imdbId}:${season}:${episode}`;
+}
+
+export function watchedKeyForRow(row: HistoryItem | null | undefined): WatchedKey | undefined {
+  if (!row?.imdbId || !isWatchedRow(row)) return undefined;
+  const { imdbId, type, season, episode } = row;
+  if (season != null && episode != null) return watchedKey(imdbId, season, episode);
+  // A series as a whole has no key, nor has a row that names only half of an episode.
+  return season == null && episode == null && type === 'movie' ? imdbId : undefined;
+}
+
+export const isFinishedRow = isWatchedRow;
+
+/** Each row adds its key when it is watched, and takes it away when it is not. */
+export function applyRowsToKeys(keys: Set<WatchedKey>, rows: readonly HistoryItem[]): void {
+  for (const row of rows) {
+    if (!row.imdbId) continue;
+    const key = watchedKeyForRow(row);
+    if (key) keys.add(key);
+    else keys.delete(watchedKey(row.imdbId, row.season, row.episode));
+  }
+}
+
+/** The index anew from all that the account knows, corrected by what this device has. */
+export function reconcileWatchedIndex(
+  accountRows: readonly HistoryItem[],
+  mergedHistory: readonly HistoryItem[],
+): WatchedIndex {
+  const keys = new Set(accountRows.map(watchedKeyForRow).filter((key) => key !== undefined));
+  applyRowsToKeys(keys, mergedHistory);
+  return [...keys].sort();
+}
+
+export function applyRowToIndex(index: WatchedIndex, row: HistoryItem): WatchedIndex {
+  if (!row.imdbId) return index;
+  const key = watchedKeyForRow(row);
+  const ownKey = watchedKey(row.imdbId, row.season, row.episode);
+  if (index.includes(ownKey) === (key !== undefined)) return index;
+  return key ? [...index, key].sort() : index.filter((other) => other !== ownKey);
+}
+
+/** Without a title, one of its seasons or one of its episodes. An episode alone is that number in every season. */
+export function removeFromIndex(
+  index: WatchedIndex,
+  imdbId: string,
+  season?: number | null,
+  episode?: number | null,
+): WatchedIndex {
+  const isWholeTitle = season == null && episode == null;
+  const kept = index.filter((key) => {
+    if (!key.startsWith(`${imdbId}:`)) return !isWholeTitle || key !== imdbId;
+    const [ofSeason, ofEpisode] = key.slice(imdbId.length + 1).split(':');
+    return (season != null && Number(ofSeason) !== season) || (episode != null && Number(ofEpisode) !== episode);
+  });
+  return kept.length === index.length ? index : kept;
+}
+
+/** The list that is held already when the new one says the same, so that nobody redraws. */
+export function keepIfSame(previous: WatchedIndex, next: WatchedIndex): WatchedIndex {
+  return previous.length === next.length && previous.every((key, position) => key === next[position]) ? previous : next;
+}
+
+export const finishedMoviesFromIndex = (index: WatchedIndex): WatchedKey[] => index.filter((key) => !key.includes(':'));
+
+/** The episode's own row decides when there is one. */
+export function isEpisodeWatched(
+  row: HistoryItem | null | undefined,
+  index: ReadonlySet<WatchedKey>,
+  imdbId: string,
+  season?: number | null,
+  episode?: number | null,
+): boolean {
+  return row ? isWatchedRow(row) : index.has(watchedKey(imdbId, season, episode));
+}

@@ -1,0 +1,38 @@
+import type { LibraryItem } from './libraryItem';
+
+const ENDED_STATUSES = ['ended', 'canceled', 'cancelled'];
+
+/** Whether a title has anything to keep once it is no longer in the library. */
+export function hasStateBeyondLibraryMembership(row: LibraryItem): boolean {
+  return (
+    row.isFavorite === true ||
+    row.watchlist === true ||
+    row.watched === true ||
+    row.userRating != null ||
+    (typeof row.notes === 'string' && row.notes.trim() !== '') ||
+    (Array.isArray(row.tags) && row.tags.length > 0)
+  );
+}
+
+export interface LibraryRemoval {
+  library: readonly LibraryItem[];
+  physicallyDeleted: boolean;
+}
+
+/** A title with other marks stays known for them. */
+export function applyLibraryRemoval(library: readonly LibraryItem[], imdbId: string): LibraryRemoval {
+  const row = library.find((item) => item.imdbId === imdbId);
+  if (!row) return { library, physicallyDeleted: false };
+  if (!hasStateBeyondLibraryMembership(row)) {
+    return { library: library.filter((item) => item !== row), physicallyDeleted: true };
+  }
+  const kept = { ...row, isInLibrary: false, savedAt: null };
+  return { library: library.map((item) => (item === row ? kept : item)), physicallyDeleted: false };
+}
+
+/** No more episodes will come. */
+export const hasSeriesEnded = (status: unknown): boolean =>
+  typeof status === 'string' && ENDED_STATUSES.includes(status.trim().toLowerCase());
+
+export const shouldAutoMarkSeriesWatched = (isSeriesFinale: boolean, status: unknown): boolean =>
+  isSeriesFinale && hasSeriesEnded(status);

@@ -1,0 +1,12 @@
+import type { LibraryItem } from './libraryItem';
+
+export const LIBRARY_IMDB_ID_MAX = 20;
+
+export const isSyncableLibraryId = (id: unknown): boolean =>
+  typeof id === 'string' && id.length >= 1 && id.length <= LIBRARY_IMDB_ID_MAX;
+
+export const isSyncableLibraryType = (type: unknown): boolean => type === 'movie' || type === 'series';
+
+/** The account takes no other rows: they stay on the device. */
+export const syncableLibraryItems = (items: readonly LibraryItem[]): LibraryItem[] =>
+  items.filter(({ imdbId, type }) => isSyncableLibraryId(imdbId) && isSyncableLibraryType(type));

@@ -1,0 +1,5 @@
+/** A title as the account takes it. */
+export function wireTitle(text: unknown, max = 500): string | undefined {
+  const title = typeof text === 'string' ? text.trim() : '';
+  return title ? title.slice(0, max) : undefined;
+}
