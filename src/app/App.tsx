@@ -1,16 +1,46 @@
-import { StyleSheet, Text, View } from 'react-native';
+import { useEffect, useState } from 'react';
+import { GestureHandlerRootView } from 'react-native-gesture-handler';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { useProfiles } from '#/account/ProfileProvider';
+import { LocaleBoundary } from '#/i18n/LocaleBoundary';
+import { onAppStateChange } from '#/platform/appState';
+import { clearImageMemory, onMemoryWarning } from '#/platform/imageMemory';
+import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
+import { WinterHost } from '#/ui/winter/WinterHost';
+import { AnimatedSplash } from './AnimatedSplash';
+import { AppNavigator } from './AppNavigator';
+import { applyBaseOrientation, watchDeviceClass } from './deviceOrientation';
+import { releaseMemoryWhenIdle } from './idleMemory';
+import { StateHolders } from './providers';
 
 export function App() {
+  const [isReady, setReady] = useState(false);
+  const [hasSplash, setHasSplash] = useState(true);
+
+  useEffect(() => releaseMemoryWhenIdle({ onAppStateChange, onMemoryWarning, clearImageMemory }), []);
+  useEffect(() => watchDeviceClass(), []);
+  useEffect(() => {
+    void applyBaseOrientation();
+  }, []);
+
   return (
-    <View style={styles.page}>
-      <Text role="heading" style={styles.name}>
-        Kinzo
-      </Text>
-    </View>
+    <SafeAreaProvider>
+      <GestureHandlerRootView>
+        <StateHolders>
+          <LocaleBoundary>
+            <OverlayProvider>
+              <AppNavigator onReady={() => setReady(true)} />
+              <Winter />
+            </OverlayProvider>
+          </LocaleBoundary>
+          {hasSplash && <AnimatedSplash ready={isReady} onFinish={() => setHasSplash(false)} />}
+        </StateHolders>
+      </GestureHandlerRootView>
+    </SafeAreaProvider>
   );
 }
 
-const styles = StyleSheet.create({
-  page: { flex: 1, alignItems: 'center', justifyContent: 'center', backgroundColor: '#05080f' },
-  name: { color: '#ffffff', fontFamily: 'Figtree', fontSize: 40, fontWeight: '900' },
-});
+function Winter() {
+  const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
+  return <WinterHost profileId={profileId} />;
+}

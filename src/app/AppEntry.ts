@@ -1,4 +1,8 @@
-import { mountRoot } from '#/platform/root';
-import { App } from './App';
+// Each of these changes what every later module finds when it loads: the typeface of texts, the style sheets of
+// tablets, the language. So the app itself is imported only when they have run, whatever a bundler makes of the order.
+import './GlobalTextDefaults';
+import './tabletUiScale';
+import '#/i18n/bootLocale';
 
-mountRoot(App);
+const { startApp } = await import('./startApp');
+startApp();

@@ -18,3 +18,11 @@ function resetTo(name: RootRoute): void {
 
 export const resetToHome = () => resetTo('MainTabs');
 export const resetToAuth = () => resetTo('Auth');
+export const resetToProfileSelect = () => resetTo('ProfileSelect');
+
+/** What the back button does when no screen has its own idea. Answers whether there was a screen to go back to. */
+export function goBackOneScreen(): boolean {
+  if (!navigationRef.isReady() || !navigationRef.canGoBack()) return false;
+  navigationRef.goBack();
+  return true;
+}

@@ -1,4 +1,4 @@
-import { type ComponentRef, useLayoutEffect, useRef } from 'react';
+import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { View, type ViewProps } from 'react-native';
 
 export interface Entrance {
@@ -28,6 +28,31 @@ export function EnteringView({ entrance, ...view }: EnteringViewProps) {
     return () => movement.cancel();
   }, [entrance]);
   return <View ref={ref} {...view} />;
+}
+
+export interface LeavingViewProps extends ViewProps {
+  leaving: boolean;
+  /** Milliseconds, with an easing curve of the browser's. 0 leaves at once. */
+  duration: number;
+  easing?: string;
+  /** It can no longer be seen. */
+  onLeft: () => void;
+}
+
+/** A view that fades away when it is told to. Taps reach what is beneath as soon as it leaves. */
+export function LeavingView({ leaving, duration, easing = 'ease-out', onLeft, style, ...view }: LeavingViewProps) {
+  const ref = useRef<ComponentRef<typeof View>>(null);
+  const left = useEffectEvent(onLeft);
+  useLayoutEffect(() => {
+    if (!leaving) return;
+    const fade = elementOf(ref.current).animate({ opacity: [1, 0] }, { duration, easing, fill: 'forwards' });
+    fade.onfinish = left;
+    return () => {
+      fade.onfinish = null;
+      fade.cancel();
+    };
+  }, [leaving, duration, easing]);
+  return <View ref={ref} {...view} style={[style, leaving && { pointerEvents: 'none' }]} />;
 }
 
 /** When the sweep began that all views share, on the page's own clock. It ends with the last view that is seen. */

@@ -9,12 +9,15 @@ import {
 } from 'react';
 import { type Text as NativeText, StyleSheet } from 'react-native';
 import { Text as PlainText } from 'react-native-web';
+import { textFont } from './textDefaults';
 
 type TextProps = ComponentProps<typeof NativeText>;
 
 /** The toolkit's text does not shrink to fit. Few texts ask for that, and only they pay for it. */
-export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, ...text }: TextProps) {
-  return adjustsFontSizeToFit ? <ShrinkingText {...text} smallest={minimumFontScale} /> : <PlainText {...text} />;
+export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...text }: TextProps) {
+  const ownStyle = [textFont(), style];
+  if (adjustsFontSizeToFit) return <ShrinkingText {...text} style={ownStyle} smallest={minimumFontScale} />;
+  return <PlainText {...text} style={ownStyle} />;
 }
 
 /** Keeps a text of one line whole by a smaller font, down to the given share of its size. */

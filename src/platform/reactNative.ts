@@ -3,6 +3,7 @@
 export * from 'react-native-web';
 export { Pressable } from './Pressable';
 export { Text } from './Text';
+export { TextInput } from './TextInput';
 
 export const TurboModuleRegistry = {
   get: () => null,

@@ -1,0 +1,116 @@
+import { type ApiClient, apiClient } from '#/core/apiClient';
+import { failureWords } from '#/core/requestClient';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { type ProfileStartMode, parseProfileStartMode } from './profileStartDecisions';
+
+/** One of those who watch with an account. The first of the account's list is the main profile. */
+export interface Profile {
+  id: string;
+  name: string;
+  /** Names a drawing of the avatar catalogue. */
+  avatarImage: string;
+  /** "#" and six hexadecimal digits. */
+  avatarColor: string;
+  avatarIcon: string;
+  isKid: boolean;
+  /** ISO. */
+  createdAt: string;
+}
+
+export interface ProfileInput {
+  name: string;
+  avatarImage: string;
+  avatarColor: string;
+  avatarIcon: string;
+  isKid?: boolean;
+}
+
+export interface ProfileList {
+  profiles: Profile[];
+  /** False when the account could not be asked and this is what the device had kept. */
+  isFromAccount: boolean;
+}
+
+const LIST_KEY = 'profiles';
+const ACTIVE_KEY = 'activeProfileId';
+const ACTIVE_IS_KID_KEY = 'activeProfileIsKid';
+const START_MODE_KEY = 'profileStartMode';
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+function readProfile(value: unknown): Profile | null {
+  if (typeof value !== 'object' || value === null) return null;
+  const { id, name, avatarImage, avatarColor, avatarIcon, isKid, createdAt } = value as Record<string, unknown>;
+  if (typeof id !== 'string' || !id) return null;
+  return {
+    id,
+    name: textOf(name),
+    avatarImage: textOf(avatarImage),
+    avatarColor: textOf(avatarColor),
+    avatarIcon: textOf(avatarIcon),
+    isKid: isKid === true,
+    createdAt: textOf(createdAt),
+  };
+}
+
+const readList = (value: unknown): Profile[] =>
+  Array.isArray(value) ? value.map(readProfile).filter((profile) => profile !== null) : [];
+
+export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
+  const getCachedProfiles = () => readList(storage.getJSON(LIST_KEY));
+
+  return {
+    getCachedProfiles,
+    forgetCachedProfile(id: string): void {
+      const profiles = getCachedProfiles();
+      const others = profiles.filter((profile) => profile.id !== id);
+      if (others.length < profiles.length) storage.setJSON(LIST_KEY, others);
+    },
+    /** Never fails. `isWanted` is asked before the answer is kept: by then it may be about another account. */
+    async getProfiles(isWanted = () => true): Promise<ProfileList> {
+      try {
+        const { data } = await api.get('/profiles');
+        if (Array.isArray(data.profiles)) {
+          const profiles = readList(data.profiles);
+          if (isWanted()) storage.setJSON(LIST_KEY, profiles);
+          return { profiles, isFromAccount: true };
+        }
+        console.warn('[Profile] The account answered without a list of profiles');
+      } catch (error) {
+        console.warn('[Profile] The list of profiles could not be read:', failureWords(error));
+      }
+      return { profiles: getCachedProfiles(), isFromAccount: false };
+    },
+    async createProfile(input: ProfileInput): Promise<Profile> {
+      const profile = readProfile((await api.post('/profiles', input)).data.profile);
+      if (!profile) throw new Error('Invalid profile response from server');
+      return profile;
+    },
+    async updateProfile(id: string, changes: Partial<ProfileInput>): Promise<void> {
+      await api.patch(`/profiles/${id}`, changes);
+    },
+    async deleteProfile(id: string): Promise<void> {
+      await api.delete(`/profiles/${id}`);
+    },
+    getActiveProfileId: () => storage.getItem(ACTIVE_KEY),
+    /** Without a kid flag the stored one stays. */
+    setActiveProfileId(id: string, isKid?: boolean): void {
+      // The flag first: whoever hears of the new profile already finds its filter.
+      if (isKid !== undefined) storage.setItem(ACTIVE_IS_KID_KEY, String(isKid));
+      storage.setItem(ACTIVE_KEY, id);
+    },
+    getActiveProfileIsKid: () => storage.getItem(ACTIVE_IS_KID_KEY) === 'true',
+    getStartMode: () => parseProfileStartMode(storage.getItem(START_MODE_KEY)),
+    setStartMode: (mode: ProfileStartMode) => storage.setItem(START_MODE_KEY, mode),
+    clearActiveProfile(): void {
+      storage.removeItem(ACTIVE_KEY);
+      storage.removeItem(ACTIVE_IS_KID_KEY);
+    },
+    /** For a profile that is gone: what a kid may see stays filtered until somebody has chosen another one. */
+    forgetActiveProfile: () => storage.removeItem(ACTIVE_KEY),
+  };
+}
+
+export type ProfileService = ReturnType<typeof createProfileService>;
+
+export const profileService = createProfileService(apiClient, keyValueStorage);

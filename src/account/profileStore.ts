@@ -1,0 +1,343 @@
+import { createStore } from 'zustand/vanilla';
+import type { AuthState } from '#/core/authStore';
+import { MAX_PROFILES, STOCK_AVATARS } from '#/core/constants';
+import { GUEST_PROFILE_ID } from '#/core/guestProfile';
+import { ProfileGoneReportGuard, profileGoneReport, withoutProfile } from '#/core/profileGone';
+import { failureWords } from '#/core/requestClient';
+import type { ProfileSyncEvent } from '#/core/syncBuses';
+import type { TelemetryEvent } from '#/core/telemetry';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { Profile, ProfileInput, ProfileList, ProfileService } from './profileService';
+import { decideProfileAuthStep, decideProfileStart } from './profileStartDecisions';
+
+export interface ProfilesState {
+  /** In the account's order; the first is the main profile. */
+  profiles: readonly Profile[];
+  activeProfile: Profile | null;
+  isLoading: boolean;
+  /** The first decision about who is watching has been made. */
+  isReady: boolean;
+  /** The account could not be asked and the device knew no profiles either. It is being asked again. */
+  loadFailed: boolean;
+  /**
+   * A kid is watching. It still holds when the kid's profile has been deleted elsewhere and nobody has chosen another
+   * one yet, which is leaving it all the same.
+   */
+  isKidMode: boolean;
+  canCreateMore: boolean;
+  loadProfiles(): Promise<void>;
+  createProfile(input: ProfileInput): Promise<Profile>;
+  updateProfile(id: string, changes: Partial<ProfileInput>): Promise<void>;
+  deleteProfile(id: string): Promise<void>;
+  /** Asks nobody: the parental PIN is the caller's matter. */
+  switchProfile(id: string): void;
+}
+
+export interface ProfileStoreServices {
+  service: ProfileService;
+  account: {
+    getState(): Pick<AuthState, 'user' | 'isGuest' | 'isLoading'>;
+    subscribe(listener: () => void): Unsubscribe;
+  };
+  onActiveProfileGone(listener: (profileId: string, route: string) => void): Unsubscribe;
+  subscribeProfileSync(listener: (event: ProfileSyncEvent) => Promise<void>): Unsubscribe;
+  refreshTheme(): void;
+  report(event: TelemetryEvent): void;
+  wipeMediaServerSecrets(profileId: string): Promise<void>;
+  /** The active profile was deleted elsewhere. */
+  onActiveProfileLost(): void;
+}
+
+/** Someone who waits longer for the account than this starts with the profiles that the device knows. */
+const PATIENCE_MS = 2500;
+const FIRST_RETRY_MS = 5000;
+const LAST_RETRY_MS = 60_000;
+
+const firstAvatar = STOCK_AVATARS[0]!;
+/** For whoever did not choose one. */
+const STOCK_LOOK = {
+  avatarImage: firstAvatar.id,
+  avatarColor: firstAvatar.gradient[0],
+  avatarIcon: firstAvatar.emoji,
+};
+
+export const GUEST_PROFILE: Profile = {
+  ...STOCK_LOOK,
+  id: GUEST_PROFILE_ID,
+  name: 'Guest',
+  isKid: false,
+  createdAt: '1970-01-01T00:00:00.000Z',
+};
+
+/** "Ask who is watching" is meant for the start of the app, not for every later load of the list. */
+let isFirstChoice = true;
+
+/**
+ * Who of the account is watching. The store of the device is written before anyone hears of a change, because the
+ * backend's client, the theme and the filters for kids read it from there.
+ *
+ * All answers belong to the account for which they were asked and are dropped when it is no longer the current one.
+ */
+export function createProfileStore(services: ProfileStoreServices) {
+  const { service, account, refreshTheme } = services;
+  const reported = new ProfileGoneReportGuard();
+  let accountId: string | null = null;
+  /** Grows with every change of the account. */
+  let era = 0;
+  /** Grows with every change of the list that was made here. */
+  let edits = 0;
+  let running: Promise<void> | null = null;
+  let retry: { timer?: ReturnType<typeof setTimeout>; wait: number } = { wait: FIRST_RETRY_MS };
+
+  const isGuest = () => store.getState().activeProfile?.id === GUEST_PROFILE_ID;
+  const mainProfile = () => store.getState().profiles[0];
+  const isMainActive = () => mainProfile() !== undefined && store.getState().activeProfile?.id === mainProfile()?.id;
+
+  function hold(profiles: readonly Profile[], activeId: string | null | undefined, more: Partial<ProfilesState> = {}) {
+    const activeProfile = profiles.find(({ id }) => id === activeId) ?? null;
+    store.setState({
+      ...more,
+      profiles,
+      activeProfile,
+      isKidMode: activeProfile?.isKid ?? service.getActiveProfileIsKid(),
+      canCreateMore: activeProfile?.id !== GUEST_PROFILE_ID && profiles.length < MAX_PROFILES,
+    });
+  }
+
+  function activate(profiles: readonly Profile[], profile: Profile): void {
+    service.setActiveProfileId(profile.id, profile.isKid);
+    hold(profiles, profile.id);
+  }
+
+  /** Takes the list as it is now, and with it whoever is to be active. */
+  function choose(profiles: readonly Profile[]): void {
+    const rememberedId = service.getActiveProfileId();
+    const remembered = profiles.find(({ id }) => id === rememberedId);
+    const mode = isFirstChoice ? service.getStartMode() : 'last';
+    isFirstChoice = false;
+    // A kid whose profile is gone must not be let into the one that is left.
+    const mustAsk = !remembered && service.getActiveProfileIsKid();
+    const decision = mustAsk ? { kind: 'pick' as const } : decideProfileStart({ profiles, rememberedId, mode });
+    const chosen = decision.kind === 'enter' && profiles.find(({ id }) => id === decision.profileId);
+    if (chosen) activate(profiles, chosen);
+    else {
+      service.forgetActiveProfile();
+      hold(profiles, null);
+    }
+  }
+
+  /** An answer that was on its way while the list was changed here would undo the change. */
+  async function readList(isCurrent: () => boolean): Promise<ProfileList> {
+    const before = edits;
+    const answer = await service.getProfiles(isCurrent);
+    return edits === before || !isCurrent() ? answer : readList(isCurrent);
+  }
+
+  /** The account's first profile; another device may have made one a moment before. */
+  async function createFirst(isCurrent: () => boolean): Promise<void> {
+    const name = account.getState().user?.username || 'Main';
+    let profile: Profile | undefined;
+    let profiles: Profile[] = [];
+    try {
+      profile = await service.createProfile({ name, ...STOCK_LOOK });
+      profiles = [profile];
+    } catch (error) {
+      console.warn('[Profile] The first profile was not made:', failureWords(error));
+      if (!isCurrent()) return;
+      ({ profiles } = await service.getProfiles(isCurrent));
+      profile = profiles[0];
+    }
+    if (profile && isCurrent()) activate(profiles, profile);
+  }
+
+  async function load(isCurrent: () => boolean): Promise<void> {
+    const patience = setTimeout(() => {
+      const known = service.getCachedProfiles();
+      if (!isCurrent() || store.getState().isReady || known.length === 0) return;
+      choose(known);
+      store.setState({ isReady: true });
+    }, PATIENCE_MS);
+    const { profiles, isFromAccount } = await readList(isCurrent).finally(() => clearTimeout(patience));
+    if (!isCurrent()) return;
+    const { activeProfile } = store.getState();
+    const isLost = isFromAccount && activeProfile && !profiles.some(({ id }) => id === activeProfile.id);
+    if (profiles.length > 0) choose(profiles);
+    // Only the account itself can say that it has none.
+    else if (isFromAccount) await createFirst(isCurrent);
+    if (isLost && isCurrent()) services.onActiveProfileLost();
+  }
+
+  function loadProfiles(): Promise<void> {
+    if (running) return running;
+    if (!account.getState().user) return Promise.resolve();
+    const own = era;
+    const isCurrent = () => own === era;
+    clearTimeout(retry.timer);
+    // The screen that says what went wrong stays while it is tried again.
+    if (!store.getState().loadFailed) store.setState({ isLoading: true });
+    const ended = load(isCurrent)
+      .catch((error) => console.warn('[Profile] Failed to load profiles:', failureWords(error)))
+      .then(() => {
+        if (!isCurrent()) return;
+        running = null;
+        const loadFailed = store.getState().profiles.length === 0;
+        store.setState({ isLoading: false, isReady: true, loadFailed });
+        if (loadFailed) loadAgainLater();
+        else retry = { wait: FIRST_RETRY_MS };
+      });
+    running = ended;
+    return ended;
+  }
+
+  function loadAgainLater(): void {
+    const { wait } = retry;
+    retry = { timer: setTimeout(() => void loadProfiles(), wait), wait: Math.min(wait * 2, LAST_RETRY_MS) };
+  }
+
+  function beginEra(): void {
+    era += 1;
+    running = null;
+    clearTimeout(retry.timer);
+    retry = { wait: FIRST_RETRY_MS };
+  }
+
+  /** A new account record of the same user is a reason to look again, too. */
+  function followAccount(): void {
+    const { user, isGuest: isGuestMode, isLoading } = account.getState();
+    const step = decideProfileAuthStep({ authLoading: isLoading, signedIn: user !== null, isGuest: isGuestMode });
+    if (step === 'wait') return;
+    const nextId = user?.id ?? null;
+    if (step !== 'load' || nextId !== accountId) beginEra();
+    const isOtherUser = accountId !== null && nextId !== accountId;
+    accountId = nextId;
+    if (step === 'load') {
+      if (isGuest() || isOtherUser) hold([], null, { loadFailed: false });
+      void loadProfiles();
+      return;
+    }
+    const settled = { isLoading: false, isReady: true, loadFailed: false };
+    if (step === 'guest') {
+      service.setActiveProfileId(GUEST_PROFILE_ID, false);
+      hold([GUEST_PROFILE], GUEST_PROFILE_ID, settled);
+    } else {
+      service.clearActiveProfile();
+      // In one step: nobody sees a moment without an answer.
+      hold([], null, settled);
+    }
+  }
+
+  function requireAccount(): void {
+    if (isGuest()) throw new Error('Profiles need a Kinzo account.');
+  }
+
+  async function createProfile(input: ProfileInput): Promise<Profile> {
+    requireAccount();
+    if (input.isKid && !mainProfile()) throw new Error('The main profile cannot be a kids profile');
+    if (input.isKid && !isMainActive()) throw new Error('Only the main profile can create kids profiles');
+    const own = era;
+    const profile = await service.createProfile(input);
+    edits += 1;
+    if (own !== era) return profile;
+    const { profiles, activeProfile } = store.getState();
+    // A load may have brought it meanwhile.
+    const next = [...withoutProfile(profiles, profile.id), profile];
+    if (activeProfile) hold(next, activeProfile.id);
+    else activate(next, profile);
+    return profile;
+  }
+
+  async function updateProfile(id: string, changes: Partial<ProfileInput>): Promise<void> {
+    requireAccount();
+    const known = store.getState().profiles.find((profile) => profile.id === id);
+    if (!known) return;
+    if (changes.isKid && id === mainProfile()?.id) throw new Error('The main profile cannot be a kids profile');
+    if ((known.isKid || changes.isKid) && !isMainActive()) {
+      throw new Error('Only the main profile can manage kids profiles');
+    }
+    const own = era;
+    await service.updateProfile(id, changes);
+    edits += 1;
+    if (own !== era) return;
+    const { profiles, activeProfile } = store.getState();
+    hold(
+      profiles.map((profile) => (profile.id === id ? { ...profile, ...changes } : profile)),
+      activeProfile?.id,
+    );
+  }
+
+  async function deleteProfile(id: string): Promise<void> {
+    requireAccount();
+    const known = store.getState().profiles.find((profile) => profile.id === id);
+    if (!known || id === mainProfile()?.id) return;
+    if (known.isKid && !isMainActive()) throw new Error('Only the main profile can delete kids profiles');
+    const own = era;
+    await service.deleteProfile(id);
+    edits += 1;
+    void services.wipeMediaServerSecrets(id);
+    if (own !== era) return;
+    const { profiles, activeProfile } = store.getState();
+    const others = withoutProfile(profiles, id);
+    const [first] = others;
+    if (activeProfile?.id === id && first) activate(others, first);
+    else hold(others, activeProfile?.id);
+  }
+
+  function switchProfile(id: string): void {
+    const { profiles } = store.getState();
+    const profile = profiles.find((other) => other.id === id);
+    service.setActiveProfileId(id, profile?.isKid);
+    hold(profiles, id);
+  }
+
+  function onGone(profileId: string, route: string): void {
+    if (service.getActiveProfileId() !== profileId) return;
+    console.warn('[Profile] active profile no longer exists, choosing again');
+    if (reported.take(profileId)) services.report(profileGoneReport(route));
+    service.forgetCachedProfile(profileId);
+    service.forgetActiveProfile();
+    hold(withoutProfile(store.getState().profiles, profileId), null);
+    services.onActiveProfileLost();
+    void loadProfiles();
+  }
+
+  const store = createStore<ProfilesState>(() => ({
+    profiles: [],
+    activeProfile: null,
+    isLoading: true,
+    isReady: false,
+    loadFailed: false,
+    isKidMode: false,
+    canCreateMore: false,
+    loadProfiles,
+    createProfile,
+    updateProfile,
+    deleteProfile,
+    switchProfile,
+  }));
+  hold(service.getCachedProfiles(), service.getActiveProfileId());
+
+  /** Follows the account until the answer is called. */
+  function connect(): Unsubscribe {
+    let last = account.getState();
+    followAccount();
+    const ends = [
+      account.subscribe(() => {
+        const { user, isGuest: isGuestMode, isLoading } = account.getState();
+        const isSame = user === last.user && isGuestMode === last.isGuest && isLoading === last.isLoading;
+        last = { user, isGuest: isGuestMode, isLoading };
+        if (!isSame) followAccount();
+      }),
+      services.onActiveProfileGone(onGone),
+      services.subscribeProfileSync(async () => {
+        await loadProfiles();
+        refreshTheme();
+      }),
+    ];
+    return () => {
+      beginEra();
+      for (const end of ends) end();
+    };
+  }
+
+  return { store, connect };
+}

@@ -1,0 +1,29 @@
+import { StyleSheet } from 'react-native';
+import { LeavingView } from '#/platform/MovingView';
+import { useReducedMotion } from '#/platform/motion';
+import { BrandLoadingScreen } from '#/ui/brand/BrandLoadingScreen';
+import { motion } from '#/ui/motion';
+
+interface AnimatedSplashProps {
+  /** The app beneath can be shown. */
+  ready: boolean;
+  onFinish: () => void;
+}
+
+/** Covers the app from the first frame until it knows what to show. */
+export function AnimatedSplash({ ready, onFinish }: AnimatedSplashProps) {
+  const duration = useReducedMotion() ? 0 : motion.durations.base;
+  return (
+    <LeavingView
+      leaving={ready}
+      duration={duration}
+      easing="cubic-bezier(0.33, 1, 0.68, 1)"
+      onLeft={onFinish}
+      style={styles.cover}
+    >
+      <BrandLoadingScreen />
+    </LeavingView>
+  );
+}
+
+const styles = StyleSheet.create({ cover: { ...StyleSheet.absoluteFill, zIndex: 999 } });

@@ -1,0 +1,121 @@
+import { DarkTheme, NavigationContainer, type Theme } from '@react-navigation/native';
+import { type ComponentType, Suspense, useEffect, useEffectEvent, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useProfiles } from '#/account/ProfileProvider';
+import { onActiveProfileLost } from '#/account/profileLost';
+import { useAuth } from '#/core/AuthProvider';
+import { setCrashScreen } from '#/core/telemetry';
+import { createScreenStack, createScreenTabs } from '#/platform/screens';
+import { useThemeColors } from '#/ui/useThemedStyles';
+import { decideFirstRoute } from './firstRoute';
+import { APP_FONT_FAMILY } from './GlobalTextDefaults';
+import { KinzoTabBar } from './KinzoTabBar';
+import { navigationRef, resetToAuth, resetToProfileSelect } from './navigationRef';
+import type { RootRoute, RootRoutes, TabRoutes } from './routes';
+import { rootScreens, tabScreens } from './screens';
+
+const Stack = createScreenStack<RootRoutes>();
+const Tabs = createScreenTabs<TabRoutes>();
+
+/** In the order of the bar. */
+const TABS = ['Home', 'Search', 'Library', 'Calendar', 'Settings'] as const;
+const namesOf = <Table extends object>(table: Table) => Object.keys(table) as (keyof Table)[];
+
+/** While a screen's code is on its way, its background stands. */
+const waitForCode = ({ children }: { children: React.ReactNode }) => <Suspense>{children}</Suspense>;
+
+function MainTabs() {
+  const { darkBackground } = useThemeColors();
+  return (
+    <Tabs.Navigator
+      tabBar={(bar) => <KinzoTabBar {...bar} />}
+      screenLayout={waitForCode}
+      screenOptions={{ backgroundColor: darkBackground }}
+    >
+      {TABS.map((name) => (
+        <Tabs.Screen key={name} name={name} component={tabScreens[name]} />
+      ))}
+    </Tabs.Navigator>
+  );
+}
+
+const screens: Record<RootRoute, ComponentType> = { ...rootScreens, MainTabs };
+
+function useNavigationTheme(): Theme {
+  const colors = useThemeColors();
+  const font = (fontWeight: Theme['fonts']['regular']['fontWeight']) => ({ fontFamily: APP_FONT_FAMILY, fontWeight });
+  return {
+    ...DarkTheme,
+    colors: {
+      primary: colors.primary,
+      background: colors.darkBackground,
+      card: colors.darkSurface,
+      text: colors.white,
+      border: colors.border,
+      notification: colors.primary,
+    },
+    fonts: { regular: font('400'), medium: font('500'), bold: font('700'), heavy: font('900') },
+  };
+}
+
+/** Whoever loses the session, or the profile they were watching with, is led to where they get a new one. */
+function useWaysOut(hasSession: boolean): void {
+  const [hadSession, setHadSession] = useState(hasSession);
+  if (hasSession && !hadSession) setHadSession(true);
+  const leave = useEffectEvent(() => {
+    if (!hadSession) return;
+    setHadSession(false);
+    resetToAuth();
+  });
+  useEffect(() => {
+    if (!hasSession) leave();
+  }, [hasSession]);
+  useEffect(() => onActiveProfileLost(resetToProfileSelect), []);
+}
+
+/** The stack of all screens. Opens on the one that the session calls for, as soon as that is known. */
+export function AppNavigator({ onReady }: { onReady: () => void }) {
+  const { user, isGuest, isLoading: isSessionLoading } = useAuth();
+  const hasActiveProfile = useProfiles((state) => state.activeProfile !== null);
+  const areProfilesReady = useProfiles((state) => state.isReady);
+  const theme = useNavigationTheme();
+  const [firstRoute, setFirstRoute] = useState<RootRoute>();
+  useWaysOut(user !== null || isGuest);
+
+  if (!firstRoute) {
+    const decided = decideFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
+    if (decided) setFirstRoute(decided);
+    return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
+  }
+
+  const tellScreen = () => setCrashScreen(navigationRef.getCurrentRoute()?.name ?? '');
+  return (
+    <NavigationContainer
+      ref={navigationRef}
+      theme={theme}
+      documentTitle={{ enabled: false }}
+      onReady={() => {
+        tellScreen();
+        onReady();
+      }}
+      onStateChange={tellScreen}
+    >
+      <Stack.Navigator
+        initialRouteName={firstRoute}
+        screenLayout={waitForCode}
+        screenOptions={{ animation: 'fade', backgroundColor: theme.colors.background }}
+      >
+        {namesOf(screens).map((name) => (
+          <Stack.Screen
+            key={name}
+            name={name}
+            component={screens[name]}
+            {...(name === 'Player' && { options: { animation: 'none', backgroundColor: '#000' } })}
+          />
+        ))}
+      </Stack.Navigator>
+    </NavigationContainer>
+  );
+}
+
+const styles = StyleSheet.create({ fill: { flex: 1 } });

@@ -1,0 +1,26 @@
+import { type ComponentType, createElement, type ReactNode } from 'react';
+import { ProfileProvider, useProfiles } from '#/account/ProfileProvider';
+import { AuthProvider } from '#/core/AuthProvider';
+import { SettingsProvider } from '#/core/SettingsProvider';
+import { DialogProvider } from '#/ui/dialogs/DialogProvider';
+import { ThemeProvider } from '#/ui/ThemeProvider';
+
+type Holder = ComponentType<{ children: ReactNode }>;
+
+function ActiveProfileSettings({ children }: { children: ReactNode }) {
+  const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
+  return <SettingsProvider profileId={profileId}>{children}</SettingsProvider>;
+}
+
+/** What lives as long as the app, outermost first: each may use those above it and none below. */
+const holders: readonly Holder[] = [
+  ThemeProvider,
+  DialogProvider,
+  AuthProvider,
+  ProfileProvider,
+  ActiveProfileSettings,
+];
+
+export function StateHolders({ children }: { children: ReactNode }) {
+  return holders.reduceRight<ReactNode>((inner, holder) => createElement(holder, null, inner), children);
+}

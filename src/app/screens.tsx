@@ -1,0 +1,35 @@
+import { type ComponentType, lazy } from 'react';
+import { PlainScreen } from './PlainScreen';
+import type { RootRoute, TabRoute } from './routes';
+
+/** The code of a screen is loaded when it is first opened: `screen(async () => (await import('...')).AuthScreen)`. */
+export const screen = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await load() }));
+
+export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, ComponentType> = {
+  Auth: PlainScreen,
+  EmailVerification: PlainScreen,
+  ProfileSelect: PlainScreen,
+  Metadata: PlainScreen,
+  Person: PlainScreen,
+  BrowseCatalog: PlainScreen,
+  LibraryRow: PlainScreen,
+  Streams: PlainScreen,
+  Player: PlainScreen,
+  Addons: PlainScreen,
+  WatchParty: PlainScreen,
+  WatchPartyLobby: PlainScreen,
+  Friends: PlainScreen,
+  Recap: PlainScreen,
+  SubtitleSettings: PlainScreen,
+  Licenses: PlainScreen,
+  Downloads: PlainScreen,
+  DeleteAccount: PlainScreen,
+};
+
+export const tabScreens: Record<TabRoute, ComponentType> = {
+  Home: PlainScreen,
+  Search: PlainScreen,
+  Library: PlainScreen,
+  Calendar: PlainScreen,
+  Settings: PlainScreen,
+};
