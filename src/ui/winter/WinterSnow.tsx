@@ -5,10 +5,10 @@ import { useSettings } from '#/core/SettingsProvider';
 import { KinzoFadeEraser } from '#/platform/KinzoFadeEraser';
 import { useReducedMotion } from '#/platform/motion';
 import { RepeatedPicture } from '#/platform/RepeatedPicture';
-import { loopDelay, SNOW_MOTIONS, SNOW_PERIOD_TILES, snowTime, useSnowRun } from './snowClocks';
+import { loopDelay, SNOW_MOTIONS, snowTime, useSnowRun } from './snowClocks';
 import { snowColumns } from './snowLayout';
 import { useScreenFocused } from './useScreenFocused';
-import { loopPhase, snowOn } from './winterLogic';
+import { loopPhase, SNOW_PERIOD_TILES, snowOn } from './winterLogic';
 import { useWinter } from './winterSeason';
 
 interface WinterSnowProps {

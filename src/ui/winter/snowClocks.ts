@@ -2,51 +2,14 @@ import { useSyncExternalStore } from 'react';
 import { type CSSAnimationKeyframes, css } from 'react-native-reanimated';
 import { onAppStateChange } from '#/platform/appState';
 import { createListeners } from '#/platform/subscription';
-import { createSnowClock, loopPhase, snowFlakeMotion, snowSwayCurve } from './winterLogic';
-
-export interface SnowDepth {
-  id: 'mid' | 'near';
-  /** Feeds the hash that spreads the motions. */
-  number: number;
-  /** To fall by one tile, in ms. */
-  fallMs: number;
-  /** How far the flakes sway to either side. */
-  sway: number;
-  /** Half a sway, in ms. */
-  swayMs: number;
-  tile: number;
-}
-
-/** Far to near, the order in which they are drawn. */
-export const SNOW_DEPTHS: readonly SnowDepth[] = [
-  { id: 'mid', number: 1, fallMs: 18_500, sway: 6, swayMs: 8500, tile: 269 },
-  { id: 'near', number: 2, fallMs: 15_000, sway: 10, swayMs: 7000, tile: 346 },
-];
-
-/** The picture repeats after three tiles. */
-export const SNOW_PERIOD_TILES = 3;
-
-const CLOCKS_PER_DEPTH = 4;
-
-export interface SnowFlakeClock {
-  /** To fall by one whole period of the picture. */
-  fallMs: number;
-  swayCycleMs: number;
-  swayDp: number;
-  phase: number;
-}
-
-export function snowFlakeClocks(depth: SnowDepth): SnowFlakeClock[] {
-  return Array.from({ length: CLOCKS_PER_DEPTH }, (_, index) => {
-    const motion = snowFlakeMotion(depth.number, 0, index);
-    return {
-      fallMs: Math.round((SNOW_PERIOD_TILES * depth.fallMs) / motion.speed),
-      swayCycleMs: 2 * Math.round(depth.swayMs * motion.swayPeriod),
-      swayDp: depth.sway * motion.swayAmp,
-      phase: motion.phase,
-    };
-  });
-}
+import {
+  createSnowClock,
+  loopPhase,
+  SNOW_DEPTHS,
+  SNOW_PERIOD_TILES,
+  snowFlakeClocks,
+  snowSwayCurve,
+} from './winterLogic';
 
 const swayCurve = snowSwayCurve();
 const percent = (share: number): `${number}%` => `${100 * share}%`;

@@ -1,6 +1,5 @@
 import { snowArt } from '#/assets/winterArt';
-import { SNOW_PERIOD_TILES, type SnowDepth } from './snowClocks';
-import { loopPhase, snowRowFlip } from './winterLogic';
+import { loopPhase, SNOW_PERIOD_TILES, type SnowDepth, snowRowFlip } from './winterLogic';
 
 export interface SnowColumn {
   column: number;

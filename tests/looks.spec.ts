@@ -1,0 +1,73 @@
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from './backend';
+import { expect, test } from './kinzo';
+
+const NIMBO = 'rgb(0, 229, 255)';
+const EMBER = 'rgb(251, 146, 60)';
+const WINTER = 'rgb(239, 83, 80)';
+
+const accent = (page: Page) => page.getByRole('img', { name: 'Accent' });
+const snow = (page: Page) => page.locator('[style*="image/svg+xml"][style*="repeat-y"]');
+
+async function signIn(page: Page, { email, password, profileId }: AccountDevice): Promise<void> {
+  await page.goto(`/dev.html?page=account&profile=${profileId}`);
+  await page.getByLabel('E-mail').fill(email);
+  await page.getByLabel('Password').fill(password);
+  await page.getByRole('button', { name: 'Sign in' }).click();
+  await expect(page.getByText('The account has told its settings')).toBeVisible();
+}
+
+const openLooks = (page: Page, profileId: string) => page.goto(`/dev.html?page=looks&profile=${profileId}`);
+
+test('a theme belongs to its profile and is there before the backend answers', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  const { profile: second } = await account.ask('POST', '/profiles', { name: 'Second' });
+  await signIn(page, account);
+  await openLooks(page, account.profileId);
+  await expect(accent(page)).toHaveCSS('background-color', NIMBO);
+  await page.getByRole('radio', { name: 'Ember' }).click();
+  await expect(accent(page)).toHaveCSS('background-color', EMBER);
+
+  await openLooks(page, second.id);
+  await expect(accent(page)).toHaveCSS('background-color', NIMBO);
+  await openLooks(page, account.profileId);
+  await expect(accent(page)).toHaveCSS('background-color', EMBER);
+
+  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await page.reload();
+  await expect(accent(page)).toHaveCSS('background-color', EMBER);
+  await backend.reset();
+});
+
+test('a season paints the app and lets it snow, says so once, and goes by choice', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  const today = new Date().toISOString().slice(0, 10);
+  await backend.setFacts({ season: { id: 'winter-test', start: today, end: '2999-01-01' } });
+  await signIn(page, account);
+  await openLooks(page, account.profileId);
+  await expect(accent(page)).toHaveCSS('background-color', WINTER);
+  await expect(snow(page).first()).toBeVisible();
+  await expect(page.getByRole('alert')).toContainText('The Christmas theme is on for the holidays.');
+  await page.getByRole('alert').click();
+  await expect(page.getByRole('alert')).toHaveCount(0);
+
+  await page.getByRole('switch', { name: 'Snow' }).click();
+  await expect(snow(page)).toHaveCount(0);
+
+  await page.getByRole('radio', { name: 'Nimbo' }).click();
+  await expect(accent(page)).toHaveCSS('background-color', NIMBO);
+  await expect
+    .poll(async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.seasonal)
+    .toEqual({ id: 'winter-test', state: 'off' });
+  await page.reload();
+  const card = page.getByRole('button', { name: /^Christmas\. A cozy/ });
+  await expect(card).toHaveAccessibleName('Christmas. A cozy Christmas look for the holidays.');
+  await expect(accent(page)).toHaveCSS('background-color', NIMBO);
+
+  await card.click();
+  await expect(accent(page)).toHaveCSS('background-color', WINTER);
+  await expect(page.getByRole('alert')).toHaveCount(0);
+  await backend.reset();
+});
