@@ -9,7 +9,7 @@ import { createDevice } from './device';
 
 const dist = mkdtempSync(join(tmpdir(), 'kinzo-dist-'));
 writeFileSync(join(dist, 'index.html'), '<div id="root"></div>');
-const device = createDevice({ dist, settings: { API_BASE_URL: 'http://127.0.0.1:1' } });
+const device = createDevice({ dist, home: dist, settings: { API_BASE_URL: 'http://127.0.0.1:1' } });
 
 const closing: (() => void)[] = [];
 let companion = '';

@@ -1,12 +1,16 @@
 import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
 import { Hono } from 'hono';
 import { onlyOwnPage } from './access';
+import { createFilms } from './films/films';
 import { servePage } from './page';
 import { relay } from './relay';
 
 export interface DeviceOptions {
   /** The folder of the built page. */
   dist: string;
+  /** The folder of the user's data. */
+  home: string;
   /** Addresses of outside services, handed to the page. */
   settings: Record<string, string>;
 }
@@ -28,12 +32,15 @@ export function createDevice(options: DeviceOptions): Device {
   const addresses: string[] = [];
   const app = new Hono();
   app.use(onlyOwnPage(() => addresses.map((address) => new URL(address).port)));
+  const films = createFilms({ downloads: join(options.home, 'downloads'), ownAddress: () => addresses.at(-1) ?? '' });
   app.route(`${base}/http`, relay());
+  app.route(`${base}/films`, films.control);
+  app.route('/film', films.bytes);
   // The page holds the secret of an earlier start when this header comes; it reads the new one and asks again.
   app.all('/device/*', (context) => context.text('Forbidden', 403, { 'x-device': 'other-start' }));
   app.get(
     '*',
     servePage(options.dist, () => ({ device: base, lanes: addresses.slice(1), settings: options.settings })),
   );
-  return { app, addresses, stop: async () => {} };
+  return { app, addresses, stop: async () => films.stop() };
 }

@@ -1,9 +1,13 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { announce, portSetting, serve } from '../scripts/serve';
 import { createDevice } from './device';
 
 const LANES = 3;
 
+const dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
 const device = createDevice({
+  home: process.env.KINZO_HOME || join(dataHome, 'kinzo'),
   dist: process.env.KINZO_DIST ?? 'dist',
   settings: JSON.parse(process.env.KINZO_PAGE_SETTINGS ?? '{}'),
 });

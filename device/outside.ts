@@ -10,6 +10,8 @@ export interface OutsideRequest {
   headers?: Record<string, string>;
   body?: Uint8Array;
   signal?: AbortSignal;
+  /** Asks for the bytes unpacked, so that their number is known. */
+  plain?: boolean;
   /**
    * "manual" hands back the redirecting answer itself; "same-host" does so only when it leads to another
    * host or port, for requests whose headers no other host may see. "follow" when absent.
@@ -23,7 +25,7 @@ export interface OutsideAnswer {
   url: string;
   /** Names in lower case; a name that came several times has its values joined. */
   headers: Record<string, string>;
-  /** Unpacked, unless the request itself named the encodings it takes. */
+  /** Unpacked, unless the request itself named the encodings that it takes. */
   body: Readable;
 }
 

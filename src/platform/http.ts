@@ -1,4 +1,5 @@
 import { askDevice } from './launch';
+import { streamChunks } from './streamChunks';
 
 export interface HttpRequest {
   url: string;
@@ -100,31 +101,30 @@ async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttp
   const { url, method = 'GET', headers = {}, redirect = 'follow', body } = request;
   const wanted = JSON.stringify({ url, method, headers, redirect });
   const upload = new Blob(body === undefined ? [wanted] : [wanted, '\n', body]);
-  const { response, done } = await askDevice('/http', { body: upload, signal });
+  const closing = new AbortController();
+  const { response, done } = await askDevice('/http', {
+    body: upload,
+    signal: AbortSignal.any([signal, closing.signal]),
+  });
   const facts = response.headers.get('x-relay');
   if (!facts) {
     const failure = (await response.json().catch(() => ({}))) as { message?: string; cause?: string };
     done();
     throw new HttpFailure('network', failure.message ?? 'No answer', failure.cause);
   }
-  const reader = response.body?.getReader();
-  const close = () => {
-    done();
-    reader?.cancel().catch(() => {});
-  };
   async function* chunks() {
     try {
-      while (reader) {
-        const { done: ended, value } = await reader.read().catch(() => {
-          throw new HttpFailure('network', 'The answer broke off', 'reset');
-        });
-        if (ended) return;
-        yield value;
-      }
+      yield* streamChunks(response.body as ReadableStream<Uint8Array<ArrayBuffer>> | null);
+    } catch {
+      throw new HttpFailure('network', 'The answer broke off', 'reset');
     } finally {
-      close();
+      done();
     }
   }
+  const close = () => {
+    done();
+    closing.abort();
+  };
   return { ...(JSON.parse(decodeURIComponent(facts)) as HttpHead), chunks: chunks(), close };
 }
 

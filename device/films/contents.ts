@@ -1,0 +1,132 @@
+import type { Film } from './film';
+import type { FilmContents } from './wire';
+
+/** ffmpeg reads the film from the companion alone; "crypto" opens the encrypted segments of some playlists. */
+export const INPUT_PROTOCOLS = ['-protocol_whitelist', 'http,tcp,crypto'];
+
+const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
+export const TEXT_CODECS = new Set([
+  'ass',
+  'ssa',
+  'subrip',
+  'srt',
+  'mov_text',
+  'webvtt',
+  'text',
+  'hdmv_text_subtitle',
+  'microdvd',
+  'subviewer',
+]);
+
+interface ProbedStream {
+  index: number;
+  id?: string;
+  codec_type?: string;
+  codec_name?: string;
+  profile?: string;
+  level?: number;
+  width?: number;
+  height?: number;
+  pix_fmt?: string;
+  color_transfer?: string;
+  channels?: number;
+  disposition?: Record<string, number>;
+  tags?: Record<string, string>;
+  side_data_list?: { dv_profile?: number }[];
+}
+
+export interface Probed {
+  streams?: ProbedStream[];
+  format?: { format_name?: string; duration?: string };
+  chapters?: { start_time?: string; tags?: Record<string, string> }[];
+}
+
+/** Keeps what is known: a field without a value stays away. */
+function known<T extends object>(fields: T): { [K in keyof T]?: NonNullable<T[K]> } {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== '')) as never;
+}
+
+export function readContents({ streams = [], format = {}, chapters = [] }: Probed): FilmContents {
+  const isMatroska = format.format_name?.includes('matroska') ?? false;
+  const common = ({ index, codec_name = '', disposition = {}, tags = {} }: ProbedStream) => {
+    const language = tags.language === 'und' ? undefined : tags.language;
+    return {
+      stream: index,
+      codec: codec_name,
+      ...known({ language, title: tags.title }),
+      isDefault: disposition.default === 1,
+      isForced: disposition.forced === 1,
+      isHearingImpaired: disposition.hearing_impaired === 1,
+    };
+  };
+  const tag = (stream: ProbedStream, name: string) =>
+    Object.entries(stream.tags ?? {}).find(([key]) => key === name || key.startsWith(`${name}-`))?.[1];
+  const ofType = (type: string) => streams.filter((stream) => stream.codec_type === type && stream.codec_name);
+  const duration = Number(format.duration ?? Number.NaN);
+  return {
+    container: format.format_name ?? '',
+    ...(duration > 0 ? { duration } : {}),
+    video: ofType('video')
+      .filter((stream) => stream.disposition?.attached_pic !== 1)
+      .map((stream) => ({
+        ...common(stream),
+        width: stream.width ?? 0,
+        height: stream.height ?? 0,
+        ...known({
+          profile: stream.profile,
+          level: stream.level,
+          pixelFormat: stream.pix_fmt,
+          transfer: stream.color_transfer,
+          dolbyVisionProfile: stream.side_data_list?.find((data) => data.dv_profile !== undefined)?.dv_profile,
+        }),
+      })),
+    audio: ofType('audio').map((stream) => ({
+      ...common(stream),
+      channels: stream.channels ?? 0,
+      ...known({ profile: stream.profile }),
+    })),
+    text: ofType('subtitle')
+      .filter(({ codec_name = '' }) => TEXT_CODECS.has(codec_name) || BITMAP_CODECS.has(codec_name))
+      .map((stream) => ({
+        ...common(stream),
+        isBitmap: BITMAP_CODECS.has(stream.codec_name ?? ''),
+        ...known({
+          framesTag: tag(stream, 'NUMBER_OF_FRAMES'),
+          durationTag: tag(stream, 'DURATION'),
+          // Matroska numbers its tracks from 1, in the order in which they stand in the file.
+          trackId: isMatroska ? stream.index + 1 : stream.id === undefined ? undefined : Number(stream.id),
+        }),
+      })),
+    chapters: chapters.map(({ start_time, tags }) => ({
+      start: Number(start_time ?? 0),
+      ...known({ title: tags?.title }),
+    })),
+  };
+}
+
+const MAX_OUTPUT = 8 * 1024 * 1024;
+
+/** Looks into the film; rejects with ffprobe's own words when it can't. */
+export function probeFilm(film: Film, ffprobe: string, address: string): Promise<FilmContents> {
+  const child = film.run(
+    ffprobe,
+    ['-v', 'error', ...INPUT_PROTOCOLS, '-show_streams', '-show_format', '-show_chapters', '-of', 'json', address],
+    2,
+  );
+  const collect = (index: 1 | 2) => {
+    let text = '';
+    child.stdio[index]?.on('data', (chunk: Buffer) => {
+      if (text.length < MAX_OUTPUT) text += chunk;
+    });
+    return () => text;
+  };
+  const output = collect(1);
+  const complaints = collect(2);
+  return new Promise((resolve, reject) => {
+    child.once('error', reject);
+    child.once('close', (code) => {
+      if (code === 0) resolve(readContents(JSON.parse(output())));
+      else reject(new Error(complaints().replaceAll(address, 'the film').trim() || 'The film could not be read'));
+    });
+  });
+}

@@ -1,0 +1,124 @@
+import { PassThrough, type Readable } from 'node:stream';
+import { INPUT_PROTOCOLS, TEXT_CODECS } from './contents';
+import type { Film } from './film';
+import { FEED_FRAME, FEED_SHIFT_S, type FeedMessage, type FeedRequest, type FilmContents } from './wire';
+
+const MAX_HEIGHT = 1080;
+/** The picture's brightness and colours as a plain screen shows them. */
+const TO_STANDARD_RANGE =
+  'zscale=t=linear:npl=100,format=gbrpf32le,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv';
+const HIGH_RANGE = new Set(['smpte2084', 'arib-std-b67']);
+
+function videoArguments({ video: plan, burn, burnDelayMs = 0 }: FeedRequest, contents: FilmContents): string[] {
+  const video = contents.video.find(({ stream }) => stream === plan?.stream);
+  if (!plan || !video) return [];
+  if (!plan.convert)
+    return ['-map', `0:${plan.stream}`, '-c:v', 'copy', ...(video.codec === 'hevc' ? ['-tag:v', 'hvc1'] : [])];
+  const steps = [`scale=-2:'min(${MAX_HEIGHT},ih)'`];
+  if (HIGH_RANGE.has(video.transfer ?? '')) steps.push(TO_STANDARD_RANGE);
+  steps.push('format=yuv420p');
+  const drawn = contents.text.some(({ stream, isBitmap }) => stream === burn && isBitmap);
+  const picture = drawn
+    ? [
+        '-filter_complex',
+        `[0:${burn}]setpts=PTS+${burnDelayMs / 1000}/TB[sub];[sub][0:${plan.stream}]scale2ref[s][v];[v][s]overlay,${steps.join(',')}[out]`,
+        '-map',
+        '[out]',
+      ]
+    : ['-map', `0:${plan.stream}`, '-vf', steps.join(',')];
+  const quality = ['-preset', 'veryfast', '-crf', '21', '-maxrate', '12M', '-bufsize', '12M', '-profile:v', 'high'];
+  return [...picture, '-c:v', 'libx264', ...quality, '-g', '48', '-tune', 'zerolatency'];
+}
+
+function audioArguments({ audio: plan }: FeedRequest, contents: FilmContents): string[] {
+  const audio = contents.audio.find(({ stream }) => stream === plan?.stream);
+  if (!plan || !audio) return [];
+  const map = ['-map', `0:${plan.stream}`];
+  if (plan.convert) {
+    const channels = audio.channels > 6 ? ['-ac', '6'] : [];
+    return [...map, '-c:a', 'aac', '-b:a', audio.channels > 2 ? '448k' : '192k', ...channels];
+  }
+  return [...map, '-c:a', 'copy', ...(audio.codec === 'aac' ? ['-bsf:a', 'aac_adtstoasc'] : [])];
+}
+
+/** The text tracks that come along with the picture, each through a pipe of its own. */
+function textStreams(contents: FilmContents): { stream: number; isAss: boolean }[] {
+  return contents.text
+    .filter(({ isBitmap, codec }) => !isBitmap && TEXT_CODECS.has(codec))
+    .map(({ stream, codec }) => ({ stream, isAss: codec === 'ass' || codec === 'ssa' }));
+}
+
+const FIRST_TEXT_PIPE = 3;
+
+export function feedArguments(address: string, request: FeedRequest, contents: FilmContents): string[] {
+  const text = textStreams(contents).flatMap(({ stream, isAss }, index) => [
+    ...['-map', `0:${stream}`, '-c:s', isAss ? 'copy' : 'ass', '-ignore_readorder', '1', '-flush_packets', '1'],
+    ...['-f', 'ass', `pipe:${FIRST_TEXT_PIPE + index}`],
+  ]);
+  // A copied picture starts at the key frame before the wanted moment, and the sound has to start there as well.
+  const from = request.video?.convert ? [] : ['-noaccurate_seek'];
+  return [
+    ...['-hide_banner', '-nostdin', '-loglevel', 'warning', '-copyts', '-start_at_zero', ...from],
+    ...(request.start > 0 ? ['-ss', request.start.toFixed(3)] : []),
+    ...[...INPUT_PROTOCOLS, '-i', address],
+    ...videoArguments(request, contents),
+    ...audioArguments(request, contents),
+    ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
+    ...['-movflags', 'frag_discont+empty_moov+default_base_moof', '-frag_duration', '400000', '-use_editlist', '0'],
+    ...['-avoid_negative_ts', 'disabled', '-output_ts_offset', String(FEED_SHIFT_S), '-flush_packets', '1'],
+    ...['-f', 'mp4', 'pipe:1'],
+    ...text,
+  ];
+}
+
+function frame(kind: number, body: Uint8Array): Buffer {
+  const head = Buffer.alloc(5);
+  head[0] = kind;
+  head.writeUInt32BE(body.length, 1);
+  return Buffer.concat([head, body]);
+}
+
+function eachLine(source: Readable | null | undefined, tell: (line: string) => void): void {
+  let rest = '';
+  source?.setEncoding('utf8').on('data', (chunk: string) => {
+    const lines = (rest + chunk).split('\n');
+    rest = (lines.pop() ?? '').slice(0, 100_000);
+    for (const line of lines) tell(line.replace(/\r$/, ''));
+  });
+}
+
+/**
+ * The film from one moment on, as fragments that a browser takes, with the cues of every text track beside them.
+ * ffmpeg works no further ahead than the page reads, and ends with the page's interest.
+ */
+export function startFeed(
+  film: Film,
+  ffmpeg: string,
+  address: string,
+  request: FeedRequest,
+  contents: FilmContents,
+): Readable {
+  const texts = textStreams(contents);
+  const child = film.run(ffmpeg, feedArguments(address, request, contents), FIRST_TEXT_PIPE - 1 + texts.length);
+  const wire = new PassThrough({ highWaterMark: 1024 * 1024 });
+  const tell = (message: FeedMessage) => {
+    if (wire.writable) wire.write(frame(FEED_FRAME.message, Buffer.from(JSON.stringify(message))));
+  };
+  const media = child.stdio[1] as Readable | null;
+  media?.on('data', (chunk: Buffer) => {
+    if (wire.writable && !wire.write(frame(FEED_FRAME.media, chunk))) media.pause();
+  });
+  wire.on('drain', () => media?.resume());
+  eachLine(child.stdio[2] as Readable, (text) => tell({ kind: 'log', text: text.replaceAll(address, 'the film') }));
+  texts.forEach(({ stream }, index) => {
+    eachLine(child.stdio[FIRST_TEXT_PIPE + index] as Readable, (line) => tell({ kind: 'cue', stream, line }));
+  });
+  const end = (failed: boolean) => {
+    tell({ kind: 'end', failed });
+    wire.end();
+  };
+  child.once('error', () => end(true));
+  child.once('close', (code) => end(code !== 0));
+  wire.once('close', () => child.kill('SIGKILL'));
+  return wire;
+}

@@ -1,0 +1,124 @@
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { PassThrough, Readable } from 'node:stream';
+import { type Context, Hono } from 'hono';
+import { findProgram } from '../../scripts/prepare.mjs';
+import { probeFilm } from './contents';
+import { startFeed } from './feed';
+import { Film } from './film';
+import { answerPart } from './parts';
+import type { FeedRequest, FilmOpened, FilmRequest } from './wire';
+
+const TELL_EVERY_MS = 500;
+
+export interface FilmsOptions {
+  /** The folder of the user's downloads. */
+  downloads: string;
+  /** Where this companion listens, for ffmpeg to read from. */
+  ownAddress: () => string;
+}
+
+export interface Films {
+  /** For the page that holds the secret: opening films, looking into them, playing them through ffmpeg. */
+  control: Hono;
+  /** The bytes of open films, for whoever holds a film's token. */
+  bytes: Hono;
+  stop(): void;
+}
+
+function streamed(body: Readable): Response {
+  return new Response(Readable.toWeb(body) as ReadableStream, { headers: { 'cache-control': 'no-store' } });
+}
+
+export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
+  const ffmpeg = findProgram('ffmpeg') as string | null;
+  const beside = ffmpeg && join(dirname(ffmpeg), process.platform === 'win32' ? 'ffprobe.exe' : 'ffprobe');
+  const ffprobe = beside && existsSync(beside) ? beside : 'ffprobe';
+  const open = new Map<string, Film>();
+  const addressOf = (film: Film) => ownAddress() + film.pathOf(film.source.href);
+
+  const control = new Hono();
+  // The film lives as long as the page reads this answer, which tells it how the bytes come in.
+  control.post('/', async (context) => {
+    const film = new Film(await context.req.json<FilmRequest>());
+    open.set(film.token, film);
+    const line = new PassThrough();
+    const tell = (message: unknown) => line.write(`${JSON.stringify(message)}\n`);
+    tell({ address: film.pathOf(film.source.href), canConvert: ffmpeg !== null } satisfies FilmOpened);
+    const clock = setInterval(() => tell(film.traffic.now()), TELL_EVERY_MS);
+    line.once('close', () => {
+      clearInterval(clock);
+      open.delete(film.token);
+      film.end();
+    });
+    film.ended.addEventListener('abort', () => line.destroy());
+    return streamed(line);
+  });
+
+  const filmOf = (context: Context) => open.get(context.req.param('token') ?? '');
+  const contentsOf = (film: Film) => {
+    film.contents ??= probeFilm(film, ffprobe, addressOf(film));
+    return film.contents;
+  };
+  control.post('/:token/traffic', (context) => {
+    const film = filmOf(context);
+    return film ? context.json(film.traffic.now()) : context.notFound();
+  });
+  control.post('/:token/contents', async (context) => {
+    const film = filmOf(context);
+    if (!film || !ffmpeg) return context.notFound();
+    return contentsOf(film).then(
+      (contents) => context.json(contents),
+      (error: Error) => context.json({ message: error.message }, 502),
+    );
+  });
+  control.post('/:token/feed', async (context) => {
+    const film = filmOf(context);
+    if (!film || !ffmpeg) return context.notFound();
+    const request = readFeedRequest(await context.req.json());
+    const contents = await contentsOf(film).catch(() => null);
+    if (!contents) return context.notFound();
+    return streamed(startFeed(film, ffmpeg, addressOf(film), request, contents));
+  });
+
+  const bytes = new Hono();
+  bytes.on(['GET', 'HEAD'], '/:token/:scheme/:host/*', async (context) => {
+    const film = filmOf(context);
+    const { pathname, search } = new URL(context.req.url);
+    const [, , , scheme = '', host = '', ...path] = pathname.split('/');
+    if (!film || !['http', 'https', 'file'].includes(scheme)) return context.notFound();
+    const range = context.req.header('range');
+    return answerPart(film, {
+      address: `${scheme}://${scheme === 'file' ? '' : host}/${path.join('/')}${search}`,
+      method: context.req.method,
+      ...(range ? { range } : {}),
+      signal: AbortSignal.any([context.req.raw.signal, film.ended]),
+      downloads,
+    });
+  });
+
+  return {
+    control,
+    bytes,
+    stop() {
+      for (const film of open.values()) film.end();
+    },
+  };
+}
+
+/** Numbers and marks alone reach ffmpeg's arguments. */
+function readFeedRequest(sent: Record<string, unknown>): FeedRequest {
+  const plan = (value: unknown) => {
+    const { stream, convert } = (value ?? {}) as Record<string, unknown>;
+    return Number.isInteger(stream) ? { stream: stream as number, convert: convert === true } : undefined;
+  };
+  const video = plan(sent.video);
+  const audio = plan(sent.audio);
+  return {
+    start: Math.max(0, Number(sent.start) || 0),
+    ...(video ? { video } : {}),
+    ...(audio ? { audio } : {}),
+    ...(Number.isInteger(sent.burn) ? { burn: sent.burn as number } : {}),
+    burnDelayMs: Number(sent.burnDelayMs) || 0,
+  };
+}

@@ -1,0 +1,189 @@
+import { Readable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
+import { askOutside, headersForOtherHost, type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
+import type { Film } from './film';
+import { askFile } from './localFiles';
+import { isPlaylist, ownAddresses } from './playlists';
+import type { FilmFailure } from './wire';
+
+/** A host that sends nothing for so long, while more is wanted, is asked anew. */
+const SILENCE_MS = 15_000;
+const MAX_RETRIES = 3;
+const MAX_PLAYLIST_BYTES = 16 * 1024 * 1024;
+const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
+
+export interface PartRequest {
+  /** The outside address. */
+  address: string;
+  method: string;
+  range?: string;
+  signal: AbortSignal;
+  /** The folder of the user's downloads, the only one that file addresses open. */
+  downloads: string;
+}
+
+/** Answers a player's request for a part of the film: the film itself, a playlist, or a segment that one names. */
+export async function answerPart(film: Film, request: PartRequest): Promise<Response> {
+  const { address } = request;
+  const isFilm = address === film.source.href;
+  const began = performance.now();
+  const note = (failure: Partial<FilmFailure>) => {
+    film.traffic.failure = { ...failure, isFilm, loadMs: Math.round(performance.now() - began) };
+  };
+  let answer: OutsideAnswer;
+  try {
+    answer = await ask(film, request, request.range);
+  } catch (error) {
+    const { reason, message } = outsideFailure(error);
+    if (!request.signal.aborted) note({ cause: reason, message });
+    return new Response(null, { status: 502 });
+  }
+  const { status, headers, body } = answer;
+  if (status >= 300 && status < 400 && headers.location) {
+    body.destroy();
+    // The player follows by itself, so what a playlist names is sought beside the address that really answered.
+    const next = new URL(headers.location, address).href;
+    return new Response(null, { status: 302, headers: { location: film.pathOf(next) } });
+  }
+  if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
+  if (status >= 400) {
+    note(await describeRefusal(answer));
+    return new Response(null, { status });
+  }
+  const passed = new Headers({ 'cache-control': 'no-store' });
+  for (const name of PASSED_ON) if (headers[name] !== undefined) passed.set(name, headers[name]);
+  if (request.method === 'HEAD') {
+    body.destroy();
+    return new Response(null, { status, headers: passed });
+  }
+  if (isPlaylist(headers['content-type'], new URL(address).pathname)) {
+    const text = await readText(body, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes));
+    passed.delete('content-length');
+    return new Response(
+      ownAddresses(text, address, (part) => film.pathOf(part)),
+      { status, headers: passed },
+    );
+  }
+  const chunks = carry(film, request, answer, note);
+  return new Response(Readable.toWeb(Readable.from(chunks, { objectMode: false })) as ReadableStream, {
+    status,
+    headers: passed,
+  });
+}
+
+function ask(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
+  const { address, method, signal, downloads } = request;
+  if (address.startsWith('file:')) return askFile(address, range, downloads);
+  const isElsewhere = new URL(address).host !== film.source.host;
+  const headers = Object.fromEntries(
+    Object.entries(isElsewhere ? headersForOtherHost(film.headers) : film.headers).filter(
+      ([name]) => !/^(range|accept-encoding|connection|content-length)$/i.test(name),
+    ),
+  );
+  if (range) headers.range = range;
+  return askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal });
+}
+
+/**
+ * Hands the bytes on at the player's pace. A connection that breaks off or falls silent is taken up again
+ * where it stood, as long as the host can start in the middle.
+ */
+async function* carry(
+  film: Film,
+  request: PartRequest,
+  first: OutsideAnswer,
+  note: (failure: Partial<FilmFailure>) => void,
+): AsyncGenerator<Uint8Array> {
+  const length = Number(first.headers['content-length'] ?? Number.NaN);
+  const begin = Number(/^bytes (\d+)-/.exec(first.headers['content-range'] ?? '')?.[1] ?? 0);
+  const canResume = first.status === 206 || first.headers['accept-ranges'] === 'bytes';
+  let answer = first;
+  let sent = 0;
+  let retries = 0;
+  for (;;) {
+    let failure: OutsideFailure;
+    const silence = watchSilence(answer.body);
+    try {
+      silence.wait();
+      for await (const chunk of answer.body as AsyncIterable<Buffer>) {
+        silence.rest();
+        film.traffic.add(chunk.length);
+        sent += chunk.length;
+        retries = 0;
+        yield chunk;
+        silence.wait();
+      }
+      if (Number.isNaN(length) || sent >= length) return;
+      failure = new OutsideFailure('reset', 'The host ended the film too early');
+    } catch (error) {
+      failure = outsideFailure(error);
+    } finally {
+      silence.end();
+      answer.body.destroy();
+    }
+    for (;;) {
+      if (request.signal.aborted) return;
+      if (!canResume || Number.isNaN(length) || retries === MAX_RETRIES) {
+        note({ cause: failure.reason, message: failure.message });
+        throw failure;
+      }
+      await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
+      const range = `bytes=${begin + sent}-${begin + length - 1}`;
+      const next = await ask(film, request, range).catch(outsideFailure);
+      if (!(next instanceof Error) && next.status === 206) {
+        answer = next;
+        break;
+      }
+      if (next instanceof Error) failure = next;
+      else next.body.destroy();
+    }
+  }
+}
+
+/** Ends a body that stays silent while someone waits for it. A reader that takes its time is no silence. */
+function watchSilence(body: Readable) {
+  let since: number | null = null;
+  const clock = setInterval(() => {
+    if (since === null || performance.now() - since < SILENCE_MS) return;
+    body.destroy(new OutsideFailure('timeout', 'The host sent nothing more'));
+  }, 1000);
+  return {
+    wait: () => {
+      since = performance.now();
+    },
+    rest: () => {
+      since = null;
+    },
+    end: () => clearInterval(clock),
+  };
+}
+
+async function describeRefusal({ status, headers, body }: OutsideAnswer): Promise<Partial<FilmFailure>> {
+  const type = headers['content-type'];
+  const inWords = /text|json|html|xml/i.test(type ?? '');
+  const text = inWords ? (await readText(body, 2000, () => {}).catch(() => '')).trim() : '';
+  body.destroy();
+  const length = Number(headers['content-length'] ?? Number.NaN);
+  const retryAfter = Number(headers['retry-after'] ?? Number.NaN);
+  return {
+    status,
+    ...(type === undefined ? {} : { contentType: type }),
+    ...(Number.isNaN(length) ? {} : { contentLength: length }),
+    ...(headers.server === undefined ? {} : { server: headers.server }),
+    ...(Number.isNaN(retryAfter) ? {} : { retryAfterS: retryAfter }),
+    ...(text === '' ? {} : { body: text }),
+  };
+}
+
+/** The text as far as the cap goes. */
+async function readText(body: Readable, maxBytes: number, count: (bytes: number) => void): Promise<string> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of body as AsyncIterable<Buffer>) {
+    count(chunk.length);
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size >= maxBytes) break;
+  }
+  return Buffer.concat(chunks).toString('utf8', 0, maxBytes);
+}

@@ -1,0 +1,38 @@
+const PLAYLIST_TYPE = /mpegurl|dash\+xml/i;
+const PLAYLIST_NAME = /\.(m3u8|mpd)$/i;
+
+export function isPlaylist(contentType: string | undefined, path: string): boolean {
+  return PLAYLIST_TYPE.test(contentType ?? '') || PLAYLIST_NAME.test(path);
+}
+
+/**
+ * Leads the parts that a playlist names through the companion. Relative addresses find their way by themselves,
+ * because a part's address here ends like its real one; only those with a host, or from a host's root, are changed.
+ */
+export function ownAddresses(playlist: string, host: string, own: (address: string) => string): string {
+  const lead = (text: string) => {
+    const plain = text.replaceAll('&amp;', '&');
+    const isRooted = plain.startsWith('/') || /^https?:\/\//i.test(plain);
+    const led = isRooted ? own(new URL(plain, host).href) : plain;
+    return plain === text ? led : led.replaceAll('&', '&amp;');
+  };
+  if (playlist.trimStart().startsWith('#EXTM3U')) {
+    return playlist
+      .split('\n')
+      .map((line) =>
+        line.startsWith('#')
+          ? line.replace(/URI="([^"]+)"/g, (_all, address: string) => `URI="${lead(address)}"`)
+          : lead(line.trimEnd()),
+      )
+      .join('\n');
+  }
+  return playlist
+    .replace(
+      /(<(?:BaseURL|Location)[^>]*>)\s*([^<]+?)\s*(<\/)/g,
+      (_all, open, address, close) => open + lead(address) + close,
+    )
+    .replace(
+      /\b(media|initialization|sourceURL|index)="([^"]+)"/g,
+      (_all, name: string, address: string) => `${name}="${lead(address)}"`,
+    );
+}

@@ -1,0 +1,117 @@
+// What the page and the companion tell each other about a film.
+
+export interface FilmRequest {
+  url: string;
+  headers: Record<string, string>;
+}
+
+/** How the bytes of a film have been coming in, for the reader's progress and failure reports. */
+export interface FilmTraffic {
+  bytes: number;
+  /** Bytes a second, over the last moments. */
+  rate: number;
+  /** Milliseconds from opening the film to its first byte. Absent before it. */
+  firstByteMs?: number;
+  lastByteAgoMs?: number;
+  /** The type that the film's own address answered with. */
+  contentType?: string;
+  failure?: FilmFailure;
+}
+
+/** The last request for the film that was not answered as wanted. */
+export interface FilmFailure {
+  /** Present when the host answered; `cause` says why it did not. */
+  status?: number;
+  cause?: 'dns' | 'refused' | 'reset' | 'tls' | 'timeout' | 'address' | 'redirects' | 'unknown';
+  message?: string;
+  /** Whether the film's own address failed, and not a part that it names. */
+  isFilm: boolean;
+  contentType?: string;
+  contentLength?: number;
+  /** The answering server's software, as it names itself. */
+  server?: string;
+  retryAfterS?: number;
+  /** The start of an answer in words. */
+  body?: string;
+  loadMs: number;
+}
+
+export interface FilmOpened {
+  /** Where the film's bytes are. */
+  address: string;
+  /** Whether ffmpeg is there, to look into the film and to play what the browser can't. */
+  canConvert: boolean;
+}
+
+interface FilmStream {
+  /** The stream's number in the file. */
+  stream: number;
+  codec: string;
+  language?: string;
+  title?: string;
+  isDefault: boolean;
+  isForced: boolean;
+  isHearingImpaired: boolean;
+}
+
+export interface FilmVideo extends FilmStream {
+  width: number;
+  height: number;
+  profile?: string;
+  level?: number;
+  pixelFormat?: string;
+  /** "smpte2084" and "arib-std-b67" are the two of high dynamic range. */
+  transfer?: string;
+  dolbyVisionProfile?: number;
+}
+
+export interface FilmAudio extends FilmStream {
+  profile?: string;
+  channels: number;
+}
+
+export interface FilmText extends FilmStream {
+  isBitmap: boolean;
+  /** Statistics that some files carry: the number of cues and how far they reach, as texts. */
+  framesTag?: string;
+  durationTag?: string;
+  /** The track's own number in the file. */
+  trackId?: number;
+}
+
+/** What a look into the film found. */
+export interface FilmContents {
+  container: string;
+  /** Seconds; absent for a live stream. */
+  duration?: number;
+  video: FilmVideo[];
+  audio: FilmAudio[];
+  text: FilmText[];
+  chapters: { title?: string; start: number }[];
+}
+
+export type StreamPlan = { stream: number; convert: boolean };
+
+export interface FeedRequest {
+  /** Seconds into the film. */
+  start: number;
+  video?: StreamPlan;
+  audio?: StreamPlan;
+  /** A bitmap subtitle stream to draw into the picture; the video must be converted for it. */
+  burn?: number;
+  /** Milliseconds by which it is drawn later. */
+  burnDelayMs?: number;
+}
+
+/** Times in the feed's media are this many seconds late, so that none is below zero. */
+export const FEED_SHIFT_S = 10;
+
+/** The feed is a row of frames: a kind (one byte), a length (four bytes, big-endian) and as many bytes. */
+export const FEED_FRAME = { media: 0, message: 1 } as const;
+
+export type FeedMessage =
+  /** A line of a text track as an ASS file has it; the lines before the first event are its header. */
+  | { kind: 'cue'; stream: number; line: string }
+  | { kind: 'log'; text: string }
+  /** The last message. A feed that ends without it broke off. */
+  | { kind: 'end'; failed: boolean };

@@ -1,0 +1,126 @@
+import { useRef, useState } from 'react';
+import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
+import { KinzoExoPlayerView } from '#/platform/video/KinzoExoPlayerView';
+import { KinzoMpvPlayerView } from '#/platform/video/KinzoMpvPlayerView';
+import type {
+  VideoEvents,
+  VideoSource,
+  VideoViewHandle,
+  VideoViewProps,
+  VideoWishes,
+} from '#/platform/video/videoView';
+
+const EVENTS: (keyof VideoEvents)[] = [
+  'onLoad',
+  'onProgress',
+  'onBuffer',
+  'onError',
+  'onAudioTracks',
+  'onTextTracks',
+  'onBandwidthUpdate',
+  'onDecoderInit',
+  'onSeek',
+  'onTimedText',
+  'onSubtitleCueTimes',
+  'onChapters',
+  'onPlayerLog',
+  'onAudioOutput',
+];
+/** Events that come all the time: only the last of each is shown. */
+const STEADY = new Set<keyof VideoEvents>(['onProgress', 'onBandwidthUpdate']);
+
+const EXAMPLE = JSON.stringify({ source: { uri: '' }, selectedTextTrack: { type: 'disabled' } }, null, 2);
+
+interface Line {
+  id: number;
+  name: keyof VideoEvents;
+  payload: string;
+}
+
+/**
+ * Tries the video views by hand: the engine, all props as JSON, the two commands, and the events as they come.
+ * `&engine=mpv&props={...}` in the address fills the fields and starts.
+ */
+export default function VideoPage({ query }: { query: URLSearchParams }) {
+  const [engine, setEngine] = useState(query.get('engine') === 'mpv' ? 'mpv' : 'exo');
+  const [props, setProps] = useState(query.get('props') ?? EXAMPLE);
+  const [wishes, setWishes] = useState<VideoWishes | null>(() => read(query.get('props') ?? ''));
+  const [time, setTime] = useState('5');
+  const [lines, setLines] = useState<Line[]>([]);
+  const view = useRef<VideoViewHandle>(null);
+
+  const handlers = Object.fromEntries(
+    EVENTS.map((name) => [
+      name,
+      ({ nativeEvent }: { nativeEvent: unknown }) =>
+        setLines((earlier) => {
+          const kept = STEADY.has(name) ? earlier.filter((line) => line.name !== name) : earlier;
+          return [{ id: (earlier[0]?.id ?? 0) + 1, name, payload: JSON.stringify(nativeEvent) }, ...kept].slice(0, 200);
+        }),
+    ]),
+  ) as Partial<VideoViewProps>;
+  const Player = engine === 'mpv' ? KinzoMpvPlayerView : KinzoExoPlayerView;
+
+  return (
+    <View style={styles.page}>
+      <View style={styles.screen}>{wishes && <Player key={engine} ref={view} {...wishes} {...handlers} />}</View>
+      <View style={styles.row}>
+        {['exo', 'mpv'].map((name) => (
+          <Button key={name} label={name} isOn={name === engine} onPress={() => setEngine(name)} />
+        ))}
+        <Button label="Apply" onPress={() => setWishes(read(props))} />
+        <TextInput aria-label="Seconds" style={styles.seconds} value={time} onChangeText={setTime} />
+        <Button label="Seek" onPress={() => view.current?.command('seek', [Number(time)])} />
+        <Button label="Live" onPress={() => view.current?.command('seekToLive', [])} />
+      </View>
+      <TextInput multiline aria-label="Props" style={styles.props} value={props} onChangeText={setProps} />
+      <ScrollView role="log" style={styles.log}>
+        {lines.map((line) => (
+          <Text key={line.id} style={styles.line} numberOfLines={STEADY.has(line.name) ? 2 : 8}>
+            <Text style={styles.name}>{line.name}</Text> {line.payload}
+          </Text>
+        ))}
+      </ScrollView>
+    </View>
+  );
+}
+
+function read(text: string): VideoWishes | null {
+  try {
+    const wishes = JSON.parse(text) as { source?: VideoSource };
+    return wishes.source?.uri ? (wishes as VideoWishes) : null;
+  } catch {
+    return null;
+  }
+}
+
+function Button({ label, isOn = false, onPress }: { label: string; isOn?: boolean; onPress: () => void }) {
+  return (
+    <Pressable role="button" aria-pressed={isOn} style={[styles.button, isOn && styles.on]} onPress={onPress}>
+      <Text style={styles.label}>{label}</Text>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  page: { flex: 1, backgroundColor: '#0b0f17' },
+  screen: { width: '100%', aspectRatio: 16 / 9, maxHeight: '50%', backgroundColor: '#000' },
+  row: { flexDirection: 'row', flexWrap: 'wrap', gap: 8, padding: 12 },
+  button: { paddingVertical: 8, paddingHorizontal: 14, borderRadius: 18, backgroundColor: '#1d2636' },
+  on: { backgroundColor: '#3d6df2' },
+  label: { color: '#fff', fontWeight: '600' },
+  seconds: { width: 64, borderRadius: 8, paddingHorizontal: 10, color: '#fff', backgroundColor: '#161d2a' },
+  props: {
+    height: 110,
+    marginHorizontal: 12,
+    padding: 10,
+    borderRadius: 10,
+    color: '#dbe4f5',
+    backgroundColor: '#161d2a',
+    fontFamily: 'monospace',
+    fontSize: 12,
+  },
+  log: { flex: 1, padding: 12 },
+  line: { marginBottom: 6, color: '#9fb0cc', fontFamily: 'monospace', fontSize: 12 },
+  name: { color: '#fff', fontWeight: '700' },
+});

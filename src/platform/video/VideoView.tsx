@@ -1,0 +1,43 @@
+import { useEffect, useImperativeHandle, useRef } from 'react';
+import type { Engine } from './failures';
+import { createPlayer, type VideoPlayer } from './player';
+import type { EmitVideoEvent, VideoViewProps } from './videoView';
+
+/** The picture of one engine, filling its parent. */
+export function VideoView({ engine, ref, ...props }: VideoViewProps & { engine: Engine }) {
+  const element = useRef<HTMLVideoElement>(null);
+  const player = useRef<VideoPlayer | null>(null);
+  const latest = useRef(props);
+
+  useEffect(() => {
+    latest.current = props;
+    player.current?.follow(props);
+  });
+
+  useEffect(() => {
+    if (!element.current) return;
+    const emit: EmitVideoEvent = (name, payload) => latest.current[name]?.({ nativeEvent: payload } as never);
+    const own = createPlayer(element.current, engine, emit, latest.current);
+    player.current = own;
+    return () => {
+      player.current = null;
+      own.close();
+    };
+  }, [engine]);
+
+  useImperativeHandle(ref, () => ({
+    command(name, [time]) {
+      if (name === 'seekToLive') player.current?.seekToLive();
+      else if (typeof time === 'number' && Number.isFinite(time)) player.current?.seek(Math.max(0, time));
+    },
+  }));
+
+  return (
+    <video
+      ref={element}
+      playsInline
+      disablePictureInPicture
+      style={{ position: 'absolute', inset: 0, width: '100%', height: '100%', backgroundColor: '#000' }}
+    />
+  );
+}

@@ -1,0 +1,181 @@
+import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
+import { CueList } from './cues';
+import { decoderFailure, decodingFailure, hostFailure } from './failures';
+import type { OpenFilm } from './film';
+import type { Road } from './road';
+import type { Stage } from './stage';
+import { chooseAudio, chooseText, known } from './tracks';
+import type { VideoFailure } from './videoView';
+
+const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
+const HARD_OF_HEARING = /caption|hard.of.hearing/i;
+
+/** Plays HLS and DASH in the browser. */
+export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash', startAt: number): Road {
+  const { element } = stage;
+  const cues = new CueList();
+  let player: shaka.Player | null = null;
+  let isClosed = false;
+  let audio: shaka.extern.AudioTrack[] = [];
+  let text: shaka.extern.TextTrack[] = [];
+
+  async function start(): Promise<void> {
+    const { default: library } = await import('shaka-player/dist/shaka-player.compiled-es2021.js');
+    if (isClosed) return;
+    library.polyfill.installAll();
+    const own = new library.Player();
+    player = own;
+    await own.attach(element);
+    const { maxBufferMs = 60_000 } = stage.wishes.bufferConfig ?? {};
+    own.configure({
+      streaming: { bufferingGoal: maxBufferMs / 1000, rebufferingGoal: 1, bufferBehind: 30 },
+      // The first choice of quality; what the line really carries is measured from then on.
+      abr: { defaultBandwidthEstimate: 8_000_000 },
+      textDisplayFactory: (_player) => displayer(),
+    });
+    own.addEventListener('error', (event) => tellFailure((event as unknown as { detail: shaka.util.Error }).detail));
+    await own.load(film.address, startAt > 0 ? startAt : null, TYPES[type]);
+    if (isClosed) return;
+    const isLive = own.isLive();
+    if (isLive) stage.origin = own.seekRange().start;
+    audio = own.getAudioTracks();
+    text = own.getTextTracks();
+    followTracks();
+    tellTracks();
+    const ready = () => stage.loaded(isLive ? { isLive } : { duration: element.duration });
+    if (element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) ready();
+    else element.addEventListener('loadeddata', () => !isClosed && ready(), { once: true });
+  }
+
+  function displayer(): shaka.extern.TextDisplayer {
+    return {
+      configure: () => {},
+      append(added) {
+        for (const cue of added) {
+          const content = [cue.payload, ...cue.nestedCues.map((part) => part.payload)].join('').trim();
+          const isPercent = cue.lineInterpretation === 1;
+          const atTop = cue.line !== null && cue.line >= 0 && cue.line < (isPercent ? 50 : 8);
+          cues.add({ start: cue.startTime - stage.origin, end: cue.endTime - stage.origin, text: content, atTop });
+        }
+        stage.cuesChanged();
+      },
+      remove: () => true,
+      isTextVisible: () => true,
+      setTextVisibility: () => {},
+      setTextLanguage: () => {},
+      destroy: async () => {},
+    };
+  }
+
+  const isDefault = (track: { primary: boolean }) => track.primary;
+  const wishedAudio = () =>
+    chooseAudio(
+      audio.map((track) => ({ language: track.language, isDefault: isDefault(track) })),
+      stage.wishes.selectedAudioTrack,
+    );
+  const wishedText = () =>
+    chooseText(
+      text.map((track) => ({ language: track.language, isDefault: isDefault(track) })),
+      stage.wishes.selectedTextTrack,
+    );
+
+  let shownText: number | undefined;
+  function followTracks(): void {
+    if (!player) return;
+    const wanted = audio[wishedAudio()];
+    const now = player.getAudioTracks().find((track) => track.active);
+    if (wanted && now && (wanted.language !== now.language || wanted.label !== now.label))
+      player.selectAudioTrack(wanted);
+    const textIndex = wishedText();
+    if (textIndex === shownText) return;
+    shownText = textIndex;
+    cues.clear();
+    player.selectTextTrack(text[textIndex] ?? null);
+    stage.showCues(textIndex === -1 ? null : cues);
+  }
+
+  function tellTracks(): void {
+    const common = (track: shaka.extern.AudioTrack | shaka.extern.TextTrack, index: number) => ({
+      index,
+      ...known({ language: track.language === 'und' ? '' : track.language, title: track.label }),
+      supported: true,
+      isDefault: track.primary,
+      isHearingImpaired: HARD_OF_HEARING.test([track.accessibilityPurpose, ...track.roles].join(' ')),
+    });
+    const [audioNow, textNow] = [wishedAudio(), wishedText()];
+    stage.emit('onAudioTracks', {
+      audioTracks: audio.map((track, index) => ({
+        ...common(track, index),
+        selected: index === audioNow,
+        isForced: false,
+      })),
+    });
+    stage.emit('onTextTracks', {
+      textTracks: text.map((track, index) => ({
+        ...common(track, index),
+        selected: index === textNow,
+        isForced: track.forced,
+        isBitmap: false,
+      })),
+    });
+  }
+
+  async function tellFailure(error: shaka.util.Error): Promise<void> {
+    // Severity 1 is a hitch that the player mends by itself.
+    if (isClosed || error.severity === 1) return;
+    const traffic = await film.askTraffic().catch(() => film.traffic);
+    if (!isClosed) stage.failed(explain(error, traffic));
+  }
+
+  function explain({ category, code, message }: shaka.util.Error, traffic: OpenFilm['traffic']): VideoFailure {
+    const host = category === 1 ? hostFailure('exo', traffic) : null;
+    if (host) return traffic.failure?.isFilm ? { ...host, dataType: 'manifest' } : { ...host, dataType: 'media' };
+    const undecodable = player
+      ?.getManifest()
+      ?.variants.flatMap(({ video, audio }) => [video, audio])
+      .find((stream) => stream && !MediaSource.isTypeSupported(`${stream.mimeType}; codecs="${stream.codecs}"`));
+    if (undecodable)
+      return decoderFailure(undecodable.type === 'audio' ? 'audio' : 'video', codecName(undecodable.codecs));
+    if (category === 6)
+      return { errorCode: 'ERROR_CODE_DRM_UNSPECIFIED', errorString: 'The film is locked', causeKind: 'drm' };
+    if (category === 3) return decodingFailure(message);
+    return {
+      errorCode: 'ERROR_CODE_PARSING_MANIFEST_MALFORMED',
+      errorString: `The playlist can not be read (${code})`,
+      causeKind: 'parser',
+      dataType: 'manifest',
+      ...known({ contentType: traffic.contentType }),
+    };
+  }
+
+  start().catch((error: unknown) => {
+    if (error instanceof Error && !('category' in error)) stage.failed(decodingFailure(error.message));
+    else tellFailure(error as shaka.util.Error);
+  });
+
+  return {
+    seek(time) {
+      element.currentTime = time + stage.origin;
+    },
+    seekToLive: () => player?.goToLive(),
+    tracksWished: followTracks,
+    close() {
+      isClosed = true;
+      player?.destroy().catch(() => {});
+    },
+  };
+}
+
+const CODEC_NAMES: [RegExp, string][] = [
+  [/^(hvc1|hev1)/, 'hevc'],
+  [/^(dvh1|dvhe)/, 'dolby-vision'],
+  [/^avc/, 'h264'],
+  [/^av01/, 'av1'],
+  [/^vp0?9/, 'vp9'],
+  [/^ec-3/, 'eac3'],
+  [/^ac-3/, 'ac3'],
+];
+
+function codecName(format: string): string {
+  return CODEC_NAMES.find(([pattern]) => pattern.test(format))?.[1] ?? format.split('.')[0] ?? format;
+}

@@ -1,0 +1,99 @@
+import type { VideoEvents } from './videoView';
+
+export interface Cue {
+  /** Seconds. */
+  start: number;
+  end: number;
+  text: string;
+  atTop: boolean;
+  /** The event as its ASS file has it. */
+  ass?: string;
+}
+
+function seconds(clock: string): number {
+  return clock.split(':').reduce((total, part) => total * 60 + Number(part), 0);
+}
+
+const EVENT = /^Dialogue:\s*[^,]*,([^,]*),([^,]*),(?:[^,]*,){6}(.*)$/;
+
+/** Reads one event line of an ASS file; null for any other line. */
+export function readEvent(line: string, keepAss: boolean): Cue | null {
+  const [, start, end, styled] = EVENT.exec(line) ?? [];
+  if (start === undefined || end === undefined || styled === undefined) return null;
+  const text = styled
+    .replace(/\{[^}]*\}/g, '')
+    .replace(/\\[Nn]/g, '\n')
+    .replace(/\\h/g, ' ')
+    .trim();
+  return {
+    start: seconds(start),
+    end: seconds(end),
+    text,
+    atTop: /\{[^}]*\\an[789]/.test(styled),
+    ...(keepAss ? { ass: line } : {}),
+  };
+}
+
+/** The cues of one text track as far as they are known, in the order of their times. */
+export class CueList {
+  private readonly cues: Cue[] = [];
+  private readonly seen = new Set<string>();
+  private header: string[] = [];
+  private inHeader = false;
+
+  constructor(private readonly isAss = false) {}
+
+  /** Takes a line of the track's ASS file. After a seek the same lines come again. */
+  addLine(line: string): void {
+    const cue = readEvent(line, this.isAss);
+    if (line.startsWith('[Script Info]')) {
+      this.header = [];
+      this.inHeader = true;
+    }
+    if (cue) {
+      this.inHeader = false;
+      this.add(cue);
+    } else if (this.inHeader && line !== '') this.header.push(line);
+  }
+
+  add(cue: Cue): void {
+    const key = `${cue.start.toFixed(2)} ${cue.end.toFixed(2)} ${cue.ass ?? cue.text}`;
+    if (this.seen.has(key)) return;
+    this.seen.add(key);
+    let at = this.cues.length;
+    while (at > 0 && this.cues[at - 1]!.start > cue.start) at--;
+    this.cues.splice(at, 0, cue);
+  }
+
+  clear(): void {
+    this.cues.length = 0;
+    this.seen.clear();
+  }
+
+  /** What shows at a moment. */
+  at(time: number): VideoEvents['onTimedText'] {
+    const now = this.cues.filter((cue) => cue.start <= time && time < cue.end);
+    const joined = (atTop: boolean) =>
+      now
+        .filter((cue) => cue.atTop === atTop && cue.text !== '')
+        .map((cue) => cue.text)
+        .join('\n');
+    const [text, topText] = [joined(false), joined(true)];
+    const ass = now.flatMap((cue) => cue.ass ?? []).join('\n');
+    return {
+      ...(text ? { text } : {}),
+      ...(topText ? { topText } : {}),
+      ...(ass ? { ass, assHeader: this.header.join('\n') } : {}),
+    };
+  }
+
+  /** When something else shows, after a moment. */
+  nextChange(time: number): number {
+    let next = Number.POSITIVE_INFINITY;
+    for (const { start, end } of this.cues) {
+      if (start > time) return Math.min(next, start);
+      if (end > time) next = Math.min(next, end);
+    }
+    return next;
+  }
+}

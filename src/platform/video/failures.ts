@@ -1,0 +1,108 @@
+import type { FilmFailure, FilmTraffic } from '../../../device/films/wire';
+import type { VideoFailure } from './videoView';
+
+export type Engine = 'exo' | 'mpv';
+
+const SERVERS = ['cloudflare', 'openresty', 'nginx', 'apache', 'caddy', 'envoy', 'gws'];
+
+/** Numbers that read like an HTTP status, anywhere in a text. */
+const STATUS_DIGITS = /403|404|410|500|502|503/;
+
+function evidence({ bytes, firstByteMs, failure, contentType }: FilmTraffic): Partial<VideoFailure> {
+  const { server } = failure ?? {};
+  const type = failure?.contentType ?? contentType;
+  return {
+    ...(type === undefined ? {} : { contentType: type }),
+    ...(bytes === 0 ? {} : { bytesLoaded: bytes }),
+    ...(firstByteMs === undefined ? {} : { firstByteMs }),
+    ...(failure === undefined ? {} : { loadMs: failure.loadMs, dataType: failure.isFilm ? 'media' : 'other' }),
+    ...(failure?.contentLength === undefined ? {} : { contentLength: failure.contentLength }),
+    ...(failure?.retryAfterS === undefined ? {} : { retryAfterS: failure.retryAfterS }),
+    ...(failure?.body === undefined ? {} : { bodySnippet: failure.body }),
+    ...(server === undefined
+      ? {}
+      : { serverToken: SERVERS.find((name) => server.toLowerCase().includes(name)) ?? 'other' }),
+  };
+}
+
+/** The words with which the second engine says that a film did not open. */
+function opening(engine: Engine, text: string): string {
+  return engine === 'mpv' ? `libmpv could not open this source: ${text}` : text;
+}
+
+const CAUSES: Record<NonNullable<FilmFailure['cause']>, { code: string; kind: string; text: string }> = {
+  dns: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'dns', text: 'failed to resolve host' },
+  refused: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'net', text: 'connection refused' },
+  reset: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'net', text: 'connection lost' },
+  tls: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'ssl', text: 'certificate refused' },
+  timeout: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_TIMEOUT', kind: 'timeout', text: 'connection timed out' },
+  address: { code: 'ERROR_CODE_IO_FILE_NOT_FOUND', kind: 'io', text: 'no such address' },
+  redirects: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'net', text: 'connection led in circles' },
+  unknown: { code: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', kind: 'net', text: 'connection failed' },
+};
+
+/** The host's own part in a failure: a refusal, or no answer. Null when the host did what it was asked. */
+export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure | null {
+  const { failure } = traffic;
+  if (failure?.status !== undefined) {
+    return {
+      errorCode: 'ERROR_CODE_IO_BAD_HTTP_STATUS',
+      errorString: opening(engine, `HTTP error ${failure.status}`),
+      causeMessage: `Response code: ${failure.status}`,
+      causeKind: 'http',
+      httpStatus: failure.status,
+      ...evidence(traffic),
+      ...(engine === 'mpv' ? { endReason: 'error' } : {}),
+    };
+  }
+  if (failure?.cause === undefined) return null;
+  const { code, kind, text } = CAUSES[failure.cause];
+  return {
+    errorCode: code,
+    errorString: opening(engine, text),
+    causeKind: kind,
+    ...evidence(traffic),
+    ...(engine === 'mpv' ? { endReason: 'error' } : {}),
+  };
+}
+
+/** The file is none that can be opened: no known container, or a page in a film's place. */
+export function containerFailure(engine: Engine, traffic: FilmTraffic): VideoFailure {
+  const failure: VideoFailure = {
+    errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED',
+    errorString: opening(engine, 'unrecognized file format'),
+    causeKind: 'parser',
+    ...evidence(traffic),
+    ...(engine === 'mpv' ? { endReason: 'error' } : {}),
+  };
+  // This kind is told by its words alone, and a byte count that holds "404" would make it the host's fault.
+  return Object.fromEntries(
+    Object.entries(failure).filter(([, value]) => typeof value !== 'number' || !STATUS_DIGITS.test(String(value))),
+  ) as unknown as VideoFailure;
+}
+
+const DECODER_NAMES: Record<string, string> = {
+  hevc: 'hevc',
+  h264: 'avc',
+  av1: 'av1',
+  vp9: 'vp9',
+  mpeg2video: 'mpeg2',
+};
+
+/** The browser has no decoder for one of the film's streams; it is named, so that the other engine can take over. */
+export function decoderFailure(kind: 'video' | 'audio', codec: string): VideoFailure {
+  const mime = `${kind}/${codec}`;
+  const name = DECODER_NAMES[codec];
+  return {
+    errorCode: 'ERROR_CODE_DECODING_FORMAT_UNSUPPORTED',
+    errorString: `No decoder for ${mime}`,
+    causeKind: 'unsupported',
+    failedMime: mime,
+    ...(name ? { decoderCap: `${name}:nohw` } : {}),
+  };
+}
+
+/** The browser began to decode and gave up. */
+export function decodingFailure(message: string): VideoFailure {
+  return { errorCode: 'ERROR_CODE_DECODING_FAILED', errorString: message || 'Decoding failed', causeKind: 'decoder' };
+}

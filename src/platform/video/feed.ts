@@ -1,0 +1,170 @@
+import { FEED_SHIFT_S, type FeedMessage } from '../../../device/films/wire';
+import type { OpenFilm } from './film';
+import type { FeedPlan } from './formats';
+import type { Stage } from './stage';
+
+const DEFAULT_AHEAD_S = 120;
+const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
+/** A hole this long in front of the picture is skipped; a film whose key frames lie far apart begins behind one. */
+const LONGEST_HOLE_S = 15;
+
+export interface FeedListener {
+  message(message: FeedMessage): void;
+  /** The feed ended early and nothing is left to play. */
+  brokeOff(): void;
+}
+
+/** Plays what ffmpeg in the companion makes of a film, on the film's own clock, a little ahead of the picture. */
+export class Feed {
+  private readonly media = new MediaSource();
+  private readonly address = URL.createObjectURL(this.media);
+  private readonly opened: Promise<unknown>;
+  private buffer: SourceBuffer | null = null;
+  private plan: FeedPlan | null = null;
+  private run = new AbortController();
+
+  constructor(
+    private readonly stage: Stage,
+    private readonly film: OpenFilm,
+    private readonly duration: number | undefined,
+    private readonly listener: FeedListener,
+  ) {
+    this.opened = new Promise((resolve) => this.media.addEventListener('sourceopen', resolve, { once: true }));
+    stage.element.src = this.address;
+  }
+
+  close(): void {
+    this.run.abort();
+    URL.revokeObjectURL(this.address);
+  }
+
+  /** Plays by a plan from a moment on. */
+  play(plan: FeedPlan, at: number): void {
+    const hasChanged = this.plan !== null && this.plan.type !== plan.type;
+    this.plan = plan;
+    this.run.abort();
+    this.run = new AbortController();
+    const { signal } = this.run;
+    this.prepare(plan.type, hasChanged, signal)
+      .then(() => this.fill(plan, at, signal))
+      .catch(() => {
+        if (!signal.aborted) this.listener.brokeOff();
+      });
+  }
+
+  seek(time: number): void {
+    const { element } = this.stage;
+    const { buffered } = element;
+    const isThere = Array.from({ length: buffered.length }, (_, index) => index).some(
+      (index) =>
+        buffered.start(index) <= time && (buffered.end(index) > time + 0.5 || this.media.readyState === 'ended'),
+    );
+    element.currentTime = time;
+    if (!isThere && this.plan) this.play(this.plan, time);
+  }
+
+  private async prepare(type: string, hasChanged: boolean, signal: AbortSignal): Promise<void> {
+    await this.opened;
+    if (signal.aborted) return;
+    if (!this.buffer) {
+      this.buffer = this.media.addSourceBuffer(type);
+      this.media.duration = this.duration ?? Number.POSITIVE_INFINITY;
+    } else {
+      if (this.media.readyState === 'open') this.buffer.abort();
+      this.buffer.remove(0, Number.POSITIVE_INFINITY);
+      await this.settled();
+      if (signal.aborted) return;
+      if (hasChanged) this.buffer.changeType(type);
+    }
+    this.buffer.timestampOffset = -FEED_SHIFT_S;
+  }
+
+  private async fill(plan: FeedPlan, at: number, signal: AbortSignal): Promise<void> {
+    let bytes = 0;
+    let hasEnded = false;
+    // A converted picture begins at the very moment asked for, which must not lie behind the element's own.
+    const start = plan.request.video?.convert ? Math.max(0, at - 0.2) : at;
+    for await (const part of this.film.feed({ ...plan.request, start }, signal)) {
+      if (signal.aborted) return;
+      if (!(part instanceof Uint8Array)) {
+        if (part.kind === 'end' && !part.failed) hasEnded = true;
+        this.listener.message(part);
+        continue;
+      }
+      await this.append(part, signal);
+      bytes += part.length;
+      this.skipHole();
+      await this.roomAhead(at, bytes, signal);
+    }
+    if (signal.aborted) return;
+    if (hasEnded && bytes > 0) {
+      if (this.media.readyState === 'open') this.media.endOfStream();
+      return;
+    }
+    await this.playedOut(signal);
+    if (!signal.aborted) this.listener.brokeOff();
+  }
+
+  private async append(part: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<void> {
+    while (this.buffer && !signal.aborted) {
+      try {
+        this.buffer.appendBuffer(part);
+        return await this.settled();
+      } catch (error) {
+        if (!(error instanceof DOMException) || error.name !== 'QuotaExceededError') throw error;
+        const seen = this.stage.element.currentTime - 5;
+        if (seen > 0) {
+          this.buffer.remove(0, seen);
+          await this.settled();
+        }
+        await pause(500, signal);
+      }
+    }
+  }
+
+  /** The buffer takes one change after the other. */
+  private settled(): Promise<void> {
+    const { buffer } = this;
+    if (!buffer?.updating) return Promise.resolve();
+    return new Promise((resolve) => buffer.addEventListener('updateend', () => resolve(), { once: true }));
+  }
+
+  private ahead(): number {
+    const { buffered, currentTime } = this.stage.element;
+    return buffered.length === 0 ? 0 : buffered.end(buffered.length - 1) - currentTime;
+  }
+
+  private async roomAhead(start: number, bytes: number, signal: AbortSignal): Promise<void> {
+    for (;;) {
+      const { maxBufferMs, targetBufferBytes = DEFAULT_AHEAD_BYTES } = this.stage.wishes.bufferConfig ?? {};
+      const ahead = this.ahead();
+      const fed = Math.max(1, this.stage.element.currentTime + ahead - start);
+      const limit = maxBufferMs === undefined ? DEFAULT_AHEAD_S : maxBufferMs / 1000;
+      if (signal.aborted || ahead < 5 || (ahead < limit && (bytes / fed) * ahead < targetBufferBytes)) return;
+      await pause(500, signal);
+    }
+  }
+
+  private async playedOut(signal: AbortSignal): Promise<void> {
+    while (!signal.aborted && this.ahead() > 1) await pause(500, signal);
+  }
+
+  private skipHole(): void {
+    const { buffered, currentTime } = this.stage.element;
+    if (buffered.length === 0) return;
+    const start = buffered.start(0);
+    if (start > currentTime && start - currentTime < LONGEST_HOLE_S) this.stage.skipTo(start + 0.001);
+  }
+}
+
+function pause(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      signal.removeEventListener('abort', end);
+      resolve();
+    };
+    const timer = setTimeout(end, ms);
+    signal.addEventListener('abort', end);
+  });
+}

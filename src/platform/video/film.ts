@@ -1,0 +1,100 @@
+import {
+  FEED_FRAME,
+  type FeedMessage,
+  type FeedRequest,
+  type FilmContents,
+  type FilmOpened,
+  type FilmRequest,
+  type FilmTraffic,
+} from '../../../device/films/wire';
+import { askDevice } from '../launch';
+import { streamChunks } from '../streamChunks';
+
+/** Why the companion's ffmpeg could not read a film, in its own words. */
+export class UnreadableFilm extends Error {
+  override name = 'UnreadableFilm';
+}
+
+/** A film held open by the companion. It is let go, with all that works for it, by `close` or with the page. */
+export interface OpenFilm extends FilmOpened {
+  /** As of a moment ago; `askTraffic` asks now. */
+  traffic: FilmTraffic;
+  askTraffic(): Promise<FilmTraffic>;
+  contents(): Promise<FilmContents>;
+  feed(request: FeedRequest, signal: AbortSignal): AsyncGenerator<Uint8Array<ArrayBuffer> | FeedMessage>;
+  close(): void;
+}
+
+async function* readLines(answer: Response): AsyncGenerator<unknown> {
+  let rest = '';
+  for await (const text of streamChunks(answer.body?.pipeThrough(new TextDecoderStream()))) {
+    const lines = (rest + text).split('\n');
+    rest = lines.pop() ?? '';
+    for (const line of lines) yield JSON.parse(line);
+  }
+}
+
+export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
+  const ending = new AbortController();
+  const { response } = await askDevice('/films', { body: JSON.stringify(request), signal: ending.signal });
+  if (!response.ok) throw new UnreadableFilm('The address can not be opened');
+  const lines = readLines(response);
+  const opened = (await lines.next()).value as FilmOpened;
+  const token = opened.address.split('/')[2];
+  const ask = async <Answer>(path: string): Promise<Answer> => {
+    const { response, done } = await askDevice(`/films/${token}/${path}`, { signal: ending.signal });
+    const answer = await response.json().finally(done);
+    if (!response.ok) throw new UnreadableFilm(answer.message);
+    return answer;
+  };
+  let contents: Promise<FilmContents> | undefined;
+  const film: OpenFilm = {
+    ...opened,
+    traffic: { bytes: 0, rate: 0 },
+    askTraffic: () => ask('traffic'),
+    contents: () => {
+      contents ??= ask('contents');
+      return contents;
+    },
+    async *feed(wanted, signal) {
+      const { response, done } = await askDevice(`/films/${token}/feed`, {
+        body: JSON.stringify(wanted),
+        signal: AbortSignal.any([signal, ending.signal]),
+      });
+      try {
+        if (!response.ok) throw new UnreadableFilm('The film could not be read');
+        yield* readFrames(response.body);
+      } finally {
+        done();
+      }
+    },
+    close: () => ending.abort(),
+  };
+  const follow = async () => {
+    for await (const traffic of lines) film.traffic = traffic as FilmTraffic;
+  };
+  // The line ends with the film, or with the companion; the film's own requests then tell.
+  follow().catch(() => {});
+  return film;
+}
+
+async function* readFrames(
+  body: ReadableStream<Uint8Array<ArrayBuffer>> | null,
+): AsyncGenerator<Uint8Array<ArrayBuffer> | FeedMessage> {
+  let held = new Uint8Array(0);
+  for await (const chunk of streamChunks(body)) {
+    const joined = new Uint8Array(held.length + chunk.length);
+    joined.set(held);
+    joined.set(chunk, held.length);
+    held = joined;
+    let at = 0;
+    while (held.length - at >= 5) {
+      const length = new DataView(held.buffer, at + 1, 4).getUint32(0);
+      if (held.length - at - 5 < length) break;
+      const frame = held.subarray(at + 5, at + 5 + length);
+      yield held[at] === FEED_FRAME.media ? frame : (JSON.parse(new TextDecoder().decode(frame)) as FeedMessage);
+      at += 5 + length;
+    }
+    held = held.slice(at);
+  }
+}

@@ -1,0 +1,106 @@
+import type { FeedRequest, FilmAudio, FilmContents, FilmVideo } from '../../../device/films/wire';
+
+/** Whether the browser decodes a format, named as in `video/mp4; codecs="avc1.640028"`. */
+export type CanDecode = (type: string) => boolean;
+
+const hex = (value: number) => value.toString(16).padStart(2, '0');
+const decimal = (value: number) => String(value).padStart(2, '0');
+
+const AVC_PROFILES: Record<string, number> = {
+  Baseline: 66,
+  'Constrained Baseline': 66,
+  Main: 77,
+  High: 100,
+  'High 10': 110,
+  'High 4:2:2': 122,
+  'High 4:4:4 Predictive': 244,
+};
+
+function bitDepth(pixelFormat = ''): number {
+  return Number(/p(10|12)/.exec(pixelFormat)?.[1] ?? 8);
+}
+
+/** The name of a picture format inside an MP4, or null for one that an MP4 does not hold. */
+function videoFormat({ codec, profile = '', level = 0, pixelFormat }: FilmVideo): string | null {
+  switch (codec) {
+    case 'h264':
+      return `avc1.${hex(AVC_PROFILES[profile] ?? 100)}00${hex(level > 0 ? level : 40)}`;
+    case 'hevc':
+      return `hvc1.${profile === 'Main 10' ? '2.4' : '1.6'}.L${level > 0 ? level : 120}.B0`;
+    case 'vp9':
+      return `vp09.${decimal(Number(/\d/.exec(profile)?.[0] ?? 0))}.41.${decimal(bitDepth(pixelFormat))}`;
+    case 'av1':
+      return `av01.${profile === 'High' ? 1 : 0}.${decimal(Math.max(0, level))}M.${decimal(bitDepth(pixelFormat))}`;
+    default:
+      return null;
+  }
+}
+
+function audioFormat({ codec, profile = '' }: FilmAudio): string | null {
+  switch (codec) {
+    case 'aac':
+      return profile.startsWith('HE-AACv2') ? 'mp4a.40.29' : profile.startsWith('HE') ? 'mp4a.40.5' : 'mp4a.40.2';
+    case 'ac3':
+      return 'ac-3';
+    case 'eac3':
+      return 'ec-3';
+    case 'mp3':
+      return 'mp3';
+    case 'opus':
+    case 'flac':
+      return codec;
+    default:
+      return null;
+  }
+}
+
+const CONVERTED_VIDEO = 'avc1.640028';
+const CONVERTED_AUDIO = 'mp4a.40.2';
+
+function named(kind: 'video' | 'audio', format: string | null, canDecode: CanDecode): string | null {
+  return format && canDecode(`${kind}/mp4; codecs="${format}"`) ? format : null;
+}
+
+export const canPlayVideo = (video: FilmVideo, canDecode: CanDecode) =>
+  named('video', videoFormat(video), canDecode) !== null ||
+  (video.codec === 'vp8' && canDecode('video/webm; codecs="vp8"'));
+
+/** Sound that the browser plays out of some file, if not out of an MP4. */
+export const canPlayAudio = (audio: FilmAudio, canDecode: CanDecode) =>
+  named('audio', audioFormat(audio), canDecode) !== null ||
+  (audio.codec === 'mp3' && canDecode('audio/mpeg')) ||
+  (audio.codec === 'vorbis' && canDecode('audio/webm; codecs="vorbis"')) ||
+  audio.codec.startsWith('pcm_');
+
+export interface FeedPlan {
+  request: Omit<FeedRequest, 'start'>;
+  /** The type of the media that the feed will bring. */
+  type: string;
+}
+
+/** The picture worth showing: the largest up to a full-size screen, else the smallest. */
+export function bestVideo(contents: FilmContents): FilmVideo | undefined {
+  const bySize = contents.video.toSorted((one, other) => other.height - one.height);
+  return bySize.find((video) => video.height <= 1080) ?? bySize.at(-1);
+}
+
+/** What is copied as it is, because the browser decodes it, and what is converted first. */
+export function planFeed(
+  contents: FilmContents,
+  audio: FilmAudio | undefined,
+  burn: number | undefined,
+  canDecode: CanDecode,
+): FeedPlan {
+  const video = bestVideo(contents);
+  const keptVideo = video && burn === undefined ? named('video', videoFormat(video), canDecode) : null;
+  const keptAudio = audio ? named('audio', audioFormat(audio), canDecode) : null;
+  const formats = [...(video ? [keptVideo ?? CONVERTED_VIDEO] : []), ...(audio ? [keptAudio ?? CONVERTED_AUDIO] : [])];
+  return {
+    request: {
+      ...(video ? { video: { stream: video.stream, convert: keptVideo === null } } : {}),
+      ...(audio ? { audio: { stream: audio.stream, convert: keptAudio === null } } : {}),
+      ...(burn === undefined ? {} : { burn }),
+    },
+    type: `${video ? 'video' : 'audio'}/mp4; codecs="${formats.join(', ')}"`,
+  };
+}

@@ -1,0 +1,170 @@
+import type { FilmContents } from '../../../device/films/wire';
+import { CueList } from './cues';
+import { containerFailure, decoderFailure, decodingFailure, type Engine, hostFailure } from './failures';
+import { Feed } from './feed';
+import type { OpenFilm } from './film';
+import { bestVideo, canPlayAudio, canPlayVideo, planFeed } from './formats';
+import type { Road } from './road';
+import type { Stage } from './stage';
+import { chooseAudio, chooseText, listAudio, listText } from './tracks';
+import type { VideoFailure } from './videoView';
+
+/** The first engine waits no longer than this for a look into the file once the browser can play it. */
+const LOOK_MS = 3000;
+
+const canDecode = (type: string) =>
+  MediaSource.isTypeSupported(type) || document.createElement('video').canPlayType(type) !== '';
+
+/**
+ * Plays one file. The first engine ("exo") leaves it to the browser, and has the companion repack it only for another
+ * audio track, a text track or a container that the browser doesn't know; the second ("mpv") has the companion
+ * prepare every file, and convert what the browser can't decode.
+ */
+export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: number): Road {
+  const { element } = stage;
+  const ends = new AbortController();
+  const texts = new Map<number, CueList>();
+  let contents: FilmContents | null = null;
+  let feed: Feed | null = null;
+  let playing = '';
+
+  const fail = async (explain: (traffic: OpenFilm['traffic']) => VideoFailure) => {
+    const traffic = await film.askTraffic().catch(() => film.traffic);
+    if (!ends.signal.aborted) stage.failed(explain(traffic));
+  };
+
+  /** What the browser takes out of the file when it is left alone with it. */
+  const ownAudio = (within: FilmContents) => within.audio.findIndex((track) => canPlayAudio(track, canDecode));
+
+  function wishedAudio(within: FilmContents): number {
+    const wish = stage.wishes.selectedAudioTrack;
+    const chosen = chooseAudio(within.audio, wish);
+    const track = within.audio[chosen];
+    if (engine === 'mpv' || !track || wish?.type === 'index' || canPlayAudio(track, canDecode)) return chosen;
+    const playable = ownAudio(within);
+    return playable === -1 ? chosen : playable;
+  }
+
+  function follow(at: number): void {
+    if (!contents || ends.signal.aborted) return;
+    const audioIndex = wishedAudio(contents);
+    const audio = contents.audio[audioIndex];
+    const textIndex = chooseText(contents.text, stage.wishes.selectedTextTrack);
+    const text = contents.text[textIndex];
+    if (engine === 'exo') {
+      const video = bestVideo(contents);
+      const missing =
+        video && !canPlayVideo(video, canDecode)
+          ? decoderFailure('video', video.codec)
+          : audio && !canPlayAudio(audio, canDecode)
+            ? decoderFailure('audio', audio.codec)
+            : null;
+      if (missing) {
+        stage.failed(missing);
+        return;
+      }
+      const isEnough = audioIndex === ownAudio(contents) && !text && feed === null && element.error === null;
+      if (isEnough) return;
+    }
+    stage.showCues(text && !text.isBitmap ? (texts.get(text.stream) ?? null) : null);
+    const burnt = engine === 'mpv' && text?.isBitmap ? text.stream : undefined;
+    const plan = planFeed(contents, audio, burnt, canDecode);
+    if (burnt !== undefined) plan.request.burnDelayMs = stage.wishes.subtitleDelayMs ?? 0;
+    const wanted = JSON.stringify(plan);
+    if (wanted === playing) return;
+    playing = wanted;
+    if (!feed) {
+      feed = new Feed(stage, film, contents.duration, {
+        message(message) {
+          if (message.kind === 'cue') texts.get(message.stream)?.addLine(message.line);
+          if (message.kind === 'cue' && message.line.startsWith('Dialogue:')) stage.cuesChanged();
+          if (message.kind === 'log')
+            stage.emit('onPlayerLog', { level: 'warn', source: 'ffmpeg', text: message.text });
+        },
+        brokeOff: () => fail((traffic) => hostFailure(engine, traffic) ?? containerFailure(engine, traffic)),
+      });
+      if (at > 0) element.currentTime = at;
+    }
+    feed.play(plan, at);
+  }
+
+  function tell(found: FilmContents): void {
+    const text = chooseText(found.text, stage.wishes.selectedTextTrack);
+    for (const track of found.text)
+      texts.set(track.stream, new CueList(track.codec === 'ass' || track.codec === 'ssa'));
+    const isSupported = (index: number) => engine === 'mpv' || canPlayAudio(found.audio[index]!, canDecode);
+    stage.emit('onAudioTracks', { audioTracks: listAudio(found, wishedAudio(found), isSupported) });
+    stage.emit('onTextTracks', { textTracks: listText(found, text, engine === 'mpv') });
+    stage.emit('onChapters', { chapters: found.chapters });
+  }
+
+  const look = film.canConvert
+    ? film.contents().then(
+        (found) => {
+          if (ends.signal.aborted) return;
+          contents = found;
+          tell(found);
+          follow(element.currentTime || startAt);
+        },
+        (error: Error) => {
+          if (engine === 'exo' || ends.signal.aborted) return;
+          if (/ENOENT|EACCES/.test(error.message)) stage.failed(startFailure('MPV_INIT_FAILED'));
+          else fail((traffic) => hostFailure(engine, traffic) ?? containerFailure(engine, traffic));
+        },
+      )
+    : Promise.resolve();
+
+  function tellLoaded(): void {
+    if (ends.signal.aborted || element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
+    const known = contents?.duration ?? element.duration;
+    stage.loaded(Number.isFinite(known) ? { duration: known } : { isLive: contents !== null && !contents.duration });
+  }
+
+  element.addEventListener(
+    'loadeddata',
+    () => {
+      // What the look finds can still call for another way to play, or end in a failure; both come before the picture.
+      const enough = new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+      Promise.race([look, enough]).then(tellLoaded);
+    },
+    { signal: ends.signal },
+  );
+  async function onElementError(): Promise<void> {
+    const message = element.error?.message ?? '';
+    if (feed) return fail(() => decodingFailure(message));
+    const traffic = await film.askTraffic().catch(() => film.traffic);
+    const host = hostFailure(engine, traffic);
+    if (host) return fail(() => host);
+    await look;
+    if (ends.signal.aborted || feed) return;
+    // The browser doesn't know the container, or gave up on the file; the companion repacks what it can read.
+    if (contents) follow(element.currentTime || startAt);
+    else fail(() => containerFailure(engine, traffic));
+  }
+  element.addEventListener('error', () => void onElementError(), { signal: ends.signal });
+
+  if (engine === 'exo') {
+    element.src = film.address;
+    if (startAt > 0) element.currentTime = startAt;
+  } else if (!film.canConvert) stage.failed(startFailure('MPV_UNAVAILABLE'));
+
+  return {
+    seek(time) {
+      if (feed) feed.seek(time);
+      else element.currentTime = time;
+    },
+    seekToLive() {
+      const { seekable } = element;
+      if (seekable.length > 0) element.currentTime = Math.max(0, seekable.end(seekable.length - 1) - 1);
+    },
+    tracksWished: () => follow(stage.now()),
+    close() {
+      ends.abort();
+      feed?.close();
+    },
+  };
+}
+
+function startFailure(code: 'MPV_UNAVAILABLE' | 'MPV_INIT_FAILED'): VideoFailure {
+  return { errorCode: code, errorString: code };
+}

@@ -1,0 +1,47 @@
+/** What is done to a film's sound on its way out. */
+export interface SoundWishes {
+  /** Quiet voices up, loud effects down. */
+  nightMode: boolean;
+  stereoDownmix: boolean;
+}
+
+/**
+ * Puts the element's sound through a compressor and a two-channel mix when asked. The browser can't take an
+ * element's sound back out of such a chain, so none is built before it is first wanted.
+ */
+export function createSound(element: HTMLMediaElement) {
+  let chain: { context: AudioContext; source: MediaElementAudioSourceNode; stereo: GainNode } | undefined;
+  return {
+    apply({ nightMode, stereoDownmix }: SoundWishes): void {
+      if (!chain && !nightMode && !stereoDownmix) return;
+      if (!chain) {
+        const context = new AudioContext();
+        const stereo = new GainNode(context, { channelCount: 2, channelCountMode: 'explicit' });
+        chain = { context, source: context.createMediaElementSource(element), stereo };
+      }
+      const { context, source, stereo } = chain;
+      source.disconnect();
+      stereo.disconnect();
+      context.destination.channelCount = stereoDownmix ? 2 : Math.max(2, context.destination.maxChannelCount);
+      let end: AudioNode = source;
+      const through = (node: AudioNode) => {
+        end = end.connect(node);
+      };
+      if (stereoDownmix) through(stereo);
+      if (nightMode) {
+        through(
+          new DynamicsCompressorNode(context, { threshold: -42, knee: 18, ratio: 8, attack: 0.01, release: 0.3 }),
+        );
+        through(new GainNode(context, { gain: 1.6 }));
+      }
+      through(context.destination);
+    },
+    /** A chain made before the first touch of the page stays silent until it is told to go on. */
+    wake(): void {
+      if (chain?.context.state === 'suspended') chain.context.resume().catch(() => {});
+    },
+    close(): void {
+      chain?.context.close().catch(() => {});
+    },
+  };
+}

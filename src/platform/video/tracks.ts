@@ -1,0 +1,72 @@
+import type { FilmContents } from '../../../device/films/wire';
+import type { TrackWish, VideoTextTrack, VideoTrack } from './videoView';
+
+/** The plain language of a code: "ger", "deu" and "de-AT" are all "de". */
+export function plainLanguage(code: string | undefined): string | null {
+  try {
+    return code ? (Intl.getCanonicalLocales(code.replace('_', '-'))[0]?.split('-')[0] ?? null) : null;
+  } catch {
+    return null;
+  }
+}
+
+interface Track {
+  language?: string | undefined;
+  isDefault: boolean;
+}
+
+/** The place of the wanted audio track; without a match the film's own first choice. -1 when there is none. */
+export function chooseAudio(tracks: readonly Track[], wish: TrackWish | undefined): number {
+  if (wish?.type === 'index' && tracks[Number(wish.value)]) return Number(wish.value);
+  const wanted = wish?.type === 'language' ? plainLanguage(String(wish.value)) : null;
+  const inLanguage = (track: Track) => wanted !== null && plainLanguage(track.language) === wanted;
+  const own = tracks.findIndex((track) => track.isDefault);
+  if (own !== -1 && inLanguage(tracks[own]!)) return own;
+  const match = tracks.findIndex(inLanguage);
+  return match !== -1 ? match : own !== -1 ? own : Math.min(0, tracks.length - 1);
+}
+
+/** The place of the wanted text track; -1 for none. Nothing is shown that nobody asked for. */
+export function chooseText(tracks: readonly Track[], wish: TrackWish | undefined): number {
+  if (wish?.type === 'index') return tracks[Number(wish.value)] ? Number(wish.value) : -1;
+  if (wish?.type !== 'language') return -1;
+  const wanted = plainLanguage(String(wish.value));
+  return tracks.findIndex((track) => wanted !== null && plainLanguage(track.language) === wanted);
+}
+
+/** Fields that have a value. */
+export function known<Fields extends object>(fields: Fields): { [Key in keyof Fields]?: NonNullable<Fields[Key]> } {
+  return Object.fromEntries(
+    Object.entries(fields).filter(([, value]) => value !== undefined && value !== null && value !== ''),
+  ) as never;
+}
+
+export function listAudio(
+  contents: FilmContents,
+  selected: number,
+  isSupported: (index: number) => boolean,
+): VideoTrack[] {
+  return contents.audio.map(({ language, title, isDefault, isForced, isHearingImpaired }, index) => ({
+    index,
+    ...known({ language, title }),
+    selected: index === selected,
+    supported: isSupported(index),
+    isForced,
+    isDefault,
+    isHearingImpaired,
+  }));
+}
+
+export function listText(contents: FilmContents, selected: number, showsBitmaps: boolean): VideoTextTrack[] {
+  return contents.text.map((track, index) => ({
+    index,
+    ...known({ language: track.language, title: track.title }),
+    selected: index === selected,
+    supported: showsBitmaps || !track.isBitmap,
+    isForced: track.isForced,
+    isDefault: track.isDefault,
+    isHearingImpaired: track.isHearingImpaired,
+    isBitmap: track.isBitmap,
+    ...known({ framesTag: track.framesTag, durationTag: track.durationTag, srcId: track.trackId }),
+  }));
+}
