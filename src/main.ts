@@ -1,3 +1,5 @@
+// Takes the link out of the address before anything lays history entries over it.
+import './platform/launchLink';
 import { openStore } from './platform/store';
 
 // Modules of the app read the store while they load, so it must be open before the first of them.

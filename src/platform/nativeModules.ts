@@ -1,3 +1,7 @@
+import { decoders } from './decoders';
+import { systemUi } from './fullScreen';
+import { imagePicker } from './imagePicker';
+import { openLink } from './links';
 import { pageIcon } from './pageIcon';
 
 /**
@@ -18,7 +22,8 @@ export interface NativeModules {
   };
   KinzoSystemUi?: {
     setPlayerImmersive(on: boolean): void;
-    getBottomNavigationInset(): number;
+    /** Pixels beyond what the safe area tells. */
+    getBottomNavigationInset?(): number;
   };
   KinzoAppIcon?: {
     setIcon(id: string): Promise<string>;
@@ -28,7 +33,7 @@ export interface NativeModules {
   };
   KinzoTrailer?: {
     getMode(): string;
-    open(keys: string[], start: string): Promise<string[]>;
+    open?(keys: string[], start: string): Promise<string[]>;
     openYouTube(key: string): Promise<void>;
   };
   KinzoImagePicker?: {
@@ -36,4 +41,17 @@ export interface NativeModules {
   };
 }
 
-export const nativeModules: NativeModules = { KinzoAppIcon: pageIcon };
+const isPage = typeof document !== 'undefined';
+
+export const nativeModules: NativeModules = {
+  KinzoAppIcon: pageIcon,
+  ...(isPage && {
+    KinzoDolbyVision: decoders,
+    KinzoSystemUi: systemUi,
+    KinzoImagePicker: imagePicker,
+    KinzoTrailer: {
+      getMode: () => 'youtube',
+      openYouTube: (key) => openLink(`https://www.youtube.com/watch?v=${encodeURIComponent(key)}`),
+    },
+  }),
+};

@@ -15,8 +15,11 @@ export function onScreenChange(listener: () => void): Unsubscribe {
 
 export type OrientationWish = 'portrait' | 'landscape' | 'free';
 
-/** Settles either way, and soon: desktops and pages outside full screen can't turn. */
-export async function wishOrientation(wish: OrientationWish): Promise<void> {
+let wish: OrientationWish = 'free';
+
+/** Settles either way, and soon: desktops can't turn, and phones only in full screen. */
+export async function wishOrientation(next: OrientationWish): Promise<void> {
+  wish = next;
   const orientation = typeof screen === 'undefined' ? undefined : screen.orientation;
   try {
     if (wish === 'free') orientation?.unlock();
@@ -25,6 +28,8 @@ export async function wishOrientation(wish: OrientationWish): Promise<void> {
     // The device keeps the orientation it has.
   }
 }
+
+if (typeof document !== 'undefined') document.addEventListener('fullscreenchange', () => wishOrientation(wish));
 
 /** The colour behind everything the app draws. */
 export function setRootBackground(color: string): void {

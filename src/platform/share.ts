@@ -8,11 +8,34 @@ export async function shareText(text: string, title?: string): Promise<ShareResu
     await writeClipboard(text);
     return 'copied';
   }
+  return openShareSheet(title === undefined ? { text } : { text, title });
+}
+
+async function openShareSheet(data: ShareData): Promise<'shared' | 'dismissed'> {
   try {
-    await navigator.share(title === undefined ? { text } : { text, title });
+    await navigator.share(data);
     return 'shared';
   } catch (error) {
     if (error instanceof DOMException && error.name === 'AbortError') return 'dismissed';
     throw error;
   }
+}
+
+export interface SharedFile {
+  name: string;
+  mime: string;
+  content: string | Blob;
+}
+
+/** "saved": the device has no share sheet for files, so the file lies among the user's downloads. */
+export async function shareFile(file: SharedFile, title: string): Promise<'shared' | 'saved' | 'dismissed'> {
+  const data = { files: [new File([file.content], file.name, { type: file.mime })], title };
+  if (navigator.canShare?.(data)) return openShareSheet(data);
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(data.files[0]!);
+  link.download = file.name;
+  link.click();
+  // The browser has read it by then.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+  return 'saved';
 }

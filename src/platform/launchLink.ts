@@ -1,0 +1,18 @@
+const SHARED_PATHS = /^\/(party|add)\/[^/]+$/;
+
+let link: string | null = null;
+if (typeof location !== 'undefined' && SHARED_PATHS.test(location.pathname)) {
+  link = `kinzo:/${location.pathname}`;
+  // A reload must not bring the link back.
+  history.replaceState(history.state, '', '/');
+}
+
+/**
+ * The link that this page was opened with, in the app's own form, such as "kinzo://party/ABC123", told once.
+ * There are no later ones: a link always opens a page of its own.
+ */
+export function takeLaunchLink(): string | null {
+  const taken = link;
+  link = null;
+  return taken;
+}
