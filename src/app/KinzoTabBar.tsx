@@ -23,7 +23,8 @@ const TAB_COUNT = 5;
 const FADE_HEIGHT = 72;
 const INDICATOR_WIDTH = 18;
 const SMALLEST_INSET = 10;
-const ICON_SIZE = { focused: Math.round(22 * TABLET_UI_SCALE), other: Math.round(20 * TABLET_UI_SCALE) };
+const ICON_SIZE = Math.round(22 * TABLET_UI_SCALE);
+const SIZE_WHEN_APART = Math.round(20 * TABLET_UI_SCALE) / ICON_SIZE;
 
 const LOOKS: Record<string, { label: () => string; icon: Icon }> = {
   Home: { label: () => t('~2gif5'), icon: Home },
@@ -119,13 +120,17 @@ function TabButton({ name, isFocused, width, count, onPress, onLongPress }: TabB
       onLongPress={onLongPress}
       style={[styles.tab, { width }]}
     >
-      <Animated.View style={[styles.halo, { opacity: isFocused ? 1 : 0 }, glowing]} />
-      <TabIcon
-        color={isFocused ? primary : iconInactive}
-        size={isFocused ? ICON_SIZE.focused : ICON_SIZE.other}
-        strokeWidth={3}
-      />
-      <CountBadge count={count} style={styles.badge} />
+      {({ pressed }) => (
+        <>
+          <Animated.View style={[styles.halo, { opacity: isFocused ? 1 : 0 }, easing]} />
+          <Animated.View
+            style={[{ transform: [{ scale: (isFocused ? 1 : SIZE_WHEN_APART) * (pressed ? 0.88 : 1) }] }, easing]}
+          >
+            <TabIcon color={isFocused ? primary : iconInactive} size={ICON_SIZE} strokeWidth={3} />
+          </Animated.View>
+          <CountBadge count={count} style={styles.badge} />
+        </>
+      )}
     </Pressable>
   );
 }
@@ -137,8 +142,8 @@ const springing: CSSStyle<ViewStyle> = {
   transitionProperty: 'transform',
   ...springCurve({ damping: 18, stiffness: 200, mass: 0.5 }),
 };
-const glowing: CSSStyle<ViewStyle> = {
-  transitionProperty: 'opacity',
+const easing: CSSStyle<ViewStyle> = {
+  transitionProperty: ['opacity', 'transform'],
   transitionDuration: 200,
   transitionTimingFunction: 'ease-out',
 };

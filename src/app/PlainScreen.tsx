@@ -1,10 +1,22 @@
 import { useRoute } from '@react-navigation/native';
 import { Text, View } from 'react-native';
 import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import type { TabRoute } from './routes';
+import { useHardwareBackGoBack, useTopLevelBack } from './useHardwareBack';
 
 /** Stands for a screen that is still to be built: its name and nothing else. */
 export function PlainScreen() {
+  useHardwareBackGoBack();
+  return <ScreenName name={useRoute().name} />;
+}
+
+export function PlainTab() {
   const { name } = useRoute();
+  useTopLevelBack(name as TabRoute);
+  return <ScreenName name={name} />;
+}
+
+function ScreenName({ name }: { name: string }) {
   const styles = useThemedStyles(themedStyles);
   return (
     <View style={styles.page}>

@@ -1,5 +1,5 @@
 import { type ComponentType, lazy } from 'react';
-import { PlainScreen } from './PlainScreen';
+import { PlainScreen, PlainTab } from './PlainScreen';
 import type { RootRoute, TabRoute } from './routes';
 
 /** The code of a screen is loaded when it is first opened: `screen(async () => (await import('...')).AuthScreen)`. */
@@ -27,9 +27,9 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, ComponentType> 
 };
 
 export const tabScreens: Record<TabRoute, ComponentType> = {
-  Home: PlainScreen,
-  Search: PlainScreen,
-  Library: PlainScreen,
-  Calendar: PlainScreen,
-  Settings: PlainScreen,
+  Home: PlainTab,
+  Search: PlainTab,
+  Library: PlainTab,
+  Calendar: PlainTab,
+  Settings: PlainTab,
 };

@@ -1,4 +1,5 @@
-// First, as in the app: on tablets it changes how every later style sheet is made.
+// First, as in the app: they change how every later text and style sheet is made.
+import '../app/GlobalTextDefaults';
 import '../app/tabletUiScale';
 
 import { type ComponentType, createElement } from 'react';
