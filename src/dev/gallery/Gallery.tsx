@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, type ReactNode, Suspense, useState } from 'react';
+import { type ComponentType, lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
 import { Pressable, ScrollView, Text, View } from 'react-native';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
@@ -8,6 +8,7 @@ import { repaintPalette, THEME_CATALOG, THEME_IDS } from '#/ui/palettes';
 import { DEFAULT_THEME } from '#/ui/themeCache';
 import { PaletteContext, screenColors, ThemeContext, themed, useThemedStyles } from '#/ui/useThemedStyles';
 import { WINTER_PALETTE } from '#/ui/winter/winterLogic';
+import { setWinterRender } from '#/ui/winter/winterSeason';
 
 /** Every file of topics/ is a topic: its default export is drawn in the chosen theme. */
 const files = import.meta.glob<{ default: ComponentType }>('./topics/*.tsx');
@@ -28,6 +29,9 @@ export default function Gallery({ query }: { query: URLSearchParams }) {
   const [look, setLook] = useState<Look>(() => lookNames.find((name) => name === query.get('theme')) ?? 'nimbo');
   const Topic = topics.get(topicName);
   const palette = looks[look];
+
+  // Brand pictures, snow and candy canes ask the season, not the colours.
+  useEffect(() => setWinterRender(look === 'winter' || topicName === 'winter', false), [look, topicName]);
 
   return (
     <PaletteContext value={palette}>

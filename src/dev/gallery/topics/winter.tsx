@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { SettingsProvider } from '#/core/SettingsProvider';
 import { useThemeColors } from '#/ui/useThemedStyles';
@@ -6,7 +5,6 @@ import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { SnowListEdge } from '#/ui/winter/SnowListEdge';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import { WinterSnowCap } from '#/ui/winter/WinterSnowCap';
-import { setWinterRender } from '#/ui/winter/winterSeason';
 import { Examples, Section } from '../Section';
 
 const CARDS = Array.from({ length: 24 }, (_, index) => index);
@@ -14,11 +12,6 @@ const CARDS = Array.from({ length: 24 }, (_, index) => index);
 export default function Winter() {
   const colors = useThemeColors();
   const { scrollY, scrollProps } = useSnowScroll();
-
-  useEffect(() => {
-    setWinterRender(true, false);
-    return () => setWinterRender(false, false);
-  }, []);
 
   return (
     <SettingsProvider profileId={null}>
