@@ -9,6 +9,8 @@ import { checkNode, findProgram, installPackages, requirePrograms, root } from '
 checkNode();
 installPackages();
 requirePrograms(['chromium', 'ffmpeg']);
+// Some measures use the pages for developers; the app's own page is the same with and without them.
+process.env.KINZO_DEV_PAGES = '1';
 const { chromium } = await import('@playwright/test');
 const { buildPage } = await import('./build.mjs');
 const { startServices } = await import('./services.mjs');

@@ -55,6 +55,14 @@ function placementOf(view: HTMLElement, frame: HTMLElement): Placement {
 }
 
 /**
+ * Where the screen is drawn without a graphics processor, one blurred frame takes as long as five plain ones. There
+ * the blur waits until what carries it has come to rest. A machine that was merely busy is asked again later.
+ */
+const SLOW_FRAME_MS = 40;
+const ASK_AGAIN_MS = 60_000;
+let slowUntil = 0;
+
+/**
  * The browser blurs what lies beneath an element only up to the nearest faded ancestor, and every overlay is one.
  * So the blur is drawn right above the source itself, where nothing is faded, and follows the view from there.
  */
@@ -69,9 +77,11 @@ function followView(view: HTMLElement, source: HTMLElement, sigma: number): () =
   Object.assign(pane.style, { position: 'absolute', zIndex: '0', pointerEvents: 'none' });
   pane.style.backdropFilter = `blur(${sigma}px)`;
 
+  let isMoving = false;
   const place = () => {
     if (source.nextSibling !== pane) source.after(pane);
     const { left, top, width, height, radius, opacity } = placementOf(view, frame);
+    const waits = isMoving && performance.now() < slowUntil;
     const wanted = {
       left: `${left}px`,
       top: `${top}px`,
@@ -79,7 +89,7 @@ function followView(view: HTMLElement, source: HTMLElement, sigma: number): () =
       height: `${height}px`,
       borderRadius: radius,
       opacity: String(opacity),
-      display: opacity < 0.004 || width === 0 || height === 0 ? 'none' : 'block',
+      display: opacity < 0.004 || width === 0 || height === 0 || waits ? 'none' : 'block',
     };
     Object.assign(pane.style, wanted);
   };
@@ -92,11 +102,17 @@ function followView(view: HTMLElement, source: HTMLElement, sigma: number): () =
     styles.observe(element, { attributes: true, attributeFilter: ['style', 'class'] });
   }
   let running = 0;
-  const followAnimations = () => {
+  let slowFrames = 0;
+  const followAnimations = (lastFrame?: number) => {
     cancelAnimationFrame(running);
+    isMoving = ancestors.some((element) => element.getAnimations().some((one) => one.playState === 'running'));
     place();
-    const moving = ancestors.some((element) => element.getAnimations().some((one) => one.playState === 'running'));
-    if (moving) running = requestAnimationFrame(followAnimations);
+    if (!isMoving) return;
+    running = requestAnimationFrame((now) => {
+      slowFrames = lastFrame && now - lastFrame > SLOW_FRAME_MS ? slowFrames + 1 : 0;
+      if (slowFrames > 1) slowUntil = now + ASK_AGAIN_MS;
+      followAnimations(now);
+    });
   };
   const onStart = (event: Event) => {
     if (event.target instanceof HTMLElement && ancestors.includes(event.target)) followAnimations();

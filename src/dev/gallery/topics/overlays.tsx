@@ -39,11 +39,11 @@ const surfaces = {
   },
 } satisfies Record<string, Partial<NimboOverlayProps>>;
 
-const lines = Array.from({ length: 30 }, (_, index) => index + 1);
+// Enough of them, and bright enough, to see the blur and to feel it on a slow machine.
+const tiles = Array.from({ length: 240 }, (_, index) => index + 1);
 
 /** The modal surface in its variants, and one on top of another. */
 export default function Overlays() {
-  const { text, textSecondary } = useThemeColors();
   const [presses, setPresses] = useState(0);
   return (
     <>
@@ -54,11 +54,13 @@ export default function Overlays() {
       </Section>
       <Section title="Behind them">
         <ChoiceButton kind="action" label={`Pressed ${presses} times`} onPress={() => setPresses(presses + 1)} />
-        {lines.map((line) => (
-          <Text key={line} style={{ color: line % 3 ? textSecondary : text }}>
-            {line}. Sharp where nothing lies above it, soft behind glass.
-          </Text>
-        ))}
+        <View style={styles.tiles}>
+          {tiles.map((tile) => (
+            <View key={tile} style={[styles.tile, { backgroundColor: `hsl(${(tile * 47) % 360}, 45%, 38%)` }]}>
+              <Text style={styles.tileName}>No. {tile}</Text>
+            </View>
+          ))}
+        </View>
       </Section>
     </>
   );
@@ -101,6 +103,9 @@ function Example({ name, ...props }: { name: string } & Partial<NimboOverlayProp
 }
 
 const styles = StyleSheet.create({
+  tiles: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
+  tile: { width: 88, height: 124, borderRadius: 14, padding: 8, justifyContent: 'flex-end' },
+  tileName: { color: '#fff', fontSize: 12, fontWeight: '700' },
   handle: { marginBottom: 14 },
   title: { fontSize: 17, fontWeight: '700', marginBottom: 10 },
   input: { borderWidth: 1, borderRadius: 14, padding: 12, fontSize: 15 },
