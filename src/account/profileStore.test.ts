@@ -1,0 +1,249 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import { createApiClient } from '#/core/apiClient';
+import type { AccountUser } from '#/core/authService';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '#/core/fakeBackend';
+import { createStorage } from '#/core/storage';
+import type { ProfileSyncEvent } from '#/core/syncBuses';
+import { createTokenStore } from '#/core/tokenStore';
+import { createMemorySecureStore } from '#/platform/secureStore';
+import { createMemoryStore } from '#/platform/store';
+import { createProfileService } from './profileService';
+
+const anna: AccountUser = { id: 'a', email: 'anna@kinzo.test', username: 'anna', emailVerified: true };
+const ben = { ...anna, id: 'b', username: 'ben' };
+const main = { id: 'main', name: 'Anna' };
+const second = { id: 'second', name: 'Second' };
+const kid = { id: 'kid', name: 'Kid', isKid: true };
+const input = { name: 'New', avatarImage: '', avatarColor: '', avatarIcon: '' };
+
+const lists =
+  (...profiles: object[]) =>
+  () => ({ body: { profiles } });
+
+interface Start {
+  user?: AccountUser | null;
+  isGuest?: boolean;
+  stored?: Record<string, unknown>;
+}
+
+/** The holder as the app starts it, against a backend in memory. */
+async function start(handlers: Parameters<typeof createFakeBackend>[0], options: Start = {}) {
+  vi.resetModules();
+  const { createProfileStore } = await import('./profileStore');
+  const backend = createFakeBackend(handlers);
+  const storage = createStorage(createMemoryStore());
+  for (const [key, value] of Object.entries(options.stored ?? {})) {
+    if (typeof value === 'string') storage.setItem(key, value);
+    else storage.setJSON(key, value);
+  }
+  const parts = { storage, baseURL: FAKE_BASE_URL, http: backend.http };
+  const tokens = createTokenStore({ ...parts, secureStore: createMemorySecureStore() });
+  await tokens.setTokens({ accessToken: 'access', refreshToken: 'refresh' });
+  const api = createApiClient({ ...parts, tokens, reportFailure: vi.fn(), onProfileGone: vi.fn() });
+  const { user = anna, isGuest = false } = options;
+  const account = createStore(() => ({ user, isGuest, isLoading: false }));
+  let tellGone: (id: string, route: string) => void = () => {};
+  let tellSync: (event: ProfileSyncEvent) => Promise<void> = async () => {};
+  const onActiveProfileLost = vi.fn();
+  const report = vi.fn();
+  const { store, connect } = createProfileStore({
+    service: createProfileService(api, storage),
+    account,
+    onActiveProfileGone(listener) {
+      tellGone = listener;
+      return () => {};
+    },
+    subscribeProfileSync(listener) {
+      tellSync = listener;
+      return () => {};
+    },
+    refreshTheme: vi.fn(),
+    report,
+    wipeMediaServerSecrets: vi.fn(async () => {}),
+    onActiveProfileLost,
+  });
+  connect();
+  const settle = () => vi.advanceTimersByTimeAsync(0);
+  await settle();
+  return {
+    backend,
+    storage,
+    account,
+    onActiveProfileLost,
+    report,
+    store,
+    settle,
+    state: store.getState,
+    activeId: () => store.getState().activeProfile?.id,
+    signIn: (next: AccountUser | null) => account.setState({ user: next, isGuest: false }),
+    profileGone: (id: string) => tellGone(id, 'history'),
+    profilesChanged: () => tellSync({ type: 'changed' }),
+  };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('an account without profiles gets one with the name of its user', async () => {
+  const app = await start({
+    'GET /profiles': lists(),
+    'POST /profiles': ({ body }) => ({ body: { profile: { id: 'made', ...(body as object) } } }),
+  });
+  expect(app.state()).toMatchObject({ isReady: true, isLoading: false, loadFailed: false });
+  expect(app.state().activeProfile).toMatchObject({ id: 'made', name: 'anna', avatarImage: 'kz1:happy:cyan:still' });
+  expect(app.storage.getItem('activeProfileId')).toBe('made');
+});
+
+test('a first profile that another device has just made is taken', async () => {
+  const answers = [lists(), lists(main, second)];
+  const app = await start({
+    'GET /profiles': () => answers.shift()!(),
+    'POST /profiles': () => ({ status: 409 }),
+  });
+  expect(app.activeId()).toBe('main');
+});
+
+test('an account that cannot be asked gets no profile; it is asked again until it answers', async () => {
+  let isUp = false;
+  const app = await start({ 'GET /profiles': () => (isUp ? lists(main)() : { status: 500 }) });
+  expect(app.state()).toMatchObject({ isReady: true, loadFailed: true, profiles: [] });
+  isUp = true;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(app.state()).toMatchObject({ loadFailed: false, activeProfile: main });
+  expect(app.backend.requests.some(({ method }) => method === 'POST')).toBe(false);
+});
+
+test('without a network the device goes on with the profiles it knows', async () => {
+  const stored = { profiles: [main, second], activeProfileId: 'second' };
+  const app = await start({ 'GET /profiles': offline }, { stored });
+  expect(app.activeId()).toBe('second');
+});
+
+test('nobody waits long for a slow account when the device knows the profiles', async () => {
+  const answer = later<FakeAnswer>();
+  const stored = { profiles: [main, second], activeProfileId: 'second' };
+  const app = await start({ 'GET /profiles': () => answer.promise }, { stored });
+  expect(app.state().isReady).toBe(false);
+  await vi.advanceTimersByTimeAsync(2500);
+  expect(app.state()).toMatchObject({ isReady: true, activeProfile: second });
+  answer.resolve(lists(main, { ...second, name: 'Renamed' })());
+  await app.settle();
+  expect(app.state().activeProfile?.name).toBe('Renamed');
+});
+
+test('"ask who is watching" asks at the start alone', async () => {
+  const stored = { activeProfileId: 'second', profileStartMode: 'ask' };
+  const app = await start({ 'GET /profiles': lists(main, second) }, { stored });
+  expect(app.activeId()).toBeUndefined();
+  app.state().switchProfile('second');
+  await app.profilesChanged();
+  expect(app.activeId()).toBe('second');
+});
+
+test('a kid whose profile is deleted elsewhere is not let into another one, not even by a restart', async () => {
+  const profiles = [main, kid];
+  const handlers = { 'GET /profiles': () => lists(...profiles)() };
+  const app = await start(handlers, { stored: { activeProfileId: 'kid' } });
+  expect(app.activeId()).toBe('kid');
+  profiles.pop();
+  await app.profilesChanged();
+  expect(app.onActiveProfileLost).toHaveBeenCalledOnce();
+  const stored = Object.fromEntries(app.storage.getAllKeys().map((key) => [key, app.storage.getItem(key)]));
+  const restarted = await start(handlers, { stored });
+  for (const { state, storage } of [app, restarted]) {
+    expect(state()).toMatchObject({ activeProfile: null, isKidMode: true });
+    expect(storage.getItem('activeProfileIsKid')).toBe('true');
+  }
+  app.state().switchProfile('main');
+  expect(app.state()).toMatchObject({ activeProfile: main, isKidMode: false });
+});
+
+test('a profile that the backend no longer knows is dropped and reported once', async () => {
+  const profiles: object[] = [main, second, { id: 'third' }];
+  const app = await start({ 'GET /profiles': () => lists(...profiles)() }, { stored: { activeProfileId: 'second' } });
+  app.profileGone('main');
+  expect(app.activeId()).toBe('second');
+  profiles.splice(1, 1);
+  app.profileGone('second');
+  await app.settle();
+  expect(app.state().profiles.map(({ id }) => id)).toEqual(['main', 'third']);
+  expect(app.activeId()).toBeUndefined();
+  app.state().switchProfile('second');
+  app.profileGone('second');
+  expect(app.report).toHaveBeenCalledOnce();
+  expect(app.report).toHaveBeenCalledWith(expect.objectContaining({ errorCode: 'history_404' }));
+});
+
+test('what was asked for one account is not shown to the next', async () => {
+  const first = later<FakeAnswer>();
+  const answers = [() => first.promise, lists(main, second)];
+  const app = await start({ 'GET /profiles': () => answers.shift()!() });
+  app.signIn(null);
+  expect(app.state()).toMatchObject({ isReady: true, profiles: [] });
+  app.signIn(ben);
+  await app.settle();
+  first.resolve(lists({ id: 'of-anna' })());
+  await app.settle();
+  expect(app.state().profiles.map(({ id }) => id)).toEqual(['main', 'second']);
+  expect(app.storage.getJSON('profiles')).toHaveLength(2);
+});
+
+test('signing out is one step: the first decision stays made', async () => {
+  const app = await start({ 'GET /profiles': lists(main) });
+  const seen: boolean[] = [];
+  app.store.subscribe(({ isReady }) => seen.push(isReady));
+  app.signIn(null);
+  expect(seen).not.toContain(false);
+  expect(app.storage.getItem('activeProfileId')).toBeNull();
+});
+
+test('a guest has one profile that stays as it is, and loses it by signing in', async () => {
+  const app = await start({ 'GET /profiles': lists(main, second) }, { user: null, isGuest: true });
+  expect(app.state()).toMatchObject({ activeProfile: { id: 'guest', name: 'Guest' }, canCreateMore: false });
+  for (const attempt of [
+    app.state().createProfile(input),
+    app.state().updateProfile('guest', input),
+    app.state().deleteProfile('guest'),
+  ]) {
+    await expect(attempt).rejects.toThrow('Profiles need a Kinzo account.');
+  }
+  app.signIn(anna);
+  expect(app.state()).toMatchObject({ profiles: [], activeProfile: null, isLoading: true });
+});
+
+test('kids profiles are the main profile’s to manage', async () => {
+  const app = await start({ 'GET /profiles': lists(main, second, kid) }, { stored: { activeProfileId: 'second' } });
+  const { createProfile, updateProfile, deleteProfile } = app.state();
+  await expect(createProfile({ ...input, isKid: true })).rejects.toThrow('Only the main profile can create kids');
+  await expect(updateProfile('kid', { name: 'X' })).rejects.toThrow('Only the main profile can manage kids');
+  await expect(updateProfile('main', { isKid: true })).rejects.toThrow('The main profile cannot be a kids profile');
+  await expect(deleteProfile('kid')).rejects.toThrow('Only the main profile can delete kids');
+  await deleteProfile('main');
+  await updateProfile('unknown', input);
+  expect(app.backend.requests.filter(({ method }) => method !== 'GET')).toEqual([]);
+});
+
+test('a change that was made while the list was on its way stays', async () => {
+  const slow = later<FakeAnswer>();
+  const answers = [lists(main), () => slow.promise, lists(main, { ...input, id: 'new' })];
+  const app = await start({
+    'GET /profiles': () => answers.shift()!(),
+    'POST /profiles': ({ body }) => ({ body: { profile: { id: 'new', ...(body as object) } } }),
+    'DELETE /profiles/new': () => ({}),
+  });
+  const loaded = app.profilesChanged();
+  await app.state().createProfile(input);
+  slow.resolve(lists(main)());
+  await loaded;
+  expect(app.state().profiles.map(({ id }) => id)).toEqual(['main', 'new']);
+  app.state().switchProfile('new');
+  await app.state().deleteProfile('new');
+  expect(app.activeId()).toBe('main');
+});
