@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
-import { debouncedPush } from '#/library/debouncedPush';
-import { pullSettings, pushSettings } from '#/library/settingsSync';
+import { debouncedPush } from '#/library/sync/debouncedPush';
+import { pullSettings, pushSettings } from '#/library/sync/settingsSync';
 import { setActiveMediaServers } from '#/mediaservers/activeMediaServers';
 import { registerSecretBases } from '#/mediaservers/secretBases';
 import { authService } from './authService';

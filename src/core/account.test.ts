@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener } from '@hono/node-server';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { createSettingsSync } from '#/library/settingsSync';
+import { createSettingsSync } from '#/library/sync/settingsSync';
 import { deviceFacts } from '#/platform/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { createMemorySecureStore } from '#/platform/secureStore';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createDebouncedPush } from '#/library/debouncedPush';
+import { createDebouncedPush } from '#/library/sync/debouncedPush';
 import { createMemoryStore } from '#/platform/store';
 import { later } from './fakeBackend';
 import type { ProfileSettings, StoredSettings } from './profileSettings';

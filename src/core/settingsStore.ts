@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { normalizeHiddenHomeRows, normalizeHomeRowOrder } from '#/browse/home/homeRowOrder';
-import type { DebouncedPush } from '#/library/debouncedPush';
-import { type SettingsSync, syncedSettingsFrom } from '#/library/settingsSync';
+import type { DebouncedPush } from '#/library/sync/debouncedPush';
+import { type SettingsSync, syncedSettingsFrom } from '#/library/sync/settingsSync';
 import type { MediaServerEntry } from '#/mediaservers/mediaServerTypes';
 import type { Unsubscribe } from '#/platform/subscription';
 import { applyPulledPhoneSubtitle, phoneSubtitleLayout, withPhoneSubtitleLayout } from '#/subtitles/phoneSubtitle';

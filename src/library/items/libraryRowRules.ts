@@ -75,6 +75,8 @@ export function applyLibraryRenames(
   return rows.filter((row) => row !== null);
 }
 
+export const isImdbTitleId = (id: string): boolean => /^tt\d+$/.test(id);
+
 /** A title that this device knows and the account lacks was deleted elsewhere only if it stood here at the last look. */
 export function deletedOnServer(
   row: LibraryItem,
@@ -82,8 +84,7 @@ export function deletedOnServer(
   lastSyncMs: number,
   serverDeletesAllowed: boolean,
 ): boolean {
-  if (!serverDeletesAllowed || lastSyncMs <= 0 || serverIds.has(row.imdbId) || !/^tt\d+$/.test(row.imdbId))
-    return false;
+  if (!serverDeletesAllowed || lastSyncMs <= 0 || serverIds.has(row.imdbId) || !isImdbTitleId(row.imdbId)) return false;
   const addedAt = timeOf(row.addedAt);
   return addedAt !== undefined && addedAt <= lastSyncMs;
 }

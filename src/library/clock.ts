@@ -1,0 +1,20 @@
+import type { Unsubscribe } from '#/platform/subscription';
+
+/** The time of day and its timers, so that tests can let hours pass in no time. */
+export interface Clock {
+  /** Epoch milliseconds. */
+  now(): number;
+  /** Runs it once, unless the answer is called before. */
+  after(ms: number, run: () => void): Unsubscribe;
+}
+
+export const systemClock: Clock = {
+  now: Date.now,
+  after(ms, run) {
+    const timer = setTimeout(run, ms);
+    return () => clearTimeout(timer);
+  },
+};
+
+export const wait = (clock: Clock, ms: number): Promise<void> =>
+  new Promise((resolve) => void clock.after(ms, resolve));

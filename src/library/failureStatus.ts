@@ -1,0 +1,11 @@
+import { RequestFailure } from '#/core/requestClient';
+
+/** The HTTP status that a request failed with; nothing when no answer came. */
+export const failureStatus = (error: unknown): number | undefined =>
+  error instanceof RequestFailure ? error.response?.status : undefined;
+
+/** For queued writes: whether nothing is left to do, because it succeeded or because it never will. */
+export const settledBy =
+  (...statuses: readonly number[]) =>
+  (error?: unknown): boolean =>
+    error == null || statuses.includes(failureStatus(error) ?? 0);

@@ -1,0 +1,86 @@
+import { numberOf } from '../numbers';
+import { newestFirst, timeOf } from '../times';
+import type { HistoryItem } from './historyItem';
+import { watchedState } from './watchedRule';
+
+/** A title that someone took off "continue watching". It stays away until something of it is watched again. */
+export interface CwDismissal {
+  imdbId: string;
+  dismissedAt: string;
+}
+
+export const CW_DISMISSAL_MAX_AGE_MS = 365 * 24 * 60 * 60 * 1000;
+
+type Dismissals = readonly CwDismissal[];
+
+export function parseDismissal(value: unknown): CwDismissal | null {
+  const { imdbId, dismissedAt } = (value ?? {}) as Record<string, unknown>;
+  if (typeof imdbId !== 'string' || !imdbId || typeof dismissedAt !== 'string') return null;
+  return timeOf(dismissedAt) === undefined ? null : { imdbId, dismissedAt };
+}
+
+/** One for each title, the newest. */
+export function upsertDismissal(list: Dismissals, dismissal: CwDismissal): Dismissals {
+  const known = list.find(({ imdbId }) => imdbId === dismissal.imdbId);
+  if (known && (timeOf(known.dismissedAt) ?? 0) >= (timeOf(dismissal.dismissedAt) ?? 0)) return list;
+  return [dismissal, ...list.filter((other) => other !== known)];
+}
+
+export function parseDismissals(value: unknown): Dismissals {
+  if (!Array.isArray(value)) return [];
+  return mapOfNewest(value.map(parseDismissal).filter((dismissal) => dismissal !== null));
+}
+
+function mapOfNewest(all: Dismissals): CwDismissal[] {
+  const newest = new Map<string, CwDismissal>();
+  for (const dismissal of all) {
+    const known = newest.get(dismissal.imdbId);
+    if (!known || (timeOf(known.dismissedAt) ?? 0) < (timeOf(dismissal.dismissedAt) ?? 0)) {
+      newest.set(dismissal.imdbId, dismissal);
+    }
+  }
+  return [...newest.values()];
+}
+
+/** Newest first, without those that have had their time. */
+export function mergeDismissals(a: Dismissals, b: Dismissals, now: number): Dismissals {
+  const current = mapOfNewest([...a, ...b]).filter(
+    ({ dismissedAt }) => now - (timeOf(dismissedAt) ?? Number.NEGATIVE_INFINITY) <= CW_DISMISSAL_MAX_AGE_MS,
+  );
+  return newestFirst(current, ({ dismissedAt }) => dismissedAt);
+}
+
+export function newestActivityByTitle(history: readonly HistoryItem[]): Map<string, number> {
+  const newest = new Map<string, number>();
+  for (const { imdbId, watchedAt } of history) {
+    const at = timeOf(watchedAt);
+    if (at !== undefined && at > (newest.get(imdbId) ?? Number.NEGATIVE_INFINITY)) newest.set(imdbId, at);
+  }
+  return newest;
+}
+
+export function filterDismissedContinueWatching<Item extends { imdbId: string }>(
+  items: readonly Item[],
+  history: readonly HistoryItem[],
+  dismissals: Dismissals,
+): readonly Item[] {
+  if (dismissals.length === 0) return items;
+  const dismissedAt = new Map(dismissals.map((dismissal) => [dismissal.imdbId, timeOf(dismissal.dismissedAt)]));
+  const activity = newestActivityByTitle(history);
+  return items.filter(({ imdbId }) => {
+    const at = dismissedAt.get(imdbId);
+    const watched = activity.get(imdbId);
+    return at === undefined || watched === undefined || at < watched;
+  });
+}
+
+/** Only what was begun and can be gone on with is unfinished: taking a title off the list leaves all else alone. */
+export function isFinishedForCwRemove(row: HistoryItem): boolean {
+  const duration = numberOf(row.durationSeconds ?? row.duration) ?? 0;
+  return duration <= 0 || watchedState(row) !== false;
+}
+
+export function removeUnfinishedRowsOf(history: readonly HistoryItem[], imdbId: string): readonly HistoryItem[] {
+  const kept = history.filter((row) => row.imdbId !== imdbId || isFinishedForCwRemove(row));
+  return kept.length === history.length ? history : kept;
+}

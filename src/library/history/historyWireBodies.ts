@@ -1,0 +1,96 @@
+import { extractInfoHash } from '#/sources/infoHash';
+import { type AnimeRef, parseAnimeRef } from '../episodes/animeRefs';
+import { wireTitle } from '../items/wireTitle';
+import { clamp, numberOf } from '../numbers';
+import type { HistoryItem, HistoryUpdateSource } from './historyItem';
+import { historyDurationSeconds, historyProgressSeconds } from './historyProgressRules';
+import { isWatchedRow, watchedSecondsOf } from './watchedRule';
+
+const lengthOnWire = (row: HistoryItem) => Math.max(1, historyDurationSeconds(row));
+
+function identityOnWire({ imdbId, type, season, episode, title }: HistoryItem, profileId: string) {
+  return {
+    imdbId,
+    mediaType: type,
+    profileId,
+    ...(season != null && { season }),
+    ...(episode != null && { episode }),
+    title: wireTitle(title) ?? null,
+  };
+}
+
+const animeRefOnWire = ({ season, episode, animeRef }: HistoryItem): AnimeRef | undefined =>
+  season != null && episode != null ? parseAnimeRef(animeRef) : undefined;
+
+/** A save as the account takes it. Where the title was played from stays on the device. */
+export function historyWriteBody(row: HistoryItem, profileId: string, updateSource: HistoryUpdateSource | null) {
+  const { nextEp, nextSeas, isSeriesFinale } = row;
+  const animeRef = animeRefOnWire(row);
+  return {
+    ...identityOnWire(row, profileId),
+    poster: row.poster ?? null,
+    episodeTitle: row.episodeTitle ?? null,
+    currentTime: Math.round(numberOf(row.currentTime) ?? historyProgressSeconds(row)),
+    progressSeconds: isWatchedRow(row) ? watchedSecondsOf(row) : historyProgressSeconds(row),
+    durationSeconds: lengthOnWire(row),
+    subtitleId: row.subtitleId ?? null,
+    subtitleOffset: row.subtitleOffset ?? null,
+    audioTrackId: row.audioTrackId ?? null,
+    clientUpdatedAt: row.watchedAt ?? null,
+    updateSource,
+    ...(nextEp !== undefined && { nextEp, nextSeas }),
+    isSeriesFinale: isSeriesFinale ?? (nextEp === null && nextSeas === null),
+    ...(animeRef && { animeRef }),
+  };
+}
+
+export function nowPlayingBody(row: HistoryItem, profileId: string, positionSeconds: number, rewatch = false) {
+  const durationSeconds = lengthOnWire(row);
+  return {
+    ...identityOnWire(row, profileId),
+    progressSeconds: clamp(Math.round(positionSeconds), 0, durationSeconds),
+    durationSeconds,
+    animeRef: animeRefOnWire(row) ?? null,
+    ...(rewatch && { rewatch }),
+  };
+}
+
+/** Whether a row says what comes after it. */
+export function hasKnownNextMetadata(row: HistoryItem | null | undefined): boolean {
+  return !!row && (row.isSeriesFinale === true || typeof row.nextEp === 'number' || typeof row.nextSeas === 'number');
+}
+
+/** The row, with what it does not know of the next episode taken from another copy of it. */
+export function withNextMetadataOf(row: HistoryItem, other: HistoryItem | undefined): HistoryItem {
+  if (!other || hasKnownNextMetadata(row) || !hasKnownNextMetadata(other)) return row;
+  const { nextEp, nextSeas, isSeriesFinale } = other;
+  return { ...row, nextEp, nextSeas, isSeriesFinale };
+}
+
+const TORRENT_HINTS = [
+  'torrentInfoHash',
+  'torrentFileIdx',
+  'torrentTitle',
+  'torrentQuality',
+  'torrentProvider',
+] as const;
+
+const infoHashOf = (row: HistoryItem) => extractInfoHash(row.torrentInfoHash) ?? extractInfoHash(row.streamUrl);
+
+/**
+ * The row to keep, with what only the other copy knows of its source: the account never hears of that. A stream's
+ * address does not go over to a row that names another torrent.
+ */
+export function mergeHistoryItemWithLocalPlaybackCache(row: HistoryItem, other: HistoryItem | undefined): HistoryItem {
+  if (!other) return row;
+  const hints: Partial<HistoryItem> = {};
+  for (const key of TORRENT_HINTS) {
+    if (row[key] == null && other[key] != null) Object.assign(hints, { [key]: other[key] });
+  }
+  if (row.streamUrl == null && other.streamUrl) {
+    const [own, others] = [infoHashOf(row), infoHashOf(other)];
+    if (!own || !others || own === others) hints.streamUrl = other.streamUrl;
+  }
+  const merged = withNextMetadataOf(row, other);
+  return Object.keys(hints).length > 0 ? { ...merged, ...hints } : merged;
+}

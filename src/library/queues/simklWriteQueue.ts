@@ -1,0 +1,48 @@
+import { settledBy } from '../failureStatus';
+
+interface SimklTitle {
+  imdbId: string;
+  type: 'movie' | 'series';
+}
+
+/** A change of this profile that Simkl is to hear of. "watchlist" is its list of what to watch. */
+export type SimklWrite =
+  (SimklTitle & { kind: 'watched'; watched: boolean }) | (SimklTitle & { kind: 'watchlist'; remove: boolean });
+
+/** One write for each kind and title: a later one takes the place of the one before. */
+export type SimklWriteQueue = Readonly<Record<string, SimklWrite>>;
+
+export const simklWriteKey = ({ kind, imdbId }: SimklWrite): string => `${kind}:${imdbId}`;
+
+export const queueSimklWrite = (queue: SimklWriteQueue, write: SimklWrite): SimklWriteQueue => ({
+  ...queue,
+  [simklWriteKey(write)]: write,
+});
+
+const stateOf = (write: SimklWrite) => (write.kind === 'watched' ? write.watched : write.remove);
+
+export const sameSimklWrite = (a: SimklWrite, b: SimklWrite): boolean =>
+  simklWriteKey(a) === simklWriteKey(b) && a.type === b.type && stateOf(a) === stateOf(b);
+
+/** A newer write that took its place meanwhile stays. */
+export function settleSimklWrite(queue: SimklWriteQueue, write: SimklWrite): SimklWriteQueue {
+  const { [simklWriteKey(write)]: queued, ...others } = queue;
+  return queued && sameSimklWrite(queued, write) ? others : queue;
+}
+
+export const isSimklWriteSettled = settledBy(400, 403, 404, 422);
+
+function readWrite(value: unknown): SimklWrite | undefined {
+  const { kind, imdbId, type, watched, remove } = (value ?? {}) as Record<string, unknown>;
+  if (typeof imdbId !== 'string' || !/^tt\d+$/.test(imdbId) || (type !== 'movie' && type !== 'series'))
+    return undefined;
+  if (kind === 'watched' && typeof watched === 'boolean') return { kind, imdbId, type, watched };
+  if (kind === 'watchlist' && typeof remove === 'boolean') return { kind, imdbId, type, remove };
+  return undefined;
+}
+
+export function parseSimklQueue(value: unknown): SimklWriteQueue {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return {};
+  const writes = Object.values(value).map(readWrite);
+  return Object.fromEntries(writes.flatMap((write) => (write ? [[simklWriteKey(write), write]] : [])));
+}

@@ -1,0 +1,162 @@
+import { MAX_HISTORY_ITEMS } from '#/core/constants';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
+import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
+import { applyRowsToKeys, type WatchedIndex, watchedKey } from '../history/watchedIndexRules';
+import type { LibraryItem } from '../items/libraryItem';
+import { deletedOnServer, isImdbTitleId, libraryRowTime, pickLibraryRow } from '../items/libraryRowRules';
+import { newestFirst, timeOf } from '../times';
+import type { SyncRevision } from './syncRecords';
+
+/** What a run of changes comes down to: for each record its last one. */
+export interface RevisionDelta {
+  libraryUpserts: readonly LibraryItem[];
+  /** When each title was deleted, in epoch milliseconds by its id. */
+  libraryDeletes: ReadonlyMap<string, number>;
+  historyUpserts: readonly HistoryItem[];
+  historyDeletes: ReadonlyMap<string, number>;
+}
+
+type Library = readonly LibraryItem[];
+type History = readonly HistoryItem[];
+
+/** Until when the device knows the account; 0 for not at all, as when it holds nothing. */
+const cutoffOf = (deviceRows: readonly unknown[], lastSyncAt: string | null | undefined): number =>
+  deviceRows.length > 0 ? (timeOf(lastSyncAt) ?? 0) : 0;
+
+const newestTitles = (rows: Iterable<LibraryItem>) => newestFirst([...rows], ({ addedAt }) => addedAt);
+const newestRows = (rows: Iterable<HistoryItem>) =>
+  newestFirst([...rows], ({ watchedAt }) => watchedAt).slice(0, MAX_HISTORY_ITEMS);
+
+/**
+ * Titles of the account join those of the device. One that the device lacks and that is older than its last look at the
+ * account was taken out here, and stays out.
+ */
+function takeTitles(rows: Map<string, LibraryItem>, accountRows: Library, cutoff: number): void {
+  for (const row of accountRows) {
+    const own = rows.get(row.imdbId);
+    if (own) rows.set(row.imdbId, pickLibraryRow(own, row));
+    else if (cutoff === 0 || (timeOf(row.addedAt) ?? 0) > cutoff) rows.set(row.imdbId, row);
+  }
+}
+
+/** The device's titles with the account's whole library. What the account lacks was deleted elsewhere, or is not sent yet. */
+export function mergeLibrary(
+  deviceRows: Library,
+  accountRows: Library,
+  lastSyncAt: string | null | undefined,
+  serverDeletesAllowed = false,
+): Library {
+  const cutoff = cutoffOf(deviceRows, lastSyncAt);
+  const accountIds = new Set(accountRows.map(({ imdbId }) => imdbId));
+  const kept = deviceRows.filter((row) => !deletedOnServer(row, accountIds, cutoff, serverDeletesAllowed));
+  const rows = new Map(kept.map((row) => [row.imdbId, row]));
+  takeTitles(rows, accountRows, cutoff);
+  return newestTitles(rows.values());
+}
+
+/** The later save stays, and a tie goes to the second row. What only the other one knows of its source goes along. */
+function newerHistoryRow(first: HistoryItem, second: HistoryItem): HistoryItem {
+  const isFirst = (timeOf(first.watchedAt) ?? 0) > (timeOf(second.watchedAt) ?? 0);
+  return isFirst
+    ? mergeHistoryItemWithLocalPlaybackCache(first, second)
+    : mergeHistoryItemWithLocalPlaybackCache(second, first);
+}
+
+/**
+ * The device's rows with the account's whole history. A row that the account lacks is new when it was saved after the
+ * last look at the account or waits to be sent (`protectedKeys`); else it was deleted elsewhere.
+ */
+export function mergeHistory(
+  deviceRows: History,
+  accountRows: History,
+  lastSyncAt: string | null | undefined,
+  protectedKeys: ReadonlySet<string> = new Set(),
+): History {
+  const cutoff = cutoffOf(deviceRows, lastSyncAt);
+  const rows = new Map(accountRows.map((row) => [historyItemKey(row), row]));
+  const accountKeys = new Set(rows.keys());
+  for (const row of deviceRows) {
+    const key = historyItemKey(row);
+    const known = rows.get(key);
+    if (known && accountKeys.has(key)) rows.set(key, newerHistoryRow(row, known));
+    else if (cutoff === 0 || (timeOf(row.watchedAt) ?? 0) > cutoff || protectedKeys.has(key)) rows.set(key, row);
+  }
+  return newestRows(rows.values());
+}
+
+export function reduceRevisions(changes: readonly SyncRevision[]): RevisionDelta {
+  const last = { library: new Map<string, SyncRevision>(), history: new Map<string, SyncRevision>() };
+  for (const change of [...changes].sort((a, b) => a.revision - b.revision)) {
+    if (change.resource !== 'library' && change.resource !== 'history') continue;
+    const ofResource = last[change.resource];
+    ofResource.delete(change.resourceId);
+    ofResource.set(change.resourceId, change);
+  }
+  const isDelete = ({ operation, data }: SyncRevision) => operation === 'delete' || !data;
+  const upserts = (of: Map<string, SyncRevision>) =>
+    [...of.values()].filter((change) => !isDelete(change)).map(({ data }) => data);
+  const deletes = (of: Map<string, SyncRevision>) =>
+    new Map(
+      [...of.values()]
+        .filter(isDelete)
+        .map(({ resourceId, changedAt }) => [resourceId, timeOf(changedAt) ?? Number.POSITIVE_INFINITY]),
+    );
+  return {
+    libraryUpserts: upserts(last.library) as LibraryItem[],
+    libraryDeletes: deletes(last.library),
+    historyUpserts: upserts(last.history) as HistoryItem[],
+    historyDeletes: deletes(last.history),
+  };
+}
+
+export const isEmptyDelta = (delta: RevisionDelta): boolean =>
+  delta.libraryUpserts.length + delta.historyUpserts.length + delta.libraryDeletes.size + delta.historyDeletes.size ===
+  0;
+
+/**
+ * The later of a change here and a deletion elsewhere stands, as it does on the account. Titles with another id than
+ * IMDb's are never taken away: the account may keep them under a new one.
+ */
+export function applyLibraryDelta(
+  deviceRows: Library,
+  { libraryUpserts, libraryDeletes }: RevisionDelta,
+  lastSyncAt: string | null | undefined,
+): Library {
+  const isDeleted = (row: LibraryItem) =>
+    isImdbTitleId(row.imdbId) && libraryRowTime(row) <= (libraryDeletes.get(row.imdbId) ?? -1);
+  const rows = new Map(deviceRows.filter((row) => !isDeleted(row)).map((row) => [row.imdbId, row]));
+  takeTitles(rows, libraryUpserts, cutoffOf(deviceRows, lastSyncAt));
+  return newestTitles(rows.values());
+}
+
+/** Like titles: a row that was saved after its deletion elsewhere stays, and so does one that waits to be sent. */
+export function applyHistoryDelta(
+  deviceRows: History,
+  { historyUpserts, historyDeletes }: RevisionDelta,
+  protectedKeys: ReadonlySet<string> = new Set(),
+): History {
+  const upserts = new Map(historyUpserts.map((row) => [historyItemKey(row), row]));
+  const rows = new Map<string, HistoryItem>();
+  for (const row of deviceRows) {
+    const key = historyItemKey(row);
+    const isDeleted = (timeOf(row.watchedAt) ?? 0) <= (historyDeletes.get(key) ?? -1) && !protectedKeys.has(key);
+    if (isDeleted) continue;
+    const other = rows.get(key) ?? upserts.get(key);
+    rows.set(key, other ? newerHistoryRow(row, other) : row);
+    upserts.delete(key);
+  }
+  return newestRows([...rows.values(), ...upserts.values()]);
+}
+
+/** Ends with the merged history, so that the index agrees with every row that the device holds, whichever side won. */
+export function applyIndexDelta(index: WatchedIndex, delta: RevisionDelta, mergedHistory: History): WatchedIndex {
+  const keys = new Set(index);
+  for (const key of delta.historyDeletes.keys()) {
+    const [imdbId, season, episode] = key.split(':');
+    if (!imdbId || !season !== !episode) continue;
+    keys.delete(season && episode ? watchedKey(imdbId, Number(season), Number(episode)) : imdbId);
+  }
+  applyRowsToKeys(keys, delta.historyUpserts);
+  applyRowsToKeys(keys, mergedHistory);
+  return [...keys].sort();
+}

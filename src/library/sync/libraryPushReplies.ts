@@ -1,0 +1,27 @@
+import type { LibraryRename } from '../items/libraryRowRules';
+
+/** What the account did to the rows it was sent. */
+export interface LibraryPushReply {
+  renamed?: LibraryRename[];
+  /** Ids whose renamed rows are older than the account's own. */
+  staleRewrites?: string[];
+}
+
+export const LIBRARY_PUSH_BATCH = 1000;
+
+export function libraryPushBatches<Row>(rows: readonly Row[], size = LIBRARY_PUSH_BATCH): Row[][] {
+  const step = Math.max(1, Math.trunc(size));
+  return Array.from({ length: Math.ceil(rows.length / step) }, (_, batch) =>
+    rows.slice(batch * step, (batch + 1) * step),
+  );
+}
+
+export function mergeLibraryPushReplies(
+  replies: readonly (LibraryPushReply | null | undefined)[],
+): LibraryPushReply | null {
+  const present = replies.filter((reply) => reply != null);
+  if (present.length === 0) return null;
+  const renamed = present.flatMap((reply) => reply.renamed ?? []);
+  const staleRewrites = present.flatMap((reply) => reply.staleRewrites ?? []);
+  return { ...(renamed.length > 0 && { renamed }), ...(staleRewrites.length > 0 && { staleRewrites }) };
+}

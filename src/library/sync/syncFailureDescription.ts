@@ -1,0 +1,53 @@
+import { isProfileNotFound } from '#/core/profileGone';
+import { RequestFailure } from '#/core/requestClient';
+import { failureStatus } from '../failureStatus';
+import { HISTORY_MISMATCH_MESSAGE, HISTORY_NO_SUCCESS_MESSAGE, isHistoryNotAppliedError } from './historyWriteCheck';
+
+/** The fields that the account named as wrong, each once. */
+function rejectedFields(body: unknown): string {
+  const { details } = (body ?? {}) as { details?: unknown };
+  const fields = (Array.isArray(details) ? details : []).map((detail) => (detail as { field?: unknown } | null)?.field);
+  const texts = fields.filter((field) => typeof field === 'string' && field.length >= 1 && field.length <= 39);
+  return [...new Set(texts)].join(',');
+}
+
+/** A few words that say what kind of failure it was, and nothing about the user. */
+export function describeSyncFailure(error: unknown): string {
+  const status = failureStatus(error) ?? 0;
+  if (status > 0) return `http ${status} ${rejectedFields((error as RequestFailure).response?.data)}`.trim();
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+  const text = typeof message === 'string' ? message : '';
+  if (code === 'ECONNABORTED' || /timeout/i.test(text)) return 'timeout';
+  if (code === 'ERR_NETWORK' || /network error/i.test(text)) return 'network';
+  if (isHistoryNotAppliedError(error)) return 'not_applied';
+  if (text.toLowerCase().includes(HISTORY_MISMATCH_MESSAGE)) return 'position_mismatch';
+  if (text === HISTORY_NO_SUCCESS_MESSAGE) return 'no_success';
+  return error instanceof Error && error.name !== 'Error' && /^[a-z]{1,40}$/i.test(error.name) ? error.name : 'error';
+}
+
+export interface SyncPullFailureReport {
+  errorCode: string;
+  message: string;
+}
+
+/** Null for what is no fault of the app: no network, no session, no such profile any more. */
+export function syncPullFailureReport(error: unknown): SyncPullFailureReport | null {
+  const words = describeSyncFailure(error);
+  const { response } = error instanceof RequestFailure ? error : { response: undefined };
+  if (['network', 'timeout', 'http 401', 'http 403'].includes(words)) return null;
+  if (isProfileNotFound(response?.status, response?.data)) return null;
+  return { errorCode: words.split(' ').slice(0, 2).join(' '), message: `snapshot pull failed: ${words}` };
+}
+
+/** Sending it again would bring the same answer. */
+export const isPermanentlyRejected = (error: unknown): boolean => [400, 422].includes(failureStatus(error) ?? 0);
+
+/** The HTTP status that a video engine names among its words. */
+export function httpStatusFromPlayerError(error: unknown): string | undefined {
+  const { causeMessage, errorString } = (error ?? {}) as Record<string, unknown>;
+  for (const text of [causeMessage, errorString]) {
+    const status = typeof text === 'string' && /response code:?\s*(\d{3})/i.exec(text)?.[1];
+    if (status) return status;
+  }
+  return undefined;
+}

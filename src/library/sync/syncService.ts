@@ -1,0 +1,162 @@
+import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/apiClient';
+import { tokenStore } from '#/core/tokenStore';
+import { type Clock, systemClock, wait } from '../clock';
+import { failureStatus } from '../failureStatus';
+import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
+import { isPushableHistoryItem } from '../history/historyProgressRules';
+import { historyWriteBody, nowPlayingBody } from '../history/historyWireBodies';
+import type { LibraryItem } from '../items/libraryItem';
+import { isPushableLibraryRow } from '../items/libraryRowRules';
+import { libraryWireRow } from '../items/libraryWireRow';
+import { syncableLibraryItems } from '../items/syncableLibraryItems';
+import { createAddonListSync } from './addonListSync';
+import { debouncedPush } from './debouncedPush';
+import { checkHistoryWrite } from './historyWriteCheck';
+import { type LibraryPushReply, libraryPushBatches, mergeLibraryPushReplies } from './libraryPushReplies';
+import { createSettingsSync, syncedSettingsFrom } from './settingsSync';
+
+const RATE_LIMIT_RETRIES = 2;
+const RATE_LIMIT_WAIT_MS = 1500;
+const LONGEST_WAIT_MS = 8000;
+
+export interface EpisodeMarkBody {
+  imdbId: string;
+  watched: boolean;
+  episodes: { season: number; episode: number; runtimeSeconds?: number }[];
+  title?: string | undefined;
+  poster?: string | undefined;
+}
+
+/** Milliseconds; nothing for a value that names no time. */
+function retryAfterMs(value: string | undefined, now: number): number | undefined {
+  if (!value) return undefined;
+  const seconds = Number(value);
+  if (Number.isFinite(seconds)) return Math.max(0, seconds * 1000);
+  const until = Date.parse(value);
+  return Number.isFinite(until) ? Math.max(0, until - now) : undefined;
+}
+
+const pathOf = (...parts: string[]) => `/${parts.map(encodeURIComponent).join('/')}`;
+
+/**
+ * Reads and writes of what a profile has on the account. Each call names its profile. Failures are the caller's, who
+ * keeps what was not accepted.
+ *
+ * Writes that may arrive late, or again, say when they were made: what happened after them stands.
+ */
+export function createSyncService(api: ApiClient, currentSession: () => number, clock: Clock = systemClock) {
+  /** The account asks a device that sends too much to wait. */
+  async function patientPost(path: string, body: unknown): Promise<ApiEnvelope> {
+    for (let attempt = 0; ; attempt++) {
+      try {
+        return (await api.post(path, body)).data;
+      } catch (error) {
+        if (failureStatus(error) !== 429 || attempt === RATE_LIMIT_RETRIES) throw error;
+        const { headers } = (error as { response: { headers: Readonly<Record<string, string>> } }).response;
+        const asked = retryAfterMs(headers['retry-after'], clock.now());
+        await wait(clock, Math.min(asked ?? RATE_LIMIT_WAIT_MS * 2 ** attempt, LONGEST_WAIT_MS));
+      }
+    }
+  }
+
+  async function requireSuccess(answer: Promise<{ data: ApiEnvelope }>, message: string): Promise<void> {
+    if ((await answer).data.success !== true) throw new Error(message);
+  }
+
+  const ofProfile = (profileId: string): ApiRequestOptions => ({ headers: { 'X-Profile-Id': profileId } });
+
+  return {
+    ...createSettingsSync(api),
+    syncedSettingsFrom,
+    ...createAddonListSync(api, currentSession),
+    debouncedPush,
+
+    /** Null when there was nothing to send. */
+    async pushLibrary(items: readonly LibraryItem[], profileId: string | null): Promise<LibraryPushReply | null> {
+      const rows = syncableLibraryItems(items).filter(isPushableLibraryRow);
+      if (!profileId) return null;
+      const replies: LibraryPushReply[] = [];
+      for (const batch of libraryPushBatches(rows)) {
+        const answer = await patientPost('/sync/library', { library: batch.map(libraryWireRow), profileId });
+        replies.push(answer as LibraryPushReply);
+      }
+      return mergeLibraryPushReplies(replies);
+    },
+
+    async removeFromLibrary(imdbId: string, profileId: string, clientUpdatedAt?: string): Promise<void> {
+      await api.delete(pathOf('user', 'library', imdbId), { params: { profileId }, data: { clientUpdatedAt } });
+    },
+
+    async leaveWatchlist(imdbId: string, profileId: string, clientUpdatedAt: string): Promise<void> {
+      const path = `${pathOf('user', 'library', imdbId)}/watchlist`;
+      await api.patch(path, { value: false, clientUpdatedAt }, { params: { profileId } });
+    },
+
+    /** Whether the account keeps the save: false when its row was deleted since. */
+    async pushHistoryItem(
+      row: HistoryItem,
+      profileId: string | null,
+      updateSource?: HistoryUpdateSource,
+    ): Promise<boolean> {
+      if (!profileId || !isPushableHistoryItem(row)) return true;
+      const answer = await patientPost('/user/history', historyWriteBody(row, profileId, updateSource ?? null));
+      return checkHistoryWrite(answer, row, updateSource);
+    },
+
+    reportNowPlaying(row: HistoryItem, profileId: string, positionSeconds: number, rewatch = false): Promise<void> {
+      const body = nowPlayingBody(row, profileId, positionSeconds, rewatch);
+      const ignore = () => {};
+      // The next report comes in a moment.
+      return api.post('/user/history/playing', body, ofProfile(profileId)).then(ignore, ignore);
+    },
+
+    markEpisodes: (body: EpisodeMarkBody, profileId: string) =>
+      requireSuccess(api.post('/user/history/mark', body, ofProfile(profileId)), 'history mark was not applied'),
+
+    unwatchMovie: (imdbId: string, profileId: string) =>
+      requireSuccess(
+        api.patch(
+          `${pathOf('user', 'library', imdbId)}/watched`,
+          { watched: false, mediaType: 'movie' },
+          ofProfile(profileId),
+        ),
+        'unwatch was not applied',
+      ),
+
+    async clearHistory(profileId: string | null): Promise<void> {
+      if (profileId) await api.delete('/user/history', { params: { profileId } });
+    },
+
+    /** Without season and episode all of the title that is not finished. */
+    async deleteHistoryItem(
+      imdbId: string,
+      season: number | null | undefined,
+      episode: number | null | undefined,
+      profileId: string | null,
+      clientUpdatedAt?: string,
+    ): Promise<void> {
+      // Without an id the address would be that of the whole history.
+      if (!profileId || !imdbId) return;
+      await api.delete(pathOf('user', 'history', imdbId), {
+        params: { profileId, season, episode },
+        data: { clientUpdatedAt },
+      });
+    },
+
+    async getCwDismissals(profileId: string): Promise<unknown> {
+      const answer = await api.get<{ dismissals?: unknown }>('/user/continue-watching/dismissals', {
+        params: { profileId },
+      });
+      return answer.data.data?.dismissals;
+    },
+
+    /** The titles that the user took off the calendar. */
+    async pullCalendarHidden(profileId: string): Promise<ApiEnvelope<{ imdbIds?: string[] }>> {
+      return (await api.get<{ imdbIds?: string[] }>('/user/library/calendar-hidden', { params: { profileId } })).data;
+    },
+  };
+}
+
+export type SyncService = ReturnType<typeof createSyncService>;
+
+export const syncService = createSyncService(apiClient, tokenStore.currentSession);
