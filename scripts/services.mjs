@@ -3,13 +3,16 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { root } from './prepare.mjs';
 
+/** A process that has not ended by then hangs. */
+const MOST_TIME_TO_END_MS = 5000;
+
 /** Starts one process and waits until it answers; its message names its address and the settings it stands for. */
 function startProcess(name, env, log) {
   const child = spawn(process.execPath, ['--import', 'tsx', join(root, name, 'main.ts')], {
     cwd: root,
     env: { ...process.env, ...env },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-    // Ctrl-C reaches the starting script alone, which then ends the others in order.
+    // A group of its own: Ctrl-C reaches the starting script alone, which then ends the others in order.
     detached: true,
   });
   child.stdout.on('data', (text) => log(name, String(text)));
@@ -20,41 +23,57 @@ function startProcess(name, env, log) {
     child.once('error', reject);
     ended.then((code) => reject(new Error(`${name} ended with ${code} before it was ready`)));
   });
+  // Waited for later, or never, when another process fails first.
+  ready.catch(() => {});
+  const endGroup = () => {
+    try {
+      process.kill(-child.pid, 'SIGKILL');
+    } catch {
+      // Nothing of it is left.
+    }
+  };
   const stop = async () => {
-    if (child.exitCode === null && child.signalCode === null) child.kill('SIGTERM');
+    child.kill('SIGTERM');
+    const timer = setTimeout(endGroup, MOST_TIME_TO_END_MS);
     await ended;
+    clearTimeout(timer);
+    // What the process started itself and left behind.
+    endGroup();
   };
   return { name, ready, ended, stop };
 }
 
 /**
  * Starts everything and says how to reach it. `env` goes to every process; `anyPort` takes free ports
- * instead of the usual ones, so that several runs stand side by side.
+ * instead of the usual ones, so that several runs stand side by side. `signal` ends all of it, also while it starts.
  * An address setting in the environment wins over the local stand-in.
- * @param {{ env?: Record<string, string>, anyPort?: boolean, log?: (name: string, text: string) => void }} options
+ * @param {{ env?: Record<string, string>, anyPort?: boolean, signal?: AbortSignal,
+ *   log?: (name: string, text: string) => void }} options
  */
-export async function startServices({ env = {}, anyPort = false, log = () => {} } = {}) {
-  const common = { ...env, ...(anyPort ? { KINZO_PORT: '0' } : {}) };
+export async function startServices({ env = {}, anyPort = false, signal, log = () => {} } = {}) {
   const running = [];
   const stop = async () => {
     await Promise.all(running.map((process) => process.stop()));
   };
+  const start = (name, own = {}) => {
+    // The port that a user asks for is the page's.
+    const port = anyPort ? '0' : name === 'device' ? process.env.KINZO_PORT : undefined;
+    const started = startProcess(name, { ...env, KINZO_PORT: port, ...own }, log);
+    running.push(started);
+    if (signal?.aborted) throw new Error('given up');
+    return started.ready;
+  };
+  signal?.addEventListener('abort', stop);
   try {
-    const samples = startProcess('samples', common, log);
-    running.push(samples);
-    const samplesReady = await samples.ready;
-    const backend = startProcess('backend', { ...common, SAMPLES_URL: samplesReady.address }, log);
-    running.push(backend);
-    const backendReady = await backend.ready;
-    const settings = { ...samplesReady.settings, ...backendReady.settings };
+    const samples = await start('samples');
+    const backend = await start('backend', { SAMPLES_URL: samples.address });
+    const settings = { ...samples.settings, ...backend.settings };
     for (const name of Object.keys(settings)) settings[name] = process.env[name] ?? settings[name];
-    const device = startProcess('device', { ...common, KINZO_PAGE_SETTINGS: JSON.stringify(settings) }, log);
-    running.push(device);
-    const deviceReady = await device.ready;
+    const device = await start('device', { KINZO_PAGE_SETTINGS: JSON.stringify(settings) });
     return {
-      app: deviceReady.address,
-      backend: backendReady.address,
-      samples: samplesReady.address,
+      app: device.address,
+      backend: backend.address,
+      samples: samples.address,
       ended: Promise.race(running.map((process) => process.ended.then((code) => ({ name: process.name, code })))),
       stop,
     };
