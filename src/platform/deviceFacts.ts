@@ -7,7 +7,7 @@ export interface DeviceFacts {
   /** The platform's version as a number, the way feature checks ask for it. */
   platformVersion: number;
   /** Bytes of memory; browsers tell it coarsely. */
-  totalMemory: number | undefined;
+  totalMemory?: number | undefined;
   appVersion: string;
   isDevelopmentBuild: boolean;
 }
