@@ -2,7 +2,7 @@ import { defineConfig } from '@playwright/test';
 
 export default defineConfig({
   testDir: 'tests',
-  workers: process.env.CI ? 6 : 2,
+  workers: Number(process.env.KINZO_WORKERS ?? 2),
   fullyParallel: false,
   reporter: 'list',
   timeout: 60_000,

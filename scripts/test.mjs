@@ -1,4 +1,6 @@
+// Everything that must hold before a change lands. The slow journeys run only when the quick steps are all good.
 import { spawnSync } from 'node:child_process';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { checkNode, installPackages, requirePrograms, root } from './prepare.mjs';
 
@@ -6,17 +8,26 @@ checkNode();
 installPackages();
 requirePrograms(['chromium', 'ffmpeg']);
 
-const bin = (name) => join(root, 'node_modules', '.bin', name);
-const steps = [
-  ['types', bin('tsc'), ['--noEmit']],
-  ['lint', bin('biome'), ['check', '--diagnostic-level=error']],
-  ['texts', process.execPath, ['scripts/text.mjs', '--check']],
-  ['unit tests', bin('vitest'), ['run', '--reporter=dot']],
-  ['journeys', process.execPath, ['scripts/journeys.mjs']],
-];
-for (const [name, command, args] of steps) {
+const env = { KINZO_WORKERS: String(Math.max(2, availableParallelism() - 2)), ...process.env };
+
+function run(name, command, args) {
   const began = Date.now();
-  const result = spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
-  console.log(`${name}: ${result.status === 0 ? 'good' : 'FAILED'} (${((Date.now() - began) / 1000).toFixed(1)} s)`);
-  if (result.status !== 0) process.exit(1);
+  const { status } = spawnSync(command, args, {
+    cwd: root,
+    env,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  console.log(`${name}: ${status === 0 ? 'good' : 'FAILED'} (${((Date.now() - began) / 1000).toFixed(1)} s)`);
+  return status === 0;
 }
+
+const bin = (name) => join(root, 'node_modules', '.bin', name);
+const quick = [
+  run('types', bin('tsc'), ['--noEmit']),
+  run('lint', bin('biome'), ['check', '--diagnostic-level=error']),
+  run('texts', process.execPath, ['scripts/text.mjs', '--check']),
+  run('unit tests', bin('vitest'), ['run', '--reporter=dot']),
+];
+const isGood = quick.every(Boolean) && run('journeys', process.execPath, ['scripts/journeys.mjs']);
+process.exit(isGood ? 0 : 1);
