@@ -19,12 +19,21 @@ interface ChoiceButtonProps {
   label: string;
   icon?: Icon;
   destructive?: boolean;
+  disabled?: boolean;
   onPress: () => void;
   style?: StyleProp<ViewStyle>;
 }
 
 /** A button across the whole width of a dialog or sheet. */
-export function ChoiceButton({ kind, label, icon: ButtonIcon, destructive, onPress, style }: ChoiceButtonProps) {
+export function ChoiceButton({
+  kind,
+  label,
+  icon: ButtonIcon,
+  destructive,
+  disabled = false,
+  onPress,
+  style,
+}: ChoiceButtonProps) {
   const { primary, textDark, popupButton } = useThemeColors();
   const looks = {
     confirm: { fill: primary, border: primary, color: textDark },
@@ -36,13 +45,14 @@ export function ChoiceButton({ kind, label, icon: ButtonIcon, destructive, onPre
   return (
     <Pressable
       role="button"
+      disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [
         styles.button,
         (kind === 'action' || kind === 'cancel') && styles.inSheet,
         { backgroundColor: look.fill },
         look.border !== undefined && { borderWidth: 1, borderColor: look.border },
-        pressed && styles.pressed,
+        (pressed || disabled) && styles.pressed,
         style,
       ]}
     >

@@ -1,0 +1,93 @@
+import { type ComponentProps, type ReactNode, useState } from 'react';
+import { TextInput, View } from 'react-native';
+import { withAlpha } from '../colors';
+import type { Icon } from '../icons/drawnIcon';
+import { radius, spacing } from '../layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
+
+export interface FormFieldProps extends Omit<ComponentProps<typeof TextInput>, 'placeholder' | 'aria-label'> {
+  /** Stands in the empty field, and is its name for a screen reader. */
+  label: string;
+  icon?: Icon;
+  /** At the field's end: one or two small round buttons. */
+  trailing?: ReactNode;
+  /** Drawn over the text; touches pass through. */
+  cover?: ReactNode;
+  /** What is typed here was refused. */
+  invalid?: boolean;
+}
+
+export const FIELD_HEIGHT = 52;
+
+/** A text field of one line, as on all forms. */
+export function FormField({
+  label,
+  icon: FieldIcon,
+  trailing,
+  cover,
+  invalid = false,
+  style,
+  onFocus,
+  onBlur,
+  ...field
+}: FormFieldProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary, textMuted, textSecondary } = useThemeColors();
+  const [isFocused, setFocused] = useState(false);
+  return (
+    <View style={styles.frame}>
+      <TextInput
+        {...field}
+        placeholder={label}
+        placeholderTextColor={textSecondary}
+        aria-label={label}
+        selectionColor={field.selectionColor ?? withAlpha(primary, 0.35)}
+        onFocus={(event) => {
+          setFocused(true);
+          onFocus?.(event);
+        }}
+        onBlur={(event) => {
+          setFocused(false);
+          onBlur?.(event);
+        }}
+        style={[
+          styles.field,
+          FieldIcon && styles.besideIcon,
+          trailing !== undefined && styles.besideTrailing,
+          isFocused && styles.focused,
+          invalid && styles.invalid,
+          style,
+        ]}
+      />
+      {FieldIcon && (
+        <View style={styles.icon}>
+          <FieldIcon size={18} strokeWidth={2.1} color={isFocused ? primary : textMuted} />
+        </View>
+      )}
+      {cover}
+      {trailing !== undefined && <View style={styles.trailing}>{trailing}</View>}
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  frame: { justifyContent: 'center' },
+  field: {
+    height: FIELD_HEIGHT,
+    paddingHorizontal: spacing.lg,
+    borderWidth: 1.5,
+    borderColor: colors.border,
+    borderRadius: radius.lg,
+    backgroundColor: colors.surfaceBackground,
+    color: colors.text,
+    fontSize: 16,
+    // The border shows where the keyboard is.
+    outlineWidth: 0,
+  },
+  besideIcon: { paddingLeft: 46 },
+  besideTrailing: { paddingRight: 52 },
+  focused: { borderColor: colors.primary },
+  invalid: { borderColor: colors.error },
+  icon: { position: 'absolute', left: 17, pointerEvents: 'none' },
+  trailing: { position: 'absolute', right: 8, flexDirection: 'row', alignItems: 'center' },
+}));

@@ -1,0 +1,38 @@
+import type { ReactNode } from 'react';
+import { ScrollView, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { NimboAurora } from '../motion/NimboAurora';
+import { useThemeColors } from '../useThemedStyles';
+
+interface FormScreenProps {
+  /** Room above and below the content, beside what the device's own bars take. */
+  top: number;
+  bottom: number;
+  children: ReactNode;
+}
+
+/** A screen of one narrow column in the middle, for forms. What is taller than the window scrolls. */
+export function FormScreen({ top, bottom, children }: FormScreenProps) {
+  const insets = useSafeAreaInsets();
+  return (
+    <View style={[styles.screen, { backgroundColor: useThemeColors().darkBackground }]}>
+      <NimboAurora intensity={0.8} />
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        showsVerticalScrollIndicator={false}
+        contentContainerStyle={[
+          styles.content,
+          { paddingTop: insets.top + top, paddingBottom: insets.bottom + bottom },
+        ]}
+      >
+        <View style={styles.column}>{children}</View>
+      </ScrollView>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1 },
+  content: { flexGrow: 1, justifyContent: 'center', paddingHorizontal: 28 },
+  column: { width: '100%', maxWidth: 480, alignSelf: 'center' },
+});

@@ -1,0 +1,42 @@
+import { Pressable } from 'react-native';
+import type { Icon } from '../icons/drawnIcon';
+import { radius } from '../layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
+
+interface RoundButtonProps {
+  icon: Icon;
+  /** Spoken: the button shows only its icon. */
+  label: string;
+  onPress: () => void;
+  size?: number;
+  /** Without a ground of its own, as inside a field. */
+  bare?: boolean;
+}
+
+/** A small round button that shows an icon alone: back, close, show the password. */
+export function RoundButton({ icon: ButtonIcon, label, onPress, size = 40, bare = false }: RoundButtonProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { text, textSecondary } = useThemeColors();
+  return (
+    <Pressable
+      role="button"
+      aria-label={label}
+      hitSlop={Math.max(0, (48 - size) / 2)}
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.button,
+        { width: size, height: size },
+        !bare && styles.ground,
+        pressed && styles.pressed,
+      ]}
+    >
+      <ButtonIcon size={Math.round(size / 2)} color={bare ? textSecondary : text} />
+    </Pressable>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  button: { alignItems: 'center', justifyContent: 'center', borderRadius: radius.full },
+  ground: { backgroundColor: colors.buttonSlate },
+  pressed: { opacity: 0.6 },
+}));
