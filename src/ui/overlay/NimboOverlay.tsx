@@ -108,7 +108,7 @@ function OverlayBody({
             isOpen && !still && scrimChange,
           ]}
         >
-          <Pressable focusable={false} style={styles.fill} onPress={close} />
+          <Pressable tabIndex={-1} style={styles.fill} onPress={close} />
         </Animated.View>
       </Animated.View>
       {isOpen && backdrop}
@@ -128,12 +128,12 @@ function OverlayBody({
           ]}
         >
           {look.innerTint && (
-            <View style={[styles.fill, styles.untouchable]}>
+            <View style={[styles.fill, styles.plate]}>
               <BackdropBlur />
               <View style={[styles.fill, { backgroundColor: look.innerTint }]} />
             </View>
           )}
-          {look.sheen && <View style={[styles.fill, styles.untouchable, { backgroundImage: look.sheen }]} />}
+          {look.sheen && <View style={[styles.fill, styles.plate, { backgroundImage: look.sheen }]} />}
           {variant === 'sheet' && draggable ? <DragToClose onClose={close}>{children}</DragToClose> : children}
         </Animated.View>
       </View>
@@ -158,5 +158,7 @@ const styles = StyleSheet.create({
   fill: StyleSheet.absoluteFill,
   passThrough: { pointerEvents: 'box-none' },
   untouchable: { pointerEvents: 'none' },
+  // Beneath all content, also what the browser does not count as positioned, such as text fields.
+  plate: { pointerEvents: 'none', zIndex: -1 },
   unclipped: { overflow: 'visible' },
 });

@@ -65,7 +65,7 @@ export default function Dialogs() {
             onSelect={setGenre}
             icon={SlidersHorizontal}
           />
-          <KinzoDropdown options={genres} selectedId={genre} onSelect={setGenre} compact />
+          <KinzoDropdown options={genres} selectedId={genre} onSelect={setGenre} compact style={{ maxWidth: 108 }} />
           <KinzoDropdown options={[]} selectedId={undefined} onSelect={setGenre} />
         </Examples>
       </Section>
