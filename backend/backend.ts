@@ -123,7 +123,7 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
     '/sync',
     syncRoutes({ clock, changes, profiles, settings, addons, library, history, profileOf, requireAccount }),
   );
-  app.route('/user', userRoutes({ accounts, library, history, dismissals, profileOf, requireAccount }));
+  app.route('/user', userRoutes({ clock, accounts, library, history, dismissals, profileOf, requireAccount }));
   app.route('/metadata', metadataRoutes(getTitles, clock, requireAccount));
   for (const kind of TRACKERS) {
     const tracker = createTracker(kind, { store, clock, getTitles, history, library });

@@ -12,3 +12,9 @@ export function timeOf(value: unknown): number | undefined {
   const at = typeof value === 'string' ? Date.parse(value) : Number.NaN;
   return Number.isFinite(at) ? at : undefined;
 }
+
+/** When a device made a change, by its own word; a clock that runs ahead is not believed. */
+export function clientTime(clock: Clock, value: unknown): number {
+  const now = clock.now();
+  return Math.min(timeOf(value) ?? now, now);
+}

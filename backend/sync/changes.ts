@@ -52,12 +52,11 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
 
     record(
       { accountId }: Pick<Writer, 'accountId'>,
-      change: { profileId: string | null; resource: Resource; resourceId: string; deleted?: boolean },
+      change: Pick<Revision, 'profileId' | 'resource' | 'resourceId'> & { deleted?: boolean; changedAt?: number },
     ) {
       const revision = highest(accountId) + 1;
       latest.set(accountId, revision);
-      const { profileId, resource, resourceId, deleted = false } = change;
-      const changedAt = clock.now();
+      const { profileId, resource, resourceId, deleted = false, changedAt = clock.now() } = change;
       revisions.set(accountId, keyOf(profileId, resource, resourceId), {
         revision,
         profileId,

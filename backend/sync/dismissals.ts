@@ -1,4 +1,4 @@
-import { type Clock, isoTime } from '../clock';
+import { type Clock, isoTime, timeOf } from '../clock';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 
@@ -12,8 +12,9 @@ export function createDismissals(store: Store, clock: Clock, changes: Changes) {
     list: (profileId: string) =>
       [...dismissals.of(profileId)].map(([imdbId, dismissedAt]) => ({ imdbId, dismissedAt })),
 
-    dismiss(writer: Writer, profileId: string, imdbId: string) {
-      const dismissedAt = isoTime(clock.now());
+    dismiss(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
+      if ((timeOf(dismissals.get(profileId, imdbId)) ?? 0) >= at) return;
+      const dismissedAt = isoTime(at);
       dismissals.set(profileId, imdbId, dismissedAt);
       changes.tell(writer, { resource: 'cwDismissal', profileId, data: { imdbId, dismissedAt } });
     },

@@ -74,6 +74,10 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
   const list = (profileId: string) => [...history.of(profileId).values()];
   const keyOf = (row: HistoryRow) => rowKey(row.imdbId, row.season, row.episode);
 
+  function noteDeletion(profileId: string, what: string, at: number) {
+    deletions.set(profileId, what, Math.max(at, deletions.get(profileId, what) ?? 0));
+  }
+
   function save(writer: Writer, profileId: string, rows: HistoryRow[]) {
     for (const row of rows) {
       history.set(profileId, keyOf(row), row);
@@ -83,11 +87,11 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     if (first) changes.tell(writer, { resource: 'history', profileId, data: more.length ? null : first });
   }
 
-  function remove(writer: Writer, profileId: string, rows: HistoryRow[]) {
+  function remove(writer: Writer, profileId: string, rows: HistoryRow[], changedAt = clock.now()) {
     for (const row of rows) {
       const { imdbId, season = null, episode = null } = row;
       history.delete(profileId, keyOf(row));
-      changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true });
+      changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true, changedAt });
       changes.tell(writer, { resource: 'history', profileId, data: { imdbId, season, episode, deleted: true } });
     }
   }
@@ -211,25 +215,25 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
 
     /**
      * With an episode, that row goes. For a whole title only what is unfinished goes, since what was watched stays
-     * watched; this is how the app takes a title off "continue watching".
+     * watched; this is how the app takes a title off "continue watching". What was played since `at` stays.
      */
-    delete(writer: Writer, profileId: string, id: string, season?: number, episode?: number) {
+    delete(writer: Writer, profileId: string, id: string, season?: number, episode?: number, at = clock.now()) {
       const imdbId = readImdbId(id);
-      const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId);
+      const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId && (timeOf(row.watchedAt) ?? 0) <= at);
       if (season === undefined && episode === undefined) {
-        deletions.set(profileId, `unfinished ${imdbId}`, clock.now());
+        noteDeletion(profileId, `unfinished ${imdbId}`, at);
         const unfinished = ofTitle.filter((row) => row.duration && !isWatched(row));
-        remove(writer, profileId, unfinished);
-        dismissals.dismiss(writer, profileId, imdbId);
+        remove(writer, profileId, unfinished, at);
+        dismissals.dismiss(writer, profileId, imdbId, at);
         return;
       }
       const wanted = ofTitle.filter(
         (row) => (season ?? row.season) === row.season && (episode ?? row.episode) === row.episode,
       );
       if (season !== undefined && episode !== undefined) {
-        deletions.set(profileId, `row ${rowKey(imdbId, season, episode)}`, clock.now());
+        noteDeletion(profileId, `row ${rowKey(imdbId, season, episode)}`, at);
       }
-      remove(writer, profileId, wanted);
+      remove(writer, profileId, wanted, at);
     },
 
     clear(writer: Writer, profileId: string) {

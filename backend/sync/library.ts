@@ -124,24 +124,28 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       save(writer, profileId, changed);
     },
 
-    /** Takes a title out of the library. It stays known while it is a favourite, watched, rated, noted or tagged. */
-    remove(writer: Writer, profileId: string, imdbId: string) {
+    /**
+     * Takes a title out of the library, as someone did at a time that may lie back. It stays known while it is a favourite,
+     * watched, rated, noted or tagged, and stays altogether when it was saved anew since.
+     */
+    remove(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
       const row = find(profileId, imdbId);
-      if (row.isInLibrary !== false) dismissals.dismiss(writer, profileId, imdbId);
+      if ((timeOf(row.savedAt) ?? 0) > at) return;
+      if (row.isInLibrary !== false) dismissals.dismiss(writer, profileId, imdbId, at);
+      const changedAt = Math.max(changeTime(row), at);
       if (holdsMore(row)) {
-        const updatedAt = isoTime(clock.now());
         const { savedAt: _savedAt, watchlistedAt: _watchlistedAt, ...rest } = row;
-        save(writer, profileId, [{ ...rest, isInLibrary: false, watchlist: false, updatedAt }]);
+        save(writer, profileId, [{ ...rest, isInLibrary: false, watchlist: false, updatedAt: isoTime(changedAt) }]);
         return;
       }
       library.delete(profileId, imdbId);
-      changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true });
+      changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true, changedAt });
       changes.tell(writer, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
     },
 
-    setWatchlist(writer: Writer, profileId: string, imdbId: string, watchlist: boolean) {
+    setWatchlist(writer: Writer, profileId: string, imdbId: string, watchlist: boolean, at = clock.now()) {
       const row = find(profileId, imdbId);
-      const updatedAt = isoTime(clock.now());
+      const updatedAt = isoTime(Math.max(changeTime(row), at));
       save(writer, profileId, [
         { ...row, watchlist, watchlistedAt: watchlist ? (row.watchlistedAt ?? updatedAt) : null, updatedAt },
       ]);

@@ -1,113 +1,34 @@
 import { Hono } from 'hono';
-import { type Clock, isoTime, timeOf } from '../clock';
+import { isoTime } from '../clock';
 import { answer, answerFlat } from '../http/answer';
 import { bodyOf, countOf, isRecord, listOf } from '../http/input';
 import { invalid } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
-import { type Profiles, publicProfile } from '../profiles/profiles';
-import type { Addons } from './addons';
-import type { Changes, Revision } from './changes';
-import type { History } from './history';
-import type { Library } from './library';
-import type { Settings } from './settings';
+import { createSyncReads, type SyncReadServices } from './syncReads';
 
-export interface SyncServices {
-  clock: Clock;
-  changes: Changes;
-  profiles: Profiles;
-  settings: Settings;
-  addons: Addons;
-  library: Library;
-  history: History;
+export interface SyncServices extends SyncReadServices {
   profileOf: ProfileOfCall;
   requireAccount: RequireAccount;
 }
 
 /** The account's side of "/sync": whole copies and changes out, a device's library, settings and add-ons in. */
 export function syncRoutes(services: SyncServices) {
-  const { clock, changes, profiles, settings, addons, library, history, profileOf, requireAccount } = services;
+  const { settings, addons, library, profileOf, requireAccount } = services;
+  const reads = createSyncReads(services);
   const routes = new Hono<SignedIn>();
   routes.use(requireAccount);
 
-  function recordOf(accountId: string, { profileId, resource, resourceId, deleted }: Revision): unknown {
-    if (deleted) return null;
-    if (resource === 'addon') return addons.get(accountId, resourceId);
-    if (resource === 'profile') return publicProfile(profiles.get(accountId, resourceId));
-    if (resource === 'settings') return { values: settings.get(profileId ?? '') };
-    return resource === 'library' ? library.get(profileId ?? '', resourceId) : history.get(profileId ?? '', resourceId);
-  }
-
-  const isShelf = ({ resource }: Revision) => resource === 'library' || resource === 'history';
-
-  routes.get('/snapshot', (context) => {
-    const { accountId, deviceId } = context.var.caller;
-    const profileId = profileOf(context);
-    const now = clock.now();
-    library.wasRead(profileId, deviceId, now);
-    return context.json({
-      success: true,
-      data: {
-        library: library.list(profileId),
-        history: history.list(profileId),
-        settings: { values: settings.get(profileId) },
-      },
-      serverTime: isoTime(now),
-      highWaterRevision: changes.highest(accountId),
-    });
-  });
-
+  routes.get('/snapshot', (context) => context.json(reads.snapshot(context.var.caller, profileOf(context))));
   routes.get('/revisions', (context) => {
-    const { accountId, deviceId } = context.var.caller;
-    const profileId = profileOf(context);
-    const after = countOf(context.req.query('afterRevision'));
-    const limit = Math.min(countOf(context.req.query('limit')) || 100, 500);
-    // A number that this account never reached comes from a device that knew other data under this name.
-    if (after === undefined || after > changes.highest(accountId)) {
-      return context.json({ success: true, code: 'full_snapshot_required', data: [], nextRevision: 0, hasMore: false });
-    }
-    const waiting = changes.since(accountId, profileId, after);
-    const page = waiting.slice(0, limit);
-    if (page.some(isShelf)) library.wasRead(profileId, deviceId, clock.now());
-    return context.json({
-      success: true,
-      data: page.map((revision) => ({
-        revision: revision.revision,
-        resource: revision.resource,
-        resourceId: revision.resourceId,
-        operation: revision.deleted ? 'delete' : 'upsert',
-        data: recordOf(accountId, revision),
-        changedAt: isoTime(revision.changedAt),
-      })),
-      nextRevision: page.at(-1)?.revision ?? after,
-      hasMore: waiting.length > page.length,
-    });
+    const { afterRevision, limit } = context.req.query();
+    return context.json(
+      reads.revisions(context.var.caller, profileOf(context), countOf(afterRevision), countOf(limit)),
+    );
   });
-
-  routes.get('/changes', (context) => {
-    const { accountId } = context.var.caller;
-    const profileId = profileOf(context);
-    const since = timeOf(context.req.query('since')) ?? 0;
-    const changed = changes.since(accountId, profileId, 0).filter(({ changedAt }) => changedAt > since);
-    const records = (resource: string) =>
-      changed
-        .filter((revision) => revision.resource === resource && !revision.deleted)
-        .map((revision) => recordOf(accountId, revision));
-    return context.json({
-      success: true,
-      data: {
-        library: records('library'),
-        history: records('history'),
-        collections: [],
-        // A device that asks here takes a snapshot as well, and that one has the settings.
-        settings: null,
-        deletions: changed
-          .filter(({ deleted }) => deleted)
-          .map(({ resource, resourceId }) => ({ resource, resourceId })),
-      },
-      serverTime: isoTime(clock.now()),
-    });
-  });
+  routes.get('/changes', (context) =>
+    context.json(reads.changes(context.var.caller, profileOf(context), context.req.query('since'))),
+  );
 
   routes.post('/library', async (context) => {
     const body = await bodyOf(context);

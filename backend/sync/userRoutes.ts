@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { type Accounts, publicAccount } from '../accounts/accounts';
+import { type Clock, clientTime } from '../clock';
 import { answer } from '../http/answer';
 import { bodyOf, countOf } from '../http/input';
 import { refusal } from '../http/refusal';
@@ -11,6 +12,7 @@ import { exportFormats } from './historyExport';
 import type { Library } from './library';
 
 export interface UserServices {
+  clock: Clock;
   accounts: Accounts;
   profileOf: ProfileOfCall;
   library: Library;
@@ -20,7 +22,8 @@ export interface UserServices {
 }
 
 /** The single writes to a profile's library and history, as they happen. */
-export function userRoutes({ accounts, profileOf, library, history, dismissals, requireAccount }: UserServices) {
+export function userRoutes(services: UserServices) {
+  const { clock, accounts, profileOf, library, history, dismissals, requireAccount } = services;
   const routes = new Hono<SignedIn>();
   routes.use(requireAccount);
 
@@ -29,13 +32,15 @@ export function userRoutes({ accounts, profileOf, library, history, dismissals, 
   routes.get('/library/calendar-hidden', (context) =>
     answer(context, { imdbIds: library.calendarHidden(profileOf(context)) }),
   );
-  routes.delete('/library/:imdbId', (context) => {
-    library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'));
+  routes.delete('/library/:imdbId', async (context) => {
+    const madeAt = clientTime(clock, (await bodyOf(context)).clientUpdatedAt);
+    library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'), madeAt);
     return answer(context);
   });
   routes.patch('/library/:imdbId/watchlist', async (context) => {
-    const { value } = await bodyOf(context);
-    library.setWatchlist(context.var.caller, profileOf(context), context.req.param('imdbId'), value === true);
+    const { value, clientUpdatedAt } = await bodyOf(context);
+    const madeAt = clientTime(clock, clientUpdatedAt);
+    library.setWatchlist(context.var.caller, profileOf(context), context.req.param('imdbId'), value === true, madeAt);
     return answer(context);
   });
   routes.patch('/library/:imdbId/watched', async (context) => {
@@ -81,7 +86,7 @@ export function userRoutes({ accounts, profileOf, library, history, dismissals, 
   routes.delete('/history/', () => {
     throw refusal(400, 'invalidImdbId');
   });
-  routes.delete('/history/:imdbId', (context) => {
+  routes.delete('/history/:imdbId', async (context) => {
     const { season, episode } = context.req.query();
     history.delete(
       context.var.caller,
@@ -89,6 +94,7 @@ export function userRoutes({ accounts, profileOf, library, history, dismissals, 
       context.req.param('imdbId'),
       countOf(season),
       countOf(episode),
+      clientTime(clock, (await bodyOf(context)).clientUpdatedAt),
     );
     return answer(context);
   });

@@ -77,14 +77,12 @@ export function applyLibraryRenames(
 
 export const isImdbTitleId = (id: string): boolean => /^tt\d+$/.test(id);
 
-/** A title that this device knows and the account lacks was deleted elsewhere only if it stood here at the last look. */
-export function deletedOnServer(
-  row: LibraryItem,
-  serverIds: ReadonlySet<string>,
-  lastSyncMs: number,
-  serverDeletesAllowed: boolean,
-): boolean {
-  if (!serverDeletesAllowed || lastSyncMs <= 0 || serverIds.has(row.imdbId) || !isImdbTitleId(row.imdbId)) return false;
+/**
+ * A title that this device has and the account lacks was deleted elsewhere if it stood here when the account had last
+ * heard of everything; 0 for never. Titles with another id stay: the account may keep them under a new one.
+ */
+export function deletedOnServer(row: LibraryItem, serverIds: ReadonlySet<string>, heardAllAt: number): boolean {
+  if (heardAllAt <= 0 || serverIds.has(row.imdbId) || !isImdbTitleId(row.imdbId)) return false;
   const addedAt = timeOf(row.addedAt);
-  return addedAt !== undefined && addedAt <= lastSyncMs;
+  return addedAt !== undefined && addedAt <= heardAllAt;
 }

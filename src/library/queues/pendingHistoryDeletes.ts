@@ -10,6 +10,8 @@ export interface HistoryDelete {
   episode?: number;
   /** ISO: when they were taken out. What was watched later stays. */
   at?: string;
+  /** It has kept rows of the account from this device. Should it be called off, they are missing here. */
+  hidesRows?: boolean;
 }
 
 type Deletes = readonly HistoryDelete[];
@@ -40,25 +42,24 @@ export const settleHistoryDelete = (deletes: Deletes, entry: HistoryDelete): Del
 export const cancelHistoryDeletesFor = (deletes: Deletes, row: RowId): Deletes =>
   deletes.filter((entry) => !deleteCovers(entry, row));
 
-/**
- * The account's rows as they will be once it has heard of the deletes. One of a whole title leaves finished rows alone,
- * since what was watched stays watched.
- */
-export function withoutPendingDeletes(rows: readonly HistoryItem[], deletes: Deletes): readonly HistoryItem[] {
-  const isTakenOut = (row: HistoryItem) => (entry: HistoryDelete) => {
-    if (!deleteCovers(entry, row) || (timeOf(row.watchedAt) ?? 0) > (timeOf(entry.at) ?? Number.POSITIVE_INFINITY)) {
-      return false;
-    }
-    const isWholeTitle = entry.season === undefined && entry.episode === undefined;
-    return !isWholeTitle || !isFinishedForCwRemove(row);
-  };
-  return deletes.length === 0 ? rows : rows.filter((row) => !deletes.some(isTakenOut(row)));
+/** One of a whole title leaves finished rows alone, since what was watched stays watched, and all leave later rows. */
+function takesOut(entry: HistoryDelete, row: HistoryItem): boolean {
+  const isWholeTitle = entry.season === undefined && entry.episode === undefined;
+  const isLater = (timeOf(row.watchedAt) ?? 0) > (timeOf(entry.at) ?? Number.POSITIVE_INFINITY);
+  return deleteCovers(entry, row) && !isLater && !(isWholeTitle && isFinishedForCwRemove(row));
 }
+
+/** The account's rows as they will be once it has heard of the deletes. */
+export const withoutPendingDeletes = (rows: readonly HistoryItem[], deletes: Deletes): readonly HistoryItem[] =>
+  deletes.length === 0 ? rows : rows.filter((row) => !deletes.some((entry) => takesOut(entry, row)));
+
+export const markHiding = (deletes: Deletes, rows: readonly HistoryItem[]): Deletes =>
+  deletes.map((entry) => (rows.some((row) => takesOut(entry, row)) ? { ...entry, hidesRows: true } : entry));
 
 export const isHistoryDeleteSettled = settledBy(404, 400);
 
 function readDelete(value: unknown): HistoryDelete[] {
-  const { imdbId, season, episode, at } = (value ?? {}) as Record<string, unknown>;
+  const { imdbId, season, episode, at, hidesRows } = (value ?? {}) as Record<string, unknown>;
   const isNumberOrAbsent = (part: unknown) => part === undefined || typeof part === 'number';
   if (typeof imdbId !== 'string' || !imdbId || !isNumberOrAbsent(season) || !isNumberOrAbsent(episode)) return [];
   return [
@@ -67,6 +68,7 @@ function readDelete(value: unknown): HistoryDelete[] {
       ...(typeof season === 'number' && { season }),
       ...(typeof episode === 'number' && { episode }),
       ...(timeOf(at) !== undefined && { at: at as string }),
+      ...(hidesRows === true && { hidesRows }),
     },
   ];
 }

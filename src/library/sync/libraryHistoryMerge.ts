@@ -39,16 +39,20 @@ function takeTitles(rows: Map<string, LibraryItem>, accountRows: Library, cutoff
   }
 }
 
-/** The device's titles with the account's whole library. What the account lacks was deleted elsewhere, or is not sent yet. */
+/**
+ * The device's titles with the account's whole library. A title that the account lacks was deleted elsewhere if it stood
+ * here by `completeAt`, when the account had heard of everything; null when it had not.
+ */
 export function mergeLibrary(
   deviceRows: Library,
   accountRows: Library,
   lastSyncAt: string | null | undefined,
-  serverDeletesAllowed = false,
+  completeAt: string | null = lastSyncAt ?? null,
 ): Library {
   const cutoff = cutoffOf(deviceRows, lastSyncAt);
   const accountIds = new Set(accountRows.map(({ imdbId }) => imdbId));
-  const kept = deviceRows.filter((row) => !deletedOnServer(row, accountIds, cutoff, serverDeletesAllowed));
+  const heardAt = cutoff > 0 ? (timeOf(completeAt) ?? 0) : 0;
+  const kept = deviceRows.filter((row) => !deletedOnServer(row, accountIds, heardAt));
   const rows = new Map(kept.map((row) => [row.imdbId, row]));
   takeTitles(rows, accountRows, cutoff);
   return newestTitles(rows.values());

@@ -11,6 +11,8 @@ export interface SyncEvent {
   /** ISO, by the account's clock. */
   at: string;
   senderDeviceId?: string | null;
+  /** When this device asked, by its own clock: it may have made changes since that the account had not heard of. */
+  askedAt?: number;
 }
 
 /** One change of the account's numbered list of changes. */

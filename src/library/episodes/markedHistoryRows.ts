@@ -1,0 +1,57 @@
+import type { HistoryItem } from '../history/historyItem';
+import { numberOf } from '../numbers';
+import { isoTime } from '../times';
+
+export interface MarkedEpisode {
+  season: number;
+  episode: number;
+  runtimeSeconds?: number | undefined;
+  episodeTitle?: string | undefined;
+  /** The episode after it; null after the last one, absent while nobody knows. */
+  next?: { season: number; episode: number } | null | undefined;
+}
+
+/** Episodes to mark, in IMDb's numbering. */
+export interface MarkEpisodesRequest {
+  /** The series. */
+  imdbId: string;
+  watched: boolean;
+  episodes: readonly MarkedEpisode[];
+  title?: string | undefined;
+  poster?: string | undefined;
+}
+
+/** For an episode of which nobody knows how long it is. */
+export const DEFAULT_MARK_RUNTIME_SECONDS = 2700;
+
+type Position = Pick<MarkedEpisode, 'season' | 'episode'>;
+
+export const bySeasonAndEpisode = (a: Position, b: Position): number => a.season - b.season || a.episode - b.episode;
+
+/** The rows of episodes that were watched without this app, in their order. Later ones are newer by a moment. */
+export function markedHistoryRows(
+  { imdbId, title, poster }: MarkEpisodesRequest,
+  episodes: readonly MarkedEpisode[],
+  existingRow: (season: number, episode: number) => HistoryItem | undefined,
+  now = Date.now(),
+): HistoryItem[] {
+  return episodes.toSorted(bySeasonAndEpisode).map((entry, position) => {
+    const { season, episode, runtimeSeconds = 0, episodeTitle, next } = entry;
+    const known = numberOf(existingRow(season, episode)?.duration) ?? 0;
+    const duration = known > 0 ? known : Math.round(runtimeSeconds) || DEFAULT_MARK_RUNTIME_SECONDS;
+    return {
+      imdbId,
+      type: 'series',
+      season,
+      episode,
+      progress: 100,
+      duration,
+      currentTime: duration,
+      watchedAt: isoTime(now + position),
+      ...(title && { title }),
+      ...(poster && { poster }),
+      ...(episodeTitle && { episodeTitle }),
+      ...(next !== undefined && { nextEp: next?.episode ?? null, nextSeas: next?.season ?? null }),
+    };
+  });
+}

@@ -1,0 +1,193 @@
+import { MAX_HISTORY_ITEMS } from '#/core/constants';
+import { type MarkEpisodesRequest, markedHistoryRows } from './episodes/markedHistoryRows';
+import { isFinishedForCwRemove, removeUnfinishedRowsOf, upsertDismissal } from './history/continueWatchingDismissals';
+import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from './history/historyItem';
+import { applyLocalRewatchSave } from './history/historyProgressRules';
+import { withNextMetadataOf } from './history/historyWireBodies';
+import {
+  applyRowsToKeys,
+  applyRowToIndex,
+  isFinishedRow,
+  reconcileWatchedIndex,
+  removeFromIndex,
+  watchedKey,
+} from './history/watchedIndexRules';
+import { wireTitle } from './items/wireTitle';
+import type { LibraryDelivery } from './libraryDelivery';
+import type { LibraryShelf } from './libraryShelf';
+import { cancelHistoryDeletesFor, type HistoryDelete, queueHistoryDelete } from './queues/pendingHistoryDeletes';
+import { isoTime, timeOf } from './times';
+
+/** More marks than this at once would keep a media server busy for long. */
+const MAX_SERVER_MARKS = 40;
+
+type RowId = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>;
+
+const isSameRow = (a: HistoryItem, b: RowId) =>
+  a.imdbId === b.imdbId && a.season === b.season && a.episode === b.episode;
+
+/** What happens to films and episodes: played, marked, taken off the list. It shows at once and is sent right after. */
+export function createHistoryEdits(
+  shelf: LibraryShelf,
+  delivery: LibraryDelivery,
+  forceSnapshot: (id: string) => void,
+) {
+  const { lists, queues, sync, neighbours, clock, accountProfileId } = shelf;
+  const now = () => isoTime(clock.now());
+
+  /** A row that is written anew must not fall to a deletion from before. */
+  function cancelDeletesOf(profileId: string, rows: readonly RowId[]): void {
+    const before = queues.historyDeletes.read(profileId);
+    if (before.length === 0) return;
+    const left = rows.reduce(cancelHistoryDeletesFor, before);
+    queues.historyDeletes.change(profileId, () => left);
+    if (before.some((entry) => entry.hidesRows && !left.includes(entry))) forceSnapshot(profileId);
+  }
+
+  function deleteOnAccount(entry: HistoryDelete): void {
+    const accountId = accountProfileId();
+    if (!accountId) return;
+    const dated = { ...entry, at: now() };
+    queues.historyDeletes.change(accountId, (deletes) => queueHistoryDelete(deletes, dated));
+    void delivery.deliverHistoryDelete(accountId, dated);
+  }
+
+  return {
+    /** `deferPush` leaves sending to a later save or the next pull. */
+    updateProgress(row: HistoryItem, deferPush = false, updateSource?: HistoryUpdateSource): void {
+      const profileId = lists.loadedId();
+      let saved = row;
+      lists.change(profileId, ({ history, watchedIndex }) => {
+        const known = history.find((other) => isSameRow(other, row));
+        saved = withNextMetadataOf(applyLocalRewatchSave(known, row), known);
+        return {
+          history: [saved, ...history.filter((other) => other !== known)].slice(0, MAX_HISTORY_ITEMS),
+          watchedIndex: applyRowToIndex(watchedIndex, saved),
+        };
+      });
+      if (!profileId) return;
+      cancelDeletesOf(profileId, [saved]);
+      const source = queues.queueSave(profileId, saved, updateSource) ?? updateSource;
+      const accountId = accountProfileId();
+      if (accountId && !deferPush) void delivery.deliverSave(accountId, saved, source);
+    },
+
+    reportNowPlaying(row: HistoryItem, positionSeconds: number, rewatch = false): void {
+      const accountId = accountProfileId();
+      if (accountId) void sync.reportNowPlaying(row, accountId, positionSeconds, rewatch);
+    },
+
+    removeFromHistory(imdbId: string, season?: number, episode?: number): void {
+      if (!imdbId) return;
+      const profileId = lists.loadedId();
+      const isRemoved = (row: HistoryItem) =>
+        row.imdbId === imdbId &&
+        (season === undefined || row.season === season) &&
+        (episode === undefined || row.episode === episode);
+      lists.change(profileId, ({ history, watchedIndex }) => ({
+        history: history.filter((row) => !isRemoved(row)),
+        watchedIndex: removeFromIndex(watchedIndex, imdbId, season, episode),
+      }));
+      if (!profileId) return;
+      if (season === undefined && episode === undefined) neighbours.removeCachedLinksForTitle(profileId, imdbId);
+      else neighbours.removeCachedLink(profileId, imdbId, season, episode);
+      queues.dropSaves(profileId, isRemoved);
+      deleteOnAccount({ imdbId, ...(season !== undefined && { season }), ...(episode !== undefined && { episode }) });
+    },
+
+    removeFromContinueWatching(imdbId: string): void {
+      // An empty id would reach the account as the whole history.
+      if (!imdbId) return;
+      const profileId = lists.loadedId();
+      lists.change(profileId, ({ history, cwDismissals }) => ({
+        history: removeUnfinishedRowsOf(history, imdbId),
+        cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: now() }),
+      }));
+      if (!profileId) return;
+      neighbours.removeCachedLinksForTitle(profileId, imdbId);
+      queues.dropSaves(profileId, (entry) => entry.imdbId === imdbId && !isFinishedForCwRemove(entry));
+      deleteOnAccount({ imdbId });
+    },
+
+    /** Fails when the account refuses, with everything as it was before. */
+    async markEpisodes(request: MarkEpisodesRequest): Promise<void> {
+      const { imdbId, watched, title, poster } = request;
+      const profileId = lists.loadedId();
+      const before = lists.of(profileId);
+      const rowOf = (season: number, episode: number) =>
+        before.history.find((row) => isSameRow(row, { imdbId, season, episode }));
+      const targets = request.episodes.filter(
+        ({ season, episode }) => !watched || !isFinishedRow(rowOf(season, episode)),
+      );
+      if (targets.length === 0) return;
+      const targetRows = targets.map(({ season, episode }) => ({ imdbId, season, episode }));
+      const startedAt = clock.now();
+      const isOlder = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) <= startedAt + targets.length;
+      const rowKeys = new Set(targetRows.map(historyItemKey));
+      const watchedKeys = new Set(targets.map(({ season, episode }) => watchedKey(imdbId, season, episode)));
+
+      /** In place of what the lists hold of the targets. What was played meanwhile stays. */
+      const put = (rows: readonly HistoryItem[], keys: Iterable<string>) =>
+        lists.change(profileId, ({ history, watchedIndex }) => {
+          const others = history.filter((row) => !rowKeys.has(historyItemKey(row)) || !isOlder(row));
+          const played = others.filter((row) => rowKeys.has(historyItemKey(row)));
+          const playedKeys = new Set(played.map(historyItemKey));
+          const index = new Set([...watchedIndex.filter((key) => !watchedKeys.has(key)), ...keys]);
+          applyRowsToKeys(index, played);
+          return {
+            history: [...rows.filter((row) => !playedKeys.has(historyItemKey(row))), ...others].slice(
+              0,
+              MAX_HISTORY_ITEMS,
+            ),
+            watchedIndex: [...index].sort(),
+          };
+        });
+      if (watched) put(markedHistoryRows(request, targets, rowOf, startedAt).reverse(), watchedKeys);
+      else put([], []);
+
+      for (const { season, episode } of targets.slice(0, MAX_SERVER_MARKS)) {
+        void neighbours.syncWatchedToServers({ imdbId, type: 'series', season, episode }, watched);
+      }
+      const accountId = accountProfileId();
+      if (!accountId) return;
+      const episodes = targets.map(({ season, episode, runtimeSeconds = 0 }) => ({
+        season,
+        episode,
+        ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
+      }));
+      const settle = queues.holdRows(accountId, [...rowKeys]);
+      try {
+        const body = { imdbId, watched, episodes, title: wireTitle(title), poster: poster || undefined };
+        await sync.markEpisodes(body, accountId);
+      } catch (error) {
+        settle(false);
+        put(
+          before.history.filter((row) => rowKeys.has(historyItemKey(row))),
+          before.watchedIndex.filter((key) => watchedKeys.has(key)),
+        );
+        throw error;
+      }
+      settle(true);
+      if (watched) cancelDeletesOf(accountId, targetRows);
+      queues.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)) && isOlder(entry));
+    },
+
+    /** Fails when the account refuses, and nothing has changed then. What is played meanwhile stays. */
+    async clearHistory(): Promise<void> {
+      const profileId = lists.loadedId();
+      const accountId = accountProfileId();
+      const startedAt = clock.now();
+      const isLater = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) > startedAt;
+      if (accountId) await sync.clearHistory(accountId);
+      lists.change(profileId, (current) => {
+        const history = current.history.filter(isLater);
+        return { history, watchedIndex: reconcileWatchedIndex([], history) };
+      });
+      if (profileId) queues.dropSaves(profileId, (entry) => !isLater(entry));
+    },
+
+    getProgress(imdbId: string, season?: number, episode?: number): HistoryItem | undefined {
+      return lists.of(lists.loadedId()).history.find((row) => isSameRow(row, { imdbId, season, episode }));
+    },
+  };
+}

@@ -1,0 +1,142 @@
+import { failureWords } from '#/core/requestClient';
+import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from './history/historyItem';
+import { isPushableHistoryItem } from './history/historyProgressRules';
+import { removeFromIndex } from './history/watchedIndexRules';
+import type { LibraryShelf } from './libraryShelf';
+import { type HistoryDelete, isHistoryDeleteSettled, settleHistoryDelete } from './queues/pendingHistoryDeletes';
+import { cancelPendingDelete, isLibraryDeleteSettled } from './queues/pendingLibraryDeletes';
+import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from './queues/simklWriteQueue';
+import { isHistoryNotAppliedError } from './sync/historyWriteCheck';
+import { isPermanentlyRejected } from './sync/syncFailureDescription';
+import { isoTime, timeOf } from './times';
+
+export interface SaveDelivery {
+  isAccepted: boolean;
+  /** Not there when the account had a later save of the row: that is no failure. */
+  failure?: unknown;
+}
+
+/** Sends what is queued. What does not arrive stays queued, and the next pull of its profile sends it again. */
+export function createLibraryDelivery({ lists, queues, sync, neighbours, clock, accountProfileId }: LibraryShelf) {
+  /** Deletions that the account has not answered yet, by profile and title. */
+  const deletesUnderWay = new Map<string, Promise<unknown>>();
+
+  /** The account deleted the row after this save was made. */
+  function dropStaleRow(profileId: string, row: HistoryItem): void {
+    const key = historyItemKey(row);
+    const savedAt = timeOf(row.watchedAt) ?? 0;
+    lists.change(profileId, ({ history, watchedIndex }) => {
+      const kept = history.filter((other) => historyItemKey(other) !== key || (timeOf(other.watchedAt) ?? 0) > savedAt);
+      if (kept.length === history.length) return {};
+      return { history: kept, watchedIndex: removeFromIndex(watchedIndex, row.imdbId, row.season, row.episode) };
+    });
+  }
+
+  async function tryHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
+    try {
+      await sync.deleteHistoryItem(entry.imdbId, entry.season, entry.episode, profileId, entry.at);
+    } catch (error) {
+      if (!isHistoryDeleteSettled(error)) {
+        console.warn('[Library] Delete history item failed, queued for the next pull:', failureWords(error));
+        return false;
+      }
+    }
+    queues.historyDeletes.change(profileId, (deletes) => settleHistoryDelete(deletes, entry));
+    return true;
+  }
+
+  async function sendSimklWrite(write: SimklWrite): Promise<void> {
+    const { imdbId, type } = write;
+    if (write.kind === 'watched') await neighbours.simkl.markWatched({ imdbId, type, watched: write.watched });
+    else {
+      const { remove } = write;
+      await neighbours.simkl.watchlistSync({ to: 'plantowatch', items: [{ imdbId, type }], remove });
+    }
+  }
+
+  async function deliverSimklWrite(profileId: string, write: SimklWrite): Promise<boolean> {
+    const failure = await sendSimklWrite(write).then(
+      () => undefined,
+      (error) => error ?? new Error('Simkl write failed'),
+    );
+    if (!isSimklWriteSettled(failure)) return false;
+    queues.simklWrites.change(profileId, (queue) => settleSimklWrite(queue, write));
+    return true;
+  }
+
+  /** A title that leaves the library is dismissed at the same moment. */
+  function removedAt(profileId: string, imdbId: string): string {
+    const dismissal = lists.of(profileId).cwDismissals.find((other) => other.imdbId === imdbId);
+    return dismissal?.dismissedAt ?? isoTime(clock.now());
+  }
+
+  /** A save goes out after the answer to a deletion that is under way, which else might take it along. */
+  async function deliverSave(
+    profileId: string,
+    row: HistoryItem,
+    source: HistoryUpdateSource | undefined,
+  ): Promise<SaveDelivery> {
+    await deletesUnderWay.get(`${profileId} ${row.imdbId}`);
+    try {
+      const isKept = await sync.pushHistoryItem(row, profileId, source);
+      queues.settleSave(profileId, row);
+      if (!isKept) dropStaleRow(profileId, row);
+      return { isAccepted: true };
+    } catch (error) {
+      const isIgnored = isHistoryNotAppliedError(error);
+      // The account has a later one, or will never take it.
+      if (isIgnored || isPermanentlyRejected(error)) queues.settleSave(profileId, row);
+      return { isAccepted: false, ...(!isIgnored && { failure: error }) };
+    }
+  }
+
+  return {
+    deliverSave,
+    /** All that wait, one after the other. */
+    async deliverSaves(profileId: string): Promise<SaveDelivery> {
+      const delivery: SaveDelivery = { isAccepted: false };
+      for (const queued of Object.values(queues.history.read(profileId)).filter(isPushableHistoryItem)) {
+        const { updateSource, ...row } = queued;
+        const { isAccepted, failure } = await deliverSave(profileId, row, updateSource);
+        delivery.isAccepted ||= isAccepted;
+        delivery.failure = failure ?? delivery.failure;
+      }
+      return delivery;
+    },
+
+    /** Whether nothing is left to do. */
+    async deliverHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
+      const key = `${profileId} ${entry.imdbId}`;
+      const delivery = tryHistoryDelete(profileId, entry);
+      deletesUnderWay.set(key, delivery);
+      const isSettled = await delivery;
+      if (deletesUnderWay.get(key) === delivery) deletesUnderWay.delete(key);
+      return isSettled;
+    },
+
+    async deliverLibraryDelete(profileId: string, imdbId: string, wasOnWatchlist = false): Promise<void> {
+      const at = removedAt(profileId, imdbId);
+      try {
+        // Else the account would keep the title for its watchlist. What fails here is made good by the deletion.
+        if (wasOnWatchlist) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
+        await sync.removeFromLibrary(imdbId, profileId, at);
+      } catch (error) {
+        if (!isLibraryDeleteSettled(error)) return;
+      }
+      // It may have come back and gone again meanwhile.
+      if (removedAt(profileId, imdbId) !== at) return;
+      queues.libraryDeletes.change(profileId, (ids) => cancelPendingDelete(ids, imdbId));
+    },
+
+    deliverSimklWrite,
+    /** Simkl follows the library of profiles that have an account. */
+    mirrorToSimkl(write: SimklWrite): void {
+      const profileId = accountProfileId();
+      if (!profileId) return;
+      queues.simklWrites.change(profileId, (queue) => queueSimklWrite(queue, write));
+      void deliverSimklWrite(profileId, write);
+    },
+  };
+}
+
+export type LibraryDelivery = ReturnType<typeof createLibraryDelivery>;

@@ -1,0 +1,162 @@
+import { MAX_HISTORY_ITEMS } from '#/core/constants';
+import { failureWords } from '#/core/requestClient';
+import { upsertDismissal } from './history/continueWatchingDismissals';
+import { type HistoryItem, historyItemKey } from './history/historyItem';
+import { isFinishedRow } from './history/watchedIndexRules';
+import type { LibraryItem } from './items/libraryItem';
+import { applyLibraryRemoval } from './items/libraryRemoval';
+import { touchLibraryRow } from './items/libraryRowRules';
+import type { LibraryDelivery } from './libraryDelivery';
+import type { LibraryPush } from './libraryPush';
+import type { LibraryShelf } from './libraryShelf';
+import { cancelPendingDelete, queuePendingDelete } from './queues/pendingLibraryDeletes';
+import { isoTime } from './times';
+
+export type TitleType = 'movie' | 'series';
+
+const titleTypeOf = (type: string | undefined): TitleType | undefined =>
+  type === 'movie' || type === 'series' ? type : undefined;
+
+/** What people do with whole titles. Each edit shows at once, and goes to the account a moment later. */
+export function createLibraryEdits(shelf: LibraryShelf, push: LibraryPush, delivery: LibraryDelivery) {
+  const { lists, queues, sync, neighbours, clock, accountProfileId } = shelf;
+  const now = () => isoTime(clock.now());
+  const rowOf = (imdbId: string) => lists.of(lists.loadedId()).library.find((row) => row.imdbId === imdbId);
+
+  /** Changes the title's row, or puts it first when it is not known yet. */
+  function editRow(imdbId: string, change: Partial<LibraryItem>, item?: LibraryItem): void {
+    const profileId = lists.loadedId();
+    lists.change(profileId, ({ library }) => {
+      if (library.some((row) => row.imdbId === imdbId)) {
+        return {
+          library: library.map((row) => (row.imdbId === imdbId ? touchLibraryRow({ ...row, ...change }, now()) : row)),
+        };
+      }
+      if (!item) return {};
+      const known = touchLibraryRow({ ...item, ...change, isInLibrary: false, savedAt: null }, now());
+      return { library: [known, ...library] };
+    });
+    push.schedule(profileId);
+  }
+
+  function mirrorWatchlist(imdbId: string, type: string | undefined, remove: boolean): void {
+    const titleType = titleTypeOf(type);
+    if (titleType) delivery.mirrorToSimkl({ kind: 'watchlist', imdbId, type: titleType, remove });
+  }
+
+  /** What was finished of a film goes with its mark, and comes back when the account refuses. */
+  async function unwatchMovie(imdbId: string): Promise<void> {
+    const profileId = lists.loadedId();
+    const isFinished = (row: HistoryItem) =>
+      row.imdbId === imdbId && row.season == null && row.episode == null && isFinishedRow(row);
+    const { history, watchedIndex } = lists.of(profileId);
+    const removed = history.filter(isFinished);
+    const wasWatched = watchedIndex.includes(imdbId);
+    lists.change(profileId, (current) => ({
+      history: current.history.filter((row) => !isFinished(row)),
+      watchedIndex: current.watchedIndex.filter((key) => key !== imdbId),
+    }));
+    const accountId = accountProfileId();
+    if (!accountId) return;
+    queues.dropSaves(accountId, (entry) => historyItemKey(entry) === historyItemKey({ imdbId }));
+    try {
+      await sync.unwatchMovie(imdbId, accountId);
+    } catch (error) {
+      console.warn('[Library] movie unwatch failed', failureWords(error));
+      lists.change(accountId, (current) => {
+        const isBack = current.history.some((row) => historyItemKey(row) === historyItemKey({ imdbId }));
+        return {
+          ...(!isBack && { history: [...removed, ...current.history].slice(0, MAX_HISTORY_ITEMS) }),
+          ...(wasWatched &&
+            !current.watchedIndex.includes(imdbId) && {
+              watchedIndex: [...current.watchedIndex, imdbId].sort(),
+            }),
+        };
+      });
+    }
+  }
+
+  return {
+    addToLibrary(item: LibraryItem): void {
+      const profileId = lists.loadedId();
+      const { imdbId } = item;
+      const at = now();
+      lists.change(profileId, ({ library }) => {
+        const known = library.find((row) => row.imdbId === imdbId);
+        const isNewOnWatchlist = item.watchlist === true && known?.watchlist !== true;
+        const row: LibraryItem = {
+          ...item,
+          // What people said about the title before stays said.
+          ...(known && {
+            addedAt: known.addedAt ?? item.addedAt,
+            isFavorite: known.isFavorite,
+            watched: known.watched,
+            userRating: known.userRating,
+            notes: known.notes,
+            tags: known.tags,
+            watchlist: item.watchlist || known.watchlist,
+          }),
+          isInLibrary: true,
+          savedAt: item.savedAt ?? known?.savedAt ?? at,
+          watchlistedAt: isNewOnWatchlist ? (item.watchlistedAt ?? at) : known?.watchlistedAt,
+          updatedAt: at,
+        };
+        return { library: [...library.filter((other) => other !== known), row] };
+      });
+      if (profileId) queues.libraryDeletes.change(profileId, (ids) => cancelPendingDelete(ids, imdbId));
+      push.schedule(profileId);
+      mirrorWatchlist(imdbId, item.type, false);
+    },
+
+    removeFromLibrary(imdbId: string): void {
+      const profileId = lists.loadedId();
+      const removed = rowOf(imdbId);
+      const at = now();
+      lists.change(profileId, ({ library, cwDismissals }) => {
+        const offWatchlist = library.map((row) =>
+          row.imdbId === imdbId && row.watchlist ? { ...row, watchlist: false, watchlistedAt: null } : row,
+        );
+        const left = applyLibraryRemoval(offWatchlist, imdbId).library;
+        return {
+          library: left.map((row) => (row.imdbId === imdbId ? touchLibraryRow(row, at) : row)),
+          cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
+        };
+      });
+      push.schedule(profileId);
+      const accountId = accountProfileId();
+      if (accountId && imdbId) {
+        queues.libraryDeletes.change(accountId, (ids) => queuePendingDelete(ids, imdbId));
+        void delivery.deliverLibraryDelete(accountId, imdbId, removed?.watchlist === true);
+      }
+      mirrorWatchlist(imdbId, removed?.type, true);
+    },
+
+    toggleFavorite(imdbId: string, item?: LibraryItem): void {
+      editRow(imdbId, { isFavorite: !rowOf(imdbId)?.isFavorite }, item);
+    },
+
+    /** For the player, which writes its own history. */
+    markItemWatched(imdbId: string): void {
+      if (rowOf(imdbId)) editRow(imdbId, { watched: true });
+    },
+
+    setWatched(imdbId: string, watched: boolean, type: TitleType, item?: LibraryItem): void {
+      editRow(imdbId, { watched }, item);
+      delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
+      if (type !== 'movie') return;
+      if (!watched) void unwatchMovie(imdbId);
+      void neighbours.syncWatchedToServers({ imdbId, type }, watched);
+    },
+
+    setLibraryTitle(imdbId: string, title: string): void {
+      const wanted = title.trim();
+      const known = rowOf(imdbId);
+      if (known && wanted && known.title !== wanted) editRow(imdbId, { title: wanted });
+    },
+
+    isInLibrary(imdbId: string): boolean {
+      const known = rowOf(imdbId);
+      return known !== undefined && known.isInLibrary !== false;
+    },
+  };
+}

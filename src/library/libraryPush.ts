@@ -1,0 +1,66 @@
+import { SYNC_DEBOUNCE_MS } from '#/core/constants';
+import { failureWords } from '#/core/requestClient';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { LibraryItem } from './items/libraryItem';
+import { applyLibraryRenames } from './items/libraryRowRules';
+import type { LibraryDelivery } from './libraryDelivery';
+import type { LibraryShelf } from './libraryShelf';
+import type { LibraryPushReply } from './sync/libraryPushReplies';
+
+/**
+ * Sends the library a moment after its last edit. Only titles that the account does not have as they stand here go out;
+ * after a start nobody remembers which those are, and all are sent once.
+ */
+export function createLibraryPush(shelf: LibraryShelf, delivery: LibraryDelivery, pullAgain: () => void) {
+  const { lists, queues, sync, clock, accountProfileId } = shelf;
+  let known = new WeakSet<LibraryItem>();
+  let endWait: Unsubscribe = () => {};
+
+  function applyReply(profileId: string, reply: LibraryPushReply | null): void {
+    const { renamed, staleRewrites } = reply ?? {};
+    if (!renamed?.length) return;
+    lists.change(profileId, ({ library }) => ({ library: applyLibraryRenames(library, renamed, staleRewrites) }));
+    if (staleRewrites?.length && profileId === accountProfileId()) pullAgain();
+  }
+
+  /** Fails when the account did not take all of it; the library then stays marked as unsent. */
+  async function pushLibrary(profileId: string): Promise<void> {
+    if (!queues.isLibraryDirty(profileId)) return;
+    const arrived = queues.beginLibraryPush(profileId);
+    const unsent = lists.of(profileId).library.filter((item) => !known.has(item));
+    const reply = await sync.pushLibrary(unsent, profileId);
+    for (const item of unsent) known.add(item);
+    arrived();
+    applyReply(profileId, reply);
+  }
+
+  async function pushLocalChanges(): Promise<void> {
+    endWait();
+    const profileId = accountProfileId();
+    if (!profileId) return;
+    await pushLibrary(profileId).catch((error) => console.warn('[Library] Push library failed:', failureWords(error)));
+    const { failure } = await delivery.deliverSaves(profileId);
+    if (failure) console.warn('[Library] Push history failed:', failureWords(failure));
+  }
+
+  return {
+    /** Titles as the account has them. */
+    remember(items: Iterable<LibraryItem>): void {
+      for (const item of items) known.add(item);
+    },
+    forgetAll(): void {
+      known = new WeakSet();
+    },
+    pushLibrary,
+    pushLocalChanges,
+    schedule(profileId: string | null): void {
+      if (!profileId) return;
+      queues.markLibraryDirty(profileId);
+      endWait();
+      endWait = clock.after(SYNC_DEBOUNCE_MS, () => void pushLocalChanges());
+    },
+    cancel: () => endWait(),
+  };
+}
+
+export type LibraryPush = ReturnType<typeof createLibraryPush>;

@@ -1,0 +1,44 @@
+import type { KeyValueStorage } from '#/core/storage';
+import type { Clock } from './clock';
+import type { LibraryLists } from './libraryLists';
+import type { LibraryQueues } from './queues/libraryQueues';
+import type { SimklWrite } from './queues/simklWriteQueue';
+import type { SyncService } from './sync/syncService';
+
+export interface WatchedTarget {
+  imdbId: string;
+  type: 'movie' | 'series';
+  season?: number;
+  episode?: number;
+}
+
+/** Whom an edit tells besides the account. */
+export interface LibraryNeighbours {
+  simkl: {
+    markWatched(body: { imdbId: string; type: SimklWrite['type']; watched: boolean }): Promise<unknown>;
+    watchlistSync(body: {
+      to: 'plantowatch';
+      items: { imdbId: string; type: SimklWrite['type'] }[];
+      remove: boolean;
+    }): Promise<unknown>;
+  };
+  /** Marks the title on the linked media servers, now or later. */
+  syncWatchedToServers(target: WatchedTarget, watched: boolean): Promise<void>;
+  removeCachedLink(profileId: string, titleId: string, season?: number, episode?: number): void;
+  removeCachedLinksForTitle(profileId: string, titleId: string): void;
+}
+
+/** What the parts of the holder share. */
+export interface LibraryShelf {
+  lists: LibraryLists;
+  queues: LibraryQueues;
+  sync: SyncService;
+  neighbours: LibraryNeighbours;
+  storage: KeyValueStorage;
+  clock: Clock;
+  /**
+   * The active profile as the account knows it; null for a guest. Also there while the session can't be restored: what is
+   * done then waits in the queues.
+   */
+  accountProfileId(): string | null;
+}

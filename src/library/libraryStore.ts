@@ -1,0 +1,143 @@
+import { createStore } from 'zustand/vanilla';
+import { GUEST_PROFILE_ID, serverProfileId } from '#/core/guestProfile';
+import type { GuestSession } from '#/core/guestSession';
+import type { KeyValueStorage } from '#/core/storage';
+import type { TelemetryEvent } from '#/core/telemetry';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { Clock } from './clock';
+import type { HistoryItem } from './history/historyItem';
+import { createHistoryEdits } from './historyEdits';
+import type { LibraryItem } from './items/libraryItem';
+import { createLibraryDelivery } from './libraryDelivery';
+import { createLibraryEdits } from './libraryEdits';
+import { createLibraryLists, NO_LISTS, type ProfileLists } from './libraryLists';
+import { createLibraryPull } from './libraryPull';
+import { createLibraryPush } from './libraryPush';
+import type { LibraryNeighbours, LibraryShelf } from './libraryShelf';
+import { createLibrarySyncEvents, type SyncRelays } from './librarySyncEvents';
+import { createLibraryQueues } from './queues/libraryQueues';
+import type { SyncEngine } from './sync/syncEngine';
+import type { SyncService } from './sync/syncService';
+
+type Edits = ReturnType<typeof createLibraryEdits> & ReturnType<typeof createHistoryEdits>;
+
+export interface LibraryState extends ProfileLists, Edits {
+  /** While the profile and the account are being brought together. */
+  isLoading: boolean;
+}
+
+export interface LibraryStoreServices extends SyncRelays {
+  storage: KeyValueStorage;
+  clock: Clock;
+  sync: SyncService;
+  guest: GuestSession;
+  neighbours: LibraryNeighbours;
+  /** Asked for the active profile each time it is needed. */
+  createEngine(getProfileId: () => string | null): SyncEngine;
+  isSignedIn(): boolean;
+  subscribeAccessToken(listener: (isHeld: boolean) => void): Unsubscribe;
+  /** Told "active" when the user comes back and "background" when they leave. */
+  onAppStateChange(listener: (state: string) => void): Unsubscribe;
+  watchNetwork(listener: (state: { isConnected: boolean }) => void): Unsubscribe;
+  report(event: TelemetryEvent): void;
+}
+
+/**
+ * What the active profile saved, watched and took off its lists. Everything a person does shows and is stored at once;
+ * the account hears of it right after, and what does not arrive waits in a queue of the profile. What other devices do
+ * comes through the sync engine.
+ */
+export function createLibraryStore(services: LibraryStoreServices) {
+  const { storage, clock, sync, guest, neighbours, isSignedIn, report } = services;
+  let engine: SyncEngine | null = null;
+
+  const lists = createLibraryLists(storage, clock, (shown) => store.setState(shown));
+  const queues = createLibraryQueues(storage, clock);
+  const accountProfileId = () => serverProfileId(lists.loadedId());
+  const shelf: LibraryShelf = { lists, queues, sync, neighbours, storage, clock, accountProfileId };
+  const delivery = createLibraryDelivery(shelf);
+  const push = createLibraryPush(shelf, delivery, () => pull.pullAtOnce());
+  const events = createLibrarySyncEvents(shelf, {
+    ...services,
+    activeProfileId: lists.loadedId,
+    push,
+    pull: () => void pull.pullFromServer(),
+    pullRevisions: async () => engine?.pullRevisions(),
+  });
+  const pull = createLibraryPull(shelf, {
+    delivery,
+    push,
+    events,
+    engine: () => engine,
+    showLoading: (isLoading) => store.setState({ isLoading }),
+    report,
+  });
+
+  const store = createStore<LibraryState>(() => ({
+    ...NO_LISTS,
+    isLoading: false,
+    ...createLibraryEdits(shelf, push, delivery),
+    ...createHistoryEdits(shelf, delivery, events.forceSnapshot),
+  }));
+
+  /** Whoever makes an account after looking around takes along what they gathered. */
+  function adoptGuestData(profileId: string): void {
+    if (profileId === GUEST_PROFILE_ID || !guest.consumePendingAdoption()) return;
+    const library = guest.readLibrary<LibraryItem>();
+    const history = guest.readHistory<HistoryItem>();
+    if (library.length === 0 && history.length === 0) return;
+    storage.setJSON(`library_${profileId}`, library);
+    storage.setJSON(`history_${profileId}`, history);
+    if (library.length > 0) queues.markLibraryDirty(profileId);
+    for (const row of history) queues.queueSave(profileId, row, 'autosave');
+    guest.clearData();
+  }
+
+  function setProfile(profileId: string | null): void {
+    const before = lists.loadedId();
+    if (profileId === before) return;
+    push.cancel();
+    if (profileId) adoptGuestData(profileId);
+    lists.load(profileId);
+    if (!profileId) return;
+    if (!queues.isLibraryDirty(profileId)) push.remember(lists.of(profileId).library);
+    void pull.pullFromServer({ snapshot: before !== null });
+  }
+
+  function followSession(): void {
+    if (isSignedIn() === (engine !== null)) return;
+    engine?.disconnect();
+    engine = null;
+    if (!isSignedIn()) return;
+    engine = services.createEngine(accountProfileId);
+    engine.subscribe(events.handle);
+    engine.connect();
+    void pull.pullFromServer();
+  }
+
+  /** Follows the account, the device's network and the user's presence until the answer is called. */
+  function connect(): Unsubscribe {
+    followSession();
+    let wasConnected = true;
+    const ends = [
+      services.subscribeAccessToken(followSession),
+      services.onAppStateChange((state) => {
+        if (state === 'active') void pull.pullFromServer();
+        if (state === 'background') void push.pushLocalChanges();
+      }),
+      services.watchNetwork(({ isConnected }) => {
+        if (isConnected && !wasConnected) void pull.pullFromServer();
+        wasConnected = isConnected;
+      }),
+    ];
+    return () => {
+      for (const end of ends) end();
+      push.cancel();
+      pull.cancel();
+      engine?.disconnect();
+      engine = null;
+    };
+  }
+
+  return { store, setProfile, connect };
+}

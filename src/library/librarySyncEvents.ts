@@ -1,0 +1,208 @@
+import { failureWords } from '#/core/requestClient';
+import type { AddonSyncEvent, ProfileSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
+import { parseDismissal, upsertDismissal } from './history/continueWatchingDismissals';
+import type { HistoryItem } from './history/historyItem';
+import { isPushableHistoryItem } from './history/historyProgressRules';
+import { keepIfSame, reconcileWatchedIndex } from './history/watchedIndexRules';
+import type { LibraryItem } from './items/libraryItem';
+import type { LibraryPush } from './libraryPush';
+import type { LibraryShelf } from './libraryShelf';
+import { markHiding, withoutPendingDeletes } from './queues/pendingHistoryDeletes';
+import { cancelPendingDelete } from './queues/pendingLibraryDeletes';
+import {
+  applyHistoryDelta,
+  applyIndexDelta,
+  applyLibraryDelta,
+  isEmptyDelta,
+  mergeHistory,
+  mergeLibrary,
+  reduceRevisions,
+} from './sync/libraryHistoryMerge';
+import type { SnapshotData, SyncEvent, SyncRevision } from './sync/syncRecords';
+import { timeOf } from './times';
+
+/** The way to the holders of what else the account keeps. */
+export interface SyncRelays {
+  emitAddonSync(event: AddonSyncEvent): Promise<void>;
+  emitSettingsSync(event: SettingsSyncEvent): Promise<void>;
+  emitProfileSync(event: ProfileSyncEvent): Promise<void>;
+}
+
+const lastSyncKey = (profileId: string) => `kinzo.library.lastSyncAt.${profileId}`;
+const deltaReadyKey = (profileId: string) => `kinzo.sync.deltaReady.${profileId}`;
+
+/** The account may write null for the season and episode of a film; here they are absent. */
+function withoutNullEpisode(row: HistoryItem): HistoryItem {
+  if (row.season !== null && row.episode !== null) return row;
+  const { season, episode, ...rest } = row;
+  return { ...rest, ...(season != null && { season }), ...(episode != null && { episode }) };
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export interface SyncEventPaths extends SyncRelays {
+  activeProfileId(): string | null;
+  push: LibraryPush;
+  pull(): void;
+  /** Not to be waited for: whoever asks for changes waits for this holder to apply them. */
+  pullRevisions(): Promise<void>;
+}
+
+interface Revisions {
+  changes?: SyncRevision[];
+  hasMore?: boolean;
+}
+
+/** Takes over what the sync engine hears of the account, and passes on what belongs to other holders. */
+export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPaths) {
+  const { lists, queues, storage, clock } = shelf;
+  const { activeProfileId, push, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = paths;
+
+  /** Saves that the account has not heard of belong to the device's history, whatever became of that. */
+  const unsentRows = (profileId: string): HistoryItem[] =>
+    Object.values(queues.history.read(profileId))
+      .filter(isPushableHistoryItem)
+      .map(({ updateSource: _, ...row }) => row);
+
+  function withoutRemovedRows(profileId: string, accountRows: readonly HistoryItem[]): readonly HistoryItem[] {
+    const rows = accountRows.map(withoutNullEpisode);
+    const deletes = queues.historyDeletes.read(profileId);
+    if (deletes.length > 0) queues.historyDeletes.change(profileId, (entries) => markHiding(entries, rows));
+    return withoutPendingDeletes(rows, deletes);
+  }
+
+  /**
+   * Titles that were taken out here stay out while the account does not know it, unless someone saved them anew after
+   * that: then there is nothing left to take out.
+   */
+  function withoutRemovedTitles(profileId: string, rows: readonly LibraryItem[]): readonly LibraryItem[] {
+    const removedIds = queues.libraryDeletes.read(profileId);
+    if (removedIds.length === 0) return rows;
+    const removedAt = new Map(
+      lists.of(profileId).cwDismissals.map(({ imdbId, dismissedAt }) => [imdbId, timeOf(dismissedAt)]),
+    );
+    return rows.filter(({ imdbId, isInLibrary, savedAt, addedAt }) => {
+      if (!removedIds.includes(imdbId)) return true;
+      const isSavedAnew =
+        isInLibrary !== false &&
+        (timeOf(savedAt ?? addedAt) ?? 0) > (removedAt.get(imdbId) ?? Number.POSITIVE_INFINITY);
+      if (isSavedAnew) queues.libraryDeletes.change(profileId, (ids) => cancelPendingDelete(ids, imdbId));
+      return isSavedAnew;
+    });
+  }
+
+  function applySnapshot(profileId: string, data: SnapshotData & { reset?: boolean }, at: string, askedAt: number) {
+    const { reset = false } = data;
+    const accountLibrary = withoutRemovedTitles(profileId, data.library ?? []);
+    const accountHistory = withoutRemovedRows(profileId, data.history ?? []);
+    const lastSyncAt = storage.getItem(lastSyncKey(profileId));
+    const isComplete = queues.wasLibraryCleanAt(profileId, askedAt);
+    if (reset) push.forgetAll();
+    push.remember(accountLibrary);
+    lists.change(profileId, ({ library, history: own, watchedIndex }) => {
+      const history = mergeHistory(
+        [...unsentRows(profileId), ...(reset ? [] : own)],
+        accountHistory,
+        lastSyncAt && at,
+        queues.unheardKeys(profileId, askedAt),
+      );
+      return {
+        library: mergeLibrary(reset && isComplete ? [] : library, accountLibrary, lastSyncAt, isComplete ? at : null),
+        history,
+        watchedIndex: keepIfSame(watchedIndex, reconcileWatchedIndex(accountHistory, history)),
+      };
+    });
+    storage.setItem(lastSyncKey(profileId), at);
+    // Titles that are still to be sent can't be told from titles that were deleted elsewhere. Once they are sent, another
+    // snapshot does it.
+    if (isComplete || !lastSyncAt) storage.setItem(deltaReadyKey(profileId), '1');
+    else storage.removeItem(deltaReadyKey(profileId));
+  }
+
+  function applyRevisions(profileId: string, { changes = [], hasMore }: Revisions, at: string, askedAt: number): void {
+    const changed = reduceRevisions(changes);
+    const delta = {
+      ...changed,
+      historyUpserts: withoutRemovedRows(profileId, changed.historyUpserts),
+      libraryUpserts: withoutRemovedTitles(profileId, changed.libraryUpserts),
+    };
+    const lastSyncAt = storage.getItem(lastSyncKey(profileId));
+    push.remember(delta.libraryUpserts);
+    if (!isEmptyDelta(delta)) {
+      lists.change(profileId, ({ library, history: own, watchedIndex }) => {
+        const unheard = queues.unheardKeys(profileId, askedAt);
+        const history = applyHistoryDelta([...unsentRows(profileId), ...own], delta, unheard);
+        return {
+          library: applyLibraryDelta(library, delta, lastSyncAt),
+          history,
+          watchedIndex: keepIfSame(watchedIndex, applyIndexDelta(watchedIndex, delta, history)),
+        };
+      });
+    }
+    // The rest of a long list is as new to this device as its beginning.
+    if (!hasMore && (timeOf(at) ?? 0) > (timeOf(lastSyncAt) ?? 0)) storage.setItem(lastSyncKey(profileId), at);
+  }
+
+  function takeSettings(data: SyncEvent['data']): Promise<void> | undefined {
+    if (!data) return emitSettingsSync({ type: 'changed', values: {} });
+    if (isRecord(data.values)) return emitSettingsSync({ type: 'changed', values: data.values });
+    pullRevisions().catch((error) => console.warn('[Library] settings revisions pull failed:', failureWords(error)));
+    return undefined;
+  }
+
+  /** What fails here has not been applied, and comes again. */
+  function handle({ resource, profileId, data, at, askedAt = clock.now() }: SyncEvent): Promise<void> | undefined {
+    const activeId = activeProfileId();
+    const isActive = activeId !== null && profileId === activeId;
+    const deletedId = data?.deleted && typeof data.id === 'string' ? data.id : undefined;
+    const change = deletedId ? { type: 'deleted' as const, id: deletedId } : { type: 'changed' as const };
+    switch (resource) {
+      case 'snapshot': {
+        if (!isActive) throw new Error('sync: profile changed during snapshot');
+        const snapshot: SnapshotData = data ?? {};
+        applySnapshot(activeId, snapshot, at, askedAt);
+        const values = snapshot.settings?.values ?? null;
+        return Promise.all([
+          emitAddonSync({ type: 'changed' }),
+          emitSettingsSync({ type: 'changed', values }),
+          emitProfileSync({ type: 'changed' }),
+        ]).then(() => {});
+      }
+      case 'revisions':
+        if (!isActive) throw new Error('sync: profile changed during revisions');
+        return void applyRevisions(activeId, data ?? {}, at, askedAt);
+      case 'addons':
+        return emitAddonSync(change);
+      case 'profile':
+        return emitProfileSync(change);
+      case 'settings':
+        // Another profile's settings are that profile's matter.
+        return profileId === null || isActive ? takeSettings(data) : undefined;
+      case 'cwDismissal': {
+        const dismissal = isActive && parseDismissal(data);
+        if (dismissal) {
+          lists.change(activeId, ({ cwDismissals }) => ({ cwDismissals: upsertDismissal(cwDismissals, dismissal) }));
+        }
+        return undefined;
+      }
+      case 'library':
+      case 'library:delete':
+      case 'history':
+      case 'collection':
+      case 'collection:delete':
+        return isActive ? void pull() : undefined;
+      default:
+        return undefined;
+    }
+  }
+
+  return {
+    handle,
+    /** Whether the numbered changes are enough to stay abreast; else it takes a snapshot. */
+    isDeltaReady: (profileId: string) => storage.getItem(deltaReadyKey(profileId)) === '1',
+    forceSnapshot: (profileId: string) => storage.removeItem(deltaReadyKey(profileId)),
+  };
+}
+
+export type LibrarySyncEvents = ReturnType<typeof createLibrarySyncEvents>;

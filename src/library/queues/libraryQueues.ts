@@ -1,0 +1,127 @@
+import type { KeyValueStorage } from '#/core/storage';
+import type { Clock } from '../clock';
+import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
+import { isPushableHistoryItem } from '../history/historyProgressRules';
+import { type HistoryDelete, parseHistoryDeletes } from './pendingHistoryDeletes';
+import type { PendingLibraryDeletes } from './pendingLibraryDeletes';
+import { parseSimklQueue, type SimklWriteQueue } from './simklWriteQueue';
+
+/** The last save of a row that the account has not accepted yet. */
+export type PendingHistoryEntry = HistoryItem & { updateSource?: HistoryUpdateSource };
+
+const isSameSave = (a: HistoryItem, b: HistoryItem) => a.watchedAt === b.watchedAt && a.currentTime === b.currentTime;
+
+/** A value of the store for each profile. An empty one is not kept. */
+function createQueue<Queue extends object>(storage: KeyValueStorage, prefix: string, parse: (value: unknown) => Queue) {
+  const read = (profileId: string) => parse(storage.getJSON(prefix + profileId));
+  return {
+    read,
+    /** Whether the queue is another one than before. */
+    change(profileId: string, edit: (queue: Queue) => Queue): boolean {
+      const before = read(profileId);
+      const after = edit(before);
+      if (JSON.stringify(after) === JSON.stringify(before)) return false;
+      if (Object.keys(after).length === 0) storage.removeItem(prefix + profileId);
+      else storage.setJSON(prefix + profileId, after);
+      return true;
+    },
+  };
+}
+
+const parseIds = (value: unknown): PendingLibraryDeletes =>
+  Array.isArray(value) ? value.filter((id) => typeof id === 'string') : [];
+
+const parseEntries = (value: unknown): Readonly<Record<string, PendingHistoryEntry>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+    ? (value as Record<string, PendingHistoryEntry>)
+    : {};
+
+/** The writes that the account has not accepted yet, for each profile. They outlive the app's run. */
+export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
+  const history = createQueue(storage, 'pending_history_', parseEntries);
+  /** Rows that the account accepted in this run, and when: what it told before that does not know them. */
+  const accepted = new Map<string, number>();
+  const dirtyKey = (profileId: string) => `pending_library_dirty_${profileId}`;
+  const isDirty = (profileId: string) => storage.getItem(dirtyKey(profileId)) === '1';
+  const edits = new Map<string, number>();
+  const cleanedAt = new Map<string, number>();
+
+  return {
+    historyDeletes: createQueue<readonly HistoryDelete[]>(storage, 'pending_history_deletes_', parseHistoryDeletes),
+    libraryDeletes: createQueue(storage, 'pending_library_deletes_', parseIds),
+    simklWrites: createQueue<SimklWriteQueue>(storage, 'pending_simkl_writes_', parseSimklQueue),
+    history,
+
+    /**
+     * Keeps the save until the account has it. A position that the user chose stays one, also when the next save of the
+     * row only follows the clock. Answers how the save came about; nothing for a row that is not worth sending.
+     */
+    queueSave(
+      profileId: string,
+      row: HistoryItem,
+      source: HistoryUpdateSource | undefined,
+    ): HistoryUpdateSource | undefined {
+      if (!isPushableHistoryItem(row)) return undefined;
+      const key = historyItemKey(row);
+      const queued = history.read(profileId)[key]?.updateSource;
+      const updateSource = queued && queued !== 'autosave' && source === 'autosave' ? queued : (source ?? queued);
+      history.change(profileId, (entries) => ({
+        ...entries,
+        [key]: { ...row, ...(updateSource && { updateSource }) },
+      }));
+      return updateSource;
+    },
+
+    /** Only the answer to this very save settles it: a later one of the row still has to be sent. */
+    settleSave(profileId: string, row: HistoryItem): void {
+      const key = historyItemKey(row);
+      accepted.set(`${profileId} ${key}`, clock.now());
+      history.change(profileId, (entries) => {
+        const { [key]: queued, ...others } = entries;
+        return queued && isSameSave(queued, row) ? others : entries;
+      });
+    },
+
+    dropSaves(profileId: string, isDropped: (entry: PendingHistoryEntry) => boolean): void {
+      history.change(profileId, (entries) =>
+        Object.fromEntries(Object.entries(entries).filter(([, entry]) => !isDropped(entry))),
+      );
+    },
+
+    /** For rows that go to the account by another way than the queue. The answer is to be called with how that ended. */
+    holdRows(profileId: string, keys: readonly string[]): (isAccepted: boolean) => void {
+      const mark = (at: number) => {
+        for (const key of keys) accepted.set(`${profileId} ${key}`, at);
+      };
+      mark(Number.POSITIVE_INFINITY);
+      return (isAccepted) => mark(isAccepted ? clock.now() : Number.NEGATIVE_INFINITY);
+    },
+
+    /** The rows of which the account had not heard yet when it was asked. */
+    unheardKeys(profileId: string, askedAt: number): Set<string> {
+      const prefix = `${profileId} `;
+      const since = [...accepted].filter(([key, at]) => key.startsWith(prefix) && at >= askedAt);
+      return new Set([...Object.keys(history.read(profileId)), ...since.map(([key]) => key.slice(prefix.length))]);
+    },
+
+    isLibraryDirty: isDirty,
+    markLibraryDirty(profileId: string): void {
+      edits.set(profileId, (edits.get(profileId) ?? 0) + 1);
+      storage.setItem(dirtyKey(profileId), '1');
+    },
+    /** To be called before the library is sent. The answer says that it arrived; an edit made meanwhile is still unsent. */
+    beginLibraryPush(profileId: string): () => void {
+      const sent = edits.get(profileId);
+      return () => {
+        if (edits.get(profileId) !== sent) return;
+        storage.removeItem(dirtyKey(profileId));
+        cleanedAt.set(profileId, clock.now());
+      };
+    },
+    /** Whether the account had heard of the whole library when it was asked. */
+    wasLibraryCleanAt: (profileId: string, askedAt: number) =>
+      !isDirty(profileId) && (cleanedAt.get(profileId) ?? 0) < askedAt,
+  };
+}
+
+export type LibraryQueues = ReturnType<typeof createLibraryQueues>;
