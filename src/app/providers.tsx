@@ -1,5 +1,6 @@
 import { type ComponentType, createElement, type ReactNode } from 'react';
 import { ProfileProvider, useProfiles } from '#/account/ProfileProvider';
+import { ParentalPinProvider } from '#/account/pin/ParentalPinProvider';
 import { AuthProvider } from '#/core/AuthProvider';
 import { SettingsProvider } from '#/core/SettingsProvider';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
@@ -18,6 +19,7 @@ const holders: readonly Holder[] = [
   DialogProvider,
   AuthProvider,
   ProfileProvider,
+  ParentalPinProvider,
   ActiveProfileSettings,
 ];
 

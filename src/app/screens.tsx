@@ -6,8 +6,10 @@ import type { RootRoute, TabRoute } from './routes';
 export const screen = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await load() }));
 
 export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, ComponentType> = {
-  Auth: PlainScreen,
-  EmailVerification: PlainScreen,
+  Auth: screen(async () => (await import('#/account/signIn/AuthScreen')).AuthScreen),
+  EmailVerification: screen(
+    async () => (await import('#/account/signIn/EmailVerificationScreen')).EmailVerificationScreen,
+  ),
   ProfileSelect: PlainScreen,
   Metadata: PlainScreen,
   Person: PlainScreen,
@@ -23,7 +25,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, ComponentType> 
   SubtitleSettings: PlainScreen,
   Licenses: PlainScreen,
   Downloads: PlainScreen,
-  DeleteAccount: PlainScreen,
+  DeleteAccount: screen(async () => (await import('#/account/signIn/DeleteAccountScreen')).DeleteAccountScreen),
 };
 
 export const tabScreens: Record<TabRoute, ComponentType> = {

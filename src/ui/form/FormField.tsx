@@ -81,8 +81,6 @@ const themedStyles = themed((colors) => ({
     backgroundColor: colors.surfaceBackground,
     color: colors.text,
     fontSize: 16,
-    // The border shows where the keyboard is.
-    outlineWidth: 0,
   },
   besideIcon: { paddingLeft: 46 },
   besideTrailing: { paddingRight: 52 },

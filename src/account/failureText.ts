@@ -1,0 +1,27 @@
+import { apiErrorMessage } from '#/core/apiErrorMessage';
+import { RequestFailure } from '#/core/requestClient';
+
+/** The body of the backend's answer to a call that failed; empty when nobody answered. */
+export function answerBody(failure: unknown): Readonly<Record<string, unknown>> {
+  const body = failure instanceof RequestFailure ? failure.response?.data : undefined;
+  return typeof body === 'object' && body !== null ? (body as Record<string, unknown>) : {};
+}
+
+/** The request went out, or tried to, and nothing came back. */
+export const isUnanswered = (failure: unknown): boolean =>
+  failure instanceof RequestFailure && (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED');
+
+/**
+ * What a person reads about an account call that failed: the backend's own words, which come in the app's language;
+ * else what the status means on this screen; else what the device knows; else the fallback.
+ */
+export function accountFailureText(
+  failure: unknown,
+  fallback: string,
+  byStatus: Readonly<Record<number, string>> = {},
+): string {
+  const { error } = answerBody(failure);
+  if (typeof error === 'string' && error !== '') return error;
+  const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
+  return (status && byStatus[status]) || apiErrorMessage(failure, fallback);
+}

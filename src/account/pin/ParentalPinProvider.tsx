@@ -1,0 +1,42 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useAuthStore } from '#/core/AuthProvider';
+import { createHolder } from '#/core/holder';
+import { t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { ShieldCheck } from '#/ui/icons/icons';
+import { useProfilesStore } from '../ProfileProvider';
+import { PinManagerModal } from './PinManagerModal';
+import { PinVerifyModal } from './PinVerifyModal';
+import { pinResetThrottle } from './pinResetThrottle';
+import { pinService } from './pinService';
+import { createPinStore, type ParentalPinState } from './pinStore';
+
+const holder = createHolder<ParentalPinState>('useParentalPin must be used within ParentalPinProvider');
+
+export const useParentalPin = holder.useHolder;
+
+/** Its two dialogs lie over the whole app, so that a guarded action may be asked for from anywhere in it. */
+export function ParentalPinProvider({ children }: { children: ReactNode }) {
+  const account = useAuthStore();
+  const profiles = useProfilesStore();
+  const { showDialog } = useDialog();
+  const [{ store, connect, question, manager }] = useState(() =>
+    createPinStore({
+      service: pinService,
+      throttle: pinResetThrottle,
+      account,
+      profiles,
+      tell: (message) => showDialog({ title: t('~1dcrn52'), message, icon: ShieldCheck }),
+    }),
+  );
+  const canManagePin = useStore(store, (state) => state.canManagePin);
+  useEffect(() => connect(), [connect]);
+  return (
+    <holder.HolderProvider store={store}>
+      {children}
+      <PinVerifyModal question={question} canManagePin={canManagePin} />
+      <PinManagerModal manager={manager} canManagePin={canManagePin} />
+    </holder.HolderProvider>
+  );
+}

@@ -1,0 +1,122 @@
+import type { ReactNode } from 'react';
+import { ActivityIndicator, Pressable, ScrollView, Text, useWindowDimensions, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { withAlpha } from '#/ui/colors';
+import { RoundButton } from '#/ui/form/RoundButton';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { X } from '#/ui/icons/icons';
+import { radius } from '#/ui/layoutTokens';
+import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+
+interface PinDialogProps {
+  visible: boolean;
+  onClose: () => void;
+  icon: Icon;
+  /** The icon in red. */
+  destructive?: boolean;
+  title: string;
+  subtitle: string;
+  children: ReactNode;
+}
+
+/** The card of everything about the parental PIN, dark in every theme. */
+export function PinDialog({ visible, onClose, icon: TopIcon, destructive, title, subtitle, children }: PinDialogProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary, error } = useThemeColors();
+  const { height } = useWindowDimensions();
+  const color = destructive ? error : primary;
+  return (
+    <NimboOverlay
+      visible={visible}
+      onRequestClose={onClose}
+      variant="dialog"
+      material={false}
+      aria-label={title}
+      containerStyle={styles.container}
+      surfaceStyle={[styles.card, { maxHeight: Math.max(0, height - 32) }]}
+    >
+      <ScrollView
+        bounces={false}
+        keyboardShouldPersistTaps="handled"
+        showsVerticalScrollIndicator={false}
+        style={styles.scroll}
+        contentContainerStyle={styles.content}
+      >
+        <View style={[styles.circle, { backgroundColor: withAlpha(color, 0.12) }]}>
+          <TopIcon size={24} strokeWidth={2.1} color={color} />
+        </View>
+        <Text role="heading" style={styles.title}>
+          {title}
+        </Text>
+        <Text style={styles.subtitle}>{subtitle}</Text>
+        {children}
+      </ScrollView>
+      <View style={styles.close}>
+        <RoundButton icon={X} label={t('~8dh0d6')} size={34} onPress={onClose} />
+      </View>
+    </NimboOverlay>
+  );
+}
+
+/** Always takes its height, so that nothing moves when there is something to say. */
+export function PinStatus({ busy, error, hint = ' ' }: { busy: boolean; error?: string | undefined; hint?: string }) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <View aria-live="polite" style={styles.status}>
+      {busy ? (
+        <ActivityIndicator size="small" color="#fff" />
+      ) : (
+        <Text style={[styles.statusText, error !== undefined && styles.error]}>{error ?? hint}</Text>
+      )}
+    </View>
+  );
+}
+
+export function PinLink({
+  label,
+  disabled = false,
+  onPress,
+}: {
+  label: string;
+  disabled?: boolean;
+  onPress: () => void;
+}) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <Pressable role="button" hitSlop={8} disabled={disabled} onPress={onPress} style={disabled && styles.disabled}>
+      <Text style={styles.link}>{label}</Text>
+    </Pressable>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  container: { paddingHorizontal: 24 },
+  card: {
+    width: '100%',
+    maxWidth: 360,
+    overflow: 'hidden',
+    borderWidth: 1,
+    borderColor: 'rgba(255, 255, 255, 0.08)',
+    borderRadius: 24,
+    backgroundColor: '#14141c',
+  },
+  scroll: { flexGrow: 0 },
+  content: { alignItems: 'center', paddingTop: 26, paddingBottom: 22, paddingHorizontal: 22 },
+  close: { position: 'absolute', top: 12, right: 12 },
+  circle: { width: 52, height: 52, alignItems: 'center', justifyContent: 'center', borderRadius: radius.full },
+  title: { marginTop: 14, color: '#fff', fontSize: 19, fontWeight: '800', textAlign: 'center' },
+  subtitle: {
+    marginTop: 6,
+    marginBottom: 20,
+    color: colors.textSecondary,
+    fontSize: 14,
+    lineHeight: 20,
+    textAlign: 'center',
+  },
+  status: { minHeight: 38, alignSelf: 'stretch', alignItems: 'center', justifyContent: 'center', marginVertical: 8 },
+  statusText: { color: colors.textSecondary, fontSize: 13.5, lineHeight: 19, textAlign: 'center' },
+  error: { color: '#fca5a5' },
+  link: { color: colors.textSecondary, fontSize: 14, textAlign: 'center', textDecorationLine: 'underline' },
+  disabled: { opacity: 0.5 },
+}));

@@ -1,0 +1,153 @@
+import { Text, View } from 'react-native';
+import { useStore } from 'zustand';
+import { t } from '#/i18n/messages';
+import { ChoiceButton } from '#/ui/dialogs/ChoiceButton';
+import { FormField } from '#/ui/form/FormField';
+import { KeyRound, Trash2 } from '#/ui/icons/icons';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { PinDialog, PinLink, PinStatus } from './PinDialog';
+import { PinPad } from './PinPad';
+import { type PinManager, startPinManager } from './pinManagerRules';
+import type { PinDialogs } from './pinStore';
+
+type Manager = PinDialogs['manager'];
+
+interface PinManagerModalProps {
+  manager: Manager;
+  canManagePin: boolean;
+}
+
+const closed = startPinManager(false, false);
+
+function titleOf({ step, mode }: PinManager): string {
+  switch (step) {
+    case 'menu':
+      return t('~vvs9oa');
+    case 'forgot':
+      return t('~18wfz0z');
+    case 'current':
+      return 'Enter current PIN';
+    case 'new':
+      return mode === 'set' ? 'Create a 4-digit PIN' : 'Enter a new PIN';
+    case 'confirm':
+      return 'Re-enter the new PIN';
+    case 'remove':
+      return 'Enter current PIN to remove';
+  }
+}
+
+function subtitleOf({ step, mode }: PinManager): string {
+  if (step === 'menu') return t('~dlu3ac');
+  if (step === 'forgot') return t('~1s2z0xg');
+  return mode === 'set' || mode === 'forgot' ? t('~1jd2dhp') : t('~1uzwvjx');
+}
+
+/** Sets, changes and removes the parental PIN, also with the account's password for whoever forgot it. */
+export function PinManagerModal({ manager, canManagePin }: PinManagerModalProps) {
+  const { manager: state, isReset } = useStore(manager.store);
+  const shown = state ?? closed;
+  const isRemoval = shown.step === 'remove';
+  return (
+    <PinDialog
+      visible={state !== null && (canManagePin || isReset)}
+      onClose={manager.close}
+      icon={isRemoval ? Trash2 : KeyRound}
+      destructive={isRemoval}
+      title={titleOf(shown)}
+      subtitle={subtitleOf(shown)}
+    >
+      {shown.step === 'menu' ? (
+        <Menu manager={manager} state={shown} />
+      ) : shown.step === 'forgot' ? (
+        <Forgot manager={manager} state={shown} />
+      ) : (
+        <>
+          <PinPad
+            length={shown.entry.length}
+            onKey={manager.typeDigit}
+            onDelete={manager.deleteDigit}
+            disabled={shown.call !== null}
+            error={shown.error !== undefined}
+          />
+          <PinStatus busy={shown.call !== null} error={shown.error} />
+        </>
+      )}
+    </PinDialog>
+  );
+}
+
+interface StepProps {
+  manager: Manager;
+  state: PinManager;
+}
+
+function Menu({ manager, state: { success, error } }: StepProps) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <View style={styles.step}>
+      {success && (
+        <Text role="status" style={[styles.result, styles.success]}>
+          {success}
+        </Text>
+      )}
+      {error && (
+        <Text role="alert" style={[styles.result, styles.error]}>
+          {error}
+        </Text>
+      )}
+      <ChoiceButton kind="action" icon={KeyRound} label={t('~1wt4vvl')} onPress={() => manager.choose('change')} />
+      <ChoiceButton
+        kind="action"
+        destructive
+        icon={Trash2}
+        label={t('~17swhip')}
+        onPress={() => manager.choose('remove')}
+      />
+      <PinLink label={t('~t5kn1o')} onPress={() => manager.choose('forgot')} />
+    </View>
+  );
+}
+
+function Forgot({ manager, state: { password, call, error } }: StepProps) {
+  const styles = useThemedStyles(themedStyles);
+  const isBusy = call !== null;
+  return (
+    <View style={styles.step}>
+      <FormField
+        value={password}
+        onChangeText={manager.typePassword}
+        onSubmitEditing={() => manager.goOnWithPassword('newPin')}
+        submitBehavior="submit"
+        label={t('~1kyoch8')}
+        secureTextEntry
+        autoCapitalize="none"
+        autoCorrect={false}
+        autoComplete="off"
+        readOnly={isBusy}
+      />
+      <PinStatus busy={isBusy} error={error} />
+      <ChoiceButton
+        kind="action"
+        icon={KeyRound}
+        label={t('~dlgbpo')}
+        disabled={isBusy}
+        onPress={() => manager.goOnWithPassword('newPin')}
+      />
+      <ChoiceButton
+        kind="action"
+        destructive
+        icon={Trash2}
+        label={t('~bcthok')}
+        disabled={isBusy}
+        onPress={() => manager.goOnWithPassword('turnOff')}
+      />
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  step: { alignSelf: 'stretch', gap: 10 },
+  result: { marginBottom: 4, fontSize: 14, lineHeight: 20, textAlign: 'center' },
+  success: { color: colors.success },
+  error: { color: '#fca5a5' },
+}));

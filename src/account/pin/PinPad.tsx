@@ -1,0 +1,120 @@
+import { useEffect, useEffectEvent } from 'react';
+import { Pressable, Text, View } from 'react-native';
+import Animated, { css } from 'react-native-reanimated';
+import { t } from '#/i18n/messages';
+import { onKey } from '#/platform/keys';
+import { useReducedMotion } from '#/platform/motion';
+import { Delete } from '#/ui/icons/icons';
+import { radius } from '#/ui/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { PIN_LENGTH } from './pinManagerRules';
+
+interface PinPadProps {
+  /** How many digits are entered. */
+  length: number;
+  maxLength?: number;
+  onKey: (digit: string) => void;
+  onDelete: () => void;
+  disabled: boolean;
+  /** The last entry was refused. */
+  error: boolean;
+}
+
+const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9'];
+
+/** A row of dots above a keypad. The number keys of a computer do as well. */
+export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelete, disabled, error }: PinPadProps) {
+  const styles = useThemedStyles(themedStyles);
+  const still = useReducedMotion();
+  const onTyped = useEffectEvent((key: string) => {
+    if (disabled) return;
+    if (/^\d$/.test(key)) onDigit(key);
+    else if (key === 'Backspace') onDelete();
+  });
+  useEffect(() => onKey((key) => onTyped(key)), []);
+
+  const digitKey = (digit: string) => (
+    <Key key={digit} label={digit} disabled={disabled} onPress={() => onDigit(digit)}>
+      <Text style={styles.digit}>{digit}</Text>
+    </Key>
+  );
+  return (
+    <View style={styles.pad}>
+      <Animated.View
+        role="progressbar"
+        aria-label={t('~ke99gh')}
+        aria-valuemin={0}
+        aria-valuemax={maxLength}
+        aria-valuenow={length}
+        style={[styles.dots, error && !still && { animationName: refusal, animationDuration: 360 }]}
+      >
+        {Array.from({ length: maxLength }, (_, index) => (
+          <View
+            // biome-ignore lint/suspicious/noArrayIndexKey: a dot is its place in the row
+            key={index}
+            style={[styles.dot, index < length && (error ? styles.wrong : styles.filled)]}
+          />
+        ))}
+      </Animated.View>
+      <View style={styles.keys}>
+        {DIGITS.map(digitKey)}
+        <View style={styles.gap} />
+        {digitKey('0')}
+        <Key label={t('~p5rzz0')} disabled={disabled} onPress={onDelete}>
+          <Delete size={24} color="#fff" />
+        </Key>
+      </View>
+    </View>
+  );
+}
+
+interface KeyProps {
+  label: string;
+  disabled: boolean;
+  onPress: () => void;
+  children: React.ReactNode;
+}
+
+function Key({ label, disabled, onPress, children }: KeyProps) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <Pressable
+      role="button"
+      aria-label={label}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ pressed }) => [styles.key, pressed && styles.pressed, disabled && styles.disabled]}
+    >
+      {children}
+    </Pressable>
+  );
+}
+
+/** The row shakes its head. */
+const refusal = css.keyframes(
+  Object.fromEntries(
+    [0, -8, 8, -6, 6, -3, 0].map((x, step) => [`${(step * 100) / 6}%`, { transform: [{ translateX: x }] }]),
+  ),
+);
+
+const KEY = { width: 72, height: 60 };
+
+const themedStyles = themed((colors) => ({
+  pad: { alignItems: 'center', gap: 24 },
+  dots: { flexDirection: 'row', gap: 16 },
+  dot: { width: 15, height: 15, borderWidth: 1.5, borderColor: 'rgba(255, 255, 255, 0.28)', borderRadius: radius.full },
+  filled: { borderColor: colors.primary, backgroundColor: colors.primary },
+  wrong: { borderColor: colors.error, backgroundColor: colors.error },
+  keys: { width: 252, flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'space-between', rowGap: 12 },
+  gap: KEY,
+  key: {
+    ...KEY,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.xl,
+    backgroundColor: 'rgba(255, 255, 255, 0.06)',
+  },
+  pressed: { backgroundColor: colors.primaryMuted },
+  disabled: { opacity: 0.5 },
+  digit: { color: '#fff', fontSize: 24, fontWeight: '600' },
+}));

@@ -1,0 +1,23 @@
+import { t } from '#/i18n/messages';
+import { answerBody } from '../failureText';
+
+/** The backend's refusal when a kid's profile tries to change the PIN. */
+export const KID_PROFILE_PIN_LOCKED_CODE = 'KID_PROFILE_PIN_LOCKED';
+export const KID_PIN_LOCKED_MESSAGE = 'Only a grown-up profile can set or change the parental PIN.';
+
+export const isKidPinLockedError = (failure: unknown): boolean =>
+  answerBody(failure).code === KID_PROFILE_PIN_LOCKED_CODE;
+
+export function pinErrorText(failure: unknown, fallback: string): string {
+  const { error, message } = answerBody(failure);
+  const said = [error, message].find((text) => typeof text === 'string' && text.trim() !== '');
+  if (typeof said === 'string') return said;
+  return isKidPinLockedError(failure) ? KID_PIN_LOCKED_MESSAGE : fallback;
+}
+
+/** Of the active profile; absent while there is none. */
+export function mayManageParentalPin(profile?: { isKid: boolean; isMain: boolean }): boolean {
+  return !profile?.isKid || profile.isMain;
+}
+
+export const pinResetLabel = (canManagePin: boolean): string => (canManagePin ? t('~t5kn1o') : t('~f9i8e8'));

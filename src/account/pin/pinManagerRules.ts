@@ -1,0 +1,126 @@
+import { t } from '#/i18n/messages';
+import { isUnanswered } from '../failureText';
+import { isKidPinLockedError, KID_PIN_LOCKED_MESSAGE, pinErrorText } from './pinErrors';
+import { formatPinResetWait } from './pinResetThrottle';
+import type { PinProof } from './pinService';
+
+export const PIN_LENGTH = 4;
+
+export type PinStep = 'menu' | 'current' | 'new' | 'confirm' | 'remove' | 'forgot';
+/** "forgot" proves who asks by the account's password. */
+export type PinMode = 'set' | 'change' | 'remove' | 'forgot';
+
+/** What the backend is asked to do. */
+export interface PinCall extends PinProof {
+  /** Absent to remove the PIN. */
+  newPin?: string;
+}
+
+export interface PinManager {
+  step: PinStep;
+  mode: PinMode;
+  /** Typed on the step that shows. */
+  entry: string;
+  currentPin: string;
+  newPin: string;
+  password: string;
+  /** Under way. Until it has ended nothing else is taken. */
+  call: PinCall | null;
+  error?: string | undefined;
+  success?: string | undefined;
+}
+
+const UNSAVED = 'Could not save the PIN. Check the current PIN and try again.';
+const UNREMOVED = 'Could not remove the PIN. Check the current PIN and try again.';
+const WRONG_PASSWORD = 'That password is not correct.';
+
+const emptied = { entry: '', currentPin: '', newPin: '', password: '' };
+
+export function startPinManager(hasPin: boolean, isReset: boolean): PinManager {
+  const start = { ...emptied, call: null };
+  if (!hasPin) return { ...start, step: 'new', mode: 'set' };
+  return isReset ? { ...start, step: 'forgot', mode: 'forgot' } : { ...start, step: 'menu', mode: 'change' };
+}
+
+const MENU: Record<Exclude<PinMode, 'set'>, PinStep> = { change: 'current', remove: 'remove', forgot: 'forgot' };
+
+export function chooseFromMenu(manager: PinManager, mode: keyof typeof MENU): PinManager {
+  return { ...manager, mode, step: MENU[mode], entry: '', error: undefined, success: undefined };
+}
+
+/** The fourth digit hands the entry in at once. */
+export function typeDigit(manager: PinManager, digit: string): PinManager {
+  const { step, entry, call } = manager;
+  if (call || entry.length >= PIN_LENGTH || step === 'menu' || step === 'forgot') return manager;
+  const typed = { ...manager, entry: entry + digit, error: undefined, success: undefined };
+  return typed.entry.length < PIN_LENGTH ? typed : takeEntry(typed);
+}
+
+export function deleteDigit(manager: PinManager): PinManager {
+  return manager.call ? manager : { ...manager, entry: manager.entry.slice(0, -1), error: undefined };
+}
+
+function takeEntry(manager: PinManager): PinManager {
+  const { step, mode, entry, currentPin, newPin, password } = manager;
+  switch (step) {
+    case 'current':
+      return { ...manager, step: 'new', currentPin: entry, entry: '' };
+    case 'new':
+      return { ...manager, step: 'confirm', newPin: entry, entry: '' };
+    case 'confirm':
+      if (entry !== newPin) return { ...manager, step: 'new', newPin: '', entry: '', error: t('~ii34a6') };
+      return {
+        ...manager,
+        call: {
+          newPin,
+          ...(mode === 'change' && { currentPin }),
+          ...(mode === 'forgot' && { accountPassword: password }),
+        },
+      };
+    case 'remove':
+      return { ...manager, call: { currentPin: entry } };
+    default:
+      return manager;
+  }
+}
+
+/** The two ways on from the account's password. A new PIN is only sent, with the password, once it is typed twice. */
+export function goOnWithPassword(manager: PinManager, way: 'newPin' | 'turnOff', lockedMs: number): PinManager {
+  const { call, password } = manager;
+  if (call) return manager;
+  if (lockedMs > 0) return { ...manager, error: t('~miup0q', { formatPinResetWait: formatPinResetWait(lockedMs) }) };
+  if (password === '') return { ...manager, error: t('~1t8jctn') };
+  if (way === 'turnOff') return { ...manager, error: undefined, call: { accountPassword: password } };
+  return { ...manager, step: 'new', mode: 'forgot', entry: '', newPin: '', error: undefined };
+}
+
+/** Null closes the manager. */
+export function callSucceeded(manager: PinManager, canManagePin: boolean): PinManager | null {
+  if (!manager.call?.newPin || !canManagePin) return null;
+  const success = manager.mode === 'set' ? t('~1gx0nzy') : t('~1rt3gep');
+  return { ...manager, ...emptied, call: null, step: 'menu', error: undefined, success };
+}
+
+/** Back to where the mistake was made, or to the menu for whoever may not do it at all. */
+export function callFailed(manager: PinManager, failure: unknown): PinManager {
+  const { call, mode } = manager;
+  const isLocked = isKidPinLockedError(failure);
+  const stopped = { ...manager, call: null, entry: '', newPin: '' };
+  if (call?.accountPassword) {
+    // The password may well be right when nobody was there to check it.
+    const fallback = isUnanswered(failure) ? t('~1twjy1u') : WRONG_PASSWORD;
+    const step = isLocked && call.newPin ? 'menu' : 'forgot';
+    return { ...stopped, step, password: '', error: pinErrorText(failure, fallback) };
+  }
+  if (!call?.newPin) {
+    return { ...stopped, step: isLocked ? 'menu' : 'remove', error: pinErrorText(failure, UNREMOVED) };
+  }
+  if (isLocked) return { ...stopped, step: 'menu', password: '', error: pinErrorText(failure, KID_PIN_LOCKED_MESSAGE) };
+  const isChange = mode === 'change';
+  return {
+    ...stopped,
+    step: isChange ? 'current' : 'new',
+    ...(isChange && { currentPin: '' }),
+    error: pinErrorText(failure, UNSAVED),
+  };
+}

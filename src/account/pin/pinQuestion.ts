@@ -1,0 +1,65 @@
+import { createStore } from 'zustand/vanilla';
+import { t } from '#/i18n/messages';
+import { PIN_LENGTH } from './pinManagerRules';
+import type { PinService } from './pinService';
+
+export interface PinQuestion {
+  isAsked: boolean;
+  /** What the PIN is needed for. */
+  reason?: string | undefined;
+  entry: string;
+  isChecking: boolean;
+  error?: string | undefined;
+}
+
+const blank = { entry: '', isChecking: false, error: undefined };
+
+/** Asks for the PIN before something guarded goes ahead. One question waits at a time; a new one ends the last. */
+export function createPinQuestion(verifyPin: PinService['verifyPin']) {
+  const store = createStore<PinQuestion>(() => ({ ...blank, isAsked: false }));
+  let settle: ((mayGoOn: boolean) => void) | null = null;
+
+  function answer(mayGoOn: boolean): void {
+    const waiting = settle;
+    settle = null;
+    store.setState({ isAsked: false });
+    waiting?.(mayGoOn);
+  }
+
+  function ask(reason?: string): Promise<boolean> {
+    answer(false);
+    store.setState({ ...blank, isAsked: true, reason });
+    return new Promise((resolve) => {
+      settle = resolve;
+    });
+  }
+
+  async function check(pin: string): Promise<void> {
+    const asked = settle;
+    store.setState({ isChecking: true });
+    let error = t('~lxnu4b');
+    try {
+      // Whoever typed the right PIN may go on, even if it was for a question that they closed meanwhile.
+      if ((await verifyPin(pin)).valid) return answer(true);
+    } catch {
+      error = t('~1mz9dh2');
+    }
+    if (asked === settle) store.setState({ ...blank, error });
+  }
+
+  return {
+    store,
+    ask,
+    answer,
+    typeDigit(digit: string): void {
+      const { isAsked, entry, isChecking } = store.getState();
+      if (!isAsked || isChecking || entry.length >= PIN_LENGTH) return;
+      store.setState({ entry: entry + digit, error: undefined });
+      if (entry.length + 1 === PIN_LENGTH) void check(entry + digit);
+    },
+    deleteDigit(): void {
+      const { entry, isChecking } = store.getState();
+      if (!isChecking) store.setState({ entry: entry.slice(0, -1), error: undefined });
+    },
+  };
+}

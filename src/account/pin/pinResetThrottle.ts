@@ -1,0 +1,35 @@
+import { t } from '#/i18n/messages';
+
+const FREE_FAILURES = 2;
+const FIRST_LOCK_MS = 30_000;
+const LONGEST_LOCK_MS = 300_000;
+
+/** Keeps anybody from trying account passwords in a row: from the third failure on each one locks, longer every time. */
+export function createPinResetThrottle(now: () => number = Date.now) {
+  let failures = 0;
+  let lockedUntil = 0;
+  return {
+    recordPinResetFailure(): void {
+      failures += 1;
+      const locks = failures - FREE_FAILURES;
+      if (locks > 0) lockedUntil = now() + Math.min(FIRST_LOCK_MS * 2 ** (locks - 1), LONGEST_LOCK_MS);
+    },
+    pinResetLockRemainingMs: (): number => Math.max(0, lockedUntil - now()),
+    resetPinResetThrottle(): void {
+      failures = 0;
+      lockedUntil = 0;
+    },
+  };
+}
+
+export type PinResetThrottle = ReturnType<typeof createPinResetThrottle>;
+
+/** One for every profile and account that this run of the app sees. */
+export const pinResetThrottle = createPinResetThrottle();
+
+export function formatPinResetWait(ms: number): string {
+  const seconds = Math.ceil(ms / 1000);
+  if (seconds < 60) return t('~lr4k88', { seconds: String(seconds), secondsCount: seconds });
+  const minutes = Math.ceil(seconds / 60);
+  return t('~fb2leg', { minutes: String(minutes), minutesCount: minutes });
+}

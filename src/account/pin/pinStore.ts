@@ -1,0 +1,202 @@
+import { createStore } from 'zustand/vanilla';
+import type { AuthState } from '#/core/authStore';
+import { t } from '#/i18n/messages';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { ProfilesState } from '../profileStore';
+import { isKidPinLockedError, KID_PIN_LOCKED_MESSAGE, mayManageParentalPin } from './pinErrors';
+import {
+  callFailed,
+  callSucceeded,
+  chooseFromMenu,
+  deleteDigit,
+  goOnWithPassword,
+  type PinCall,
+  type PinManager,
+  startPinManager,
+  typeDigit,
+} from './pinManagerRules';
+import { createPinQuestion } from './pinQuestion';
+import type { PinResetThrottle } from './pinResetThrottle';
+import type { PinService } from './pinService';
+
+export interface ParentalPinState {
+  /** Undefined while nobody has told. */
+  hasPin: boolean | undefined;
+  /** The active profile may set, change and remove the PIN. */
+  canManagePin: boolean;
+  refreshHasPin(): Promise<void>;
+  /** Whether something guarded may go ahead. Asks for the PIN when there is one. */
+  requirePin(reason?: string): Promise<boolean>;
+  openPinManager(): void;
+  /** For any profile: it takes the account's password. */
+  openPinReset(): void;
+}
+
+interface Readable<State> {
+  getState(): State;
+  subscribe(listener: () => void): Unsubscribe;
+}
+
+export interface PinStoreServices {
+  service: PinService;
+  throttle: PinResetThrottle;
+  account: Readable<Pick<AuthState, 'user'>>;
+  profiles: Readable<Pick<ProfilesState, 'profiles' | 'activeProfile'>>;
+  /** Says why nothing happened. */
+  tell(message: string): void;
+}
+
+/**
+ * The account's parental PIN and the two dialogs about it. Whether there is one is never kept on the device: it is
+ * asked for with every new account record, and again by whoever needs it while it is not known.
+ */
+export function createPinStore({ service, throttle, account, profiles, tell }: PinStoreServices) {
+  const question = createPinQuestion(service.verifyPin);
+  const managerStore = createStore<{ manager: PinManager | null; isReset: boolean }>(() => ({
+    manager: null,
+    isReset: false,
+  }));
+  /** Grows whenever something newer is known than what was asked for before. */
+  let knowledge = 0;
+
+  const mayManage = () => {
+    const { profiles: list, activeProfile } = profiles.getState();
+    return mayManageParentalPin(
+      activeProfile ? { isKid: activeProfile.isKid, isMain: list[0]?.id === activeProfile.id } : undefined,
+    );
+  };
+
+  function startManager(isReset = managerStore.getState().isReset): void {
+    managerStore.setState({ isReset, manager: startPinManager(store.getState().hasPin === true, isReset) });
+  }
+
+  const closeManager = () => managerStore.setState({ manager: null });
+
+  function learn(hasPin: boolean | undefined, isManagersOwn = false): void {
+    const { hasPin: before } = store.getState();
+    knowledge += 1;
+    store.setState({ hasPin });
+    const startsElsewhere = (hasPin === true) !== (before === true);
+    if (startsElsewhere && !isManagersOwn && managerStore.getState().manager) startManager();
+  }
+
+  /** What the account says, or what has been learnt while it was asked. */
+  async function askAccount(): Promise<boolean> {
+    const before = knowledge;
+    const hasPin = await service.hasPin();
+    if (before === knowledge) learn(hasPin);
+    return store.getState().hasPin ?? hasPin;
+  }
+
+  async function refreshHasPin(): Promise<void> {
+    try {
+      await askAccount();
+    } catch {
+      // Whoever needs it asks again.
+    }
+  }
+
+  async function requirePin(reason?: string): Promise<boolean> {
+    const { user } = account.getState();
+    // Only an account has a PIN.
+    if (!user) return true;
+    let { hasPin } = store.getState();
+    if (hasPin === undefined) {
+      try {
+        hasPin = await askAccount();
+      } catch {
+        tell(t('~1b2zs2f'));
+        return false;
+      }
+      if (account.getState().user?.id !== user.id) return false;
+    }
+    return hasPin ? question.ask(reason) : true;
+  }
+
+  /** The backend does what it was asked even when the manager has been closed meanwhile. */
+  async function send(call: PinCall): Promise<void> {
+    const isShown = () => managerStore.getState().manager?.call === call;
+    const profileId = profiles.getState().activeProfile?.id;
+    try {
+      if (call.newPin) await service.setPin(call.newPin, call, profileId);
+      else await service.removePin(call, profileId);
+    } catch (failure) {
+      if (call.accountPassword && !isKidPinLockedError(failure)) throttle.recordPinResetFailure();
+      if (isShown()) update((manager) => callFailed(manager, failure));
+      return;
+    }
+    if (call.accountPassword) throttle.resetPinResetThrottle();
+    const wasShown = isShown();
+    if (wasShown) update((manager) => callSucceeded(manager, mayManage()));
+    learn(call.newPin !== undefined, wasShown);
+  }
+
+  function update(change: (manager: PinManager) => PinManager | null): void {
+    const { manager: before } = managerStore.getState();
+    if (!before) return;
+    const manager = change(before);
+    managerStore.setState({ manager });
+    if (manager?.call && manager.call !== before.call) void send(manager.call);
+  }
+
+  const store = createStore<ParentalPinState>(() => ({
+    hasPin: undefined,
+    canManagePin: mayManage(),
+    refreshHasPin,
+    requirePin,
+    openPinManager() {
+      if (mayManage()) startManager(false);
+      else tell(KID_PIN_LOCKED_MESSAGE);
+    },
+    openPinReset: () => startManager(true),
+  }));
+
+  /** Follows the account and who is watching until the answer is called. */
+  function connect(): Unsubscribe {
+    let known: AuthState['user'] = null;
+    const followAccount = () => {
+      const { user } = account.getState();
+      if (user === known) return;
+      if (user?.id !== known?.id) {
+        question.answer(false);
+        closeManager();
+        learn(undefined);
+      }
+      known = user;
+      if (user) void refreshHasPin();
+    };
+    followAccount();
+    const ends = [
+      account.subscribe(followAccount),
+      profiles.subscribe(() => store.setState({ canManagePin: mayManage() })),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  return {
+    store,
+    connect,
+    question: {
+      ...question,
+      /** Whoever forgot the PIN starts over once there is a new one. */
+      forgot() {
+        question.answer(false);
+        startManager(true);
+      },
+    },
+    manager: {
+      store: managerStore,
+      close: closeManager,
+      choose: (mode: 'change' | 'remove' | 'forgot') => update((manager) => chooseFromMenu(manager, mode)),
+      typeDigit: (digit: string) => update((manager) => typeDigit(manager, digit)),
+      deleteDigit: () => update(deleteDigit),
+      typePassword: (password: string) => update((manager) => ({ ...manager, password })),
+      goOnWithPassword: (way: 'newPin' | 'turnOff') =>
+        update((manager) => goOnWithPassword(manager, way, throttle.pinResetLockRemainingMs())),
+    },
+  };
+}
+
+export type PinDialogs = Pick<ReturnType<typeof createPinStore>, 'question' | 'manager'>;

@@ -1,0 +1,209 @@
+import { type ComponentRef, useRef, useState } from 'react';
+import { Pressable, Text, type TextInput, View } from 'react-native';
+import { type RootRoute, useRootNavigation, useRouteParams } from '#/app/routes';
+import { useHardwareBackGoBack } from '#/app/useHardwareBack';
+import { useAuth } from '#/core/AuthProvider';
+import { FORGOT_PASSWORD_URL } from '#/core/constants';
+import { t } from '#/i18n/messages';
+import { openLink } from '#/platform/links';
+import { Wordmark } from '#/ui/brand/Wordmark';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
+import { FormNotice } from '#/ui/form/FormNotice';
+import { FormScreen } from '#/ui/form/FormScreen';
+import { Mail, User } from '#/ui/icons/icons';
+import { spacing } from '#/ui/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { accountFailureText } from '../failureText';
+import { type AuthForm, describeFormProblem, describeUsernameProblem } from './authFieldRules';
+import { InfoPill } from './InfoPill';
+import { PasswordField } from './PasswordField';
+
+const authErrorMessage = (failure: unknown): string =>
+  accountFailureText(failure, 'Authentication failed', { 401: t('~15erv8r'), 422: t('~4ldjb7') });
+
+export function AuthScreen() {
+  const styles = useThemedStyles(themedStyles);
+  const navigation = useRootNavigation();
+  const { login, register, continueWithoutAccount } = useAuth();
+  const [isNewAccount, setNewAccount] = useState(useRouteParams<'Auth'>()?.mode === 'signup');
+  const [form, setForm] = useState<AuthForm>({ email: '', password: '', username: '', profileName: '' });
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string>();
+  const profileNameField = useRef<ComponentRef<typeof TextInput>>(null);
+  const emailField = useRef<ComponentRef<typeof TextInput>>(null);
+  const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
+  useHardwareBackGoBack();
+
+  const enter = (name: RootRoute) => navigation.reset({ index: 0, routes: [{ name }] });
+  const typed = (field: keyof AuthForm) => ({
+    value: form[field],
+    onChangeText: (text: string) => setForm((before) => ({ ...before, [field]: text })),
+  });
+
+  const submit = async () => {
+    if (isBusy) return;
+    const problem = describeFormProblem(form, isNewAccount);
+    setError(problem);
+    if (problem) return;
+    const credentials = { email: form.email.trim(), password: form.password };
+    setBusy(true);
+    try {
+      const user = isNewAccount
+        ? await register({
+            ...credentials,
+            username: form.username.trim(),
+            profileName: form.profileName.trim() || undefined,
+          })
+        : await login(credentials);
+      enter(user.emailVerified === false ? 'EmailVerification' : 'ProfileSelect');
+    } catch (failure) {
+      setError(authErrorMessage(failure));
+    }
+    setBusy(false);
+  };
+
+  return (
+    <FormScreen top={28} bottom={24}>
+      <Wordmark height={52} beforeSignIn />
+      <Text role="heading" style={styles.title}>
+        {isNewAccount ? t('~13ksq2t') : t('~1bb7de1')}
+      </Text>
+      <View style={styles.fields}>
+        <FormNotice text={error} />
+        {isNewAccount && (
+          <>
+            <View>
+              <FormField
+                {...typed('username')}
+                label={t('~t4a7ne')}
+                icon={User}
+                autoCapitalize="none"
+                autoCorrect={false}
+                autoComplete="username-new"
+                returnKeyType="next"
+                submitBehavior="submit"
+                onSubmitEditing={() => profileNameField.current?.focus()}
+                trailing={<InfoPill message={t('~6zpov6', { rule: t('~xii3et') })} />}
+              />
+              <Text style={styles.hint}>
+                {(form.username.trim() && describeUsernameProblem(form.username)) || t('~xii3et')}
+              </Text>
+            </View>
+            <FormField
+              {...typed('profileName')}
+              ref={profileNameField}
+              label={t('~qr7jv')}
+              icon={User}
+              autoCorrect={false}
+              autoComplete="off"
+              maxLength={50}
+              returnKeyType="next"
+              submitBehavior="submit"
+              onSubmitEditing={() => emailField.current?.focus()}
+              trailing={<InfoPill message={t('~10k8aij')} />}
+            />
+          </>
+        )}
+        <FormField
+          {...typed('email')}
+          ref={emailField}
+          label={t('~138cjdm')}
+          icon={Mail}
+          keyboardType="email-address"
+          autoCapitalize="none"
+          autoCorrect={false}
+          autoComplete="email"
+          returnKeyType="next"
+          submitBehavior="submit"
+          onSubmitEditing={() => passwordField.current?.focus()}
+        />
+        <View>
+          <PasswordField
+            {...typed('password')}
+            ref={passwordField}
+            label={t('~jec6b7')}
+            autoComplete={isNewAccount ? 'new-password' : 'current-password'}
+            returnKeyType="go"
+            submitBehavior="submit"
+            onSubmitEditing={submit}
+          />
+          {isNewAccount && <Text style={styles.hint}>{t('~1jlfbz4')}</Text>}
+        </View>
+      </View>
+      {!isNewAccount && (
+        <Pressable
+          role="link"
+          hitSlop={6}
+          onPress={() => {
+            // Whoever sees no page open can press again; there is nothing else to offer.
+            openLink(FORGOT_PASSWORD_URL).catch(() => {});
+          }}
+          style={styles.forgot}
+        >
+          <Text style={styles.forgotText}>{t('~1c2zn27')}</Text>
+        </Pressable>
+      )}
+      <NimboButton
+        label={isNewAccount ? t('~c6diop') : t('~18xko8c')}
+        busy={isBusy}
+        onPress={submit}
+        style={styles.main}
+      />
+      <Pressable
+        role="button"
+        hitSlop={6}
+        onPress={() => {
+          setNewAccount(!isNewAccount);
+          setError(undefined);
+        }}
+        style={styles.switch}
+      >
+        <Text style={styles.switchText}>
+          {isNewAccount ? t('~2xqtp2') : t('~1kmvubc')}{' '}
+          <Text style={styles.switchAction}>{isNewAccount ? t('~tz43yg') : t('~r6t9f2')}</Text>
+        </Text>
+      </Pressable>
+      <View style={styles.divider}>
+        <View style={styles.line} />
+        <Text style={styles.or}>{t('~195nw4z')}</Text>
+        <View style={styles.line} />
+      </View>
+      <NimboButton
+        kind="secondary"
+        label={t('~1wkjkw')}
+        onPress={() => {
+          continueWithoutAccount();
+          enter('MainTabs');
+        }}
+        style={styles.button}
+      />
+      <Text style={styles.note}>{t('~1ep1qkm')}</Text>
+    </FormScreen>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  title: {
+    marginTop: 36,
+    marginBottom: spacing.xl,
+    color: colors.text,
+    fontSize: 28,
+    lineHeight: 34,
+    fontWeight: '800',
+    textAlign: 'center',
+  },
+  fields: { gap: spacing.md },
+  hint: { marginTop: 6, marginHorizontal: 4, color: colors.textSecondary, fontSize: 12.5, lineHeight: 17 },
+  forgot: { alignSelf: 'flex-end', marginTop: spacing.md },
+  forgotText: { color: colors.textSecondary, fontSize: 14, fontWeight: '600' },
+  button: { minHeight: FIELD_HEIGHT },
+  main: { minHeight: FIELD_HEIGHT, marginTop: spacing.xl },
+  switch: { alignSelf: 'center', marginTop: spacing.lg },
+  switchText: { color: colors.textSecondary, fontSize: 15 },
+  switchAction: { color: colors.primary, fontWeight: '700' },
+  divider: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, marginVertical: spacing.xl },
+  line: { flex: 1, height: 1, backgroundColor: colors.border },
+  or: { color: colors.textSecondary, fontSize: 13 },
+  note: { marginTop: spacing.md, color: colors.textSecondary, fontSize: 13, textAlign: 'center' },
+}));

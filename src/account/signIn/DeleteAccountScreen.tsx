@@ -1,0 +1,149 @@
+import { useState } from 'react';
+import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useRootNavigation } from '#/app/routes';
+import { useHardwareBackGoBack } from '#/app/useHardwareBack';
+import { useAuth } from '#/core/AuthProvider';
+import { authService } from '#/core/authService';
+import { t } from '#/i18n/messages';
+import { withAlpha } from '#/ui/colors';
+import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { ChevronLeft, ShieldAlert, Trash2 } from '#/ui/icons/icons';
+import { radius, spacing } from '#/ui/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { accountFailureText, answerBody } from '../failureText';
+
+const CONFIRMATION = 'DELETE';
+
+export function DeleteAccountScreen() {
+  const styles = useThemedStyles(themedStyles);
+  const { error: danger } = useThemeColors();
+  const insets = useSafeAreaInsets();
+  const navigation = useRootNavigation();
+  const { logout } = useAuth();
+  const [password, setPassword] = useState('');
+  const [confirmation, setConfirmation] = useState('');
+  const [isDeleting, setDeleting] = useState(false);
+  const [error, setError] = useState<string>();
+  useHardwareBackGoBack();
+
+  const isConfirmed = confirmation.trim().toUpperCase() === CONFIRMATION;
+
+  const deleteAccount = async () => {
+    if (isDeleting) return;
+    if (password === '') return setError(t('~5ufkha'));
+    if (!isConfirmed) return setError(t('~1s6hqyr'));
+    setDeleting(true);
+    setError(undefined);
+    try {
+      await authService.deleteAccount(password);
+      // The app's shell leads on from here.
+      await logout();
+    } catch (failure) {
+      const isUnconfirmed = answerBody(failure).code === 'CONFIRMATION_REQUIRED';
+      setError(isUnconfirmed ? t('~1s6hqyr') : accountFailureText(failure, 'Failed to delete account'));
+    }
+    setDeleting(false);
+  };
+
+  return (
+    <View style={[styles.screen, { paddingTop: insets.top + 8 }]}>
+      <View style={styles.header}>
+        <RoundButton icon={ChevronLeft} label={t('~1ccas5j')} onPress={() => navigation.goBack()} />
+        <Text role="heading" style={styles.title}>
+          {t('~11iiukw')}
+        </Text>
+      </View>
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={[styles.body, { paddingBottom: insets.bottom + 48 }]}
+      >
+        <View style={styles.warning}>
+          <View style={styles.warningHead}>
+            <ShieldAlert size={20} color={danger} />
+            <Text style={styles.warningTitle}>{t('~1ie8emr')}</Text>
+          </View>
+          <Text style={styles.warningText}>{t('~ppdo7k')}</Text>
+        </View>
+        <FormField
+          value={password}
+          onChangeText={setPassword}
+          label={t('~uz5zdd')}
+          secureTextEntry
+          autoCapitalize="none"
+          autoCorrect={false}
+          autoComplete="current-password"
+          readOnly={isDeleting}
+        />
+        <FormField
+          value={confirmation}
+          onChangeText={setConfirmation}
+          onSubmitEditing={deleteAccount}
+          label={t('~txa33c')}
+          autoCapitalize="characters"
+          autoCorrect={false}
+          autoComplete="off"
+          readOnly={isDeleting}
+        />
+        {error && (
+          <Text role="alert" style={styles.error}>
+            {error}
+          </Text>
+        )}
+        <Pressable
+          role="button"
+          aria-label={t('~xp81aq')}
+          aria-busy={isDeleting}
+          disabled={isDeleting || password === '' || !isConfirmed}
+          onPress={deleteAccount}
+          style={({ pressed }) => [
+            styles.button,
+            (password === '' || !isConfirmed) && styles.blocked,
+            pressed && styles.pressed,
+          ]}
+        >
+          {isDeleting ? (
+            <ActivityIndicator size="small" color="#fff" />
+          ) : (
+            <>
+              <Trash2 size={18} color="#fff" />
+              <Text style={styles.buttonText}>{t('~xp81aq')}</Text>
+            </>
+          )}
+        </Pressable>
+      </ScrollView>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  screen: { flex: 1, backgroundColor: colors.darkBackground },
+  header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, padding: spacing.lg, paddingTop: 4 },
+  title: { color: colors.text, fontSize: 20, fontWeight: '800' },
+  body: { width: '100%', maxWidth: 600, alignSelf: 'center', gap: spacing.md, paddingHorizontal: spacing.lg },
+  warning: {
+    gap: 10,
+    marginBottom: spacing.sm,
+    padding: spacing.lg,
+    borderRadius: radius.lg,
+    backgroundColor: withAlpha(colors.error, 0.1),
+  },
+  warningHead: { flexDirection: 'row', alignItems: 'center', gap: 10 },
+  warningTitle: { flex: 1, color: colors.error, fontSize: 15, lineHeight: 20, fontWeight: '700' },
+  warningText: { color: colors.textSecondary, fontSize: 14, lineHeight: 21 },
+  error: { color: colors.error, fontSize: 14, lineHeight: 19 },
+  button: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 10,
+    minHeight: FIELD_HEIGHT,
+    marginTop: spacing.sm,
+    borderRadius: radius.full,
+    backgroundColor: colors.error,
+  },
+  blocked: { opacity: 0.4 },
+  pressed: { opacity: 0.7 },
+  buttonText: { color: '#fff', fontSize: 16, fontWeight: '700' },
+}));

@@ -1,0 +1,195 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { Text, TextInput, View } from 'react-native';
+import { useRootNavigation } from '#/app/routes';
+import { useHardwareBackGoBack } from '#/app/useHardwareBack';
+import { useAuth } from '#/core/AuthProvider';
+import { t } from '#/i18n/messages';
+import { Wordmark } from '#/ui/brand/Wordmark';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { FIELD_HEIGHT } from '#/ui/form/FormField';
+import { FormNotice } from '#/ui/form/FormNotice';
+import { FormScreen } from '#/ui/form/FormScreen';
+import { LogOut, Mail, RefreshCw } from '#/ui/icons/icons';
+import { radius, spacing } from '#/ui/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { accountFailureText } from '../failureText';
+import { useProfiles } from '../ProfileProvider';
+import { cleanVerificationCode, isAlreadyVerifiedReply, VERIFICATION_CODE_LENGTH } from './emailVerification';
+import { takePostAuthRoutes } from './postAuthReturn';
+import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldownMessage } from './resendCooldown';
+import { useResendCooldown } from './useResendCooldown';
+
+const verificationErrorMessage = (failure: unknown, fallback: string): string =>
+  accountFailureText(failure, fallback, {
+    429: 'Too many requests. Please wait a moment and try again.',
+    404: 'That code is no longer valid. Request a new one.',
+  });
+
+/** Leads on once the address is confirmed, by whatever road: here, by a reply, or on another device. */
+function useWayOn(isConfirmed: boolean): () => void {
+  const navigation = useRootNavigation();
+  const hasProfile = useProfiles(({ isReady, activeProfile }) => isReady && activeProfile !== null);
+  const hasLeft = useRef(false);
+  const goOn = () => {
+    if (hasLeft.current) return;
+    hasLeft.current = true;
+    navigation.reset(hasProfile ? takePostAuthRoutes() : { index: 0, routes: [{ name: 'ProfileSelect' }] });
+  };
+  const onConfirmed = useEffectEvent(goOn);
+  useEffect(() => {
+    if (isConfirmed) onConfirmed();
+  }, [isConfirmed]);
+  return goOn;
+}
+
+export function EmailVerificationScreen() {
+  const styles = useThemedStyles(themedStyles);
+  const { primary, textMuted } = useThemeColors();
+  const { user, verifyEmail, resendVerification, refreshProfile, logout } = useAuth();
+  const cooldown = useResendCooldown(user?.id || user?.email);
+  const goOn = useWayOn(user?.emailVerified === true);
+  const [code, setCode] = useState('');
+  const [isVerifying, setVerifying] = useState(false);
+  const [isResending, setResending] = useState(false);
+  const [error, setError] = useState<string>();
+  const [notice, setNotice] = useState<string>();
+  const [wasTooSoon, setTooSoon] = useState(false);
+  useHardwareBackGoBack();
+
+  const startAnew = () => {
+    setError(undefined);
+    setNotice(undefined);
+    setTooSoon(false);
+  };
+
+  const verify = async () => {
+    if (isVerifying) return;
+    startAnew();
+    if (code.length < VERIFICATION_CODE_LENGTH) return setError(t('~rwl1ii'));
+    setVerifying(true);
+    try {
+      await verifyEmail(code);
+    } catch (failure) {
+      setError(verificationErrorMessage(failure, 'Verification failed'));
+    }
+    setVerifying(false);
+  };
+
+  const resend = async () => {
+    startAnew();
+    setResending(true);
+    try {
+      const reply = await resendVerification();
+      if (isAlreadyVerifiedReply(reply)) {
+        // The account's own record says the same; without it the answer is enough.
+        await refreshProfile().catch(() => {});
+        goOn();
+      } else {
+        cooldown.start(cooldownAfterSend(reply));
+        setNotice(t('~tqucj2'));
+      }
+    } catch (failure) {
+      const seconds = cooldownFromError(failure);
+      if (seconds === undefined) setError(verificationErrorMessage(failure, 'Failed to resend code'));
+      else {
+        cooldown.start(seconds);
+        setTooSoon(true);
+      }
+    }
+    setResending(false);
+  };
+
+  const isTooSoon = wasTooSoon && cooldown.secondsLeft > 0;
+  return (
+    <FormScreen top={56} bottom={32}>
+      <Wordmark height={56} beforeSignIn />
+      <Text style={styles.tagline}>{t('~1akxqwj')}</Text>
+      <View style={styles.circle}>
+        <Mail size={30} color={primary} />
+      </View>
+      <Text role="heading" style={styles.title}>
+        {t('~ib02kx')}
+      </Text>
+      <Text style={styles.subtitle}>
+        {t('~m9iaps')} <Text style={styles.address}>{user?.email || t('~1n56s9i')}</Text>.
+      </Text>
+      <View style={styles.form}>
+        <FormNotice text={isTooSoon ? resendCooldownMessage(cooldown.secondsLeft) : error} />
+        <FormNotice kind="good" text={notice} />
+        <TextInput
+          value={code}
+          onChangeText={(text) => setCode(cleanVerificationCode(text))}
+          onSubmitEditing={verify}
+          placeholder="000000"
+          placeholderTextColor={textMuted}
+          aria-label={t('~ib02kx')}
+          keyboardType="number-pad"
+          autoComplete="one-time-code"
+          autoFocus
+          style={styles.code}
+        />
+        <NimboButton
+          label={t('~15ppqt9')}
+          busy={isVerifying}
+          disabled={code.length < VERIFICATION_CODE_LENGTH}
+          onPress={verify}
+          style={styles.button}
+        />
+        <NimboButton
+          kind="secondary"
+          icon={RefreshCw}
+          label={resendButtonLabel(cooldown.secondsLeft)}
+          busy={isResending}
+          disabled={cooldown.secondsLeft > 0}
+          onPress={resend}
+          style={styles.button}
+        />
+        {/* The app's shell leads whoever is signed out to the sign-in screen. */}
+        <NimboButton kind="text" muted icon={LogOut} label={t('~dquz8f')} onPress={() => void logout()} />
+      </View>
+    </FormScreen>
+  );
+}
+
+const LETTER_SPACING = 7;
+
+const themedStyles = themed((colors) => ({
+  tagline: { marginTop: spacing.sm, color: colors.textSecondary, fontSize: 15, textAlign: 'center' },
+  circle: {
+    width: 68,
+    height: 68,
+    alignItems: 'center',
+    justifyContent: 'center',
+    alignSelf: 'center',
+    marginTop: 36,
+    borderRadius: radius.full,
+    backgroundColor: colors.primaryMuted,
+  },
+  title: {
+    marginTop: spacing.xl,
+    color: colors.text,
+    fontSize: 25,
+    lineHeight: 31,
+    fontWeight: '800',
+    textAlign: 'center',
+  },
+  subtitle: { marginTop: spacing.sm, color: colors.textSecondary, fontSize: 15, lineHeight: 22, textAlign: 'center' },
+  address: { color: colors.text, fontWeight: '600' },
+  form: { marginTop: 28, gap: spacing.md },
+  code: {
+    height: 64,
+    // The last digit has its spacing behind it; as much before the first keeps the row in the middle.
+    paddingLeft: spacing.lg + LETTER_SPACING,
+    paddingRight: spacing.lg,
+    borderWidth: 1.5,
+    borderColor: colors.border,
+    borderRadius: radius.lg,
+    backgroundColor: colors.surfaceBackground,
+    color: colors.text,
+    fontSize: 28,
+    fontWeight: '800',
+    letterSpacing: LETTER_SPACING,
+    textAlign: 'center',
+  },
+  button: { minHeight: FIELD_HEIGHT },
+}));

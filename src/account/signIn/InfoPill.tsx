@@ -1,0 +1,35 @@
+import { Pressable, Text } from 'react-native';
+import { t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { radius } from '#/ui/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+
+/** Tells more about a field to whoever asks. */
+export function InfoPill({ message }: { message: string }) {
+  const styles = useThemedStyles(themedStyles);
+  const { showDialog } = useDialog();
+  return (
+    <Pressable
+      role="button"
+      aria-label={message}
+      hitSlop={8}
+      onPress={() => showDialog({ title: t('~mgqx1e'), message })}
+      style={styles.pill}
+    >
+      <Text style={styles.mark}>!</Text>
+    </Pressable>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  pill: {
+    width: 22,
+    height: 22,
+    alignItems: 'center',
+    justifyContent: 'center',
+    marginRight: 8,
+    borderRadius: radius.full,
+    backgroundColor: colors.primaryMuted,
+  },
+  mark: { color: colors.primary, fontSize: 13, fontWeight: '800' },
+}));

@@ -1,0 +1,112 @@
+import { RequestFailure } from '#/core/requestClient';
+import { t } from '#/i18n/messages';
+import type { Unsubscribe } from '#/platform/subscription';
+import { answerBody } from '../failureText';
+
+export const RESEND_COOLDOWN_CODE = 'VERIFICATION_RESEND_COOLDOWN';
+/** For when the backend names no time. */
+export const RESEND_COOLDOWN_SECONDS = 60;
+const LONGEST_SECONDS = 3600;
+const TICK_MS = 250;
+
+function wholeSeconds(value: unknown): number | undefined {
+  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  if (typeof number !== 'number' || !Number.isFinite(number) || number <= 0) return undefined;
+  return Math.min(Math.ceil(number), LONGEST_SECONDS);
+}
+
+const recordOf = (value: unknown) =>
+  (typeof value === 'object' && value !== null ? value : {}) as Readonly<Record<string, unknown>>;
+
+/** When the next code may be asked for, by the backend's answer or by the failure of the call. */
+export function retryAfterSecondsFrom(value: unknown): number | undefined {
+  const { retryAfterSeconds, retryAfterMs, data } = recordOf(value);
+  const response = value instanceof RequestFailure ? value.response : undefined;
+  const sources = [
+    retryAfterSeconds,
+    typeof retryAfterMs === 'number' ? retryAfterMs / 1000 : undefined,
+    answerBody(value).retryAfterSeconds,
+    response?.headers['retry-after'],
+    recordOf(data).retryAfterSeconds,
+  ];
+  return sources.map(wholeSeconds).find((seconds) => seconds !== undefined);
+}
+
+export function isResendCooldownError(failure: unknown): boolean {
+  if (!(failure instanceof RequestFailure)) return false;
+  const { code, error } = answerBody(failure);
+  if (code === RESEND_COOLDOWN_CODE || failure.response?.status === 429) return true;
+  const text = typeof error === 'string' ? error : failure.message;
+  return /wait before requesting another code/i.test(text);
+}
+
+export const cooldownAfterSend = (reply: unknown): number => retryAfterSecondsFrom(reply) ?? RESEND_COOLDOWN_SECONDS;
+
+/** Nothing for a failure that has another cause than asking too soon. */
+export const cooldownFromError = (failure: unknown): number | undefined =>
+  isResendCooldownError(failure) ? cooldownAfterSend(failure) : undefined;
+
+export const resendButtonLabel = (secondsLeft: number): string =>
+  secondsLeft > 0 ? t('~i5kgv0', { secondsLeft: String(secondsLeft) }) : 'Send the code again';
+
+export const resendCooldownMessage = (seconds: number): string => t('~1jxcprz', { seconds: String(seconds) });
+
+/**
+ * How long each account still waits for its next code. It outlives the screen that shows it, and ticks only while
+ * somebody looks and something runs.
+ */
+export function createResendCooldown(now: () => number = Date.now, tickMs = TICK_MS) {
+  const deadlines = new Map<string, number>();
+  const listeners = new Set<() => void>();
+  let ticker: ReturnType<typeof setInterval> | undefined;
+
+  function secondsLeft(key: string): number {
+    const left = (deadlines.get(key) ?? 0) - now();
+    if (left > 0) return Math.ceil(left / 1000);
+    deadlines.delete(key);
+    return 0;
+  }
+
+  function tell(): void {
+    for (const listener of [...listeners]) listener();
+  }
+
+  function followNeed(): void {
+    const isNeeded = listeners.size > 0 && [...deadlines.keys()].some((key) => secondsLeft(key) > 0);
+    if (isNeeded) {
+      ticker ??= setInterval(() => {
+        tell();
+        followNeed();
+      }, tickMs);
+      return;
+    }
+    clearInterval(ticker);
+    ticker = undefined;
+  }
+
+  return {
+    secondsLeft,
+    start(key: string, seconds: unknown): void {
+      const length = wholeSeconds(seconds);
+      if (length === undefined) return;
+      deadlines.set(key, now() + length * 1000);
+      tell();
+      followNeed();
+    },
+    clear(key: string): void {
+      deadlines.delete(key);
+      tell();
+    },
+    subscribe(listener: () => void): Unsubscribe {
+      const own = () => listener();
+      listeners.add(own);
+      followNeed();
+      return () => {
+        listeners.delete(own);
+        if (listeners.size === 0) followNeed();
+      };
+    },
+  };
+}
+
+export const resendCooldown = createResendCooldown();

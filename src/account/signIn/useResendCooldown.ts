@@ -1,0 +1,9 @@
+import { useSyncExternalStore } from 'react';
+import { resendCooldown } from './resendCooldown';
+
+/** The wait of one account, counting down. */
+export function useResendCooldown(account: string | undefined) {
+  const key = account || 'signed-in';
+  const secondsLeft = useSyncExternalStore(resendCooldown.subscribe, () => resendCooldown.secondsLeft(key));
+  return { secondsLeft, start: (seconds: number) => resendCooldown.start(key, seconds) };
+}
