@@ -17,7 +17,7 @@ import {
   type TypedNavigator,
   useNavigationBuilder,
 } from '@react-navigation/native';
-import { type ComponentRef, type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type ComponentRef, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useReducedMotion } from './motion';
 
@@ -38,29 +38,48 @@ type SceneDescriptor = Descriptor<ScreenOptions, NavigationProp<ParamListBase>, 
 
 interface SceneProps {
   options: ScreenOptions;
+  /** The one in use: taps, the keyboard and screen readers reach no other, even while it still fades. */
+  isCurrent: boolean;
   /** Out of sight, a screen keeps its state, its size and where it was scrolled to, and costs no drawing. */
-  hidden?: boolean;
+  isHidden: boolean;
   /** Fades in when it shows, out when it goes. */
   fade?: 'in' | 'out' | undefined;
   onFaded?: () => void;
   children: ReactNode;
 }
 
-function Scene({ options, hidden = false, fade, onFaded, children }: SceneProps) {
+function Scene({ options, isCurrent, isHidden, fade, onFaded, children }: SceneProps) {
   const ref = useRef<ComponentRef<typeof View>>(null);
   const withoutMotion = useReducedMotion() || options.animation === 'none';
   const faded = useEffectEvent(() => onFaded?.());
 
-  // The page's own way to put a part of it aside. Taps, the keyboard and screen readers pass it over as well.
   useLayoutEffect(() => {
-    elementOf(ref.current).style.contentVisibility = hidden ? 'hidden' : 'visible';
-  }, [hidden]);
+    elementOf(ref.current).style.contentVisibility = isHidden ? 'hidden' : 'visible';
+  }, [isHidden]);
 
   useLayoutEffect(() => {
-    if (!fade) return;
+    if (!isCurrent) return;
+    const element = elementOf(ref.current);
+    element.inert = false;
+    return () => {
+      const focused = document.activeElement;
+      if (focused instanceof HTMLElement && element.contains(focused)) {
+        lastFocus.set(element, focused);
+        focused.blur();
+      }
+      element.inert = true;
+    };
+  }, [isCurrent]);
+
+  // After the screen that covered this one has let go of the focus.
+  useEffect(() => {
+    if (isCurrent) returnFocus(elementOf(ref.current));
+  }, [isCurrent]);
+
+  useLayoutEffect(() => {
+    if (!fade || withoutMotion) return;
     const ends = fade === 'in' ? [0, 1] : [1, 0];
     const run = elementOf(ref.current).animate({ opacity: ends }, { ...FADE, fill: 'forwards' });
-    if (withoutMotion) run.finish();
     run.onfinish = () => {
       if (fade === 'in') run.cancel();
       faded();
@@ -71,19 +90,31 @@ function Scene({ options, hidden = false, fade, onFaded, children }: SceneProps)
     };
   }, [fade, withoutMotion]);
 
+  // Not before the screen itself had the chance to listen.
+  useEffect(() => {
+    if (fade && withoutMotion) faded();
+  }, [fade, withoutMotion]);
+
   return (
     <View
       ref={ref}
-      style={[
-        styles.scene,
-        { backgroundColor: options.backgroundColor },
-        // Taps already mean what is beneath.
-        fade === 'out' && { pointerEvents: 'none' },
-      ]}
+      aria-hidden={!isCurrent}
+      style={[styles.scene, { backgroundColor: options.backgroundColor }, !isCurrent && styles.untouchable]}
     >
       {children}
     </View>
   );
+}
+
+/** What had the focus when a screen was covered. */
+const lastFocus = new WeakMap<Element, HTMLElement>();
+
+function returnFocus(screen: Element): void {
+  const focused = lastFocus.get(screen);
+  lastFocus.delete(screen);
+  // A text field would bring up an on-screen keyboard that nobody asked for.
+  if (!focused || focused.matches('input, textarea, [contenteditable=true]')) return;
+  if (document.activeElement === document.body) focused.focus({ preventScroll: true });
 }
 
 /** In the page every view is an element. */
@@ -138,7 +169,14 @@ function StackView({ state, descriptors, onShown }: StackViewProps) {
         const fade =
           change?.kind === 'opening' && key === top ? 'in' : change?.kind === 'closing' && isFrom ? 'out' : undefined;
         return (
-          <Scene key={key} options={descriptor.options} hidden={key !== top && !isFrom} fade={fade} onFaded={end}>
+          <Scene
+            key={key}
+            options={descriptor.options}
+            isCurrent={key === top}
+            isHidden={key !== top && !isFrom}
+            fade={fade}
+            onFaded={end}
+          >
             {descriptor.render()}
           </Scene>
         );
@@ -216,7 +254,13 @@ function ScreenTabs({ tabBar, ...props }: TabsProps) {
           const { options, render: renderScreen } = descriptors[key]!;
           const isFocused = key === focused;
           return (
-            <Scene key={key} options={options} hidden={!isFocused} fade={isFocused && hasMoved ? 'in' : undefined}>
+            <Scene
+              key={key}
+              options={options}
+              isCurrent={isFocused}
+              isHidden={!isFocused}
+              fade={isFocused && hasMoved ? 'in' : undefined}
+            >
               {renderScreen()}
             </Scene>
           );
@@ -259,4 +303,5 @@ export const createScreenTabs = createNavigatorFactory(ScreenTabs) as <
 const styles = StyleSheet.create({
   stack: { flex: 1 },
   scene: { ...StyleSheet.absoluteFill, overflow: 'hidden' },
+  untouchable: { pointerEvents: 'none' },
 });

@@ -1,0 +1,196 @@
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from './backend';
+import { expect, test } from './kinzo';
+
+const sizes = { phone: { width: 412, height: 915 }, tablet: { width: 1280, height: 800 } };
+const splash = (page: Page) => page.getByLabel('Kinzo');
+const tab = (page: Page, name: string) => page.getByRole('tab', { name });
+const isShown = (page: Page, name: string) => expect(tab(page, name)).toHaveAttribute('aria-selected', 'true');
+
+async function enterAsGuest(page: Page): Promise<void> {
+  await page.goto('/dev.html?page=account');
+  await page.getByRole('button', { name: 'Continue without account' }).click();
+  await expect(page.getByRole('heading', { name: 'Guest' })).toBeVisible();
+  await page.goto('/');
+}
+
+async function signIn(page: Page, { email, password }: AccountDevice, profileId = ''): Promise<void> {
+  await page.goto('/dev.html?page=account');
+  await page.getByLabel('E-mail').fill(email);
+  await page.getByLabel('Password').fill(password);
+  await page.getByRole('button', { name: 'Sign in' }).click();
+  await expect(page.getByText('With a session')).toBeVisible();
+  if (profileId) {
+    await page.goto(`/dev.html?page=account&profile=${profileId}`);
+    await expect(page.getByText('The account has told its settings')).toBeVisible();
+  }
+  await page.goto('/');
+}
+
+/** The app looks after its session and profiles again when the network is back. */
+async function loseNetworkBriefly(page: Page): Promise<void> {
+  await page.context().setOffline(true);
+  await page.context().setOffline(false);
+}
+
+for (const [size, viewport] of Object.entries(sizes)) {
+  test.describe(`on a ${size}`, () => {
+    test.use({ viewport, screen: viewport });
+
+    test('a guest finds Home again after a restart, and five tabs at the foot of it', async ({ page }) => {
+      await enterAsGuest(page);
+      await isShown(page, 'Home');
+      await page.reload();
+      await isShown(page, 'Home');
+
+      const names = ['Home', 'Discover', 'Library', 'Releases', 'Settings'];
+      const bar = await page.getByRole('tablist').boundingBox();
+      const width = Math.min(viewport.width, 560);
+      expect(bar).toMatchObject({ x: (viewport.width - width) / 2, width });
+      expect(bar!.y + bar!.height).toBe(viewport.height - 10);
+      for (const [index, name] of names.entries()) {
+        await tab(page, name).click();
+        await isShown(page, name);
+        const box = await tab(page, name).boundingBox();
+        expect(box!.x).toBeCloseTo(bar!.x + (index * width) / 5, 0);
+      }
+    });
+  });
+}
+
+test.describe('with a tablet’s larger texts', () => {
+  test.use({ viewport: sizes.tablet, screen: sizes.tablet });
+
+  test('typeface, scale and language are settled before the app makes its first style sheet', async ({ page }) => {
+    await page.addInitScript(() => {
+      const { languages } = navigator;
+      Object.defineProperty(navigator, 'languages', {
+        get() {
+          const sheet = document.querySelector<HTMLStyleElement>('#react-native-stylesheet')?.sheet;
+          const rules = [...(sheet?.cssRules ?? [])].map((rule) => rule.cssText);
+          Object.assign(window, { rulesAtChoiceOfLanguage: rules.join('\n') });
+          return languages;
+        },
+      });
+    });
+    const log: string[] = [];
+    page.on('console', (message) => log.push(message.text()));
+    await page.goto('/');
+    const text = page.locator('[dir="auto"]').first();
+    await expect(text).toBeVisible();
+    await expect(text).toHaveCSS('font-family', 'Figtree');
+    expect(log.filter((line) => line.includes('by 1.14'))).toHaveLength(1);
+    // The toolkit's own rules set no size of text alone; every screen of the app does.
+    const rules = await page.evaluate(() => (window as { rulesAtChoiceOfLanguage?: string }).rulesAtChoiceOfLanguage);
+    expect(rules).toContain('{');
+    expect(rules).not.toContain('font-size');
+  });
+});
+
+test('back leads over Home, asks once and then leaves the app', async ({ page }) => {
+  await enterAsGuest(page);
+  await tab(page, 'Library').click();
+  await isShown(page, 'Library');
+  await page.goBack();
+  await isShown(page, 'Home');
+  await page.goBack();
+  await expect(page.getByRole('status')).toHaveText('Press back again to exit');
+  await isShown(page, 'Home');
+  await page.goBack();
+  await expect(page).toHaveURL(/dev\.html/);
+});
+
+test('the brand covers the start until the account has told who may watch', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await signIn(page, account);
+  await isShown(page, 'Home');
+  await backend.planAnswer({ path: '/profiles', method: 'GET', delayMs: 1500 });
+  await page.reload();
+  await expect(splash(page)).toBeVisible();
+  await expect(tab(page, 'Home')).toHaveCount(0);
+  await isShown(page, 'Home');
+  await expect(splash(page)).toHaveCount(0);
+});
+
+test('a profile deleted on another device leads to the choice of who is watching', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const add = async (name: string) => (await account.ask('POST', '/profiles', { name })).profile.id;
+  const [second] = [await add('Second'), await add('Third')];
+  await signIn(page, account, second);
+  await isShown(page, 'Home');
+  await account.ask('DELETE', `/profiles/${second}`);
+  await loseNetworkBriefly(page);
+  await expect(page.getByRole('heading', { name: /Who's watching\?|ProfileSelect/ })).toBeVisible();
+});
+
+test('a session that was ended elsewhere leads to the sign-in screen and nowhere back', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await signIn(page, account);
+  await tab(page, 'Library').click();
+  await backend.endSessions(account.email);
+  await loseNetworkBriefly(page);
+  await expect(tab(page, 'Library')).toHaveCount(0);
+  await expect(page.getByText(/Continue without account|Auth/)).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(page.getByText(/Continue without account|Auth/)).toBeVisible();
+});
+
+test.describe('the stack of screens', () => {
+  const title = (page: Page, id: string) => page.getByRole('heading', { name: id, exact: true });
+  const note = (page: Page, id: string) => page.getByRole('textbox', { name: `Note on ${id}`, exact: true });
+  const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+  const movements = (page: Page) => page.evaluate(() => (window as { movements?: number }).movements ?? 0);
+
+  test.beforeEach(async ({ page }) => {
+    await page.addInitScript(() => {
+      const { animate } = Element.prototype;
+      const counted = window as { movements?: number };
+      Element.prototype.animate = function (...how) {
+        counted.movements = (counted.movements ?? 0) + 1;
+        return animate.apply(this, how);
+      };
+    });
+    await page.goto('/dev.html?page=screens');
+  });
+
+  test('a covered screen is out of reach, and is found again as it was left', async ({ page }) => {
+    const opener = page.getByRole('button', { name: 'Title 30', exact: true });
+    await opener.focus();
+    await page.keyboard.press('Enter');
+    expect(await movements(page)).toBe(1);
+    await expect(page.getByRole('list')).toBeHidden();
+    await note(page, 'Title 30').fill('seen');
+    await press(page, 'More like this');
+    await expect(title(page, 'Title 30')).toBeHidden();
+    await press(page, 'Back');
+    await expect(note(page, 'Title 30')).toHaveValue('seen');
+    await press(page, 'Back');
+    await expect(opener).toBeInViewport();
+    await expect(opener).toBeFocused();
+  });
+
+  test('it tells who has come and who is covered, and nothing when its middle is taken out', async ({ page }) => {
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await press(page, 'Title 1');
+    await press(page, 'More like this');
+    await press(page, 'Instead');
+    expect(await movements(page)).toBe(0);
+    const events = [
+      'list covered',
+      'Title 1 shown',
+      'Title 1 covered',
+      'Title 1 more shown',
+      'Title 1 more covered',
+      'Title 1 more instead shown',
+    ];
+    await press(page, 'Events');
+    await expect(page.getByRole('status')).toHaveText(events.join(', '));
+    await press(page, 'Drop the middle');
+    await press(page, 'Events');
+    await expect(page.getByRole('status')).toHaveText('');
+    await press(page, 'Back');
+    await expect(page.getByRole('list')).toBeVisible();
+  });
+});
