@@ -20,6 +20,7 @@ const pages: Record<string, () => Promise<{ default: ComponentType<PageProps> }>
   device: () => import('./DevicePage'),
   account: () => import('./AccountPage'),
   looks: () => import('./LooksPage'),
+  screens: () => import('./ScreensPage'),
 };
 
 await openStore();
