@@ -1,15 +1,23 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { announce, portSetting, serve } from '../scripts/serve';
+import { SETTING_NAMES } from '../src/platform/settingNames';
 import { createDevice } from './device';
 
 const LANES = 3;
+
+/** The services at home stand in for every outside one whose address nobody has given. */
+const settings: Record<string, string> = JSON.parse(process.env.KINZO_STAND_INS ?? '{}');
+for (const name of SETTING_NAMES) {
+  const given = process.env[name];
+  if (given) settings[name] = given;
+}
 
 const dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
 const device = createDevice({
   home: process.env.KINZO_HOME || join(dataHome, 'kinzo'),
   dist: process.env.KINZO_DIST ?? 'dist',
-  settings: JSON.parse(process.env.KINZO_PAGE_SETTINGS ?? '{}'),
+  settings,
 });
 const page = await serve(device.app, portSetting(4100));
 const servers = [page.server];

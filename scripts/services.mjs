@@ -46,7 +46,6 @@ function startProcess(name, env, log) {
 /**
  * Starts everything and says how to reach it. `env` goes to every process; `anyPort` takes free ports
  * instead of the usual ones, so that several runs stand side by side. `signal` ends all of it, also while it starts.
- * An address setting in the environment wins over the local stand-in.
  * @param {{ env?: Record<string, string>, anyPort?: boolean, signal?: AbortSignal,
  *   log?: (name: string, text: string) => void }} options
  */
@@ -67,9 +66,8 @@ export async function startServices({ env = {}, anyPort = false, signal, log = (
   try {
     const samples = await start('samples');
     const backend = await start('backend', { SAMPLES_URL: samples.address });
-    const settings = { ...samples.settings, ...backend.settings };
-    for (const name of Object.keys(settings)) settings[name] = process.env[name] ?? settings[name];
-    const device = await start('device', { KINZO_PAGE_SETTINGS: JSON.stringify(settings) });
+    const standIns = JSON.stringify({ ...samples.settings, ...backend.settings });
+    const device = await start('device', { KINZO_STAND_INS: standIns });
     return {
       app: device.address,
       backend: backend.address,

@@ -1,9 +1,11 @@
+import type { SettingName } from './settingNames';
+
 interface Launch {
   /** Where the companion's own addresses begin. */
   device: string;
   /** Further addresses of the companion; a browser opens only six connections to each. */
   lanes: string[];
-  settings: Record<string, string>;
+  settings: Partial<Record<SettingName, string>>;
 }
 
 function parseLaunch(text: string | null | undefined): Launch | null {
@@ -17,8 +19,8 @@ function readLaunch(): Launch {
 
 let launch = readLaunch();
 
-/** A setting that was given when Kinzo was started, such as "API_BASE_URL". */
-export function launchSetting(name: string): string | undefined {
+/** A setting that was given when Kinzo was started. */
+export function launchSetting(name: SettingName): string | undefined {
   return launch.settings[name];
 }
 

@@ -1,0 +1,28 @@
+/**
+ * Every setting that whoever starts Kinzo can give the app, as an environment variable of this name. Most are addresses
+ * of outside services; without one, the service at home or the public one is asked.
+ */
+export const SETTING_NAMES = [
+  'API_BASE_URL',
+  'PRODUCTION_API_BASE_URL',
+  'FORGOT_PASSWORD_URL',
+  'CINEMETA_BASE_URL',
+  'CINEMETA_LOGO_URL',
+  'SUBTITLES_BASE_URL',
+  'SUBTITLES_LOGO_URL',
+  'SAMPLE_ADDON_URLS',
+  'ARTWORK_BASE_URL',
+  'EPISODE_ART_BASE_URL',
+  'KITSU_IMAGE_BASE_URL',
+  'TMDB_IMAGE_BASE_URL',
+  'SIMKL_POSTER_BASE_URL',
+  'POSTER_PROXY_BASE_URL',
+  'IMDB_IMAGE_BASE_URL',
+  'VIDEO_SITE_IMAGE_BASE_URL',
+  'INTRODB_BASE_URL',
+  'ANISKIP_BASE_URL',
+  'SIMKL_WEB_URL',
+  'PINDLE_WEB_URL',
+] as const;
+
+export type SettingName = (typeof SETTING_NAMES)[number];
