@@ -101,6 +101,26 @@ test('a busy button says so and takes no press', async ({ page }) => {
   await expect(busy).not.toHaveText('Busy');
 });
 
+for (const reducedMotion of ['no-preference', 'reduce'] as const) {
+  test(`a pressed button is felt, and gives way unless motion is reduced: ${reducedMotion}`, async ({ page }) => {
+    await page.emulateMedia({ reducedMotion });
+    await page.addInitScript(() => {
+      navigator.vibrate = (pattern) =>
+        document.documentElement.setAttribute('data-felt', String(pattern)) === undefined;
+    });
+    await openTopic(page, 'controls');
+    const button = page.getByRole('button', { name: 'Play' }).first();
+    const width = () => button.evaluate((element) => element.getBoundingClientRect().width);
+    const atRest = await width();
+    await button.hover();
+    await page.mouse.down();
+    await expect(page.locator('html[data-felt]')).toHaveCount(1);
+    await expect.poll(async () => (await width()) / atRest).toBeCloseTo(reducedMotion === 'reduce' ? 1 : 0.965, 3);
+    await page.mouse.up();
+    await expect.poll(width).toBe(atRest);
+  });
+}
+
 test.describe('loading and arriving', () => {
   const runningSweeps = (page: Page) =>
     page.evaluate(() =>

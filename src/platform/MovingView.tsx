@@ -59,6 +59,20 @@ export function LeavingView({ leaving, duration, easing = 'ease-out', onLeft, st
 let sweepStart: CSSNumberish | null = null;
 const sweeps = new Map<Element, Animation>();
 
+/** By the parent, whose bounds tell whether it is seen: a sweeping view leaves its own with every pass. */
+const sweepers = new Map<Element, { element: Element; duration: number }>();
+const sight =
+  typeof IntersectionObserver === 'undefined'
+    ? null
+    : new IntersectionObserver((entries) => {
+        for (const { target, isIntersecting } of entries) {
+          const sweeper = sweepers.get(target);
+          if (!sweeper) continue;
+          if (!isIntersecting) endSweep(sweeper.element);
+          else if (!sweeps.has(sweeper.element)) startSweep(sweeper.element, sweeper.duration);
+        }
+      });
+
 function startSweep(element: Element, duration: number) {
   if (sweeps.size === 0) sweepStart = document.timeline.currentTime;
   const path = [{ transform: 'translateX(-100%)' }, { transform: 'translateX(100%)' }];
@@ -85,20 +99,30 @@ export function SweepingView({ duration, ...view }: SweepingViewProps) {
   const ref = useRef<ComponentRef<typeof View>>(null);
   useLayoutEffect(() => {
     const element = elementOf(ref.current);
-    // The parent's bounds tell whether it is seen: its own ones leave them with every pass.
-    const parent = element.parentElement ?? element;
-    const sight = new IntersectionObserver((entries) => {
-      const isSeen = entries.at(-1)?.isIntersecting ?? false;
-      if (!isSeen) endSweep(element);
-      else if (!sweeps.has(element)) startSweep(element, duration);
-    });
-    sight.observe(parent);
+    const parent = element.parentElement;
+    if (!parent) return;
+    sweepers.set(parent, { element, duration });
+    sight?.observe(parent);
     return () => {
-      sight.disconnect();
+      sight?.unobserve(parent);
+      sweepers.delete(parent);
       endSweep(element);
     };
   }, [duration]);
   return <View ref={ref} {...view} />;
+}
+
+/** A movement from 0 to 1 as points at equal distances in time. */
+export interface DrawnCurve {
+  duration: number;
+  points: readonly number[];
+}
+
+/** Scales a view from whatever size it has in this moment. At 1 it is drawn as its style says. */
+export function scaleView(view: unknown, scale: number, { duration, points }: DrawnCurve): void {
+  const { style } = elementOf(view);
+  style.transition = `transform ${duration}ms linear(${points.join(', ')})`;
+  style.transform = scale === 1 ? '' : `scale(${scale})`;
 }
 
 /** In the page every view is an element. */

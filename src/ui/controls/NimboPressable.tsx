@@ -1,7 +1,7 @@
-import { type ComponentProps, useState } from 'react';
+import { type ComponentProps, useRef } from 'react';
 import { Pressable, type StyleProp, type ViewStyle } from 'react-native';
-import Animated, { type CSSStyle } from 'react-native-reanimated';
 import { haptic as giveHaptic } from '#/platform/haptics';
+import { scaleView } from '#/platform/MovingView';
 import { useReducedMotion } from '#/platform/motion';
 import { motion } from '../motion';
 import { springCurve } from '../motion/springCurve';
@@ -14,36 +14,36 @@ export interface NimboPressableProps extends Omit<ComponentProps<typeof Pressabl
   style?: StyleProp<ViewStyle>;
 }
 
-const AnimatedPressable = Animated.createAnimatedComponent(Pressable);
+const PRESS = springCurve(motion.springs.press);
+const SETTLE = springCurve(motion.springs.settle);
 
-/** A surface that gives way a little under the finger. */
+/** A surface that gives way a little under the finger. Screens hold many of them, so a press redraws nothing. */
 export function NimboPressable({
   pressScale = 0.965,
   haptic,
-  style,
   onPressIn,
   onPressOut,
   ...pressable
 }: NimboPressableProps) {
   const still = useReducedMotion();
-  const [pressed, setPressed] = useState(false);
+  const shrunk = useRef<unknown>(null);
 
   return (
-    <AnimatedPressable
+    <Pressable
       {...pressable}
       onPressIn={(event) => {
-        setPressed(true);
+        if (!still) {
+          shrunk.current = event.currentTarget;
+          scaleView(shrunk.current, pressScale, PRESS);
+        }
         if (haptic) giveHaptic(haptic);
         onPressIn?.(event);
       }}
       onPressOut={(event) => {
-        setPressed(false);
+        if (shrunk.current) scaleView(shrunk.current, 1, SETTLE);
+        shrunk.current = null;
         onPressOut?.(event);
       }}
-      style={[style, !still && (pressed ? [pressing, { transform: [{ scale: pressScale }] }] : settling)]}
     />
   );
 }
-
-const pressing: CSSStyle<ViewStyle> = { transitionProperty: 'transform', ...springCurve(motion.springs.press) };
-const settling: CSSStyle<ViewStyle> = { transitionProperty: 'transform', ...springCurve(motion.springs.settle) };

@@ -1,4 +1,4 @@
-import { linear } from 'react-native-reanimated';
+import type { DrawnCurve } from '#/platform/MovingView';
 
 interface Spring {
   damping: number;
@@ -10,8 +10,8 @@ const STEPS = 20;
 /** What is left of the way when the eye takes the spring for still. */
 const AT_REST = 0.004;
 
-/** How a damped spring gets from 0 to 1 without a push, as a curve that a transition runs without the logic thread. */
-export function springCurve({ damping, stiffness, mass }: Spring) {
+/** How a damped spring gets from 0 to 1 without a push, drawn beforehand, so that nobody has to reckon while it moves. */
+export function springCurve({ damping, stiffness, mass }: Spring): DrawnCurve {
   const decay = damping / (2 * mass);
   const swing = Math.sqrt(stiffness / mass - decay * decay);
   const seconds = -Math.log(AT_REST) / decay;
@@ -20,5 +20,5 @@ export function springCurve({ damping, stiffness, mass }: Spring) {
     const left = Math.exp(-decay * t) * (Math.cos(swing * t) + (decay / swing) * Math.sin(swing * t));
     return step === STEPS ? 1 : Math.round((1 - left) * 1e4) / 1e4;
   });
-  return { transitionDuration: Math.round(seconds * 1000), transitionTimingFunction: linear(...points) };
+  return { duration: Math.round(seconds * 1000), points };
 }
