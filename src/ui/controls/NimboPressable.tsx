@@ -4,7 +4,7 @@ import { haptic as giveHaptic } from '#/platform/haptics';
 import { scaleView } from '#/platform/MovingView';
 import { useReducedMotion } from '#/platform/motion';
 import { motion } from '../motion';
-import { springCurve } from '../motion/springCurve';
+import { springPath } from '../motion/springCurve';
 
 export interface NimboPressableProps extends Omit<ComponentProps<typeof Pressable>, 'style'> {
   /** What the surface shrinks to under the finger. */
@@ -14,8 +14,8 @@ export interface NimboPressableProps extends Omit<ComponentProps<typeof Pressabl
   style?: StyleProp<ViewStyle>;
 }
 
-const PRESS = springCurve(motion.springs.press);
-const SETTLE = springCurve(motion.springs.settle);
+const PRESS = springPath(motion.springs.press);
+const SETTLE = springPath(motion.springs.settle);
 
 /** A surface that gives way a little under the finger. Screens hold many of them, so a press redraws nothing. */
 export function NimboPressable({

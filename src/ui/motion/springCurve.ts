@@ -1,3 +1,4 @@
+import { linear } from 'react-native-reanimated';
 import type { DrawnCurve } from '#/platform/MovingView';
 
 interface Spring {
@@ -11,7 +12,7 @@ const STEPS = 20;
 const AT_REST = 0.004;
 
 /** How a damped spring gets from 0 to 1 without a push, drawn beforehand, so that nobody has to reckon while it moves. */
-export function springCurve({ damping, stiffness, mass }: Spring): DrawnCurve {
+export function springPath({ damping, stiffness, mass }: Spring): DrawnCurve {
   const decay = damping / (2 * mass);
   const swing = Math.sqrt(stiffness / mass - decay * decay);
   const seconds = -Math.log(AT_REST) / decay;
@@ -21,4 +22,10 @@ export function springCurve({ damping, stiffness, mass }: Spring): DrawnCurve {
     return step === STEPS ? 1 : Math.round((1 - left) * 1e4) / 1e4;
   });
   return { duration: Math.round(seconds * 1000), points };
+}
+
+/** The same as the timing of a transition in a style. */
+export function springCurve(spring: Spring) {
+  const { duration, points } = springPath(spring);
+  return { transitionDuration: duration, transitionTimingFunction: linear(...points) };
 }
