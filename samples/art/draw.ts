@@ -1,0 +1,171 @@
+/**
+ * Draws the pictures of the samples anew, into samples/pictures/: `npx tsx samples/art/draw.ts`, or only some of them:
+ * `npx tsx samples/art/draw.ts posters,stills "Neon Harbor" "Small Hours"`.
+ * It needs Chromium, and fetches the typefaces through npm into a temporary folder. The results lie in the repository, so
+ * that nobody needs either to see them.
+ */
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { chromium, type Page } from '@playwright/test';
+import { buildSync } from 'esbuild';
+import { findProgram } from '../../scripts/prepare.mjs';
+import { libraryAt, people, STILLS, type Title } from '../library/library';
+import { LETTERINGS } from './letterings';
+
+const here = dirname(fileURLToPath(import.meta.url));
+const pictures = join(here, '..', 'pictures');
+
+interface Typeface {
+  family: string;
+  weight: number;
+  isItalic: boolean;
+}
+
+function typefaces(): Typeface[] {
+  const used = Object.values(LETTERINGS).map((style) => ({
+    family: style.font,
+    weight: style.weight ?? 400,
+    isItalic: style.isItalic ?? false,
+  }));
+  const smallPrint = [
+    { family: 'Marcellus', weight: 400, isItalic: false },
+    { family: 'Antonio', weight: 300, isItalic: false },
+  ];
+  const byKey = new Map([...used, ...smallPrint].map((face) => [JSON.stringify(face), face]));
+  return [...byKey.values()];
+}
+
+async function loadTypefaces(page: Page): Promise<void> {
+  const folder = join(tmpdir(), 'kinzo-typefaces');
+  const faces = typefaces();
+  const packageOf = (face: Typeface) => face.family.toLowerCase().replaceAll(' ', '-');
+  const missing = [...new Set(faces.map(packageOf))].filter(
+    (name) => !existsSync(join(folder, 'node_modules', '@fontsource', name)),
+  );
+  if (missing.length > 0) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'package.json'), '{"private":true}');
+    execFileSync('npm', ['install', '--silent', ...missing.map((name) => `@fontsource/${name}`)], { cwd: folder });
+  }
+  for (const face of faces) {
+    const name = packageOf(face);
+    const file = (slant: string) =>
+      join(folder, 'node_modules', '@fontsource', name, 'files', `${name}-latin-${face.weight}-${slant}.woff2`);
+    // A typeface without an italic of its own is slanted by the browser.
+    const path = face.isItalic && existsSync(file('italic')) ? file('italic') : file('normal');
+    const data = readFileSync(path).toString('base64');
+    await page.evaluate((a) => window.loadFont(...a), [
+      face.family,
+      String(face.weight),
+      path === file('italic'),
+      data,
+    ] as const);
+  }
+}
+
+function save(path: string, base64: string): void {
+  const file = join(pictures, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, Buffer.from(base64, 'base64'));
+}
+
+function billingOf(title: Title) {
+  const maker = title.directors[0] ?? title.creators[0];
+  const credits = [
+    `${title.studio} presents`,
+    title.type === 'movie' ? `a film by ${maker}` : `created by ${maker}`,
+    title.writers[0] ? `written by ${title.writers[0]}` : '',
+    `with ${title.cast.map((member) => member.name).join('  ')}`,
+  ];
+  return {
+    names: title.cast.slice(0, 3).map((member) => member.name),
+    tagline: title.tagline,
+    credits: credits.filter(Boolean).join('   '),
+  };
+}
+
+/** Where the camera stands for each still of a series: near and far, left and right. */
+const VIEWS = [
+  { zoom: 0.72, pan: [-0.12, -0.1], isMirrored: false },
+  { zoom: 1, pan: [0.1, 0], isMirrored: true },
+  { zoom: 0.55, pan: [0.14, -0.16], isMirrored: false },
+  { zoom: 0.85, pan: [-0.2, 0.05], isMirrored: true },
+  { zoom: 0.62, pan: [0, -0.2], isMirrored: true },
+  { zoom: 1.12, pan: [0, -0.05], isMirrored: false },
+  { zoom: 0.6, pan: [-0.22, 0.12], isMirrored: false },
+  { zoom: 0.8, pan: [0.2, -0.14], isMirrored: true },
+] as const;
+
+const DRAW: Record<string, (page: Page, title: Title) => Promise<void>> = {
+  async posters(page, title) {
+    save(
+      `${title.id}/poster.webp`,
+      await page.evaluate(([n, b]) => window.poster(n, b, 400, 0.82), [title.name, billingOf(title)] as const),
+    );
+  },
+  async portraits(page, title) {
+    const shot = { width: 780, height: 1170, time: 3, pan: [0, -0.12] as const };
+    save(
+      `${title.id}/portrait.webp`,
+      await page.evaluate(([n, s]) => window.paint(n, s, 0.76), [title.name, shot] as const),
+    );
+  },
+  async backdrops(page, title) {
+    const shot = { width: 1600, height: 900, time: 3 };
+    save(
+      `${title.id}/backdrop.webp`,
+      await page.evaluate(([n, s]) => window.paint(n, s, 0.74), [title.name, shot] as const),
+    );
+    save(
+      `${title.id}/backdrop-small.webp`,
+      await page.evaluate(([n, s]) => window.paint(n, s, 0.76, 640), [
+        title.name,
+        { ...shot, width: 1280, height: 720 },
+      ] as const),
+    );
+  },
+  async logos(page, title) {
+    save(`${title.id}/logo.webp`, await page.evaluate((n) => window.logo(n, 0.85), title.name));
+  },
+  async stills(page, title) {
+    if (title.type === 'movie') return;
+    for (let still = 0; still < STILLS; still++) {
+      const shot = { width: 960, height: 540, time: still * 7, variant: still, ...VIEWS[still] };
+      save(
+        `${title.id}/still-${still}.webp`,
+        await page.evaluate(([n, s]) => window.paint(n, s, 0.74, 480), [title.name, shot] as const),
+      );
+    }
+  },
+};
+
+const [kinds = 'all', ...names] = process.argv.slice(2);
+const isWanted = (kind: string) => kinds === 'all' || kinds.split(',').includes(kind);
+const built = buildSync({
+  entryPoints: [join(here, 'page.ts')],
+  bundle: true,
+  write: false,
+  format: 'iife',
+  target: 'es2022',
+});
+const browser = await chromium.launch({
+  executablePath: findProgram('chromium') ?? undefined,
+  args: ['--enable-unsafe-swiftshader', '--use-gl=angle', '--use-angle=swiftshader', '--ignore-gpu-blocklist'],
+});
+const page = await browser.newPage();
+page.on('pageerror', (error) => console.error(error.message));
+await page.addScriptTag({ content: built.outputFiles[0]!.text });
+await loadTypefaces(page);
+for (const title of libraryAt(Date.now())) {
+  if (names.length > 0 && !names.includes(title.name)) continue;
+  for (const [kind, draw] of Object.entries(DRAW)) if (isWanted(kind)) await draw(page, title);
+  console.log(title.name);
+}
+if (isWanted('people')) {
+  for (const person of people)
+    save(`person/${person.id}.webp`, await page.evaluate((n) => window.face(n, 0.82), person.name));
+}
+await browser.close();

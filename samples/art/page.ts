@@ -1,0 +1,58 @@
+import { drawFace } from './faces';
+import { type Billing, drawLogo, drawPoster } from './lettering';
+import { LETTERINGS } from './letterings';
+import { SCENES } from './scenes';
+import { type Shot, Studio } from './studio';
+import { things } from './things';
+
+/** What the drawing script calls in the page. */
+declare global {
+  interface Window {
+    names(): string[];
+    /** `width` is that of the result, when the picture is painted larger than it is wanted. */
+    paint(name: string, shot: Shot, quality: number, width?: number): Promise<string>;
+    face(name: string, quality: number): Promise<string>;
+    poster(name: string, billing: Billing, width: number, quality: number): Promise<string>;
+    logo(name: string, quality: number): Promise<string>;
+    loadFont(family: string, weight: string, isItalic: boolean, base64: string): Promise<void>;
+  }
+}
+
+const studio = new Studio(things);
+
+async function asBase64(canvas: OffscreenCanvas, quality: number): Promise<string> {
+  const blob = await canvas.convertToBlob({ type: 'image/webp', quality });
+  const bytes = new Uint8Array(await blob.arrayBuffer());
+  let text = '';
+  for (let at = 0; at < bytes.length; at += 8192) text += String.fromCharCode(...bytes.subarray(at, at + 8192));
+  return btoa(text);
+}
+
+window.names = () => Object.keys(SCENES);
+function smaller(picture: OffscreenCanvas, width: number): OffscreenCanvas {
+  const small = new OffscreenCanvas(width, Math.round((width * picture.height) / picture.width));
+  const context = small.getContext('2d')!;
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, 0, 0, small.width, small.height);
+  return small;
+}
+
+window.paint = async (name, shot, quality, width = shot.width) => {
+  const painted = await studio.paint(SCENES[name]!, shot);
+  return asBase64(width === shot.width ? painted : smaller(painted, width), quality);
+};
+window.face = async (name, quality) => asBase64(smaller(drawFace(name), 300), quality);
+window.logo = async (name, quality) => asBase64(drawLogo(LETTERINGS[name]!), quality);
+window.loadFont = async (family, weight, isItalic, base64) => {
+  const face = new FontFace(family, `url(data:font/woff2;base64,${base64})`, {
+    weight,
+    style: isItalic ? 'italic' : 'normal',
+  });
+  document.fonts.add(await face.load());
+};
+/** Painted larger than it is wanted, so that every edge comes out smooth. */
+window.poster = async (name, billing, width, quality) => {
+  const style = LETTERINGS[name]!;
+  const painted = await studio.paint(SCENES[name]!, { width: 900, height: 1350, time: 3, pan: [0, style.shift ?? 0] });
+  return asBase64(smaller(drawPoster(painted, style, billing), width), quality);
+};

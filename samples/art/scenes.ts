@@ -1,0 +1,8 @@
+import { filmScenes } from './scenesOfFilms';
+import { seriesScenes } from './scenesOfSeries';
+import type { Frame, Layer } from './studio';
+
+/** The layers of a title's picture, from back to front. */
+export type Scene = (frame: Frame) => Layer[];
+
+export const SCENES: Record<string, Scene> = { ...filmScenes, ...seriesScenes };
