@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import {
+  backdropCardLine,
+  cardTitle,
+  cardYearLine,
+  firstAiredYear,
+  metahubLogo,
+  progressSubline,
+  releaseYearText,
+} from './cardText';
+
+test.each([
+  ['2019–2023', '2019'],
+  ['2019-', '2019'],
+  [' 2005', '2005'],
+  ['12345', '12345'],
+  ['1850', '1850'],
+  ['Not linked to a title', 'Not linked to a title'],
+  [undefined, ''],
+])('released %s', (release, shown) => {
+  expect(releaseYearText(release)).toBe(shown);
+});
+
+test.each([
+  [{ runtimeSeconds: 3000, positionSeconds: 480 }, '42m left'],
+  [{ runtimeSeconds: 7200, progress: 25 }, '1h 30m left'],
+  [{ runtimeSeconds: 3600, progress: 0 }, '1h left'],
+  [{ runtimeSeconds: 3600, positionSeconds: 3599 }, '1m left'],
+  [{ runtimeSeconds: 3600, positionSeconds: 5000 }, '1m left'],
+  [{ runtimeSeconds: 3600 }, null],
+  [{ progress: 37.4 }, '37% watched'],
+  [{ progress: 99.6 }, '99% watched'],
+  [{ progress: 0.3 }, '1% watched'],
+  [{ progress: 0 }, null],
+  [{}, null],
+])('progress %j', (facts, shown) => {
+  expect(progressSubline(facts)).toBe(shown);
+});
+
+test.each([
+  [{ type: 'series', season: 1, episode: 2, subline: '42m left' }, 'S1 E2 · 42m left'],
+  [{ type: 'series', season: 0, episode: 0, isNextUp: true, subline: 'x' }, 'S0 E0 · Ready to watch'],
+  [{ type: 'series', season: 1 }, null],
+  [{ type: 'movie', year: 2019 }, '2019'],
+  [{ type: 'movie', year: 0, season: 1, episode: 2 }, null],
+])('the line of %j', (facts, shown) => {
+  expect(backdropCardLine(facts)).toBe(shown);
+});
+
+test('the year and title of a library card: the best known first', () => {
+  expect(cardYearLine({ type: 'series', itemYear: 2014, firstAired: 2011 })).toBe('2014 · Series');
+  expect(cardYearLine({ type: 'movie', metaYear: 1850, itemYear: 'n/a' })).toBe('Movie');
+  expect(cardTitle({ metaTitle: '  ', itemTitle: ' Kept ' })).toBe(' Kept ');
+  expect(cardTitle({ metaTitle: ' Known ', itemTitle: 'x' })).toBe('Known');
+  expect(firstAiredYear([{ released: '2011-01-01' }, { released: '2009-12-31T23:30:00Z' }, {}])).toBe(2009);
+  expect(firstAiredYear([])).toBeNull();
+  expect(metahubLogo('tt1:2')).toBeNull();
+});

@@ -1,0 +1,91 @@
+import { t } from '#/i18n/messages';
+import { isImdbTitleId } from '#/library/items/libraryRowRules';
+import { parseYear } from '#/library/items/yearAndRuntimeParsing';
+import { clamp } from '#/library/numbers';
+import { timeOf } from '#/library/times';
+import { artworkLogoUrl } from './imageAddresses';
+
+const joined = (parts: readonly (string | null | undefined)[]) => parts.filter(Boolean).join(' · ');
+
+export const yearFrom = (value: unknown): number | null => parseYear(value) ?? null;
+
+/** The year in which the first of the episodes came out. */
+export function firstAiredYear(episodes: readonly { released?: unknown }[] | null | undefined): number | null {
+  const times = (episodes ?? []).map(({ released }) => timeOf(released)).filter((at) => at !== undefined);
+  return times.length > 0 ? yearFrom(new Date(Math.min(...times)).toISOString()) : null;
+}
+
+export interface YearLineFacts {
+  type?: string | null | undefined;
+  metaYear?: unknown;
+  itemYear?: unknown;
+  firstAired?: unknown;
+}
+
+/** "2014 · Series" */
+export function cardYearLine({ type, metaYear, itemYear, firstAired }: YearLineFacts): string {
+  const year = yearFrom(metaYear) ?? yearFrom(itemYear) ?? yearFrom(firstAired);
+  return joined([year?.toString(), type === 'movie' ? t('~1gl2ila') : t('~6toeqf')]);
+}
+
+export function cardTitle({ metaTitle, itemTitle }: { metaTitle?: unknown; itemTitle?: unknown }): string {
+  const known = typeof metaTitle === 'string' ? metaTitle.trim() : '';
+  return known || (typeof itemTitle === 'string' ? itemTitle : '');
+}
+
+/** "1h 30m"; never less than a minute. */
+export function formatRemaining(seconds: number): string {
+  const minutes = Math.max(1, Math.ceil(seconds / 60));
+  const h = Math.floor(minutes / 60);
+  const m = minutes % 60;
+  if (h === 0) return t('~brm1xu', { m });
+  return m === 0 ? t('~aqmjw0', { h }) : t('~1q3hmjx', { h, m });
+}
+
+export interface ProgressFacts {
+  /** Percent. */
+  progress?: number | null | undefined;
+  runtimeSeconds?: number | null | undefined;
+  positionSeconds?: number | null | undefined;
+}
+
+const finite = (value: number | null | undefined) =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+
+/** "42m left", or "37% watched" for a title whose length nobody knows. */
+export function progressSubline(facts: ProgressFacts): string | null {
+  const progress = finite(facts.progress);
+  const runtime = finite(facts.runtimeSeconds) ?? 0;
+  const position = finite(facts.positionSeconds) ?? 0;
+  const watched =
+    position > 0 ? position : progress === undefined ? undefined : (clamp(progress, 0, 100) / 100) * runtime;
+  if (runtime > 0 && watched !== undefined) {
+    return t('~16ieo0j', { formatRemaining: formatRemaining(runtime - watched) });
+  }
+  return progress !== undefined && progress > 0 ? t('~11dx7uk', { min: clamp(Math.round(progress), 1, 99) }) : null;
+}
+
+export interface BackdropLineFacts {
+  type?: string | null | undefined;
+  season?: number | null | undefined;
+  episode?: number | null | undefined;
+  year?: number | string | null | undefined;
+  isNextUp?: boolean | undefined;
+  subline?: string | null | undefined;
+}
+
+/** "S1 E2 · 42m left" */
+export function backdropCardLine({ type, season, episode, year, isNextUp, subline }: BackdropLineFacts): string | null {
+  const isEpisode = type === 'series' && season != null && episode != null;
+  const what = isEpisode ? `S${season} E${episode}` : type === 'movie' && year ? String(year) : null;
+  return joined([what, isNextUp ? t('~j4jwj3') : subline]) || null;
+}
+
+export const metahubLogo = (imdbId: string | null | undefined): string | null =>
+  imdbId && isImdbTitleId(imdbId) ? artworkLogoUrl(imdbId) : null;
+
+/** The first year of a span such as "2019–2023"; any other text stays as the add-on wrote it. */
+export function releaseYearText(release: string | null | undefined): string {
+  const year = yearFrom(/^\s*(\d{4})(?!\d)/.exec(release ?? '')?.[1]);
+  return year?.toString() ?? release ?? '';
+}

@@ -1,0 +1,157 @@
+import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { onceNearWindow } from './nearWindow';
+
+export interface ImageLoadEvent {
+  /** The picture's own size in pixels. */
+  source: { width: number; height: number };
+}
+
+export interface RemoteImageProps {
+  uri: string | undefined;
+  style?: StyleProp<ViewStyle>;
+  contentFit?: 'cover' | 'contain' | undefined;
+  /** Where a picture stands that does not fill its view. */
+  contentPosition?: 'center' | 'left bottom' | undefined;
+  /** Milliseconds in which a picture that had to be waited for fades in. */
+  transition?: number | undefined;
+  /** What the picture shows. While it stays, the last picture is seen until the next has come. */
+  recyclingKey?: string | undefined;
+  /** "high" is asked for at once and before others. */
+  priority?: 'low' | 'normal' | 'high' | undefined;
+  /** The blur's standard deviation in units. */
+  blurRadius?: number | undefined;
+  /** The view is far from the window: its picture is asked for later, which `onRequest` tells. */
+  onWaiting?: (() => void) | undefined;
+  onRequest?: (() => void) | undefined;
+  onLoad?: ((event: ImageLoadEvent) => void) | undefined;
+  onError?: (() => void) | undefined;
+  /** Without one the picture is there for the eye alone. */
+  'aria-label'?: string | undefined;
+}
+
+/** What came as quickly as this was at hand, and a fade would only make it late. */
+const AT_ONCE_MS = 60;
+
+/** Pictures that the browser has at hand; they need not wait for anything. */
+const atHand = new Set<string>();
+const MOST_AT_HAND = 1000;
+
+function remember(uri: string) {
+  if (atHand.size >= MOST_AT_HAND) atHand.clear();
+  atHand.add(uri);
+}
+
+/**
+ * A picture from the network. Its elements are made and removed by hand: a screen shows dozens of pictures, and none of
+ * them redraws anything when it arrives.
+ */
+export function RemoteImage({
+  uri,
+  style,
+  contentFit = 'cover',
+  contentPosition = 'center',
+  transition = 0,
+  recyclingKey,
+  priority = 'normal',
+  blurRadius = 0,
+  onWaiting,
+  onRequest,
+  onLoad,
+  onError,
+  'aria-label': label,
+}: RemoteImageProps) {
+  const ref = useRef<ComponentRef<typeof View>>(null);
+  const shownKey = useRef(recyclingKey);
+  const waits = useEffectEvent(() => onWaiting?.());
+  const requested = useEffectEvent(() => onRequest?.());
+  const failed = useEffectEvent(() => onError?.());
+  const loaded = useEffectEvent((picture: HTMLImageElement) =>
+    onLoad?.({ source: { width: picture.naturalWidth, height: picture.naturalHeight } }),
+  );
+  const fadeTime = useEffectEvent(() => transition);
+
+  useLayoutEffect(() => {
+    const stage = elementOf(ref.current);
+    const isSameTitle = shownKey.current === recyclingKey;
+    shownKey.current = recyclingKey;
+    for (const old of picturesOf(stage)) {
+      if (!uri || !isSameTitle || !old.dataset.shown) old.remove();
+    }
+    if (!uri) return;
+
+    const picture = document.createElement('img');
+    picture.alt = '';
+    picture.decoding = 'async';
+    picture.draggable = false;
+    picture.fetchPriority = priority === 'normal' ? 'auto' : priority;
+    picture.style.cssText = PICTURE_STYLE;
+    if (blurRadius > 0) {
+      // A blurred picture fades out towards its edges, so these lie outside the view.
+      const size = `calc(100% + ${4 * blurRadius}px)`;
+      Object.assign(picture.style, { inset: `${-2 * blurRadius}px`, width: size, height: size });
+      picture.style.filter = `blur(${blurRadius}px)`;
+    }
+    stage.append(picture);
+
+    let askedAt = 0;
+    const arrive = () => {
+      if (picture.dataset.shown) return;
+      remember(uri);
+      picture.dataset.shown = 'yes';
+      loaded(picture);
+      picture.style.opacity = '1';
+      const removeOlder = () => {
+        while (picture.previousSibling) picture.previousSibling.remove();
+      };
+      const duration = performance.now() - askedAt < AT_ONCE_MS ? 0 : fadeTime();
+      if (duration === 0) removeOlder();
+      else picture.animate({ opacity: [0, 1] }, { duration, easing: 'ease-out' }).onfinish = removeOlder;
+    };
+    picture.onload = arrive;
+    picture.onerror = () => {
+      atHand.delete(uri);
+      failed();
+    };
+    const request = () => {
+      askedAt = performance.now();
+      picture.src = uri;
+      // At hand: it shows in this very frame, without waiting for the event.
+      if (picture.complete && picture.naturalWidth > 0) arrive();
+    };
+
+    let forget: (() => void) | undefined;
+    if (priority === 'high' || atHand.has(uri)) request();
+    else {
+      waits();
+      forget = onceNearWindow(stage, () => {
+        request();
+        requested();
+      });
+    }
+    return () => {
+      forget?.();
+      picture.onload = null;
+      picture.onerror = null;
+    };
+  }, [uri, recyclingKey, priority, blurRadius]);
+
+  return (
+    <View
+      ref={ref}
+      role={label ? 'img' : undefined}
+      aria-label={label}
+      style={[styles.stage, { objectFit: contentFit, objectPosition: contentPosition } as ViewStyle, style]}
+    />
+  );
+}
+
+const PICTURE_STYLE =
+  'position:absolute;inset:0;width:100%;height:100%;opacity:0;object-fit:inherit;object-position:inherit';
+
+const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
+
+/** In the page every view is an element. */
+const elementOf = (view: unknown) => view as HTMLElement;
+
+const picturesOf = (stage: HTMLElement) => [...stage.children] as HTMLImageElement[];
