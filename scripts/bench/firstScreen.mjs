@@ -1,25 +1,71 @@
 const RUNS = 5;
+const GUEST = 'Continue without account';
 
-/** From the first byte asked for to the first heading or control that can be seen, with a CPU four times slower. */
-export default async ({ app, browser }) => {
-  const times = [];
-  for (let run = 0; run < RUNS; run++) {
+/** Notes when the first control can be used: it is drawn, and a tap on it would reach it. */
+function watchForControls() {
+  const isUsable = (control) => {
+    const { x, y, width, height } = control.getBoundingClientRect();
+    const hit = width > 0 && document.elementFromPoint(x + width / 2, y + height / 2);
+    return hit && control.contains(hit);
+  };
+  const look = () => {
+    const controls = document.querySelectorAll('#root :is(button, [role=button], [role=tab])');
+    if ([...controls].some(isUsable)) globalThis.usableAt = performance.now();
+    else requestAnimationFrame(look);
+  };
+  look();
+}
+
+/** Each way into the app: what somebody did on the page for accounts before they open the app. */
+const visitors = {
+  'a new visitor': async () => {},
+  'a guest': (page) => page.getByRole('button', { name: GUEST }).click(),
+  'a signed-in user': async (page, { email, password }) => {
+    await page.getByLabel('E-mail').fill(email);
+    await page.getByLabel('Password').fill(password);
+    await page.getByRole('button', { name: 'Sign in' }).click();
+    await page.getByText('With a session').waitFor();
+  },
+};
+
+async function createAccount(backend) {
+  const account = { email: 'bench@example.org', username: 'bench', password: 'Password1' };
+  const post = async (path, body, headers = {}) => {
+    const answer = await fetch(backend + path, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...headers },
+      body: JSON.stringify(body),
+    });
+    return (await answer.json()).data;
+  };
+  const { tokens } = await post('/auth/register', { ...account, profileName: 'Main', uiLanguage: 'en' });
+  const mails = await (await fetch(`${backend}/test/emails?to=${account.email}`)).json();
+  const { code } = mails.data.at(-1);
+  await post('/auth/verify-email', { code }, { Authorization: `Bearer ${tokens.accessToken}` });
+  return account;
+}
+
+/** From the first byte asked for to the first control that can be used, with a CPU four times slower. */
+export default async ({ app, backend, browser }) => {
+  const account = await createAccount(backend);
+  const rows = [];
+  for (const [name, prepare] of Object.entries(visitors)) {
     const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
     const page = await context.newPage();
+    await page.goto(`${app}/dev.html?page=account`);
+    await page.getByRole('button', { name: GUEST }).waitFor();
+    await prepare(page, account);
     const session = await context.newCDPSession(page);
     await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-    await page.addInitScript(() => {
-      const look = () => {
-        const found = document.querySelector('#root :is(h1, h2, button, [role=heading], [role=button])');
-        if (found?.checkVisibility({ opacityProperty: true })) globalThis.firstScreenAt = performance.now();
-        else requestAnimationFrame(look);
-      };
-      look();
-    });
-    await page.goto(app);
-    const seen = await page.waitForFunction(() => globalThis.firstScreenAt, null, { timeout: 60_000 });
-    times.push(await seen.jsonValue());
+    await page.addInitScript(watchForControls);
+    const times = [];
+    for (let run = 0; run < RUNS; run++) {
+      await page.goto(app);
+      const usable = await page.waitForFunction(() => globalThis.usableAt, null, { timeout: 60_000 });
+      times.push(await usable.jsonValue());
+    }
     await context.close();
+    rows.push([`First usable screen for ${name}`, times.sort((a, b) => a - b)[RUNS >> 1], 'ms']);
   }
-  return [['First screen, CPU slowed 4 times', times.sort((a, b) => a - b)[RUNS >> 1], 'ms']];
+  return rows;
 };
