@@ -55,7 +55,10 @@ test.describe('segmented pills', () => {
   test('the indicator lies under the chosen pill, also after the window changed', async ({ page }) => {
     const group = pills(page, 'None');
     const chosen = group.getByRole('radio', { name: 'Outline' });
-    await chosen.click();
+    // A finger may land a little beside the pill.
+    await chosen.scrollIntoViewIfNeeded();
+    const place = await chosen.boundingBox();
+    await page.mouse.click((place?.x ?? 0) + 20, (place?.y ?? 0) - 5);
     await expect(adopted(group)).toHaveText('Adopted: Outline');
     const distance = () =>
       group.evaluate((element) => {
@@ -176,4 +179,25 @@ test('labels keep their words whole by a smaller font', async ({ page }) => {
   await expect.poll(() => size('Bildschirmorientierung')).toBeCloseTo(10.5);
   await page.getByRole('radio', { name: '140' }).click();
   await expect.poll(() => size('Bildschirmorientierung')).toBeGreaterThan(11);
+});
+
+test('a screen knows how much of it the keyboard covers, and keeps its size', async ({ page }) => {
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await openTopic(page, 'text');
+  const field = await page.getByRole('textbox', { name: 'Field' }).boundingBox();
+  const keyboardTop = Math.floor((field?.y ?? 0) + 10);
+  const setKeyboard = (top: number) =>
+    page.evaluate((height) => {
+      Object.defineProperty(visualViewport, 'height', { configurable: true, value: height });
+      visualViewport?.dispatchEvent(new Event('resize'));
+    }, top);
+  const pillsWidth = () => page.getByRole('radiogroup').evaluate((element) => element.getBoundingClientRect().width);
+  const tabletWidth = await pillsWidth();
+
+  await setKeyboard(keyboardTop);
+  const covered = Math.round((field?.y ?? 0) + (field?.height ?? 0) - keyboardTop);
+  await expect(page.getByText(/^Covered/)).toHaveText(`Covered: ${covered}`);
+  expect(await pillsWidth()).toBe(tabletWidth);
+  await setKeyboard(800);
+  await expect(page.getByText(/^Covered/)).toHaveText('Covered: 0');
 });
