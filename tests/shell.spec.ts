@@ -30,6 +30,7 @@ async function signIn(page: Page, { email, password }: AccountDevice, profileId 
 /** The app looks after its session and profiles again when the network is back. */
 async function loseNetworkBriefly(page: Page): Promise<void> {
   await page.context().setOffline(true);
+  await page.waitForFunction(() => !navigator.onLine);
   await page.context().setOffline(false);
 }
 
@@ -121,7 +122,7 @@ test('a profile deleted on another device leads to the choice of who is watching
   await isShown(page, 'Home');
   await account.ask('DELETE', `/profiles/${second}`);
   await loseNetworkBriefly(page);
-  await expect(page.getByRole('heading', { name: /Who's watching\?|ProfileSelect/ })).toBeVisible();
+  await expect(page.getByRole('heading', { name: "Who's watching?" })).toBeVisible();
 });
 
 test('a session that was ended elsewhere leads to the sign-in screen and nowhere back', async ({ page, world }) => {
@@ -132,9 +133,19 @@ test('a session that was ended elsewhere leads to the sign-in screen and nowhere
   await backend.endSessions(account.email);
   await loseNetworkBriefly(page);
   await expect(tab(page, 'Library')).toHaveCount(0);
-  await expect(page.getByText(/Continue without account|Auth/)).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
   await page.keyboard.press('Escape');
-  await expect(page.getByText(/Continue without account|Auth/)).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
+});
+
+test('a screen whose code cannot be had says so, and comes when the app is started anew', async ({ page }) => {
+  const code = /AuthScreen.*\.js/;
+  await page.route(code, (route) => route.abort());
+  await page.goto('/');
+  await expect(page.getByRole('alert')).toContainText('Something went wrong');
+  await page.unroute(code);
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
 });
 
 test.describe('the stack of screens', () => {

@@ -1,5 +1,5 @@
 import { DarkTheme, NavigationContainer, type Theme } from '@react-navigation/native';
-import { type ComponentType, Suspense, useEffect, useEffectEvent, useState } from 'react';
+import { type ComponentType, type ReactNode, Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
 import { onActiveProfileLost } from '#/account/profileLost';
@@ -12,6 +12,7 @@ import { APP_FONT_FAMILY } from './GlobalTextDefaults';
 import { KinzoTabBar } from './KinzoTabBar';
 import { navigationRef, resetToAuth, resetToProfileSelect } from './navigationRef';
 import type { RootRoute, RootRoutes, TabRoutes } from './routes';
+import { ScreenBoundary } from './ScreenBoundary';
 import { rootScreens, tabScreens } from './screens';
 
 const Stack = createScreenStack<RootRoutes>();
@@ -21,15 +22,19 @@ const Tabs = createScreenTabs<TabRoutes>();
 const TABS = ['Home', 'Search', 'Library', 'Calendar', 'Settings'] as const;
 const namesOf = <Table extends object>(table: Table) => Object.keys(table) as (keyof Table)[];
 
-/** While a screen's code is on its way, its background stands. */
-const waitForCode = ({ children }: { children: React.ReactNode }) => <Suspense>{children}</Suspense>;
+/** While a screen's code is on its way, its background stands. A screen that fails takes no other one along. */
+const aroundScreen = ({ children }: { children: ReactNode }) => (
+  <ScreenBoundary>
+    <Suspense>{children}</Suspense>
+  </ScreenBoundary>
+);
 
 function MainTabs() {
   const { darkBackground } = useThemeColors();
   return (
     <Tabs.Navigator
       tabBar={(bar) => <KinzoTabBar {...bar} />}
-      screenLayout={waitForCode}
+      screenLayout={aroundScreen}
       screenOptions={{ backgroundColor: darkBackground }}
     >
       {TABS.map((name) => (
@@ -102,7 +107,7 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
     >
       <Stack.Navigator
         initialRouteName={firstRoute}
-        screenLayout={waitForCode}
+        screenLayout={aroundScreen}
         screenOptions={{ animation: 'fade', backgroundColor: theme.colors.background }}
       >
         {namesOf(screens).map((name) => (

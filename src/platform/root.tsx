@@ -7,3 +7,8 @@ export function mountRoot(Root: ComponentType): void {
   if (!element) throw new Error('The page has no root element');
   createRoot(element).render(<Root />);
 }
+
+/** Starts the app anew, from what the device keeps. */
+export function restartApp(): void {
+  location.reload();
+}

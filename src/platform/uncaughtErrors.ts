@@ -11,3 +11,8 @@ export function onUncaughtError(listener: (error: unknown) => void): Unsubscribe
     window.removeEventListener('unhandledrejection', onRejection);
   };
 }
+
+/** For an error that was caught so late that nothing could be done about it. */
+export function tellUncaught(error: unknown): void {
+  reportError(error);
+}
