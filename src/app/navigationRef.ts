@@ -9,7 +9,8 @@ type RouteArguments<Name extends RootRoute> = undefined extends RootRoutes[Name]
   : [route: Name, params: RootRoutes[Name]];
 
 export function navigateFromAnywhere<Name extends RootRoute>(...[route, params]: RouteArguments<Name>): void {
-  if (navigationRef.isReady()) navigationRef.navigate({ name: route, params } as never);
+  const navigate: (name: RootRoute, params: unknown) => void = navigationRef.navigate;
+  if (navigationRef.isReady()) navigate(route, params);
 }
 
 function resetTo(name: RootRoute): void {

@@ -157,7 +157,7 @@ export type RootRoutes = {
   Auth: { mode?: 'signup' } | undefined;
   EmailVerification: NoParams;
   /** Without a mode it asks who is watching, on the way into the app. */
-  ProfileSelect: { mode?: 'switch' } | undefined;
+  ProfileSelect: { mode?: 'switch' | 'manage' } | undefined;
   MainTabs: NavigatorScreenParams<TabRoutes> | undefined;
   Metadata: MetadataRouteParams;
   Person: { id: string | number };

@@ -23,7 +23,7 @@ function useFocusedBack(onBack: () => boolean, onBlur?: () => void): void {
   );
 }
 
-/** A step of a tab's own, such as a search that can be cleared. */
+/** A step of a screen's own, such as a search that can be cleared. */
 export interface InnerStep {
   has(): boolean;
   run(): void;
@@ -67,10 +67,14 @@ export function useTopLevelBack(tab: TabRoute, innerStep?: InnerStep): void {
 }
 
 /** For screens that lie over the tabs. */
-export function useHardwareBackGoBack(): void {
+export function useHardwareBackGoBack(innerStep?: InnerStep): void {
   const navigation = useRootNavigation();
   useFocusedBack(() => {
     if (closeTopOverlay()) return true;
+    if (innerStep?.has()) {
+      innerStep.run();
+      return true;
+    }
     if (!navigation.canGoBack()) return false;
     navigation.goBack();
     return true;

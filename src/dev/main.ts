@@ -21,6 +21,8 @@ const pages: Record<string, () => Promise<{ default: ComponentType<PageProps> }>
   account: () => import('./AccountPage'),
   looks: () => import('./LooksPage'),
   screens: () => import('./ScreensPage'),
+  rows: () => import('./RowsPage'),
+  app: () => import('./AppPage'),
 };
 
 await openStore();

@@ -1,12 +1,12 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { Text, TextInput, View } from 'react-native';
+import { Text, View } from 'react-native';
 import { useRootNavigation } from '#/app/routes';
 import { useHardwareBackGoBack } from '#/app/useHardwareBack';
 import { useAuth } from '#/core/AuthProvider';
 import { t } from '#/i18n/messages';
 import { Wordmark } from '#/ui/brand/Wordmark';
 import { NimboButton } from '#/ui/controls/NimboButton';
-import { FIELD_HEIGHT } from '#/ui/form/FormField';
+import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { LogOut, Mail, RefreshCw } from '#/ui/icons/icons';
@@ -116,11 +116,11 @@ export function EmailVerificationScreen() {
       <View style={styles.form}>
         <FormNotice text={isTooSoon ? resendCooldownMessage(cooldown.secondsLeft) : error} />
         <FormNotice kind="good" text={notice} />
-        <TextInput
+        <FormField
           value={code}
           onChangeText={(text) => setCode(cleanVerificationCode(text))}
           onSubmitEditing={verify}
-          placeholder="000000"
+          label="000000"
           placeholderTextColor={textMuted}
           aria-label={t('~ib02kx')}
           keyboardType="number-pad"
@@ -181,11 +181,6 @@ const themedStyles = themed((colors) => ({
     // The last digit has its spacing behind it; as much before the first keeps the row in the middle.
     paddingLeft: spacing.lg + LETTER_SPACING,
     paddingRight: spacing.lg,
-    borderWidth: 1.5,
-    borderColor: colors.border,
-    borderRadius: radius.lg,
-    backgroundColor: colors.surfaceBackground,
-    color: colors.text,
     fontSize: 28,
     fontWeight: '800',
     letterSpacing: LETTER_SPACING,

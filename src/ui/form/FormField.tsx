@@ -5,8 +5,8 @@ import type { Icon } from '../icons/drawnIcon';
 import { radius, spacing } from '../layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 
-export interface FormFieldProps extends Omit<ComponentProps<typeof TextInput>, 'placeholder' | 'aria-label'> {
-  /** Stands in the empty field, and is its name for a screen reader. */
+export interface FormFieldProps extends Omit<ComponentProps<typeof TextInput>, 'placeholder'> {
+  /** Stands in the empty field, and is its name for a screen reader unless it has another. */
   label: string;
   icon?: Icon;
   /** At the field's end: one or two small round buttons. */
@@ -37,10 +37,10 @@ export function FormField({
   return (
     <View style={styles.frame}>
       <TextInput
+        aria-label={label}
         {...field}
         placeholder={label}
-        placeholderTextColor={textSecondary}
-        aria-label={label}
+        placeholderTextColor={field.placeholderTextColor ?? textSecondary}
         selectionColor={field.selectionColor ?? withAlpha(primary, 0.35)}
         onFocus={(event) => {
           setFocused(true);

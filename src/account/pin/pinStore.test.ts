@@ -1,0 +1,233 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import { createApiClient } from '#/core/apiClient';
+import type { AccountUser } from '#/core/authService';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '#/core/fakeBackend';
+import { createStorage } from '#/core/storage';
+import { createTokenStore } from '#/core/tokenStore';
+import { createMemorySecureStore } from '#/platform/secureStore';
+import { createMemoryStore } from '#/platform/store';
+import { GUEST_PROFILE } from '../profileStore';
+import { createPinResetThrottle, formatPinResetWait } from './pinResetThrottle';
+import { createPinService, type PinProof } from './pinService';
+import { createPinStore } from './pinStore';
+
+const anna: AccountUser = { id: 'a', email: 'anna@kinzo.test', username: 'anna', emailVerified: true };
+const main = { ...GUEST_PROFILE, id: 'main' };
+const kid = { ...GUEST_PROFILE, id: 'kid', isKid: true };
+const refused = (body: object) => ({ status: 403, body });
+
+let now = 0;
+beforeEach(() => {
+  now = 1_000_000;
+});
+
+/** The holder with an account whose PIN is the given one, in a backend that keeps the PIN as the real one does. */
+async function start({ pin = '', active = main }: { pin?: string; active?: typeof main } = {}) {
+  const account = { pin, password: 'Secret1' };
+  const change = ({ body }: { body: unknown }) => {
+    const { pin: next = '', currentPin, accountPassword } = body as { pin?: string } & PinProof;
+    const isProven = accountPassword ? accountPassword === account.password : (currentPin ?? '') === account.pin;
+    if (!isProven) return refused({ error: 'Refused by the account' });
+    account.pin = next;
+    return {};
+  };
+  const backend = createFakeBackend({
+    'GET /profiles/pin': () => ({ body: { data: { hasPin: account.pin !== '' } } }),
+    'POST /profiles/pin/verify': ({ body }) => ({
+      body: { data: { valid: (body as { pin: string }).pin === account.pin } },
+    }),
+    'POST /profiles/pin': change,
+    'DELETE /profiles/pin': change,
+  });
+  const parts = { storage: createStorage(createMemoryStore()), baseURL: FAKE_BASE_URL, http: backend.http };
+  const tokens = createTokenStore({ ...parts, secureStore: createMemorySecureStore() });
+  await tokens.setTokens({ accessToken: 'access', refreshToken: 'refresh' });
+  const tell = vi.fn();
+  const user = createStore<{ user: AccountUser | null }>(() => ({ user: anna }));
+  const profiles = createStore(() => ({ profiles: [main, kid], activeProfile: active }));
+  const pins = createPinStore({
+    service: createPinService(createApiClient({ ...parts, tokens, reportFailure: vi.fn(), onProfileGone: vi.fn() })),
+    throttle: createPinResetThrottle(() => now),
+    account: user,
+    profiles,
+    tell,
+  });
+  pins.connect();
+  const settle = () => new Promise((resolve) => setTimeout(resolve));
+  await settle();
+  const typeIn = (dialog: { typeDigit(digit: string): void }) => async (digits: string) => {
+    for (const digit of digits) dialog.typeDigit(digit);
+    await settle();
+  };
+  return {
+    ...pins,
+    account,
+    backend,
+    user,
+    tell,
+    settle,
+    state: pins.store.getState,
+    manage: typeIn(pins.manager),
+    reply: typeIn(pins.question),
+    shown: () => pins.manager.store.getState().manager,
+  };
+}
+
+test('without a PIN everything may go ahead; with one only who types it', async () => {
+  const { state, reply, question, account, backend } = await start({ pin: '2468' });
+  const asked = state().requirePin('To leave');
+  await reply('13579');
+  expect(question.store.getState()).toMatchObject({
+    entry: '',
+    error: 'Incorrect PIN. Try again.',
+    reason: 'To leave',
+  });
+  backend.handlers['POST /profiles/pin/verify'] = () => offline();
+  await reply('2468');
+  expect(question.store.getState()).toMatchObject({ entry: '', error: 'Could not check the PIN. Try again.' });
+  backend.handlers['POST /profiles/pin/verify'] = () => ({ body: { data: { valid: true } } });
+  await reply('2468');
+  await expect(asked).resolves.toBe(true);
+  expect(question.store.getState().isAsked).toBe(false);
+
+  const closed = state().requirePin();
+  question.answer(false);
+  await expect(closed).resolves.toBe(false);
+  expect(account.pin).toBe('2468');
+  const { state: other } = await start();
+  await expect(other().requirePin()).resolves.toBe(true);
+});
+
+test('what is not known is asked for when it is needed, and nothing goes ahead unchecked', async () => {
+  const { state, user, backend, tell, settle, question } = await start({ pin: '2468' });
+  const answer = backend.handlers['GET /profiles/pin']!;
+  backend.handlers['GET /profiles/pin'] = () => offline();
+  user.setState({ user: { ...anna, id: 'b' } });
+  await settle();
+  expect(state().hasPin).toBeUndefined();
+  await expect(state().requirePin()).resolves.toBe(false);
+  expect(tell).toHaveBeenCalledExactlyOnceWith("Couldn't check the parental PIN. Check your connection and try again.");
+  backend.handlers['GET /profiles/pin'] = answer;
+  void state().requirePin();
+  await settle();
+  expect(question.store.getState().isAsked).toBe(true);
+  user.setState({ user: null });
+  expect(question.store.getState().isAsked).toBe(false);
+  expect(state().hasPin).toBeUndefined();
+});
+
+test('an answer about the PIN that is older than a change of it is dropped', async () => {
+  const { state, backend, manage, settle } = await start();
+  const late = later<FakeAnswer>();
+  backend.handlers['GET /profiles/pin'] = () => late.promise;
+  void state().refreshHasPin();
+  state().openPinManager();
+  await manage('12341234');
+  late.resolve({ body: { data: { hasPin: false } } });
+  await settle();
+  expect(state().hasPin).toBe(true);
+});
+
+test('a first PIN is typed twice, then changed and removed with the one before', async () => {
+  const { state, manage, shown, account, manager, backend } = await start();
+  state().openPinManager();
+  await manage('12341235');
+  expect(shown()).toMatchObject({ step: 'new', mode: 'set', entry: '', error: 'Those PINs did not match. Try again.' });
+  expect(backend.sentTo('/profiles/pin')).toHaveLength(1);
+  await manage('12341234');
+  expect(shown()).toMatchObject({ step: 'menu', success: 'Parental PIN set.' });
+  expect(state().hasPin).toBe(true);
+  const [, sent] = backend.sentTo('/profiles/pin');
+  expect(sent).toMatchObject({ method: 'POST', body: { pin: '1234' }, headers: { 'X-Profile-Id': 'main' } });
+
+  manager.choose('change');
+  await manage('9999' + '55555555');
+  expect(shown()).toMatchObject({ step: 'current', entry: '', currentPin: '', error: 'Refused by the account' });
+  await manage('1234' + '55555555');
+  expect(shown()).toMatchObject({ step: 'menu', success: 'Parental PIN updated.' });
+  expect(account.pin).toBe('5555');
+
+  manager.choose('remove');
+  await manage('1234');
+  expect(shown()).toMatchObject({ step: 'remove', entry: '', error: 'Refused by the account' });
+  await manage('5555');
+  expect(shown()).toBeNull();
+  expect(state().hasPin).toBe(false);
+});
+
+test('a kid may only use the account password, and a new PIN ends the matter', async () => {
+  const { state, manage, shown, account, manager, tell } = await start({ pin: '2468', active: kid });
+  state().openPinManager();
+  expect(shown()).toBeNull();
+  expect(tell).toHaveBeenCalledWith('Only a grown-up profile can set or change the parental PIN.');
+  state().openPinReset();
+  manager.goOnWithPassword('newPin');
+  expect(shown()).toMatchObject({ step: 'forgot', error: 'Enter your account password.' });
+  manager.typePassword('Secret1');
+  manager.goOnWithPassword('newPin');
+  await manage('11111111');
+  expect(shown()).toBeNull();
+  expect(account.pin).toBe('1111');
+});
+
+test('from the third wrong password on, a reset has to wait', async () => {
+  const { state, shown, manager, settle, backend } = await start({ pin: '2468' });
+  state().openPinReset();
+  const turnOff = async (password: string) => {
+    manager.typePassword(password);
+    manager.goOnWithPassword('turnOff');
+    await settle();
+    return shown()?.error;
+  };
+  expect(await turnOff('wrong')).toBe('Refused by the account');
+  backend.handlers['DELETE /profiles/pin'] = () => refused({});
+  expect(await turnOff('wrong')).toBe('That password is not correct.');
+  expect(await turnOff('wrong')).toBe('That password is not correct.');
+  manager.close();
+  state().openPinReset();
+  expect(await turnOff('Secret1')).toBe('Too many attempts. Try again in 30 seconds.');
+  now += 30_000;
+  backend.handlers['DELETE /profiles/pin'] = () => ({});
+  await turnOff('Secret1');
+  expect(shown()).toBeNull();
+  expect(state().hasPin).toBe(false);
+});
+
+test('a save that ends after the manager was closed still counts, and disturbs no later one', async () => {
+  const { state, manage, shown, manager, backend, settle } = await start();
+  const late = later<FakeAnswer>();
+  backend.handlers['POST /profiles/pin'] = () => late.promise;
+  state().openPinManager();
+  await manage('12341234');
+  expect(shown()?.call).toBeTruthy();
+  manager.close();
+  state().openPinManager();
+  await manage('56');
+  late.resolve({});
+  await settle();
+  expect(state().hasPin).toBe(true);
+  expect(shown()?.step).toBe('menu');
+  expect(shown()?.success).toBeUndefined();
+});
+
+test('the locks grow to five minutes, and a success ends them', () => {
+  const throttle = createPinResetThrottle(() => now);
+  const locks = Array.from({ length: 8 }, () => {
+    throttle.recordPinResetFailure();
+    return throttle.pinResetLockRemainingMs() / 1000;
+  });
+  expect(locks).toEqual([0, 0, 30, 60, 120, 240, 300, 300]);
+  throttle.resetPinResetThrottle();
+  throttle.recordPinResetFailure();
+  expect(throttle.pinResetLockRemainingMs()).toBe(0);
+});
+
+test.each([
+  [1, '1 second'],
+  [59_000, '59 seconds'],
+  [59_001, '1 minute'],
+  [61_000, '2 minutes'],
+])('a wait of %i ms reads "%s"', (ms, text) => {
+  expect(formatPinResetWait(ms)).toBe(text);
+});
