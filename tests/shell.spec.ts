@@ -148,6 +148,18 @@ test('a screen whose code cannot be had says so, and comes when the app is start
   await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
 });
 
+test('a title that is not for kids closes again on a kid’s profile', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const { profile } = await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
+  await signIn(page, account, profile.id);
+  await page.goto('/dev.html?page=screens');
+  await page.getByRole('button', { name: 'Title 1', exact: true }).click();
+  await page.getByRole('button', { name: 'More like this' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Not available on this profile' });
+  await dialog.getByRole('button', { name: 'OK' }).click();
+  await expect(page.getByRole('heading', { name: 'Title 1', exact: true })).toBeVisible();
+});
+
 test.describe('the stack of screens', () => {
   const title = (page: Page, id: string) => page.getByRole('heading', { name: id, exact: true });
   const note = (page: Page, id: string) => page.getByRole('textbox', { name: `Note on ${id}`, exact: true });

@@ -1,8 +1,13 @@
 import { CommonActions, NavigationContainer } from '@react-navigation/native';
 import { useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
+import { GestureHandlerRootView } from 'react-native-gesture-handler';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+import { useKidContentGuard } from '#/account/useKidContentGuard';
+import { StateHolders } from '#/app/providers';
 import { type RootNavigation, type RootRoutes, useRootNavigation } from '#/app/routes';
 import { createScreenStack } from '#/platform/screens';
+import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 
 const Stack = createScreenStack<Pick<RootRoutes, 'Friends' | 'Metadata'>>();
 const log: string[] = [];
@@ -36,11 +41,14 @@ function ListScreen() {
   );
 }
 
+const isForGrownUps = async (_type: string, id: string) => id.endsWith('more');
+
 function TitleScreen({ route }: { route: { params: { id: string } } }) {
   const navigation = useRootNavigation();
   const { id } = route.params;
   const [events, setEvents] = useState('');
   useTransitionLog(navigation, id);
+  useKidContentGuard(id, 'movie', isForGrownUps);
   const dropMiddle = () => {
     const state = navigation.getState();
     const routes = [state.routes[0]!, state.routes.at(-1)!];
@@ -64,8 +72,22 @@ function TitleScreen({ route }: { route: { params: { id: string } } }) {
   );
 }
 
-/** The stack of screens by itself. */
+/** The stack of screens, with the app's state around it and nothing else of the app. */
 export default function ScreensPage() {
+  return (
+    <SafeAreaProvider>
+      <GestureHandlerRootView>
+        <StateHolders>
+          <OverlayProvider>
+            <Screens />
+          </OverlayProvider>
+        </StateHolders>
+      </GestureHandlerRootView>
+    </SafeAreaProvider>
+  );
+}
+
+function Screens() {
   return (
     <NavigationContainer documentTitle={{ enabled: false }}>
       <Stack.Navigator screenOptions={{ backgroundColor: '#05080f' }}>
