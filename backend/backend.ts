@@ -5,6 +5,7 @@ import { cors } from 'hono/cors';
 import { authRoutes } from './accounts/accountRoutes';
 import { createAccounts } from './accounts/accounts';
 import { createEmailCodes, type SendMail } from './accounts/emailCodes';
+import { passwordSite } from './accounts/passwordSite';
 import { createSessions } from './accounts/sessions';
 import { appFactsRoutes, plainFacts } from './appFacts';
 import { systemClock } from './clock';
@@ -118,6 +119,7 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
 
   // One line for each family of calls; a new one gets its own file and its line here.
   app.route('/auth', authRoutes({ accounts, sessions, emailCodes, profiles, requireAccount, forgetAccount }));
+  app.route('/sites/password', passwordSite(accounts, emailCodes, sessions));
   app.route('/profiles', profileRoutes(profiles, pin, requireAccount));
   app.route(
     '/sync',

@@ -19,6 +19,7 @@ function announceOnce(address: string) {
   announced = address;
   const settings = {
     API_BASE_URL: address,
+    FORGOT_PASSWORD_URL: `${address}/sites/password`,
     SIMKL_WEB_URL: siteOf(address, 'simkl'),
     PINDLE_WEB_URL: siteOf(address, 'pindle'),
   };

@@ -25,6 +25,15 @@ export const publicAccount = ({ id, email, username, emailVerified }: Account) =
   emailVerified,
 });
 
+function checkPassword(password: string) {
+  if (password.length < 8 || password.length > 128) {
+    throw invalid('password', 'A password has 8 to 128 characters');
+  }
+  if (!/[a-z]/.test(password) || !/[A-Z]/.test(password) || !/\d/.test(password)) {
+    throw invalid('password', 'A password needs an upper case letter, a lower case letter and a digit');
+  }
+}
+
 export type Accounts = ReturnType<typeof createAccounts>;
 
 export function createAccounts(store: Store, clock: Clock) {
@@ -50,12 +59,7 @@ export function createAccounts(store: Store, clock: Clock) {
       if (!USERNAME.test(username)) {
         throw invalid('username', 'A username has 2 to 32 letters, digits, dots, hyphens or underscores');
       }
-      if (password.length < 8 || password.length > 128) {
-        throw invalid('password', 'A password has 8 to 128 characters');
-      }
-      if (!/[a-z]/.test(password) || !/[A-Z]/.test(password) || !/\d/.test(password)) {
-        throw invalid('password', 'A password needs an upper case letter, a lower case letter and a digit');
-      }
+      checkPassword(password);
       const kept = await keepSecret(password);
       // Looked up after the wait, since someone else may have taken the name meanwhile.
       if (byEmail(email)) throw refusal(409, 'emailAlreadyRegistered');
@@ -83,6 +87,11 @@ export function createAccounts(store: Store, clock: Clock) {
     },
 
     isPassword: (accountId: string, password: string) => isSecret(password, get(accountId).password),
+    checkPassword,
+    async setPassword(accountId: string, password: string) {
+      const kept = await keepSecret(password);
+      save({ ...get(accountId), password: kept });
+    },
     confirmEmail: (accountId: string) => save({ ...get(accountId), emailVerified: true }),
     remove: (accountId: string) => accounts.delete('everyone', accountId),
   };

@@ -9,6 +9,9 @@ interface EmailCode {
   triesLeft: number;
 }
 
+/** What a code is good for: to confirm the address, or to choose a new password. */
+type Purpose = 'email' | 'password';
+
 export type SendMail = (mail: { to: string; code: string }) => void;
 
 const CODE_LIFE = 15 * 60_000;
@@ -16,13 +19,13 @@ const BETWEEN_CODES = 60_000;
 
 export type EmailCodes = ReturnType<typeof createEmailCodes>;
 
-/** The six digits that show that an e-mail address belongs to the account. */
+/** The six digits that show that somebody reads an account's e-mail. */
 export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail) {
   const codes = store.table<EmailCode>('emailCodes');
 
-  function send(accountId: string, to: string) {
+  function send(accountId: string, to: string, purpose: Purpose = 'email') {
     const code = String(randomInt(1_000_000)).padStart(6, '0');
-    codes.set(accountId, 'email', { code, sentAt: clock.now(), triesLeft: 5 });
+    codes.set(accountId, purpose, { code, sentAt: clock.now(), triesLeft: 5 });
     sendMail({ to, code });
   }
 
@@ -52,17 +55,17 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
     },
 
     /** Refuses a wrong or old code. After five wrong ones only a new code helps. */
-    use(accountId: string, code: string) {
-      const sent = codes.get(accountId, 'email');
+    use(accountId: string, code: string, purpose: Purpose = 'email') {
+      const sent = codes.get(accountId, purpose);
       if (!/^\d{6}$/.test(code)) throw refusal(400, 'aValid6DigitCodeIs');
       if (!sent || sent.triesLeft === 0 || clock.now() - sent.sentAt > CODE_LIFE) {
         throw refusal(400, 'invalidOrExpiredVerificationCode');
       }
       if (sent.code !== code) {
-        codes.set(accountId, 'email', { ...sent, triesLeft: sent.triesLeft - 1 });
+        codes.set(accountId, purpose, { ...sent, triesLeft: sent.triesLeft - 1 });
         throw refusal(400, 'invalidOrExpiredVerificationCode');
       }
-      codes.delete(accountId, 'email');
+      codes.delete(accountId, purpose);
     },
   };
 }
