@@ -68,9 +68,11 @@ const CUES_LIST = `#EXTM3U
 #EXT-X-TARGETDURATION:${FILM_S}
 #EXT-X-PLAYLIST-TYPE:VOD
 #EXTINF:${FILM_S},
-cues.vtt
+hls.vtt
 #EXT-X-ENDLIST
 `;
+/** The segments' own clock begins at 1.4 s. */
+const HLS_CUES = CUES.replace('WEBVTT\n', 'WEBVTT\nX-TIMESTAMP-MAP=MPEGTS:126000,LOCAL:00:00:00.000\n');
 const DASH_CUES = `<AdaptationSet contentType="text" mimeType="text/vtt" lang="en"><Role schemeIdUri="urn:mpeg:dash:role:2011" value="subtitle"/><Representation id="cues" bandwidth="100"><BaseURL>cues.vtt</BaseURL></Representation></AdaptationSet>`;
 
 const SOURCES = [
@@ -83,7 +85,7 @@ const SEGMENTS = ['-f', 'hls', '-hls_time', '4', '-hls_playlist_type', 'vod'];
 
 /** Makes the films once; they stay in the system's folder for passing things, until their recipe changes. */
 async function makeFilms(): Promise<string> {
-  const recipe = JSON.stringify([SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, DASH_CUES, String(cook)]);
+  const recipe = JSON.stringify([SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, String(cook)]);
   const folder = join(tmpdir(), `kinzo-films-${createHash('sha256').update(recipe).digest('hex').slice(0, 12)}`);
   if (existsSync(folder)) return folder;
   const kitchen = `${folder}-${process.pid}`;
@@ -100,6 +102,7 @@ async function cook(folder: string): Promise<void> {
   const write = (name: string, text: string) => writeFile(join(folder, name), text);
   await Promise.all([
     write('cues.vtt', CUES),
+    write('hls.vtt', HLS_CUES),
     write('styled.ass', STYLED),
     write('chapters.txt', CHAPTERS),
     write('master.m3u8', MASTER),

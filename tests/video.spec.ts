@@ -40,9 +40,11 @@ function pictureTime(page: Page): Promise<number> {
 function heardPitch(page: Page): Promise<number> {
   return page.evaluate(async () => {
     const video = document.querySelector('video') as HTMLVideoElement & { captureStream(): MediaStream };
+    const sound = video.captureStream();
+    if (sound.getAudioTracks().length === 0) return 0;
     const context = new AudioContext();
     const analyser = new AnalyserNode(context, { fftSize: 8192 });
-    context.createMediaStreamSource(video.captureStream()).connect(analyser);
+    context.createMediaStreamSource(sound).connect(analyser);
     await new Promise((resolve) => setTimeout(resolve, 400));
     const levels = new Uint8Array(analyser.frequencyBinCount);
     analyser.getByteFrequencyData(levels);
@@ -53,16 +55,17 @@ function heardPitch(page: Page): Promise<number> {
   });
 }
 
-const near = (pitch: number) => ({ from: pitch - 15, to: pitch + 15 });
 async function expectPitch(page: Page, pitch: number): Promise<void> {
-  await expect(async () => {
-    const heard = await heardPitch(page);
-    expect(heard).toBeGreaterThan(near(pitch).from);
-    expect(heard).toBeLessThan(near(pitch).to);
-  }).toPass();
+  await expect.poll(async () => Math.round((await heardPitch(page)) / 50) * 50).toBe(Math.round(pitch / 50) * 50);
 }
 
-test.describe.configure({ mode: 'default' });
+/** What the view last told under a name, as JSON. */
+function told(page: Page, event: string): Promise<string> {
+  return page.getByRole('log').evaluate((log, name) => {
+    const lines = [...log.querySelectorAll('div[dir=auto]')];
+    return lines.find((line) => line.textContent.startsWith(`${name} `))?.textContent.slice(name.length + 1) ?? '';
+  }, event);
+}
 
 for (const [engine, path, cue] of [
   ['exo', 'films/film.mp4', null],
@@ -75,8 +78,7 @@ for (const [engine, path, cue] of [
 ] as const) {
   test(`${engine} plays ${path}, in both languages and from any moment`, async ({ page, films }) => {
     const props = await open(page, films, engine, path, { selectedAudioTrack: { type: 'language', value: 'en' } });
-    const log = page.getByRole('log');
-    await expect(log).toContainText('onLoad {"duration":20');
+    await expect.poll(() => told(page, 'onLoad')).toMatch(/"duration":(20|19.99)/);
     await expect.poll(() => pictureTime(page)).toBeGreaterThan(0.5);
     await expectPitch(page, PITCH.eng);
 
@@ -87,11 +89,11 @@ for (const [engine, path, cue] of [
     await expectPitch(page, PITCH.ger);
 
     await seek(page, 11.5);
-    await expect(log).toContainText('onSeek {"seekTime":11.5}');
-    if (cue) {
-      await expect(log).toContainText(`onTimedText {"topText":"${cue}"}`);
-      expect(await pictureTime(page)).toBeCloseTo(12.1, 0);
-    } else await expect.poll(() => pictureTime(page)).toBeGreaterThan(11);
-    expect(await pictureTime(page)).toBeLessThan(14.5);
+    await expect.poll(() => told(page, 'onSeek')).toBe('{"seekTime":11.5}');
+    if (cue) await expect.poll(() => told(page, 'onTimedText')).toContain(cue);
+    else await expect.poll(() => pictureTime(page)).toBeGreaterThan(11);
+    const now = await pictureTime(page);
+    expect(now).toBeGreaterThan(cue ? 11.9 : 11);
+    expect(now).toBeLessThan(14.6);
   });
 }

@@ -4,7 +4,7 @@ import { decoderFailure, decodingFailure, hostFailure } from './failures';
 import type { OpenFilm } from './film';
 import type { Road } from './road';
 import type { Stage } from './stage';
-import { chooseAudio, chooseText, known } from './tracks';
+import { chooseAudio, chooseText, known, plainLanguage } from './tracks';
 import type { VideoFailure } from './videoView';
 
 const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
@@ -27,20 +27,31 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
     player = own;
     await own.attach(element);
     const { maxBufferMs = 60_000 } = stage.wishes.bufferConfig ?? {};
+    const { selectedAudioTrack: heard } = stage.wishes;
     own.configure({
+      preferredAudio: heard?.type === 'language' ? [{ language: plainLanguage(String(heard.value)) ?? '' }] : [],
       streaming: { bufferingGoal: maxBufferMs / 1000, rebufferingGoal: 1, bufferBehind: 30 },
       // The first choice of quality; what the line really carries is measured from then on.
       abr: { defaultBandwidthEstimate: 8_000_000 },
-      textDisplayFactory: (_player) => displayer(),
+      textDisplayFactory: (_player: unknown) => displayer(),
     });
     own.addEventListener('error', (event) => tellFailure((event as unknown as { detail: shaka.util.Error }).detail));
+    own.addEventListener('streaming', () => {
+      text = own.getTextTracks();
+      const first = text[Math.max(0, wishedText())];
+      // The library learns how the texts' clock runs from the picture's segments, and only while it has a text track:
+      // one chosen after the last segment would stay empty. So one is always loaded, wished or not.
+      if (first) own.configure({ preferredText: [{ language: first.language, forced: first.forced }] });
+    });
     await own.load(film.address, startAt > 0 ? startAt : null, TYPES[type]);
     if (isClosed) return;
-    const isLive = own.isLive();
-    if (isLive) stage.origin = own.seekRange().start;
     audio = own.getAudioTracks();
     text = own.getTextTracks();
-    followTracks();
+    followAudio();
+    followText();
+    tellCueTimes();
+    const isLive = own.isLive();
+    if (isLive) stage.origin = own.seekRange().start;
     tellTracks();
     const ready = () => stage.loaded(isLive ? { isLive } : { duration: element.duration });
     if (element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) ready();
@@ -58,6 +69,7 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
           cues.add({ start: cue.startTime - stage.origin, end: cue.endTime - stage.origin, text: content, atTop });
         }
         stage.cuesChanged();
+        tellCueTimes();
       },
       remove: () => true,
       isTextVisible: () => true,
@@ -79,19 +91,26 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
       stage.wishes.selectedTextTrack,
     );
 
-  let shownText: number | undefined;
-  function followTracks(): void {
-    if (!player) return;
-    const wanted = audio[wishedAudio()];
-    const now = player.getAudioTracks().find((track) => track.active);
-    if (wanted && now && (wanted.language !== now.language || wanted.label !== now.label))
-      player.selectAudioTrack(wanted);
-    const textIndex = wishedText();
-    if (textIndex === shownText) return;
-    shownText = textIndex;
-    cues.clear();
-    player.selectTextTrack(text[textIndex] ?? null);
-    stage.showCues(textIndex === -1 ? null : cues);
+  let heardAudio: number | undefined;
+  function followAudio(): void {
+    heardAudio ??= audio.findIndex((track) => track.active);
+    const index = wishedAudio();
+    if (index === heardAudio || !audio[index]) return;
+    heardAudio = index;
+    player?.selectAudioTrack(audio[index]);
+  }
+
+  let loadedText: number | undefined;
+  function followText(): void {
+    loadedText ??= text.findIndex((track) => track.active);
+    const index = wishedText();
+    if (index !== -1 && index !== loadedText) {
+      loadedText = index;
+      toldCues = 0;
+      cues.clear();
+      player?.selectTextTrack(text[index]);
+    }
+    stage.showCues(index === -1 ? null : cues);
   }
 
   function tellTracks(): void {
@@ -118,6 +137,15 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
         isBitmap: false,
       })),
     });
+  }
+
+  /** Texts come in pieces along with the picture; their times are worth telling again when twice as many are known. */
+  let toldCues = 0;
+  function tellCueTimes(): void {
+    const { starts, durations } = cues.times();
+    if (loadedText === undefined || starts.length < toldCues * 2 || starts.length === 0) return;
+    toldCues = starts.length;
+    stage.emit('onSubtitleCueTimes', { tracks: [{ index: loadedText, starts, durations }] });
   }
 
   async function tellFailure(error: shaka.util.Error): Promise<void> {
@@ -158,7 +186,10 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
       element.currentTime = time + stage.origin;
     },
     seekToLive: () => player?.goToLive(),
-    tracksWished: followTracks,
+    tracksWished() {
+      if (audio.length > 0) followAudio();
+      if (text.length > 0) followText();
+    },
     close() {
       isClosed = true;
       player?.destroy().catch(() => {});

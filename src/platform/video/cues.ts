@@ -70,6 +70,14 @@ export class CueList {
     this.seen.clear();
   }
 
+  /** When the cues begin and how long they last, in milliseconds. */
+  times(): { starts: number[]; durations: number[] } {
+    return {
+      starts: this.cues.map((cue) => Math.round(cue.start * 1000)),
+      durations: this.cues.map((cue) => Math.round((cue.end - cue.start) * 1000)),
+    };
+  }
+
   /** What shows at a moment. */
   at(time: number): VideoEvents['onTimedText'] {
     const now = this.cues.filter((cue) => cue.start <= time && time < cue.end);

@@ -47,8 +47,10 @@ export class Feed {
     const { signal } = this.run;
     this.prepare(plan.type, hasChanged, signal)
       .then(() => this.fill(plan, at, signal))
-      .catch(() => {
-        if (!signal.aborted) this.listener.brokeOff();
+      .catch((error: unknown) => {
+        if (signal.aborted) return;
+        this.listener.message({ kind: 'log', text: error instanceof Error ? error.message : String(error) });
+        this.listener.brokeOff();
       });
   }
 
