@@ -1,6 +1,7 @@
 import { type ComponentType, createElement, type ReactNode } from 'react';
 import { ProfileProvider, useProfiles } from '#/account/ProfileProvider';
 import { ParentalPinProvider } from '#/account/pin/ParentalPinProvider';
+import { AddonProvider } from '#/addons/AddonProvider';
 import { AuthProvider } from '#/core/AuthProvider';
 import { SettingsProvider } from '#/core/SettingsProvider';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
@@ -21,6 +22,7 @@ const holders: readonly Holder[] = [
   ProfileProvider,
   ParentalPinProvider,
   ActiveProfileSettings,
+  AddonProvider,
 ];
 
 export function StateHolders({ children }: { children: ReactNode }) {

@@ -1,0 +1,33 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { useAuthStore } from '#/core/AuthProvider';
+import { createHolder } from '#/core/holder';
+import { useSettingsStore } from '#/core/SettingsProvider';
+import { subscribeAddonSync } from '#/core/syncBuses';
+import { syncService } from '#/library/sync/syncService';
+import { onAppStateChange } from '#/platform/appState';
+import { onConnectivityChange } from '#/platform/connectivity';
+import { addonService } from './addonService';
+import { type AddonsState, createAddonStore } from './list/addonStore';
+
+const holder = createHolder<AddonsState>('useAddons must be used within AddonProvider');
+
+export const useAddons = holder.useHolder;
+export const useAddonsStore = holder.useHolderStore;
+
+export function AddonProvider({ children }: { children: ReactNode }) {
+  const account = useAuthStore();
+  const settings = useSettingsStore();
+  const [{ store, connect }] = useState(() =>
+    createAddonStore({
+      service: addonService,
+      sync: syncService,
+      account,
+      settings,
+      subscribeAddonSync,
+      onConnectivityChange,
+      onAppStateChange,
+    }),
+  );
+  useEffect(() => connect(), [connect]);
+  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+}

@@ -1,0 +1,67 @@
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { reportOperationFailure } from '#/core/telemetry';
+import type { AddonManifest, CatalogItem, InstalledAddon } from './addonTypes';
+import type { CatalogExtraValues } from './catalogs/catalogRows';
+import { createInstalledAddons } from './list/installedAddons';
+import { parseManifestPayload } from './list/manifestParsing';
+import { type AddonHttp, createAddonHttp } from './protocol/addonHttp';
+import { buildAddonCatalogEntries, createCatalogRequest } from './protocol/catalogRequest';
+import { getGeoCountry } from './protocol/geoCountry';
+import { createMetaRequest, declaresMetaType, hasMetaAddon } from './protocol/metaRequest';
+import { createStreamQuery, getStreamAddons, type StreamQueryServices } from './protocol/streamQuery';
+
+export { isCapabilityDisabled } from './list/addonListOps';
+
+const MANIFEST_TIMEOUT_MS = 10_000;
+const MAX_MANIFEST_BYTES = 262_144;
+
+export interface AddonServiceServices extends StreamQueryServices {
+  storage: KeyValueStorage;
+  http: AddonHttp;
+}
+
+/** The installed add-ons, and everything that they are asked for. */
+export function createAddonService({ storage, http, ...reporting }: AddonServiceServices) {
+  /** Every failure reaches the caller, who has words for it. */
+  async function fetchManifest(manifestUrl: string): Promise<AddonManifest> {
+    const limits = { timeoutMs: MANIFEST_TIMEOUT_MS, maxBytes: MAX_MANIFEST_BYTES };
+    return parseManifestPayload((await http(manifestUrl, limits)).data);
+  }
+
+  const installed = createInstalledAddons(storage, fetchManifest);
+  const fetchCatalogAnswer = createCatalogRequest(http);
+  const { resolveMeta, metaCacheHints } = createMetaRequest(http);
+
+  return {
+    ...installed,
+    ...createStreamQuery({ http, ...reporting }),
+    fetchManifest,
+    fetchCatalogAnswer,
+    async fetchCatalog(
+      baseUrl: string,
+      type: string,
+      catalogId: string,
+      extras?: CatalogExtraValues,
+    ): Promise<CatalogItem[]> {
+      return (await fetchCatalogAnswer(baseUrl, type, catalogId, extras)).items;
+    },
+    buildAddonCatalogEntries,
+    /** The title as the first add-on in the user's order knows it, or null. Never fails. */
+    resolveMeta: (type: string, id: string, addons: readonly InstalledAddon[] = installed.getActiveAddons()) =>
+      resolveMeta(type, id, addons),
+    metaCacheHints,
+    hasMetaAddon: (addons: readonly InstalledAddon[] = installed.getActiveAddons()) => hasMetaAddon(addons),
+    declaresMetaType: (type: string, addons: readonly InstalledAddon[] = installed.getActiveAddons()) =>
+      declaresMetaType(type, addons),
+    getStreamAddons,
+  };
+}
+
+export type AddonService = ReturnType<typeof createAddonService>;
+
+export const addonService = createAddonService({
+  storage: keyValueStorage,
+  http: createAddonHttp(),
+  getGeoCountry,
+  reportFailure: reportOperationFailure,
+});

@@ -1,0 +1,103 @@
+import { t } from '#/i18n/messages';
+import type { CatalogItem, CatalogRow } from '../addonTypes';
+
+const TYPE_LABELS = new Map([
+  ['movie', '~jdu5uf'],
+  ['series', '~1rnabn6'],
+  ['anime', '~4lreiy'],
+  ['channel', '~10jhfsi'],
+  ['tv', '~jmdp92'],
+  ['radio', '~xgkwsh'],
+  ['book', '~va20b0'],
+  ['music', '~1behbz5'],
+  ['other', '~1h1827g'],
+]);
+
+export function catalogTypeLabel(type: string): string {
+  const known = TYPE_LABELS.get(type.toLowerCase());
+  if (known) return t(known);
+  const name = type.trim();
+  return name ? name.charAt(0).toUpperCase() + name.slice(1) : t('~1h1827g');
+}
+
+/** Films first, then series, then whatever else the add-ons have. */
+export function availableCatalogTypes(rows: readonly Pick<CatalogRow, 'type'>[]): string[] {
+  const types = new Set(rows.map(({ type }) => type));
+  const usual = ['movie', 'series'].filter((type) => types.delete(type));
+  return [...usual, ...types];
+}
+
+export interface DiscoverOption {
+  /** The row's key. */
+  key: string;
+  label: string;
+  addonId: string;
+  addonName: string;
+}
+
+export interface DiscoverGroup {
+  addonId: string;
+  addonName: string;
+  options: DiscoverOption[];
+}
+
+/** How row titles end in English; beside a choice of type the ending says nothing. */
+const TYPE_ENDINGS = new Map([
+  ['movie', ' movies'],
+  ['series', ' tv shows'],
+]);
+
+function optionLabel({ title, type }: CatalogRow): string {
+  const label = title.trim();
+  const ending = TYPE_ENDINGS.get(type);
+  return ending && label.toLowerCase().endsWith(ending) ? label.slice(0, -ending.length).trim() || label : label;
+}
+
+export const buildDiscoverCatalogOptions = (rows: readonly CatalogRow[]): DiscoverOption[] =>
+  rows.map((row) => ({ key: row.key, label: optionLabel(row), addonId: row.addonId, addonName: row.addonName }));
+
+export function buildDiscoverCatalogGroups(rows: readonly CatalogRow[]): DiscoverGroup[] {
+  const groups = new Map<string, DiscoverGroup>();
+  for (const option of buildDiscoverCatalogOptions(rows)) {
+    const { addonId, addonName } = option;
+    const group = groups.get(addonId) ?? { addonId, addonName: addonName || 'Addon', options: [] };
+    group.options.push(option);
+    groups.set(addonId, group);
+  }
+  return [...groups.values()];
+}
+
+/** Its "genres" are years, by which add-ons filter loosely: the screen then filters once more. */
+export const isYearGenreCatalog = ({ genreOptions }: Pick<CatalogRow, 'genreOptions'>): boolean =>
+  genreOptions.length > 0 && genreOptions.every((option) => /^\d{4}$/.test(option));
+
+export const defaultGenreForCatalog = ({
+  requiredExtras,
+  genreOptions,
+}: Pick<CatalogRow, 'requiredExtras' | 'genreOptions'>): string =>
+  requiredExtras.includes('genre') ? (genreOptions[0] ?? '') : '';
+
+type WithGenres = Pick<CatalogItem, 'genres' | 'genre'>;
+
+/** The genres of a title, in whichever form the add-on gave them. */
+export function genresOf({ genres, genre }: WithGenres): string[] {
+  const given: unknown = Array.isArray(genres) && genres.length > 0 ? genres : genre;
+  if (!Array.isArray(given)) return [];
+  return given.flatMap((name) => (typeof name === 'string' && name.trim() ? [name.trim()] : []));
+}
+
+/** For a catalogue that can't be asked for a genre: the genres of what is there already. */
+export function localGenreOptions(items: readonly WithGenres[]): string[] {
+  const distinct = new Map<string, string>();
+  for (const genre of items.flatMap(genresOf)) {
+    const key = genre.toLowerCase();
+    if (!distinct.has(key)) distinct.set(key, genre);
+  }
+  if (distinct.size < 2) return [];
+  return [...distinct.values()].sort(new Intl.Collator(undefined, { sensitivity: 'base' }).compare);
+}
+
+export function matchesLocalGenre(item: WithGenres, genre: string): boolean {
+  const wanted = genre.trim().toLowerCase();
+  return !wanted || genresOf(item).some((own) => own.toLowerCase() === wanted);
+}

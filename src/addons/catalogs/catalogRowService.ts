@@ -1,0 +1,158 @@
+import { type ProfileService, profileService } from '#/account/profileService';
+import { type AddonService, addonService } from '../addonService';
+import type { CatalogItem, CatalogRow, InstalledAddon } from '../addonTypes';
+import { createHintedCache, type Loaded } from '../hintedCache';
+import { cachePolicy } from '../protocol/addonProtocolHelpers';
+import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
+import { KID_SAFE_CATALOG_GENRES, kidSafeItems } from '../titles/kidSafe';
+import { isMovieOrSeriesType } from '../titles/titleTypes';
+import { buildCatalogRows, type CatalogExtraValues, catalogSkipForLoaded } from './catalogRows';
+import { mapWithConcurrency } from './mapWithConcurrency';
+import { rankSearchResults } from './searchRanking';
+
+const ROWS_AT_A_TIME = 6;
+const DEFAULT_TTL = 600;
+const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
+
+const rowsOf = (addons: readonly InstalledAddon[], allowed: readonly string[]): CatalogRow[] =>
+  buildCatalogRows(buildAddonCatalogEntries(addons), allowed);
+
+export const buildHomeCatalogRows = (addons: readonly InstalledAddon[]) => rowsOf(addons, ['skip']);
+export const buildBrowseCatalogRows = (addons: readonly InstalledAddon[]) => rowsOf(addons, ['skip', 'genre']);
+export const buildSearchCatalogRows = (addons: readonly InstalledAddon[]) =>
+  rowsOf(addons, ['skip', 'search']).filter(({ supportsSearch }) => supportsSearch);
+
+export interface PageOptions {
+  /** How many items the user has already. */
+  loaded?: number;
+  genre?: string | undefined;
+}
+
+export interface CatalogRowServices {
+  addons: Pick<AddonService, 'fetchCatalogAnswer' | 'fetchCatalog' | 'getActiveAddons'>;
+  profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
+}
+
+const withType = (items: readonly CatalogItem[], type: string): CatalogItem[] =>
+  items.map((item) => (item.type ? item : { ...item, type }));
+
+function uniqueById(items: readonly CatalogItem[]): CatalogItem[] {
+  const seen = new Set<string>();
+  return items.filter(({ id }) => {
+    if (!id || seen.has(id)) return false;
+    seen.add(id);
+    return true;
+  });
+}
+
+/**
+ * Fills catalogue rows, and searches all catalogues at once. What is loaded for a kid is filtered and kept apart; who is
+ * watching counts as of the moment of asking, so that an answer which comes after a change of profile is still right.
+ */
+export function createCatalogRowService({ addons, profiles }: CatalogRowServices) {
+  const pages = createHintedCache<CatalogItem[]>();
+  const searches = createHintedCache<CatalogItem[]>();
+
+  const audience = (isKid: boolean) => (isKid ? 'kids' : 'all');
+  const forAudience = (items: CatalogItem[], isKid: boolean) => (isKid ? kidSafeItems(items) : items);
+
+  async function loadPage(row: CatalogRow, asked: CatalogExtraValues, isKid: boolean): Promise<Loaded<CatalogItem[]>> {
+    const { baseUrl, type, catalogId, supportsGenre } = row;
+    const { genre, skip = 0 } = asked;
+    const kidGenres = isKid && !genre && supportsGenre ? (KID_SAFE_CATALOG_GENRES[type] ?? []) : [];
+    const ask = (extras: CatalogExtraValues) => addons.fetchCatalogAnswer(baseUrl, type, catalogId, extras);
+    const answers = await Promise.all(
+      kidGenres.length > 0
+        ? kidGenres.map(async (kidGenre) => {
+            const answer = await ask({ genre: kidGenre, ...(skip > 0 && { skip }) });
+            const items = answer.items.map((item) => (item.genres?.length ? item : { ...item, genres: [kidGenre] }));
+            return { ...answer, items };
+          })
+        : [ask({ genre, skip })],
+    );
+    const policies = answers.map(({ hints }) => cachePolicy(hints, DEFAULT_TTL));
+    const shortest = policies.reduce((best, policy) => (policy.ttl < best.ttl ? policy : best));
+    const items = withType(
+      answers.flatMap((answer) => answer.items),
+      type,
+    );
+    return { value: uniqueById(forAudience(items, isKid)), policy: shortest };
+  }
+
+  function fetchCatalogRowItems(row: CatalogRow, { loaded = 0, genre }: PageOptions = {}): Promise<CatalogItem[]> {
+    const isKid = profiles.getActiveProfileIsKid();
+    const skip = catalogSkipForLoaded(loaded);
+    const wanted = genre?.trim() || undefined;
+    const key = [row.key, wanted ?? '', skip, audience(isKid)].join('|');
+    return pages.get(key, () => loadPage(row, { genre: wanted, skip }, isKid)).then((items) => items ?? []);
+  }
+
+  async function search(
+    query: string,
+    rows: readonly CatalogRow[],
+    isKid: boolean,
+    onPartial: ((items: CatalogItem[]) => void) | undefined,
+  ): Promise<CatalogItem[]> {
+    const dropUnmatched = rows.map(({ type }) => !isMovieOrSeriesType(type));
+    const lists: CatalogItem[][] = rows.map(() => []);
+    const ranked = () => rankSearchResults(query, lists, dropUnmatched);
+    await Promise.all(
+      rows.map(async ({ baseUrl, type, catalogId }, place) => {
+        try {
+          const items = await addons.fetchCatalog(baseUrl, type, catalogId, { search: query });
+          lists[place] = forAudience(withType(items, type), isKid);
+          if (items.length > 0) onPartial?.(ranked());
+        } catch {
+          // The others' hits stand without it; the protocol client has logged the failure.
+        }
+      }),
+    );
+    return ranked();
+  }
+
+  return {
+    /** One page. Fails when the add-on does, unless an earlier answer may still stand in. */
+    fetchCatalogRowItems,
+
+    /** The first page of every row, told as each comes in. */
+    fetchCatalogRowsProgressive: (
+      rows: readonly CatalogRow[],
+      onRow: (rowKey: string, items: CatalogItem[]) => void,
+    ): Promise<{ failed: number }> =>
+      mapWithConcurrency(
+        rows,
+        ROWS_AT_A_TIME,
+        async (row) => onRow(row.key, await fetchCatalogRowItems(row)),
+        ({ baseUrl }) => baseUrl,
+      ),
+
+    /** `onPartial` gets the ranked hits so far, after each catalogue that has any. */
+    async searchCatalogs(
+      query: string,
+      type?: string | null,
+      onPartial?: (items: CatalogItem[]) => void,
+    ): Promise<CatalogItem[]> {
+      const wanted = query.trim();
+      if (!wanted) return [];
+      const rows = buildSearchCatalogRows(addons.getActiveAddons()).filter((row) => !type || row.type === type);
+      if (rows.length === 0) return [];
+      const isKid = profiles.getActiveProfileIsKid();
+      const key = [wanted, type ?? '', audience(isKid)].join('|');
+      const run = async () => ({ value: await search(wanted, rows, isKid, onPartial), policy: SEARCH_POLICY });
+      return (await searches.get(key, run)) ?? [];
+    },
+
+    /** For a refresh: everything is asked anew. */
+    clearCatalogCache(): void {
+      pages.clear();
+      searches.clear();
+    },
+  };
+}
+
+export type CatalogRowService = ReturnType<typeof createCatalogRowService>;
+
+export const catalogRowService = createCatalogRowService({ addons: addonService, profiles: profileService });
+
+export const { fetchCatalogRowItems, fetchCatalogRowsProgressive, searchCatalogs, clearCatalogCache } =
+  catalogRowService;

@@ -1,0 +1,103 @@
+import { t } from '#/i18n/messages';
+import type { AddonCatalogEntry, CatalogExtra, CatalogRow, ManifestCatalog } from '../addonTypes';
+import { isRecord } from '../checkedFields';
+import { CINEMETA_ADDON_IDS, catalogRowKey } from '../homeRowIds';
+import { uriComponent } from '../protocol/addonAddress';
+
+/** What the app can fill in when a catalogue requires it. */
+export const SUPPORTED_CATALOG_EXTRAS: readonly string[] = ['search', 'genre', 'skip'];
+
+const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+
+/** One list of extras from the three forms in which add-ons declare them. */
+export function normalizeCatalogExtras(catalog: ManifestCatalog): CatalogExtra[] {
+  const extras = new Map<string, CatalogExtra>();
+  const declared: readonly unknown[] = Array.isArray(catalog.extra) ? catalog.extra : [];
+  for (const extra of declared) {
+    if (!isRecord(extra) || typeof extra.name !== 'string') continue;
+    const { name, isRequired, options } = extra;
+    extras.set(name, { name, isRequired: isRequired === true, options: textsOf(options) });
+  }
+  const required = textsOf(catalog.extraRequired);
+  for (const name of [...textsOf(catalog.extraSupported), ...required]) {
+    const known = extras.get(name) ?? { name, isRequired: false, options: [] };
+    extras.set(name, { ...known, isRequired: known.isRequired || required.includes(name) });
+  }
+  const genres = textsOf(catalog.genres);
+  const genre = extras.get('genre') ?? { name: 'genre', isRequired: false, options: [] };
+  if (genres.length > 0 && genre.options.length === 0) extras.set('genre', { ...genre, options: genres });
+  return [...extras.values()];
+}
+
+export interface CatalogExtraValues {
+  search?: string | undefined;
+  genre?: string | undefined;
+  skip?: number | undefined;
+}
+
+/** The last step of a catalogue's address, such as "genre=Drama&skip=20". */
+export function buildExtraSegment({ search, genre, skip }: CatalogExtraValues = {}): string {
+  const parts: string[] = [];
+  if (typeof search === 'string' && search.trim()) parts.push(`search=${uriComponent(search.trim())}`);
+  if (typeof genre === 'string' && genre.trim()) parts.push(`genre=${uriComponent(genre.trim())}`);
+  if (typeof skip === 'number' && Number.isFinite(skip) && skip >= 0) parts.push(`skip=${Math.trunc(skip)}`);
+  return parts.join('&');
+}
+
+export const canServeCatalog = (extras: readonly CatalogExtra[], allowed: readonly string[]): boolean =>
+  extras.every(
+    ({ name, isRequired }) => !isRequired || (SUPPORTED_CATALOG_EXTRAS.includes(name) && allowed.includes(name)),
+  );
+
+const SAYS_WHAT_IT_HOLDS = /\b(?:movies?|films?|series|shows?|tv(?!\+))\b/i;
+
+/** "Popular" alone would stand on the screen twice, so films and series say which they are. */
+export function catalogRowTitle(_addonId: string, type: string, { name, id }: Pick<ManifestCatalog, 'name' | 'id'>) {
+  const isFilmOrSeries = type === 'movie' || type === 'series';
+  const kind = type === 'movie' ? t('~jdu5uf') : type === 'series' ? t('~1rnabn6') : t('~1vob83p');
+  const title = (name || id || '').trim();
+  if (!title) return kind;
+  return !isFilmOrSeries || SAYS_WHAT_IT_HOLDS.test(title) ? title : t('~2d33oo', { name: title, type: kind });
+}
+
+/** `allowed` names the extras that may be required: the screen in question fills them in. */
+export function buildCatalogRows(
+  entries: readonly AddonCatalogEntry[],
+  allowed: readonly string[] = ['skip'],
+): CatalogRow[] {
+  const rows = new Map<string, CatalogRow>();
+  for (const { addonId, addonName, baseUrl, catalog, extras } of entries) {
+    if (typeof catalog?.id !== 'string' || typeof catalog.type !== 'string') continue;
+    const key = catalogRowKey(addonId, catalog.type, catalog.id);
+    if (rows.has(key) || !canServeCatalog(extras, allowed)) continue;
+    const takes = (wanted: string) => extras.some(({ name }) => name === wanted);
+    rows.set(key, {
+      key,
+      addonId,
+      addonName,
+      baseUrl,
+      type: catalog.type,
+      catalogId: catalog.id,
+      title: catalogRowTitle(addonId, catalog.type, catalog),
+      extras,
+      genreOptions: extras.find(({ name }) => name === 'genre')?.options ?? [],
+      supportsGenre: takes('genre'),
+      supportsSearch: takes('search'),
+      supportsSkip: takes('skip'),
+      requiredExtras: extras.filter(({ isRequired }) => isRequired).map(({ name }) => name),
+    });
+  }
+  return [...rows.values()];
+}
+
+export const catalogSkipForLoaded = (loaded: number): number =>
+  Number.isFinite(loaded) && loaded > 0 ? Math.trunc(loaded) : 0;
+
+/** Whose rows say where they come from: with one add-on nobody needs to know, and the public one goes without saying. */
+export function catalogAddonLabelIds(rows: readonly { addonId: string }[]): Set<string> {
+  const ids = new Set(rows.map(({ addonId }) => addonId));
+  if (ids.size < 2) return new Set();
+  for (const id of CINEMETA_ADDON_IDS) ids.delete(id);
+  return ids;
+}

@@ -1,0 +1,85 @@
+import { type CachePolicy, cacheDecision, cacheServesOnError } from './protocol/addonProtocolHelpers';
+
+interface Entry<Value> {
+  value: Value;
+  /** Epoch milliseconds. */
+  at: number;
+  policy: CachePolicy;
+}
+
+/** What a load yields; null when there is nothing. */
+export type Loaded<Value> = { value: Value; policy: CachePolicy } | null;
+
+const ageOf = ({ at }: Entry<unknown>): number => (Date.now() - at) / 1000;
+
+/**
+ * Answers of add-ons, kept for as long as the add-ons allow. A fresh one is served as it is, one just past its time while
+ * a new one is fetched, and an older one only when no new one can be had. All who ask for the same thing share one load.
+ *
+ * With a `capacity`, the one that was stored longest ago goes first.
+ */
+export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
+  let entries = new Map<string, Entry<Value>>();
+  let loads = new Map<string, Promise<Loaded<Value>>>();
+
+  function store(key: string, { value, policy }: NonNullable<Loaded<Value>>): void {
+    entries.delete(key);
+    entries.set(key, { value, policy, at: Date.now() });
+    for (const oldest of entries.keys()) {
+      if (entries.size <= capacity) break;
+      entries.delete(oldest);
+    }
+  }
+
+  function load(key: string, ask: () => Promise<Loaded<Value>>): Promise<Loaded<Value>> {
+    const running = loads.get(key);
+    if (running) return running;
+    const started = ask().then(
+      (loaded) => {
+        const isLatest = loads.get(key) === started;
+        if (isLatest) loads.delete(key);
+        // One that ran on while the cache was emptied must not replace a newer answer.
+        if (loaded && (isLatest || !entries.has(key))) store(key, loaded);
+        return loaded;
+      },
+      (error) => {
+        if (loads.get(key) === started) loads.delete(key);
+        throw error;
+      },
+    );
+    loads.set(key, started);
+    return started;
+  }
+
+  return {
+    /** Null when there is nothing. A failed load is the caller's failure, unless the old answer may still stand in. */
+    async get(key: string, ask: () => Promise<Loaded<Value>>): Promise<Value | null> {
+      const known = entries.get(key);
+      const decision = known ? cacheDecision(known.policy, ageOf(known)) : 'expired';
+      if (known && decision === 'fresh') return known.value;
+      const loading = load(key, ask);
+      if (known && decision === 'revalidate') {
+        // The old answer is good enough for now, and the next caller tries again.
+        loading.catch(() => {});
+        return known.value;
+      }
+      const standsIn = () => known && cacheServesOnError(known.policy, ageOf(known));
+      try {
+        const loaded = await loading;
+        if (loaded) return loaded.value;
+        if (known && standsIn()) return known.value;
+        if (entries.get(key) === known) entries.delete(key);
+        return null;
+      } catch (error) {
+        if (known && standsIn()) return known.value;
+        throw error;
+      }
+    },
+    peek: (key: string): Value | undefined => entries.get(key)?.value,
+    /** Loads that are under way go on. */
+    clear(): void {
+      entries = new Map();
+      loads = new Map();
+    },
+  };
+}

@@ -1,0 +1,45 @@
+import type { AddonCapability, AddonManifest, InstalledAddon } from '../addonTypes';
+import { isCapabilityDisabled } from '../list/addonListOps';
+import { resourceName } from '../protocol/addonResources';
+
+/** What users can switch off, one by one. */
+export const TOGGLEABLE_CAPABILITIES: readonly AddonCapability[] = ['catalog', 'meta', 'stream', 'subtitles'];
+
+export const CAPABILITY_LABELS: Readonly<Record<string, string>> = {
+  catalog: 'Catalog',
+  meta: 'Meta',
+  stream: 'Sources',
+  subtitles: 'Subtitles',
+  addon_catalog: 'Addon list',
+  player: 'Playback events',
+  library: 'Library events',
+};
+
+export const isToggleableCapability = (name: string): name is AddonCapability =>
+  (TOGGLEABLE_CAPABILITIES as readonly string[]).includes(name);
+
+export function declaredCapabilities({ resources }: Pick<AddonManifest, 'resources'>): string[] {
+  return Array.isArray(resources) ? (resources.map(resourceName).filter((name) => !!name) as string[]) : [];
+}
+
+/** "v1.2.0 · Catalog, Sources" */
+export function addonSubtitle(addon: InstalledAddon, isOffForProfile: boolean): string {
+  const { version } = addon.manifest;
+  return [version && `v${version}`, stateOf(addon, isOffForProfile)].filter(Boolean).join(' · ');
+}
+
+function stateOf(addon: InstalledAddon, isOffForProfile: boolean): string {
+  if (!addon.enabled) return 'Off';
+  if (isOffForProfile) return 'Off for this profile';
+  const declared = declaredCapabilities(addon.manifest);
+  const switchable = TOGGLEABLE_CAPABILITIES.filter((name) => declared.includes(name));
+  const on = switchable.filter((name) => !isCapabilityDisabled(addon, name));
+  return on.length === 0 && switchable.length > 0 ? 'Nothing on' : on.map((name) => CAPABILITY_LABELS[name]).join(', ');
+}
+
+/** Nothing when there is no such place to move to. */
+export function moveInList(ids: readonly string[], id: string, step: -1 | 1): string[] | undefined {
+  const from = ids.indexOf(id);
+  const to = from + step;
+  return from < 0 || to < 0 || to >= ids.length ? undefined : ids.toSpliced(from, 1).toSpliced(to, 0, id);
+}

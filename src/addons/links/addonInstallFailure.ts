@@ -1,0 +1,35 @@
+import { sha256Hex } from '#/core/sha256';
+import { t } from '#/i18n/messages';
+import { InvalidManifestError } from '../list/manifestParsing';
+import { AddonRequestFailure } from '../protocol/addonHttp';
+
+/** "http_" and the status, "manifest_invalid", "timeout", "network" or "other". */
+export function addonInstallFailure(error: unknown): string {
+  if (error instanceof InvalidManifestError || error instanceof SyntaxError) return 'manifest_invalid';
+  if (!(error instanceof AddonRequestFailure)) return 'other';
+  if (error.status !== undefined && error.status >= 400) return `http_${error.status}`;
+  if (error.word === 'timeout' || error.isCancelled) return 'timeout';
+  return error.word === 'network' ? 'network' : 'other';
+}
+
+const MESSAGES = new Map([
+  ['http_404', '~1w8gynv'],
+  ['manifest_invalid', '~1bb05gb'],
+  ['timeout', '~220w45'],
+  ['network', '~78vfrl'],
+]);
+
+export function addonInstallMessage(code: string): string {
+  return t(MESSAGES.get(code) ?? (code.startsWith('http_') ? '~3f987k' : '~1u45dxe'));
+}
+
+/** For the report: the status, and the link's host as a digest. */
+export function addonInstallContext(error: unknown, url: string): string | undefined {
+  const status = error instanceof AddonRequestFailure ? error.status : undefined;
+  const host = /^[a-z][a-z\d+.-]*:\/\/(?:[^/?#\s@]*@)?([^/?#:\s]+)/i.exec(url.trim())?.[1]?.toLowerCase();
+  const parts = [
+    status !== undefined && `status=${status}`,
+    host !== undefined && `host=${sha256Hex(host).slice(0, 8)}`,
+  ].filter(Boolean);
+  return parts.length > 0 ? parts.join(' ') : undefined;
+}

@@ -1,0 +1,93 @@
+import { t } from '#/i18n/messages';
+import type { AddonManifest } from '../addonTypes';
+import { isRecord } from '../checkedFields';
+
+export type AddonChange = 'added' | 'updated' | 'unchanged';
+
+/** What became of one add-on when several were installed or updated. */
+export interface AddonInstallOutcome {
+  name: string;
+  status: AddonChange | 'failed';
+  /** Versions. */
+  from?: string | undefined;
+  to?: string | undefined;
+  /** A short word. */
+  reason?: string | undefined;
+}
+
+const MOST_NAMES = 3;
+
+/** With the members of every record in the order of their names, so that equal things are equal texts. */
+function sorted(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(sorted);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.keys(value)
+      .sort()
+      .map((name) => [name, sorted(value[name])]),
+  );
+}
+
+/** What an add-on does, as a text. How it describes itself plays no part. */
+function fingerprint({ behaviorHints, catalogs, idPrefixes, resources, types }: AddonManifest): string {
+  const offered = (catalogs ?? []).map(({ extra, id, name, type }) => ({
+    extra: (extra ?? []).map((one) => one.name ?? null),
+    id: id ?? null,
+    name: name ?? null,
+    type: type ?? null,
+  }));
+  const facts = { behaviorHints, idPrefixes, resources, types };
+  return JSON.stringify(sorted({ ...facts, catalogs: offered }), (_, value) => value ?? null);
+}
+
+export function addonChange(previous: AddonManifest | null | undefined, next: AddonManifest): AddonChange {
+  if (!previous) return 'added';
+  return previous.version === next.version && fingerprint(previous) === fingerprint(next) ? 'unchanged' : 'updated';
+}
+
+function labelOf({ name, status, from, to, reason }: AddonInstallOutcome): string {
+  if (status === 'failed') return reason ? `${name} (${reason})` : name;
+  return status === 'updated' && from && to && from !== to ? t('~1ipcfie', { name, from, to }) : name;
+}
+
+type Groups = readonly [status: AddonInstallOutcome['status'], messageId: string][];
+
+const ADD_GROUPS: Groups = [
+  ['added', '~mf8sc4'],
+  ['updated', '~nk9lpl'],
+  ['unchanged', '~173ubc0'],
+  ['failed', '~1lfe91f'],
+];
+const UPDATE_GROUPS: Groups = [
+  ['updated', '~nk9lpl'],
+  ['added', '~mf8sc4'],
+  ['unchanged', '~btxzh6'],
+  ['failed', '~1afyuk8'],
+];
+
+function summarize(outcomes: readonly AddonInstallOutcome[], groups: Groups): string {
+  const texts = groups.map(([status, messageId]) => {
+    const labels = outcomes.filter((outcome) => outcome.status === status).map(labelOf);
+    if (labels.length === 0) return '';
+    const names = labels.slice(0, MOST_NAMES).join(', ');
+    const more = labels.length - MOST_NAMES;
+    return t(messageId, { list: more > 0 ? t('~14yczsy', { names, count: more }) : names });
+  });
+  return texts.filter(Boolean).join(' ');
+}
+
+export const summarizeAddonAdd = (outcomes: readonly AddonInstallOutcome[]): string => summarize(outcomes, ADD_GROUPS);
+
+export function summarizeAddonUpdate(outcomes: readonly AddonInstallOutcome[]): string {
+  if (outcomes.length === 0) return t('~d1itwi');
+  const isCurrent = outcomes.every(({ status }) => status === 'unchanged');
+  return isCurrent ? t('~7o4cct', { count: outcomes.length }) : summarize(outcomes, UPDATE_GROUPS);
+}
+
+export const notAnAddonLinkReason = (): string => t('~1xr9ohy');
+
+/** The reason behind a failed name. */
+export function addonFailureWord(code: string): string {
+  if (code === 'timeout' || code === 'network') return t('~9kfumz');
+  return code === 'manifest_invalid' || code === 'http_404' ? t('~hyemy') : t('~9uz1f0');
+}

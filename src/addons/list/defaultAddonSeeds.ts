@@ -1,0 +1,100 @@
+import { CINEMETA_BASE_URL } from '#/core/constants';
+import { launchSetting } from '#/platform/launch';
+import type { InstalledAddon, ManifestCatalog, ManifestExtra } from '../addonTypes';
+
+export type AddonSeed = Pick<InstalledAddon, 'id' | 'manifestUrl' | 'manifest' | 'enabled'>;
+
+const SUBTITLES_BASE_URL = launchSetting('SUBTITLES_BASE_URL') ?? 'https://opensubtitles-v3.strem.io';
+
+const FILM_GENRES = [
+  'Action',
+  'Adventure',
+  'Animation',
+  'Biography',
+  'Comedy',
+  'Crime',
+  'Documentary',
+  'Drama',
+  'Family',
+  'Fantasy',
+  'History',
+  'Horror',
+  'Mystery',
+  'Romance',
+  'Sci-Fi',
+  'Sport',
+  'Thriller',
+  'War',
+  'Western',
+];
+const SERIES_GENRES = [...FILM_GENRES, 'Reality-TV', 'Talk-Show', 'Game-Show'];
+
+/** The newest year first. */
+const years = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, at) => String(last - at));
+
+const search: ManifestExtra = { name: 'search' };
+const skip: ManifestExtra = { name: 'skip' };
+const genre = (options: string[]): ManifestExtra => ({ name: 'genre', options });
+const year = (first: number, last: number): ManifestExtra => ({
+  name: 'genre',
+  isRequired: true,
+  options: years(first, last),
+});
+const required = (name: string): ManifestExtra => ({ name, isRequired: true });
+
+/** What the add-on offered when this was written. Its own manifest takes this list's place when it is next fetched. */
+const CATALOGS: readonly [type: string, id: string, name: string, extra: ManifestExtra[], supported: string[]][] = [
+  ['movie', 'top', 'Popular', [genre(FILM_GENRES), search, skip], ['search', 'genre', 'skip']],
+  ['series', 'top', 'Popular', [genre(SERIES_GENRES), search, skip], ['search', 'genre', 'skip']],
+  ['movie', 'year', 'New', [year(1920, 2026), skip], ['genre', 'skip']],
+  ['series', 'year', 'New', [year(1960, 2026), skip], ['genre', 'skip']],
+  ['movie', 'imdbRating', 'Featured', [genre(FILM_GENRES), skip], ['genre', 'skip']],
+  ['series', 'imdbRating', 'Featured', [genre(SERIES_GENRES), skip], ['genre', 'skip']],
+  ['series', 'last-videos', 'Last videos', [required('lastVideosIds')], ['lastVideosIds']],
+  ['series', 'calendar-videos', 'Calendar videos', [required('calendarVideosIds')], ['calendarVideosIds']],
+];
+
+const catalogs = CATALOGS.map(
+  ([type, id, name, extra, extraSupported]): ManifestCatalog => ({
+    type,
+    id,
+    name,
+    extra,
+    extraSupported,
+    extraRequired: extra.filter(({ isRequired }) => isRequired).map((one) => one.name),
+  }),
+);
+
+/** Whoever starts with Kinzo has these: titles to look at, and subtitles. */
+export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
+  {
+    id: 'com.linvo.cinemeta',
+    manifestUrl: `${CINEMETA_BASE_URL}/manifest.json`,
+    manifest: {
+      id: 'com.linvo.cinemeta',
+      version: '3.0.0',
+      name: 'Cinemeta',
+      description: 'Metadata and discovery provider for movies and series.',
+      logo: launchSetting('CINEMETA_LOGO_URL'),
+      resources: ['catalog', 'meta'],
+      types: ['movie', 'series'],
+      catalogs,
+    },
+    enabled: true,
+  },
+  {
+    id: 'org.stremio.opensubtitlesv3',
+    manifestUrl: `${SUBTITLES_BASE_URL}/manifest.json`,
+    manifest: {
+      id: 'org.stremio.opensubtitlesv3',
+      version: '1.0.0',
+      name: 'OpenSubtitles V3',
+      description: 'Subtitle search for movies and series via OpenSubtitles.',
+      logo: launchSetting('SUBTITLES_LOGO_URL'),
+      resources: ['subtitles'],
+      types: ['movie', 'series'],
+      catalogs: [],
+    },
+    enabled: true,
+  },
+];

@@ -1,0 +1,73 @@
+import type { AddonManifest, InstalledAddon } from '../addonTypes';
+import { checkedFields, type FieldKinds, isRecord, list, recordOf, recordsOf, text, texts } from '../checkedFields';
+
+export class InvalidManifestError extends Error {
+  override name = 'InvalidManifestError';
+  constructor() {
+    super('This addon did not return a valid manifest. Check the link and try again.');
+  }
+}
+
+const FIELDS: FieldKinds = {
+  version: text,
+  name: text,
+  description: text,
+  logo: text,
+  types: texts,
+  resources: list,
+  catalogs: recordsOf({
+    name: text,
+    extra: recordsOf({ options: texts }),
+    extraSupported: texts,
+    extraRequired: texts,
+    genres: texts,
+  }),
+  idPrefixes: texts,
+  behaviorHints: recordOf({}),
+};
+
+function parsed(body: unknown): unknown {
+  if (typeof body !== 'string') return body;
+  try {
+    return JSON.parse(body.replace(/^\uFEFF/, '').trim());
+  } catch {
+    return undefined;
+  }
+}
+
+/** The manifest in an answer's body or in a stored text; null when it is none. */
+export function readManifest(body: unknown): AddonManifest | null {
+  const manifest = parsed(body);
+  const isManifest = isRecord(manifest) && typeof manifest.id === 'string' && manifest.id.trim() !== '';
+  return isManifest ? checkedFields(manifest, FIELDS) : null;
+}
+
+export function parseManifestPayload(body: unknown): AddonManifest {
+  const manifest = readManifest(body);
+  if (!manifest) throw new InvalidManifestError();
+  return manifest;
+}
+
+export const isValidStoredManifest = (manifest: unknown): boolean => readManifest(manifest) !== null;
+
+/** Asks anew, one add-on after the other, for each manifest that can't be read. */
+export async function repairStoredManifests(
+  addons: readonly InstalledAddon[],
+  fetchManifest: (url: string) => Promise<AddonManifest>,
+): Promise<{ list: InstalledAddon[]; repaired: number }> {
+  const repairedList: InstalledAddon[] = [];
+  let repaired = 0;
+  for (const addon of addons) {
+    let kept = addon;
+    if (!isValidStoredManifest(addon.manifest) && addon.manifestUrl) {
+      try {
+        kept = { ...addon, manifest: await fetchManifest(addon.manifestUrl) };
+        repaired += 1;
+      } catch {
+        // It is tried again at a later start.
+      }
+    }
+    repairedList.push(kept);
+  }
+  return { list: repairedList, repaired };
+}

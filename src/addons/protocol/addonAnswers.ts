@@ -1,0 +1,106 @@
+import type { AddonMeta, AddonStream, CatalogItem } from '../addonTypes';
+import {
+  checkedFields,
+  type FieldKind,
+  type FieldKinds,
+  isRecord,
+  list,
+  number,
+  recordOf,
+  recordsOf,
+  text,
+  textOrNumber,
+  texts,
+} from '../checkedFields';
+import { metaList } from '../titles/metaLists';
+
+/** A list of names, or one text with commas between them. */
+const names: FieldKind = (value) => (Array.isArray(value) ? texts(value) : text(value) ? metaList(value) : undefined);
+
+const TITLE_FIELDS: FieldKinds = {
+  id: text,
+  type: text,
+  name: text,
+  poster: text,
+  posterShape: text,
+  background: text,
+  logo: text,
+  description: text,
+  releaseInfo: text,
+  year: textOrNumber,
+  released: text,
+  runtime: text,
+  imdbRating: text,
+  imdb_id: text,
+  links: recordsOf({ name: text, category: text, url: text }),
+  behaviorHints: recordOf({}),
+};
+
+const ITEM_FIELDS: FieldKinds = { ...TITLE_FIELDS, imdbId: text, genres: names, genre: names };
+
+const META_FIELDS: FieldKinds = {
+  ...TITLE_FIELDS,
+  status: text,
+  country: text,
+  language: text,
+  awards: text,
+  trailers: recordsOf({ source: text, type: text }),
+  moviedb_id: textOrNumber,
+  tvdb_id: textOrNumber,
+  original_name: text,
+  original_title: text,
+  originalTitle: text,
+  videos: recordsOf({
+    id: text,
+    title: text,
+    name: text,
+    season: number,
+    episode: number,
+    episodeNumber: number,
+    released: text,
+    thumbnail: text,
+    still: text,
+    overview: text,
+    imdb_id: text,
+    imdbSeason: number,
+    imdbEpisode: number,
+  }),
+};
+
+const headers = recordOf({});
+
+const STREAM_FIELDS: FieldKinds = {
+  name: text,
+  title: text,
+  description: text,
+  url: text,
+  ytId: text,
+  infoHash: text,
+  fileIdx: number,
+  externalUrl: text,
+  filename: text,
+  size: number,
+  behaviorHints: recordOf({
+    countryWhitelist: list,
+    bingeGroup: text,
+    filename: text,
+    videoSize: number,
+    audioSize: number,
+    videoHash: text,
+    proxyHeaders: recordOf({ request: headers, response: headers }),
+    headers,
+  }),
+};
+
+export const readItems = (entries: readonly unknown[]): CatalogItem[] =>
+  entries.filter(isRecord).map((entry) => checkedFields(entry, ITEM_FIELDS));
+
+/** The title in a meta answer, or null when it doesn't say which one it is. */
+export function readMeta(value: unknown): AddonMeta | null {
+  if (!isRecord(value)) return null;
+  const meta = checkedFields<AddonMeta>(value, META_FIELDS);
+  return meta.id && meta.name ? meta : null;
+}
+
+export const readStreams = (entries: readonly unknown[]): AddonStream[] =>
+  entries.filter(isRecord).map((entry) => checkedFields(entry, STREAM_FIELDS));

@@ -1,0 +1,92 @@
+import { type HttpAnswer, HttpFailure, type HttpFunction, httpRequest } from '#/platform/http';
+import { createAddonTurns } from './addonTurns';
+
+/** One word for what went wrong: a status such as "503", "too_large", "timeout" or "network". */
+export class AddonRequestFailure extends Error {
+  override name = 'AddonRequestFailure';
+  constructor(
+    readonly word: string,
+    /** There when the add-on answered with a status of failure. */
+    readonly status: number | undefined,
+    /** For "timeout" and "network": "dns", "tls", "connect", "reset", "abort", "timeout" or "unknown". */
+    readonly detail = 'unknown',
+  ) {
+    super(`The addon request failed: ${word}`);
+  }
+
+  get isCancelled(): boolean {
+    return this.detail === 'abort';
+  }
+}
+
+/** The word for any failure of an add-on request; "error" when something else than the request failed. */
+export const describeAddonFailure = (error: unknown): string =>
+  error instanceof AddonRequestFailure ? error.word : 'error';
+
+export const addonFailureDetail = (error: unknown): string =>
+  error instanceof AddonRequestFailure ? error.detail : 'unknown';
+
+export interface AddonRequest {
+  timeoutMs: number;
+  maxBytes: number;
+  headers?: Record<string, string>;
+  signal?: AbortSignal;
+  /** Requests with the same name wait for each other when there are many. */
+  line?: string;
+}
+
+export interface AddonAnswer {
+  /** The JSON value; the text when it is none. */
+  data: unknown;
+  headers: Readonly<Record<string, string>>;
+}
+
+export type AddonHttp = (url: string, request: AddonRequest) => Promise<AddonAnswer>;
+
+const DETAILS: Readonly<Record<string, string>> = {
+  dns: 'dns',
+  refused: 'connect',
+  reset: 'reset',
+  tls: 'tls',
+  timeout: 'timeout',
+};
+
+function requestFailure(error: unknown): AddonRequestFailure {
+  if (!(error instanceof HttpFailure)) return new AddonRequestFailure('network', undefined);
+  const { kind, reason } = error;
+  if (kind === 'aborted') return new AddonRequestFailure('network', undefined, 'abort');
+  if (kind === 'too_large') return new AddonRequestFailure('too_large', undefined);
+  const isTimeout = kind === 'timeout' || reason === 'timeout';
+  return new AddonRequestFailure(
+    isTimeout ? 'timeout' : 'network',
+    undefined,
+    isTimeout ? 'timeout' : (DETAILS[reason] ?? 'unknown'),
+  );
+}
+
+function readBody(answer: HttpAnswer): unknown {
+  const text = answer.text();
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/** Asks an add-on. Any status but one of success is a failure, and so is an answer over the size cap. */
+export function createAddonHttp(http: HttpFunction = httpRequest): AddonHttp {
+  const inTurn = createAddonTurns();
+  return async (url, { timeoutMs, maxBytes, headers = {}, signal, line = url }) => {
+    let answer: HttpAnswer;
+    try {
+      answer = await inTurn(line, { timeoutMs, signal }, (leftMs) =>
+        http({ url, headers, maxBytes, timeoutMs: leftMs, ...(signal && { signal }) }),
+      );
+    } catch (error) {
+      throw requestFailure(error);
+    }
+    const { status } = answer;
+    if (status < 200 || status > 299) throw new AddonRequestFailure(String(status), status);
+    return { data: readBody(answer), headers: answer.headers };
+  };
+}

@@ -1,0 +1,111 @@
+import { t } from '#/i18n/messages';
+import type { AddonManifest, AddonMeta, AddonStream, CacheHints, CatalogItem } from '../addonTypes';
+import { isRecord } from '../checkedFields';
+import { readItems } from './addonAnswers';
+import { resourceName } from './addonResources';
+import type { GeoCountry } from './geoCountry';
+
+/** Seconds. */
+export interface CachePolicy {
+  ttl: number;
+  /** So much longer the old answer is served while a new one is fetched. */
+  staleRevalidate: number;
+  /** So much longer the old answer is served when no new one can be had. */
+  staleError: number;
+}
+
+export type CacheDecision = 'fresh' | 'revalidate' | 'expired';
+
+const SHORTEST_TTL = 60;
+const A_WEEK = 604_800;
+const MAX_SOURCES = 200;
+
+export function cacheHintsOf(body: unknown): CacheHints {
+  if (!isRecord(body)) return {};
+  const { cacheMaxAge, staleRevalidate, staleError } = body;
+  return { cacheMaxAge, staleRevalidate, staleError };
+}
+
+const hintedSeconds = (hint: unknown): number | undefined =>
+  typeof hint === 'number' && Number.isFinite(hint) && hint >= 0 ? Math.min(hint, A_WEEK) : undefined;
+
+export function cachePolicy(hints: CacheHints | undefined, defaultTtl: number): CachePolicy {
+  const ttl = hintedSeconds(hints?.cacheMaxAge);
+  return {
+    ttl: ttl === undefined ? defaultTtl : Math.max(ttl, SHORTEST_TTL),
+    staleRevalidate: hintedSeconds(hints?.staleRevalidate) ?? 0,
+    staleError: hintedSeconds(hints?.staleError) ?? 0,
+  };
+}
+
+/** The age in seconds. */
+export function cacheDecision({ ttl, staleRevalidate }: CachePolicy, age: number): CacheDecision {
+  if (age < ttl) return 'fresh';
+  return age < ttl + staleRevalidate ? 'revalidate' : 'expired';
+}
+
+export const cacheServesOnError = ({ ttl, staleError }: CachePolicy, age: number): boolean => age < ttl + staleError;
+
+export function catalogItems(body: unknown): CatalogItem[] {
+  if (!isRecord(body)) return [];
+  const entries = [body.metasDetailed, body.metas].find(Array.isArray);
+  return entries ? readItems(entries) : [];
+}
+
+const countriesOf = ({ behaviorHints }: AddonStream): string[] => {
+  const countries: unknown = behaviorHints?.countryWhitelist;
+  if (!Array.isArray(countries)) return [];
+  return countries.filter((code) => typeof code === 'string').map((code) => code.trim().toLowerCase());
+};
+
+export const needsCountry = (streams: readonly AddonStream[]): boolean =>
+  streams.some((stream) => countriesOf(stream).some(Boolean));
+
+/** Where the user is unknown, nothing is hidden. */
+export function streamVisibleInCountry(stream: AddonStream, { country, countryAlpha2 }: GeoCountry): boolean {
+  const allowed = countriesOf(stream);
+  const own = [country, countryAlpha2].map((code) => code?.trim().toLowerCase()).filter((code) => !!code);
+  return allowed.length === 0 || own.length === 0 || allowed.some((code) => own.includes(code));
+}
+
+export function splitByCountry(streams: readonly AddonStream[], geo: GeoCountry) {
+  const visible = streams.filter((stream) => streamVisibleInCountry(stream, geo));
+  return { visible, hidden: streams.length - visible.length };
+}
+
+export const countryHiddenLine = (hidden: number): string | null =>
+  hidden > 0 ? t('~6fttre', { hidden: String(hidden), hiddenCount: hidden }) : null;
+
+export function streamSources({ sources }: { sources?: unknown }): string[] {
+  if (!Array.isArray(sources)) return [];
+  return sources.filter((source) => typeof source === 'string').slice(0, MAX_SOURCES);
+}
+
+/** The id of the video that plays in the app's own video-site player, when the stream has nothing better to play. */
+export function inAppVideoId({ url, ytId }: AddonStream): string | null {
+  return url?.trim() ? null : ytId?.trim() || null;
+}
+
+export function metaProtocol({ behaviorHints }: Pick<AddonMeta, 'behaviorHints'>) {
+  const defaultVideoId = behaviorHints?.defaultVideoId;
+  return {
+    directVideoId: typeof defaultVideoId === 'string' && defaultVideoId ? defaultVideoId : null,
+    hasScheduledVideos: behaviorHints?.hasScheduledVideos === true,
+  };
+}
+
+export const isScheduledVideo = (hasScheduledVideos: boolean, released: string | undefined, now: number): boolean =>
+  hasScheduledVideos && !!released && Date.parse(released) > now;
+
+export const CONSENT_BOX_LABEL = 'This addon receives what you watch';
+export const CONSENT_BOX_NOTE = "Only for this profile. You can turn it off in the addon's settings.";
+export const CONSENT_NEEDS_ACCOUNT = 'Needs a Kinzo account';
+export const CONSENT_TOGGLE_LABEL = 'Send what I watch (this profile)';
+
+/** Whether an add-on wants to be told what the user watches. */
+export function manifestTracking({ resources }: Pick<AddonManifest, 'resources'>) {
+  const names = Array.isArray(resources) ? resources.map(resourceName) : [];
+  const player = names.includes('player');
+  const library = names.includes('library');
+  return { player, library, needsConsent: player || library };
+}

@@ -1,0 +1,18 @@
+import type { AddonManifest } from '../addonTypes';
+import { isRecord } from '../checkedFields';
+
+/** The name of one element of a manifest's `resources`. */
+export function resourceName(resource: unknown): string | undefined {
+  const name = isRecord(resource) ? resource.name : resource;
+  return typeof name === 'string' ? name : undefined;
+}
+
+/** What the manifest says that it serves; nothing when it doesn't say, and then it counts as serving everything. */
+export function declaredResources(manifest: AddonManifest | undefined): readonly unknown[] | undefined {
+  const resources: unknown = manifest?.resources;
+  return Array.isArray(resources) && resources.length > 0 ? resources : undefined;
+}
+
+export function servesResource(manifest: AddonManifest | undefined, name: string): boolean {
+  return declaredResources(manifest)?.some((resource) => resourceName(resource) === name) ?? true;
+}

@@ -1,0 +1,75 @@
+import type { AddonCatalogEntry, CacheHints, CatalogItem, InstalledAddon } from '../addonTypes';
+import { buildExtraSegment, type CatalogExtraValues, normalizeCatalogExtras } from '../catalogs/catalogRows';
+import { inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
+import { DEFAULT_ADDON_SEEDS } from '../list/defaultAddonSeeds';
+import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
+import { type AddonHttp, describeAddonFailure } from './addonHttp';
+import { cacheHintsOf, catalogItems } from './addonProtocolHelpers';
+import { declaredResources, servesResource } from './addonResources';
+import { APP_HEADERS, MAX_ANSWER_BYTES } from './requestLimits';
+
+const TIMEOUT_MS = 15_000;
+
+export interface CatalogAnswer {
+  items: CatalogItem[];
+  hints: CacheHints;
+}
+
+export class CatalogRequestError extends Error {
+  override name = 'CatalogRequestError';
+  /** The message names the add-on's host only: whoever logs it must not log a user's key. */
+  constructor(baseUrl: string, cause: unknown) {
+    super(`Catalog query failed for ${compactAddonUrl(baseUrl)}`, { cause });
+  }
+}
+
+export function createCatalogRequest(http: AddonHttp) {
+  return async function fetchCatalogAnswer(
+    baseUrl: string,
+    type: string,
+    catalogId: string,
+    extras?: CatalogExtraValues,
+  ): Promise<CatalogAnswer> {
+    try {
+      const steps = [type, catalogId].map(pathStep);
+      const path = ['catalog', ...steps, buildExtraSegment(extras)].filter(Boolean).join('/');
+      const { data } = await http(addonAddress(baseUrl, `${path}.json`), {
+        timeoutMs: TIMEOUT_MS,
+        maxBytes: MAX_ANSWER_BYTES,
+        headers: APP_HEADERS,
+        line: `${baseUrl} catalog`,
+      });
+      return { items: catalogItems(data), hints: cacheHintsOf(data) };
+    } catch (error) {
+      const word = describeAddonFailure(error);
+      if (word === '404') return { items: [], hints: {} };
+      console.warn(`[AddonService] Catalog fetch failed for ${compactAddonUrl(baseUrl)}:`, word);
+      throw new CatalogRequestError(baseUrl, error);
+    }
+  };
+}
+
+const servesCatalogs = ({ manifest }: InstalledAddon): boolean =>
+  declaredResources(manifest) ? servesResource(manifest, 'catalog') : !!manifest.catalogs?.length;
+
+/** A manifest that came without its catalogues is helped out where they are known. */
+function catalogsOf({ id, manifestUrl, manifest }: InstalledAddon) {
+  if (manifest.catalogs?.length) return manifest.catalogs;
+  const seed = DEFAULT_ADDON_SEEDS.find((one) => one.id === id && one.manifestUrl === manifestUrl);
+  return seed?.manifest.catalogs ?? [];
+}
+
+export function buildAddonCatalogEntries(addons: readonly InstalledAddon[]): AddonCatalogEntry[] {
+  const serving = addons.filter(
+    (addon) => addon.enabled && !isCapabilityDisabled(addon, 'catalog') && servesCatalogs(addon),
+  );
+  return inSortOrder(serving).flatMap((addon) =>
+    catalogsOf(addon).map((catalog) => ({
+      addonId: addon.id,
+      addonName: addon.manifest.name ?? '',
+      baseUrl: getAddonBaseUrl(addon.manifestUrl),
+      catalog,
+      extras: normalizeCatalogExtras(catalog),
+    })),
+  );
+}

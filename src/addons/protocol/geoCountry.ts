@@ -1,0 +1,40 @@
+import { type ApiClient, apiClient } from '#/core/apiClient';
+import { isRecord } from '../checkedFields';
+
+/** Codes of the country from which the device reaches the network, in lower case; null when unknown. */
+export interface GeoCountry {
+  /** Three letters. */
+  country: string | null;
+  /** Two letters. */
+  countryAlpha2: string | null;
+}
+
+const TIMEOUT_MS = 10_000;
+
+function countryCode(value: unknown, length: number): string | null {
+  const code = typeof value === 'string' ? value.trim().toLowerCase() : '';
+  return code.length === length && /^[a-z]+$/.test(code) ? code : null;
+}
+
+/** Asks the account's backend once in a run, whatever comes of it. The look-up never fails. */
+export function createGeoCountry(api: Pick<ApiClient, 'get'>): () => Promise<GeoCountry> {
+  let known: Promise<GeoCountry> | undefined;
+
+  async function ask(): Promise<GeoCountry> {
+    let data: unknown;
+    try {
+      data = (await api.get('/config/geo', { timeout: TIMEOUT_MS })).data.data;
+    } catch {
+      // An unknown country hides nothing.
+    }
+    const { country, countryAlpha2 } = isRecord(data) ? data : {};
+    return { country: countryCode(country, 3), countryAlpha2: countryCode(countryAlpha2, 2) };
+  }
+
+  return () => {
+    known ??= ask();
+    return known;
+  };
+}
+
+export const getGeoCountry = createGeoCountry(apiClient);

@@ -1,0 +1,155 @@
+import type { PlaybackBreadcrumbs } from '#/core/breadcrumbs';
+import { addonFailureFromReason, bodyBytes, isUnreadableStreamBody, streamQueryContext } from '#/core/failures';
+import type { reportOperationFailure } from '#/core/telemetry';
+import type { AddonStream, InstalledAddon } from '../addonTypes';
+import { inSortOrder } from '../list/addonListOps';
+import { ADDON_SLOW_MS, type AddonOutcome } from '../streams/addonLoadStates';
+import { addonContext } from '../streams/addonReportContext';
+import { addonProvidesStreams } from '../streams/streamAvailability';
+import { isAddonAnsweredReason } from '../streams/streamOutcomeReporting';
+import { addonAddress, getAddonBaseUrl, pathStep } from './addonAddress';
+import { readStreams } from './addonAnswers';
+import {
+  type AddonAnswer,
+  type AddonHttp,
+  AddonRequestFailure,
+  addonFailureDetail,
+  describeAddonFailure,
+} from './addonHttp';
+import { needsCountry, splitByCountry, streamSources } from './addonProtocolHelpers';
+import type { GeoCountry } from './geoCountry';
+import { MAX_ANSWER_BYTES } from './requestLimits';
+
+const TIMEOUT_MS = 25_000;
+const RETRY_DELAYS_MS = [500, 1500];
+const TRANSIENT_STATUSES = [429, 500, 502, 503, 504, 520, 521, 522, 523, 524];
+const STAGE = 'stream_query';
+
+/** A failure that the next try may not meet again. One that took long is not worth a second wait. */
+export function isTransientStreamError(error: unknown, attemptMs: number): boolean {
+  if (!(error instanceof AddonRequestFailure) || attemptMs >= ADDON_SLOW_MS) return false;
+  if (error.status !== undefined) return TRANSIENT_STATUSES.includes(error.status);
+  return error.word !== 'too_large';
+}
+
+export type OnStreams = (streams: AddonStream[], addonName: string) => void;
+export type OnAddonFailed = (addonName: string, word: string, manifestId: string) => void;
+export type OnOutcome = (addonId: string, outcome: AddonOutcome) => void;
+export type OnHidden = (count: number) => void;
+
+export interface StreamQueryServices {
+  http: AddonHttp;
+  getGeoCountry(): Promise<GeoCountry>;
+  reportFailure: typeof reportOperationFailure;
+}
+
+const nameOf = ({ manifest }: InstalledAddon): string => manifest.name ?? '';
+
+export const getStreamAddons = (addons: readonly InstalledAddon[]): InstalledAddon[] =>
+  addons.filter((addon) => addon.enabled && addonProvidesStreams(addon));
+
+export function createStreamQuery({ http, getGeoCountry, reportFailure }: StreamQueryServices) {
+  function readAnswer(addon: InstalledAddon, { data, headers }: AddonAnswer, ms: number): AddonStream[] {
+    if (isUnreadableStreamBody(data)) {
+      const facts = { ms, ctype: headers['content-type'], bytes: bodyBytes(data, headers['content-length']) };
+      const context = streamQueryContext(addonContext([addon.manifest.id]), facts);
+      reportFailure('addon', STAGE, addonFailureFromReason('unreadable'), context);
+      return [];
+    }
+    const { streams = [] } = data as { streams?: unknown };
+    if (!Array.isArray(streams)) throw new TypeError('The streams are no list');
+    return readStreams(streams).map((stream) => ({
+      ...stream,
+      ...(Array.isArray(stream.sources) && { sources: streamSources(stream) }),
+      addonId: addon.id,
+      addonName: nameOf(addon),
+      addonLogo: addon.manifest.logo ?? null,
+    }));
+  }
+
+  /** Never fails: what went wrong is told by `onFailure`, in a word. */
+  async function queryStreams(
+    addon: InstalledAddon,
+    type: string,
+    id: string,
+    onFailure?: (word: string) => void,
+  ): Promise<AddonStream[]> {
+    const baseUrl = getAddonBaseUrl(addon.manifestUrl);
+    for (let attempt = 0; ; attempt++) {
+      const began = Date.now();
+      try {
+        const url = addonAddress(baseUrl, `stream/${pathStep(type)}/${pathStep(id)}.json`);
+        const request = { timeoutMs: TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, line: `${baseUrl} stream` };
+        const answer = await http(url, request);
+        return readAnswer(addon, answer, Date.now() - began);
+      } catch (error) {
+        const ms = Date.now() - began;
+        const word = describeAddonFailure(error);
+        const delay = RETRY_DELAYS_MS[attempt];
+        const failed = `[AddonService] Stream query failed for ${nameOf(addon)} after ${ms}ms`;
+        if (delay !== undefined && isTransientStreamError(error, ms)) {
+          console.warn(`${failed}; retrying...`, word);
+          await new Promise((resolve) => setTimeout(resolve, delay));
+          continue;
+        }
+        if (!isAddonAnsweredReason(word)) {
+          console.warn(`${failed}:`, word);
+          onFailure?.(word);
+        }
+        const context = streamQueryContext(addonContext([addon.manifest.id]), { ms });
+        reportFailure('addon', STAGE, addonFailureFromReason(word, addonFailureDetail(error)), context);
+        return [];
+      }
+    }
+  }
+
+  /**
+   * Asks every add-on that gives streams at once, and hands over each one's streams as they come. The answer has all of
+   * them, in the order in which the add-ons answered. Never fails.
+   */
+  async function queryAllStreams(
+    addons: readonly InstalledAddon[],
+    type: string,
+    id: string,
+    onStreams?: OnStreams,
+    onAddonFailed?: OnAddonFailed,
+    onOutcome?: OnOutcome,
+    trace?: PlaybackBreadcrumbs,
+    onHidden?: OnHidden,
+  ): Promise<AddonStream[]> {
+    const country = getGeoCountry();
+    const asked = inSortOrder(getStreamAddons(addons));
+    const found: AddonStream[] = [];
+    let answered = 0;
+
+    async function ask(addon: InstalledAddon, position: number): Promise<void> {
+      let failure: string | undefined;
+      let visible: AddonStream[] = [];
+      try {
+        const streams = await queryStreams(addon, type, id, (word) => {
+          failure = word;
+          onAddonFailed?.(nameOf(addon), word, addon.manifest.id);
+        });
+        const split = needsCountry(streams) ? splitByCountry(streams, await country) : { visible: streams, hidden: 0 };
+        visible = split.visible;
+        found.push(...visible);
+        if (split.hidden > 0) onHidden?.(split.hidden);
+        if (visible.length > 0) onStreams?.(visible, nameOf(addon));
+      } catch (error) {
+        // Whoever listens must not keep the other add-ons' streams from those who wait for them.
+        console.warn('[AddonService] A stream listener threw:', error instanceof Error ? error.name : 'unknown');
+      }
+      const outcome = failure === undefined ? 'answered' : 'failed';
+      if (outcome === 'answered') answered += 1;
+      const reason = failure && /^\d{3}$/.test(failure) ? `http_${failure}` : failure;
+      trace?.addonStreams(position + 1, outcome === 'answered' ? 'ok' : 'fail', visible.length, reason);
+      onOutcome?.(addon.id, outcome);
+    }
+
+    await Promise.all(asked.map(ask));
+    trace?.streamsFound(found.length, answered, asked.length);
+    return found;
+  }
+
+  return { queryStreams, queryAllStreams };
+}

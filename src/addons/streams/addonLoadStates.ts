@@ -1,0 +1,67 @@
+import { t } from '#/i18n/messages';
+import type { AddonStream } from '../addonTypes';
+
+/** An add-on that is silent for so long counts as slow. */
+export const ADDON_SLOW_MS = 5000;
+
+export type AddonOutcome = 'answered' | 'failed';
+export type LoadStateName = 'loading' | 'slow' | 'ready' | 'empty' | 'failed';
+
+/** How far one add-on is with the search for sources. */
+export interface AddonLoadState {
+  id: string;
+  name: string;
+  logo: string | null;
+  state: LoadStateName;
+  /** Of its listed streams; 0 unless "ready". */
+  count: number;
+}
+
+export interface AddonDescription {
+  id: string;
+  name: string;
+  logo: string | null;
+  enabled?: boolean | undefined;
+}
+
+export function addonLoadStates(
+  addons: readonly AddonDescription[],
+  outcomes: Readonly<Record<string, AddonOutcome | undefined>>,
+  counts: Readonly<Record<string, number | undefined>>,
+  startedAt: number | null,
+  now: number,
+  slowAfterMs = ADDON_SLOW_MS,
+): AddonLoadState[] {
+  const waiting = startedAt !== null && now - startedAt >= slowAfterMs ? 'slow' : 'loading';
+  return addons
+    .filter(({ enabled }) => enabled !== false)
+    .map(({ id, name, logo }) => {
+      const outcome = outcomes[id];
+      const listed = counts[id] ?? 0;
+      const withoutStreams = outcome === 'answered' ? 'empty' : waiting;
+      const state = outcome === 'failed' ? outcome : listed > 0 ? 'ready' : withoutStreams;
+      return { id, name, logo, state, count: state === 'ready' ? listed : 0 };
+    });
+}
+
+export const isPendingState = (state: LoadStateName): boolean => state === 'loading' || state === 'slow';
+export const isDimmedState = (state: LoadStateName): boolean => state !== 'ready';
+
+export const showSkeletonRows = (states: readonly Pick<AddonLoadState, 'state'>[], listed: number): boolean =>
+  listed === 0 && states.some(({ state }) => isPendingState(state));
+
+/** What a screen reader says of an add-on's chip. */
+export function addonChipA11yLabel({ name, state, count }: Pick<AddonLoadState, 'name' | 'state' | 'count'>): string {
+  if (state === 'ready') return t('~s1tjtk', { name, count: String(count), countCount: count });
+  if (state === 'empty') return `${name}, ${t('~1dp4kw9')}`;
+  if (state === 'failed') return `${name}, ${t('~vhwzx7')}`;
+  return t('~1e8vuir', { name });
+}
+
+export function sourceListCounts(streams: readonly Pick<AddonStream, 'addonId'>[]) {
+  const byAddon: Record<string, number> = {};
+  for (const { addonId } of streams) {
+    if (addonId) byAddon[addonId] = (byAddon[addonId] ?? 0) + 1;
+  }
+  return { total: streams.length, byAddon };
+}

@@ -1,0 +1,49 @@
+/** A source without a length counts as live once so much of it has played. */
+export const LIVE_UNKNOWN_DURATION_GRACE_SEC = 3;
+export const GO_LIVE_THRESHOLD_SEC = 10;
+
+export type LiveVerdict = 'live' | 'finite' | 'unknown';
+
+export interface LiveObservation {
+  engineReportsLive?: boolean | undefined;
+  durationSec?: number | undefined;
+  loaded: boolean;
+  playedSec?: number | undefined;
+}
+
+export function liveVerdict({
+  engineReportsLive,
+  durationSec = 0,
+  loaded,
+  playedSec = 0,
+}: LiveObservation): LiveVerdict {
+  if (engineReportsLive) return 'live';
+  if (Number.isFinite(durationSec) && durationSec > 0) return 'finite';
+  if (!loaded) return 'unknown';
+  const isEndless = durationSec === Number.POSITIVE_INFINITY;
+  return isEndless || playedSec >= LIVE_UNKNOWN_DURATION_GRACE_SEC ? 'live' : 'unknown';
+}
+
+/** Keeps the first clear verdict about a source. */
+export function createLiveLatch() {
+  let held: LiveVerdict = 'unknown';
+  return {
+    observe(observation: LiveObservation): LiveVerdict {
+      if (held === 'unknown') held = liveVerdict(observation);
+      return held;
+    },
+    current: () => held,
+    reset() {
+      held = 'unknown';
+    },
+  };
+}
+
+export type LiveLatch = ReturnType<typeof createLiveLatch>;
+
+export const shouldOfferGoLive = (isLive: boolean, behindSec: number): boolean =>
+  isLive && behindSec > GO_LIVE_THRESHOLD_SEC;
+
+/** Playing keeps the distance to the live edge; standing still lets it grow. */
+export const nextLiveBehindSec = (behindSec: number, advancing: boolean, elapsedSec: number): number =>
+  !advancing && Number.isFinite(elapsedSec) && elapsedSec > 0 ? behindSec + elapsedSec : behindSec;

@@ -1,0 +1,80 @@
+import type { TelemetryEvent } from '#/core/telemetry';
+import type { InstalledAddon } from '../addonTypes';
+import { isCapabilityDisabled } from '../list/addonListOps';
+import { declaredResources, resourceName, servesResource } from '../protocol/addonResources';
+
+export const NO_STREAM_SOURCE_TITLE = 'Nothing to play';
+export const NO_STREAM_SOURCE_BODY = 'Nothing playable was found for this title.';
+export const NOTHING_PLAYABLE_MESSAGE = 'Nothing playable was found for this title.';
+
+export const NO_STREAM_SOURCE_EVENT: TelemetryEvent = {
+  category: 'addon',
+  errorType: 'no_stream_addon',
+  stage: 'sources',
+  message: 'no stream source addon',
+};
+
+type Addons = readonly (InstalledAddon | null | undefined)[] | null | undefined;
+
+const present = (addons: Addons): InstalledAddon[] => (Array.isArray(addons) ? addons.filter((addon) => !!addon) : []);
+
+/** Whether it is switched on is another question. */
+export const addonProvidesStreams = (addon: InstalledAddon): boolean =>
+  !isCapabilityDisabled(addon, 'stream') && servesResource(addon.manifest, 'stream');
+
+const givesStreams = (addon: InstalledAddon) => addon.enabled && addonProvidesStreams(addon);
+const declaresNoStream = ({ manifest }: InstalledAddon) => !servesResource(manifest, 'stream');
+const hasOnlySubtitles = ({ manifest }: InstalledAddon) =>
+  declaredResources(manifest)?.every((resource) => resourceName(resource) === 'subtitles') ?? false;
+
+export const hasStreamSource = (addons: Addons): boolean => present(addons).some(givesStreams);
+
+export const emptyResultTitle = (message: string | null | undefined): string | undefined =>
+  message?.startsWith(NO_STREAM_SOURCE_BODY) ? NO_STREAM_SOURCE_TITLE : undefined;
+
+export interface NoStreamSourceFacts {
+  signedIn: boolean;
+  /** Where the list came from. */
+  list?: string | undefined;
+  guest?: boolean | undefined;
+  authReady?: boolean | undefined;
+  listAgeS?: number | undefined;
+}
+
+const bit = (value: boolean) => (value ? 1 : 0);
+
+/** For the report that a user has nothing to play from: counts and states, no names. */
+export function noStreamSourceContext(addons: Addons, facts: NoStreamSourceFacts): string {
+  const { signedIn, list, guest, authReady, listAgeS } = facts;
+  const all = present(addons);
+  const count = (test: (addon: InstalledAddon) => boolean) => all.filter(test).length;
+  const age = Number.isFinite(listAgeS) ? Math.max(0, Math.round(listAgeS!)) : 'none';
+  return [
+    `signed_in=${bit(signedIn)}`,
+    `addons=${all.length}`,
+    `enabled=${count(({ enabled }) => enabled)}`,
+    `stream_capable=${count(givesStreams)}`,
+    `catalog_only=${count(declaresNoStream)}`,
+    `stream_off=${count((addon) => isCapabilityDisabled(addon, 'stream'))}`,
+    list && `list=${list}`,
+    guest !== undefined && `guest=${bit(guest)}`,
+    authReady !== undefined && `auth=${authReady ? 'ready' : 'loading'}`,
+    (guest !== undefined || authReady !== undefined) && `rev_age_s=${age}`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** The same for a report that the user writes. */
+export function addonSummaryCrumb(addons: Addons): string {
+  const all = present(addons);
+  const count = (test: (addon: InstalledAddon) => boolean) => all.filter(test).length;
+  const subtitles = count(hasOnlySubtitles);
+  return [
+    `addons total=${all.length}`,
+    `stream=${count(givesStreams)}`,
+    `catalog=${count(declaresNoStream) - subtitles}`,
+    `subs=${subtitles}`,
+    `off=${count(({ enabled }) => !enabled)}`,
+  ].join(' ');
+}

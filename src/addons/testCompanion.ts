@@ -1,0 +1,34 @@
+import { createServer, type RequestListener } from 'node:http';
+import { vi } from 'vitest';
+import { createDevice } from '../../device/device';
+import { serve } from '../../scripts/serve';
+
+const closing: (() => void)[] = [];
+
+/** For tests: the app's own way to foreign hosts, through a real companion. */
+export async function startCompanion() {
+  const device = createDevice({ dist: '/', home: '/', settings: {} });
+  for (const _lane of [0, 1, 2, 3]) {
+    const { server, address } = await serve(device.app, 0);
+    device.addresses.push(address);
+    closing.push(() => server.close().closeAllConnections());
+  }
+  const secret = device.app.routes.find(({ path }) => path.startsWith('/device/') && path.endsWith('/http'))!.path;
+  const launch = { device: secret.replace(/\/http$/, ''), lanes: device.addresses, settings: {} };
+  vi.stubGlobal('document', { getElementById: () => ({ textContent: JSON.stringify(launch) }) });
+  const { httpRequest } = await import('#/platform/http');
+  vi.unstubAllGlobals();
+  return httpRequest;
+}
+
+export async function startHost(answer: RequestListener): Promise<string> {
+  const server = createServer(answer);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  closing.push(() => server.close().closeAllConnections());
+  const bound = server.address();
+  return `http://127.0.0.1:${typeof bound === 'object' && bound ? bound.port : 0}`;
+}
+
+export function stopHosts(): void {
+  for (const close of closing.splice(0)) close();
+}

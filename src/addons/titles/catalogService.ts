@@ -1,0 +1,205 @@
+import { type ProfileService, profileService } from '#/account/profileService';
+import { type ApiClient, apiClient } from '#/core/apiClient';
+import { cinemetaClient, type PublicClient } from '#/core/publicClients';
+import { type AddonService, addonService } from '../addonService';
+import type { AddonMeta, CatalogItem } from '../addonTypes';
+import { isRecord } from '../checkedFields';
+import { createHintedCache, type Loaded } from '../hintedCache';
+import { pathStep } from '../protocol/addonAddress';
+import { readItems, readMeta } from '../protocol/addonAnswers';
+import { cachePolicy } from '../protocol/addonProtocolHelpers';
+import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
+import { isKidSafeMeta, kidSafeItems } from './kidSafe';
+import { normalizeMetaLists } from './metaLists';
+import { isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
+
+const MOST_METAS = 150;
+const DEFAULT_TTL = 300;
+const MOST_ENRICHED = 50;
+
+export interface CastMember {
+  id: number;
+  name: string;
+  character?: string | null;
+  profileUrl?: string | null;
+}
+
+export interface PersonCredit {
+  imdbId: string;
+  type: string;
+  title: string;
+  poster?: string | null;
+  year?: number | null;
+  rating?: { value?: number } | null;
+}
+
+export interface PersonDetails {
+  name: string;
+  profileUrl?: string | null;
+  knownFor?: string | null;
+  birthday?: string | null;
+  deathday?: string | null;
+  placeOfBirth?: string | null;
+  biography?: string | null;
+  credits?: PersonCredit[] | null;
+}
+
+/** Which IMDb episodes the numbers of an anime catalogue stand for: [number, season, episode]. */
+export interface ServerEpisodeMap {
+  imdbId: string;
+  episodes: [number: number, season: number, episode: number][];
+}
+
+export interface CatalogServiceServices {
+  addons: Pick<AddonService, 'resolveMeta' | 'metaCacheHints' | 'declaresMetaType'>;
+  publicMeta: PublicClient;
+  api: ApiClient;
+  profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
+}
+
+const isImdbId = (id: string) => /^tt\d+$/.test(id);
+const recordsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+/** What is known about titles: by the add-ons, by the public metadata add-on, and by the account's backend. */
+export function createCatalogService({ addons, publicMeta, api, profiles }: CatalogServiceServices) {
+  const metas = createHintedCache<AddonMeta>(MOST_METAS);
+  /** An answer of "none" is an answer too. */
+  const trackingIds = new Map<string, string | null>();
+
+  async function askPublicAddon(type: string, id: string): Promise<AddonMeta | null> {
+    try {
+      const { data } = await publicMeta.get(`/meta/${pathStep(type)}/${pathStep(id)}.json`);
+      return isRecord(data) ? readMeta(data.meta) : null;
+    } catch {
+      // It was the last one to ask.
+      return null;
+    }
+  }
+
+  async function loadMeta(type: string, id: string): Promise<Loaded<AddonMeta>> {
+    const isUsual = isMovieOrSeriesType(type);
+    for (const candidate of metaTypeCandidates(type, !isUsual && addons.declaresMetaType(type))) {
+      const meta = await addons.resolveMeta(candidate, id);
+      if (meta)
+        return { value: normalizeMetaLists(meta), policy: cachePolicy(addons.metaCacheHints(meta), DEFAULT_TTL) };
+    }
+    const meta = isUsual ? await askPublicAddon(type, id) : null;
+    return meta && { value: normalizeMetaLists(meta), policy: cachePolicy(undefined, DEFAULT_TTL) };
+  }
+
+  const keyOf = (type: string, id: string) => `${type}:${id}`;
+  const metaFor = (type: string, id: string) => metas.get(keyOf(type, id), () => loadMeta(type, id));
+
+  /** The answer's payload, or nothing on any failure. */
+  async function payload(request: Promise<{ data: { data?: unknown } }>): Promise<unknown> {
+    try {
+      return (await request).data.data;
+    } catch {
+      // What these look-ups add is welcome, and never waited for.
+      return undefined;
+    }
+  }
+
+  async function askOrThrow(path: string, what: string): Promise<Record<string, unknown>> {
+    const { data } = await api.get(path);
+    if (data.success !== true) throw new Error(`${what} did not answer`);
+    return isRecord(data.data) ? data.data : {};
+  }
+
+  const askEpisodeMap = (catalogId: string) =>
+    askOrThrow(`/metadata/episode-map/${encodeURIComponent(catalogId)}`, 'episode-map');
+
+  async function resolveTrackingIdOrThrow(kind: string, id: string, imdbHint?: string | null): Promise<string | null> {
+    const key = keyOf(kind, id);
+    const known = trackingIds.get(key);
+    if (known !== undefined) return known;
+    const path = `/metadata/resolve-id/${encodeURIComponent(kind)}/${encodeURIComponent(id)}`;
+    const hint = imdbHint ? `?imdbHint=${encodeURIComponent(imdbHint)}` : '';
+    const { imdbId } = await askOrThrow(path + hint, 'resolve-id');
+    const resolved = typeof imdbId === 'string' ? imdbId : null;
+    trackingIds.set(key, resolved);
+    return resolved;
+  }
+
+  return {
+    /** Null when nobody knows the title, and on a kid's profile when it is not for kids. */
+    async getMetadata(type: string, id: string): Promise<AddonMeta | null> {
+      const meta = await metaFor(type, id);
+      return meta && profiles.getActiveProfileIsKid() && !isKidSafeMeta(meta) ? null : meta;
+    },
+
+    /** A title that can't be looked up is not blocked. */
+    async isKidBlocked(type: string, id: string): Promise<boolean> {
+      if (!profiles.getActiveProfileIsKid()) return false;
+      const meta = await metaFor(type, id);
+      return meta !== null && !isKidSafeMeta(meta);
+    },
+
+    peekCachedMeta: (type: string, id: string): AddonMeta | undefined => metas.peek(keyOf(type, id)),
+
+    /** By IMDb id. */
+    async enrichMetadata(ids: readonly string[]): Promise<Record<string, unknown>> {
+      const asked = [...new Set(ids.filter((id) => /^tt\d/.test(id)))].slice(0, MOST_ENRICHED);
+      if (asked.length === 0) return {};
+      const found = await payload(api.post('/metadata/enrich', { ids: asked }, { idempotentRetry: true }));
+      return isRecord(found) ? found : {};
+    },
+
+    async getSimilar(imdbId: string, type: string): Promise<CatalogItem[]> {
+      if (!isImdbId(imdbId)) return [];
+      const found = await payload(api.get(`/metadata/${encodeURIComponent(type)}/${imdbId}/similar`));
+      return Array.isArray(found) ? readItems(found) : [];
+    },
+
+    async getTitleCast(type: string, imdbId: string): Promise<CastMember[]> {
+      if (!isImdbId(imdbId)) return [];
+      const found = await payload(api.get(`/metadata/cast/${encodeURIComponent(type)}/${imdbId}`));
+      return recordsIn(found) as unknown as CastMember[];
+    },
+
+    async getPerson(personId: number): Promise<PersonDetails | null> {
+      if (!Number.isInteger(personId) || personId <= 0) return null;
+      const found = await payload(api.get(`/metadata/person/${personId}`));
+      return isRecord(found) ? (found as unknown as PersonDetails) : null;
+    },
+
+    resolveTrackingIdOrThrow,
+
+    resolveTrackingId: (kind: string, id: string, imdbHint?: string | null): Promise<string | null> =>
+      resolveTrackingIdOrThrow(kind, id, imdbHint).catch(() => null),
+
+    resolveTrackingIdWithRetry: (
+      kind: string,
+      id: string,
+      imdbHint?: string | null,
+      isCancelled?: () => boolean,
+    ): Promise<ResolveOutcome> =>
+      resolveWithRetry(() => resolveTrackingIdOrThrow(kind, id, imdbHint), isCancelled && { isCancelled }),
+
+    async getEpisodeMap(catalogId: string): Promise<ServerEpisodeMap | null> {
+      const { status, imdbId, episodes } = await askEpisodeMap(catalogId);
+      if (status !== 'mapped' || typeof imdbId !== 'string') return null;
+      return { imdbId, episodes: Array.isArray(episodes) ? episodes : [] };
+    },
+
+    async getAnimeSimklId(catalogId: string): Promise<number | null> {
+      const { simklId } = await askEpisodeMap(catalogId);
+      return typeof simklId === 'number' ? simklId : null;
+    },
+  };
+}
+
+export type CatalogService = ReturnType<typeof createCatalogService>;
+
+export const catalogService = createCatalogService({
+  addons: addonService,
+  publicMeta: cinemetaClient,
+  api: apiClient,
+  profiles: profileService,
+});
+
+/** The title as it was last loaded, however old, also one that is not for kids. */
+export const { peekCachedMeta } = catalogService;
+
+export const filterKidSafeMetas = (items: CatalogItem[]): CatalogItem[] =>
+  profileService.getActiveProfileIsKid() ? kidSafeItems(items) : items;

@@ -1,0 +1,20 @@
+import type { AddonMeta } from '../addonTypes';
+
+export const isMovieOrSeriesType = (type: string | null | undefined): boolean => type === 'movie' || type === 'series';
+
+/** The types under which to ask for a title. `isDeclared`: some add-on says that it knows the type. */
+export function metaTypeCandidates(type: string | null | undefined, isDeclared: boolean): string[] {
+  if (!type) return ['series', 'movie'];
+  return isMovieOrSeriesType(type) || isDeclared ? [type] : [type, 'series', 'movie'];
+}
+
+/** A title without episodes that isn't a film: something that is simply switched on. */
+export const usesChannelLayout = (type: string, meta: Pick<AddonMeta, 'videos'> | null | undefined): boolean =>
+  !isMovieOrSeriesType(type) && !meta?.videos?.length;
+
+export function detailsTypeLabel(type: string | null | undefined): string {
+  const name = (type ?? '').trim();
+  if (type === 'movie') return 'Movie';
+  if (!name || type === 'series') return 'Series';
+  return name.toLowerCase() === 'tv' ? 'TV' : name.charAt(0).toUpperCase() + name.slice(1);
+}
