@@ -1,6 +1,6 @@
 import { createListeners, type Unsubscribe } from './subscription';
 
-/** "inactive" is a page that is seen but does not have the user's attention. */
+/** "inactive" is the moment under a system dialog, which a browser page never learns of. */
 export type AppStateValue = 'active' | 'inactive' | 'background';
 
 const changed = createListeners<[AppStateValue]>('appState');
