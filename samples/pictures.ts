@@ -3,11 +3,11 @@ import { fileURLToPath } from 'node:url';
 import { type Context, Hono } from 'hono';
 import { libraryAt, STILLS } from './library/library';
 
-const FOLDER = fileURLToPath(new URL('./pictures/', import.meta.url));
+export const PICTURES = fileURLToPath(new URL('./pictures/', import.meta.url));
 const TITLE = /tt\d{7}/;
 
 async function send(context: Context, file: string) {
-  const bytes = await readFile(FOLDER + file).catch(() => null);
+  const bytes = await readFile(PICTURES + file).catch(() => null);
   if (!bytes) return context.notFound();
   const type = file.endsWith('.svg') ? 'image/svg+xml' : 'image/webp';
   return context.body(new Uint8Array(bytes), 200, { 'content-type': type, 'cache-control': 'public, max-age=86400' });
@@ -39,7 +39,7 @@ export function pictures(): Hono {
   app.get('/tmdb/t/p/:size/:file', (context) => {
     const { size, file } = context.req.param();
     const [name = ''] = file.split('.');
-    if (/^(person|studio|kinzo-live)-[a-z0-9-]+$/.test(name)) return send(context, `${name.replace('-', '/')}.webp`);
+    if (/^(person|studio|channel)-[a-z0-9-]+$/.test(name)) return send(context, `${name.replace('-', '/')}.webp`);
     const [id = '', kind] = name.split('-');
     if (!TITLE.test(id)) return context.notFound();
     return send(

@@ -5,6 +5,9 @@ import { lantern } from './addons/lantern';
 import { serveAddon } from './addons/protocol';
 import { attic, mishaps, reel } from './addons/streams';
 import { subtitles } from './addons/subtitles';
+import type { FilmStore } from './films/filmStore';
+import { mishapRoutes } from './films/mishaps';
+import { filmRoutes, liveRoutes } from './films/routes';
 import { createKnobs } from './knobs';
 import { libraryAnswer } from './libraryAnswer';
 import { pictures } from './pictures';
@@ -16,10 +19,11 @@ const ADDONS = { cinemeta, subtitles, lantern, reel, attic, mishaps };
 export interface SamplesOptions {
   /** Whether the knobs for tests answer. */
   hasKnobs: boolean;
+  films: FilmStore;
 }
 
 /** The samples: add-ons, pictures and films of an invented library, reached over HTTP as those of strangers would be. */
-export function createSamples({ hasKnobs }: SamplesOptions): Hono {
+export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
   const app = new Hono();
   app.use(cors());
   if (hasKnobs) {
@@ -29,6 +33,9 @@ export function createSamples({ hasKnobs }: SamplesOptions): Hono {
   }
   for (const [path, addon] of Object.entries(ADDONS)) app.route(`/${path}`, serveAddon(addon));
   app.route('/subtitle-files', subtitleFiles());
+  app.route('/films', filmRoutes(films));
+  app.route('/live', liveRoutes());
+  app.route('/mishap-files', mishapRoutes());
   app.route('/introdb', introDb());
   app.route('/aniskip', aniSkip());
   app.route('/', pictures());

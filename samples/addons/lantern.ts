@@ -43,7 +43,7 @@ function asItem(shelf: Shelf, title: Title, origin: string): object {
 }
 
 function channelMeta(channel: (typeof channels)[number], origin: string) {
-  const picture = `${origin}/tmdb/t/p/original/${channel.id.replace(':', '-')}.jpg`;
+  const picture = `${origin}/tmdb/t/p/original/channel-${channel.id.replace('kinzo-live:', '')}.jpg`;
   return { ...channel, type: 'tv', poster: picture, background: picture, posterShape: 'landscape' };
 }
 

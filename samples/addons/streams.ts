@@ -56,7 +56,7 @@ export const mishaps = streamAddon(
     const film = playable(id, Date.now());
     if (!film) return null;
     const row = (title: string, rest: object) => ({ name: 'Mishaps\n1080p', title, ...rest });
-    const address = (kind: string) => `${origin}/mishaps/${kind}/${film.key}/${film.releaseName}.1080p.WEB-DL.mp4`;
+    const address = (kind: string) => `${origin}/mishap-files/${kind}/${film.key}/${film.releaseName}.1080p.WEB-DL.mp4`;
     return {
       streams: [
         row('A link that is gone', { url: address('gone') }),
@@ -64,7 +64,7 @@ export const mishaps = streamAddon(
         row('A server that is busy', { url: address('busy') }),
         row('A server that never sends anything', { url: address('silent') }),
         row('A film that breaks off', { url: address('broken-off') }),
-        row('A page to open elsewhere', { externalUrl: `${origin}/pages/${film.key}` }),
+        row('A page to open elsewhere', { externalUrl: address('page') }),
         row('Only for another country', {
           url: address('gone'),
           behaviorHints: { countryWhitelist: ['xxx'] },

@@ -4,7 +4,7 @@
  * It needs Chromium, and fetches the typefaces through npm into a temporary folder. The results lie in the repository, so
  * that nobody needs either to see them.
  */
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -130,6 +130,11 @@ const DRAW: Record<string, (page: Page, title: Title) => Promise<void>> = {
   async logos(page, title) {
     save(`${title.id}/logo.webp`, await page.evaluate((n) => window.logo(n, 0.85), title.name));
   },
+  async credits(page, title) {
+    const makers = title.type === 'movie' ? ['Directed by', title.directors[0]!] : ['Created by', title.creators[0]!];
+    const rows = [makers, ...title.cast.map((member) => [member.character, member.name])] as [string, string][];
+    save(`${title.id}/credits.webp`, await page.evaluate((c) => window.credits(c, 0.8), { title: title.name, rows }));
+  },
   async stills(page, title) {
     if (title.type === 'movie') return;
     for (let still = 0; still < STILLS; still++) {
@@ -140,7 +145,51 @@ const DRAW: Record<string, (page: Page, title: Title) => Promise<void>> = {
       );
     }
   },
+  async films(page, title) {
+    if (MOVING.includes(title.name)) await film(page, title);
+  },
 };
+
+/** Scenes in which so much moves that they are worth filming. */
+const MOVING = [
+  'Saltwater Sky',
+  'Neon Harbor',
+  'Harbour Lights',
+  'North of Quiet',
+  "The Cartographer's Daughter",
+  'Beneath the Glass Sea',
+  'The Kestrel Line',
+  'Kingdom of Embers',
+  'Seven Minutes of Summer',
+  'Pip and the Cloud Whale',
+  'Off the Map',
+  'Wolves of Winterhall',
+  'A Field Guide to Falling Stars',
+  'Skybound Academy',
+  'Dust and Thunder',
+  'Hollow Pines',
+];
+const FRAMES = 96;
+const FRAMES_A_SECOND = 8;
+
+async function film(page: Page, title: Title): Promise<void> {
+  const file = join(pictures, title.id, 'moving.mp4');
+  const encoder = spawn(
+    findProgram('ffmpeg') ?? 'ffmpeg',
+    `-v error -y -f image2pipe -c:v mjpeg -framerate ${FRAMES_A_SECOND} -i - -c:v libx265 -preset slow -crf 27 -x265-params log-level=error -pix_fmt yuv420p -tag:v hvc1`
+      .split(' ')
+      .concat(file),
+    { stdio: ['pipe', 'inherit', 'inherit'] },
+  );
+  const ended = new Promise((resolve) => encoder.once('exit', resolve));
+  for (let frame = 0; frame < FRAMES; frame++) {
+    const shot = { width: 640, height: 360, time: frame / FRAMES_A_SECOND };
+    const jpeg = await page.evaluate(([n, s]) => window.frame(n, s), [title.name, shot] as const);
+    encoder.stdin.write(Buffer.from(jpeg, 'base64'));
+  }
+  encoder.stdin.end();
+  await ended;
+}
 
 const [kinds = 'all', ...names] = process.argv.slice(2);
 const isWanted = (kind: string) => kinds === 'all' || kinds.split(',').includes(kind);

@@ -233,3 +233,31 @@ export function drawPoster(picture: OffscreenCanvas, style: Lettering, billing: 
   context.globalAlpha = 1;
   return poster;
 }
+
+export interface Credits {
+  title: string;
+  rows: (readonly [left: string, right: string])[];
+}
+
+/** The closing credits, white on nothing, to be laid over a moving picture. */
+export function drawCredits({ title, rows }: Credits): OffscreenCanvas {
+  const canvas = new OffscreenCanvas(848, 480);
+  const context = canvas.getContext('2d')!;
+  const step = 31;
+  const top = (canvas.height - (rows.length + 2) * step) / 2 + 10;
+  context.fillStyle = '#ffffff';
+  context.shadowColor = '#000000';
+  context.shadowBlur = 8;
+  spaced(context, title.toUpperCase(), '400 25px "Marcellus"', 4, canvas.width / 2, top, 760);
+  rows.forEach(([left, right], index) => {
+    const y = top + (index + 2) * step;
+    context.font = '400 16px "Marcellus"';
+    context.globalAlpha = 0.75;
+    context.textAlign = 'right';
+    context.fillText(left, canvas.width / 2 - 14, y);
+    context.globalAlpha = 1;
+    context.textAlign = 'left';
+    context.fillText(right, canvas.width / 2 + 14, y);
+  });
+  return canvas;
+}

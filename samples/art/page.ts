@@ -1,5 +1,5 @@
 import { drawFace } from './faces';
-import { type Billing, drawLogo, drawPoster } from './lettering';
+import { type Billing, type Credits, drawCredits, drawLogo, drawPoster } from './lettering';
 import { LETTERINGS } from './letterings';
 import { SCENES } from './scenes';
 import { type Shot, Studio } from './studio';
@@ -11,17 +11,19 @@ declare global {
     names(): string[];
     /** `width` is that of the result, when the picture is painted larger than it is wanted. */
     paint(name: string, shot: Shot, quality: number, width?: number): Promise<string>;
+    frame(name: string, shot: Shot): Promise<string>;
     face(name: string, quality: number): Promise<string>;
     poster(name: string, billing: Billing, width: number, quality: number): Promise<string>;
     logo(name: string, quality: number): Promise<string>;
+    credits(credits: Credits, quality: number): Promise<string>;
     loadFont(family: string, weight: string, isItalic: boolean, base64: string): Promise<void>;
   }
 }
 
 const studio = new Studio(things);
 
-async function asBase64(canvas: OffscreenCanvas, quality: number): Promise<string> {
-  const blob = await canvas.convertToBlob({ type: 'image/webp', quality });
+async function asBase64(canvas: OffscreenCanvas, quality: number, type = 'image/webp'): Promise<string> {
+  const blob = await canvas.convertToBlob({ type, quality });
   const bytes = new Uint8Array(await blob.arrayBuffer());
   let text = '';
   for (let at = 0; at < bytes.length; at += 8192) text += String.fromCharCode(...bytes.subarray(at, at + 8192));
@@ -41,7 +43,10 @@ window.paint = async (name, shot, quality, width = shot.width) => {
   const painted = await studio.paint(SCENES[name]!, shot);
   return asBase64(width === shot.width ? painted : smaller(painted, width), quality);
 };
+/** One picture of a moving scene, as JPEG for the encoder. */
+window.frame = async (name, shot) => asBase64(await studio.paint(SCENES[name]!, shot), 0.95, 'image/jpeg');
 window.face = async (name, quality) => asBase64(smaller(drawFace(name), 300), quality);
+window.credits = async (credits, quality) => asBase64(drawCredits(credits), quality);
 window.logo = async (name, quality) => asBase64(drawLogo(LETTERINGS[name]!), quality);
 window.loadFont = async (family, weight, isItalic, base64) => {
   const face = new FontFace(family, `url(data:font/woff2;base64,${base64})`, {

@@ -40,7 +40,7 @@ export interface Cue {
 }
 
 export const TITLE_SECONDS = 9;
-export const CREDITS_SECONDS = 16;
+export const CREDITS_SECONDS = 12;
 
 /** The lines of one film, spread between its opening title and its credits. */
 export function narration(film: string, seconds: number, language: Language): Cue[] {

@@ -1,0 +1,58 @@
+import { spawn } from 'node:child_process';
+import { rename, rm } from 'node:fs/promises';
+import { constants, setPriority } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { findProgram } from '../../scripts/prepare.mjs';
+
+export class NoFfmpeg extends Error {
+  constructor() {
+    super('The sample films are made with ffmpeg, which was not found. Install it, or name it in the setting FFMPEG.');
+  }
+}
+
+const running = new Set<ReturnType<typeof spawn>>();
+
+export function endAll(): void {
+  for (const child of running) child.kill('SIGKILL');
+}
+
+export interface Work {
+  /** What ffmpeg reads from its standard input. */
+  input?: Uint8Array;
+  /** Out of the way of everything else that runs. */
+  isPatient?: boolean;
+}
+
+/** Runs ffmpeg, and puts the file in its place only when it is whole. */
+export async function make(file: string, args: string[], { input, isPatient }: Work = {}): Promise<string> {
+  const program = findProgram('ffmpeg');
+  if (!program) throw new NoFfmpeg();
+  const unfinished = join(dirname(file), `.${process.pid}-${Math.random().toString(36).slice(2)}-${basename(file)}`);
+  const child = spawn(program, ['-v', 'error', '-y', ...args, unfinished], {
+    stdio: [input ? 'pipe' : 'ignore', 'ignore', 'pipe'],
+  });
+  running.add(child);
+  if (isPatient && child.pid) {
+    try {
+      setPriority(child.pid, constants.priority.PRIORITY_LOW);
+    } catch {
+      // It was quicker than we were, or the system does not allow it.
+    }
+  }
+  let complaint = '';
+  child.stderr?.on('data', (text) => {
+    complaint += text;
+  });
+  child.stdin?.on('error', () => {});
+  child.stdin?.end(input);
+  const code = await new Promise<number | null>((resolve, reject) => {
+    child.once('error', reject);
+    child.once('exit', resolve);
+  }).finally(() => running.delete(child));
+  if (code !== 0) {
+    await rm(unfinished, { force: true });
+    throw new Error(`ffmpeg could not make ${basename(file)}: ${complaint.trim().slice(-400)}`);
+  }
+  await rename(unfinished, file);
+  return file;
+}

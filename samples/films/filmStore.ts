@@ -1,0 +1,184 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Playable } from '../library/playables';
+import { toSrt } from '../subtitles/formats';
+import { CREDITS_SECONDS, narration, signs, TITLE_SECONDS } from '../subtitles/narration';
+import { make } from './ffmpeg';
+import { compose, type MoodName, moodOf, RATE } from './score';
+import { HEIGHT, SHOT_SECONDS, type Shot, shotsOf, WIDTH } from './shots';
+
+export const FORMATS = ['mp4', 'mkv', 'webm', 'hls'] as const;
+export type Format = (typeof FORMATS)[number];
+
+/** Films are cheap to make again, so only the ones watched last are kept. */
+const KEPT = 40;
+
+const VIDEO = '-c:v libx264 -preset superfast -crf 24 -profile:v main -pix_fmt yuv420p -g 48 -sc_threshold 0'.split(
+  ' ',
+);
+const AUDIO = '-c:a aac -b:a 96k -ar 44100'.split(' ');
+
+export interface FilmStore {
+  /** The file of a film in one format (of HLS, its playlist); waits until it is made. */
+  film(film: Playable, format: Format): Promise<string>;
+  /** The test picture with a running clock and a tone. */
+  testCard(format: Format): Promise<string>;
+}
+
+function chapters(film: Playable): string {
+  const parts = [
+    ['Intro', 0, TITLE_SECONDS],
+    ['The Film', TITLE_SECONDS, film.seconds - CREDITS_SECONDS],
+    ['Credits', film.seconds - CREDITS_SECONDS, film.seconds],
+  ] as const;
+  const blocks = parts.map(
+    ([name, start, end]) => `[CHAPTER]\nTIMEBASE=1/1\nSTART=${start}\nEND=${end}\ntitle=${name}`,
+  );
+  return [';FFMETADATA1', `title=${film.title.name}`, ...blocks].join('\n');
+}
+
+export interface FilmStoreOptions {
+  /** Where the films are kept. */
+  folder: string;
+  /** Where the drawn pictures lie. */
+  pictures: string;
+  /** Nobody is waiting: one thing after another, and out of the way. */
+  isPatient?: boolean;
+}
+
+export function createFilmStore({ folder, pictures, isPatient = false }: FilmStoreOptions): FilmStore {
+  const being = new Map<string, Promise<string>>();
+
+  /** Makes a file once, however many ask for it; a failure is forgotten, so that the next one tries again. */
+  function once(name: string, work: (file: string) => Promise<string>): Promise<string> {
+    const file = join(folder, name);
+    const known = being.get(name);
+    if (known) return known;
+    const made = (async () => {
+      if (existsSync(file)) {
+        await utimes(file, new Date(), new Date()).catch(() => {});
+        return file;
+      }
+      await mkdir(dirname(file), { recursive: true });
+      return work(file);
+    })().finally(() => being.delete(name));
+    being.set(name, made);
+    return made;
+  }
+
+  const score = (mood: MoodName) =>
+    once(`scores/${mood}.m4a`, (file) => {
+      const input = ['-f', 's16le', '-ar', String(RATE), '-ac', '2', '-i', 'pipe:0'];
+      return make(file, [...input, ...AUDIO], {
+        input: new Uint8Array(compose(mood).buffer),
+      });
+    });
+
+  const shot = ({ name, inputs, filter }: Shot) =>
+    once(`shots/${name}.mp4`, (file) => {
+      const sources = inputs.flatMap((input) => ['-i', input]);
+      const length = ['-t', String(SHOT_SECONDS), '-threads', '2'];
+      return make(file, [...sources, '-filter_complex', `${filter},setsar=1,format=yuv420p`, ...length, ...VIDEO], {
+        isPatient,
+      });
+    });
+
+  /** All shots, a few at a time, in their order. */
+  async function shots(list: Shot[]): Promise<string[]> {
+    const files: string[] = [];
+    let next = 0;
+    const worker = async () => {
+      for (let index = next++; index < list.length; index = next++) files[index] = await shot(list[index]!);
+    };
+    await Promise.all(Array.from({ length: isPatient ? 1 : Math.max(2, availableParallelism() - 1) }, worker));
+    return files;
+  }
+
+  async function forgetOldFilms(): Promise<void> {
+    const names = (await readdir(join(folder, 'films'))).filter((name) => !name.startsWith('.'));
+    const ages = await Promise.all(
+      names.map(async (name) => ({ name, at: (await stat(join(folder, 'films', name))).mtimeMs })),
+    );
+    const old = ages.sort((a, b) => b.at - a.at).slice(KEPT);
+    await Promise.all(old.map(({ name }) => rm(join(folder, 'films', name), { recursive: true, force: true })));
+  }
+
+  const mp4 = (film: Playable) =>
+    once(`films/${film.key}.mp4`, async (file) => {
+      const [files, music] = await Promise.all([shots(shotsOf(film, pictures)), score(moodOf(film.title))]);
+      const list = join(folder, 'films', `.${film.key}-${process.pid}.txt`);
+      await writeFile(list, files.map((path) => `file '${path.replaceAll("'", "'\\''")}'`).join('\n'));
+      const fade = `afade=t=out:st=${film.seconds - 5}:d=5`;
+      const sources = ['-f', 'concat', '-safe', '0', '-i', list, '-stream_loop', '-1', '-i', music];
+      const output = ['-map', '0:v', '-map', '1:a', '-c:v', 'copy', '-af', fade, ...AUDIO, '-t', String(film.seconds)];
+      await make(file, [...sources, ...output, '-metadata', `title=${film.title.name}`, '-movflags', '+faststart']);
+      await rm(list, { force: true });
+      await forgetOldFilms();
+      return file;
+    });
+
+  /** Two spoken languages, three texts and chapters, as collectors like it. */
+  const mkv = (film: Playable) =>
+    once(`films/${film.key}.mkv`, async (file) => {
+      const [video, second] = await Promise.all([mp4(film), score(moodOf(film.title) === 'calm' ? 'wonder' : 'calm')]);
+      const extras = join(folder, 'films', `.${film.key}-${process.pid}`);
+      await mkdir(extras, { recursive: true });
+      const texts = [
+        ['eng', 'Full', toSrt(narration(film.key, film.seconds, 'eng'))],
+        ['eng', 'Signs & Songs', toSrt(signs(film.title.name, film.seconds))],
+        ['fre', 'Complet', toSrt(narration(film.key, film.seconds, 'fre'))],
+      ] as const;
+      const paths = texts.map((_, index) => join(extras, `${index}.srt`));
+      await Promise.all(texts.map(([, , text], index) => writeFile(paths[index]!, text)));
+      await writeFile(join(extras, 'chapters.txt'), chapters(film));
+      const sources = ['-i', video, '-stream_loop', '-1', '-i', second, ...paths.flatMap((path) => ['-i', path])];
+      const maps = ['0:v', '0:a', '1:a', '2', '3', '4'].flatMap((stream) => ['-map', stream]);
+      const names = texts.flatMap(([language, name], index) => [
+        `-metadata:s:s:${index}`,
+        `language=${language}`,
+        `-metadata:s:s:${index}`,
+        `title=${name}`,
+      ]);
+      const voices = ['-metadata:s:a:0', 'language=eng', '-metadata:s:a:1', 'language=fre'];
+      const meta = ['-f', 'ffmetadata', '-i', join(extras, 'chapters.txt'), '-map_metadata', '5', '-map_chapters', '5'];
+      const output = ['-c', 'copy', '-c:s', 'srt', ...voices, ...names, '-disposition:s:0', 'default'];
+      await make(file, [...sources, ...meta, ...maps, ...output, '-t', String(film.seconds)]);
+      await rm(extras, { recursive: true, force: true });
+      return file;
+    });
+
+  const asWebm = (name: string, source: () => Promise<string>) =>
+    once(`films/${name}.webm`, async (file) => {
+      const video = '-vf scale=640:-2 -c:v libvpx -deadline realtime -cpu-used 8 -b:v 600k -threads 4'.split(' ');
+      return make(file, ['-i', await source(), ...video, '-c:a', 'libopus', '-b:a', '80k']);
+    });
+
+  const asHls = (name: string, source: () => Promise<string>) =>
+    once(`films/${name}-hls/index.m3u8`, async (file) => {
+      const cut = '-c copy -f hls -hls_time 6 -hls_playlist_type vod -hls_segment_type mpegts'.split(' ');
+      return make(file, ['-i', await source(), ...cut, '-hls_segment_filename', join(dirname(file), '%03d.ts')]);
+    });
+
+  const card = () =>
+    once('films/test-card.mp4', (file) => {
+      const picture = ['-f', 'lavfi', '-i', `testsrc2=s=${WIDTH}x${HEIGHT}:r=24`];
+      const tone = ['-f', 'lavfi', '-i', 'sine=f=440:beep_factor=4'];
+      return make(file, [...picture, ...tone, '-t', '120', ...VIDEO, ...AUDIO, '-movflags', '+faststart']);
+    });
+
+  const inFormat = (name: string, format: Format, source: () => Promise<string>): Promise<string> => {
+    if (format === 'webm') return asWebm(name, source);
+    if (format === 'hls') return asHls(name, source);
+    if (format === 'mkv') {
+      return once(`films/${name}.mkv`, async (file) => make(file, ['-i', await source(), '-c', 'copy']));
+    }
+    return source();
+  };
+
+  return {
+    film: (film, format) => (format === 'mkv' ? mkv(film) : inFormat(film.key, format, () => mp4(film))),
+    testCard: (format) => inFormat('test-card', format, card),
+  };
+}

@@ -1,0 +1,77 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { libraryAt, STILLS, steadyNumber } from '../library/library';
+import type { Playable } from '../library/playables';
+
+export const SHOT_SECONDS = 12;
+export const WIDTH = 848;
+export const HEIGHT = 480;
+const RATE = 24;
+const SHOT_FRAMES = SHOT_SECONDS * RATE;
+
+/** One shot of a film. Shots of the same name are the same, whichever film they are in. */
+export interface Shot {
+  name: string;
+  inputs: string[];
+  filter: string;
+}
+
+const FADES = `fade=t=in:d=0.6,fade=t=out:st=${SHOT_SECONDS - 0.6}:d=0.6`;
+
+/** The camera goes slowly over a picture; drawn at twice the size, so that it does not tremble. */
+function travel(picture: string, name: string, path: number): Shot {
+  const [zoom, x, y] = [
+    ['1.02+0.0007*on', 'iw/2-iw/zoom/2', 'ih/2-ih/zoom/2'],
+    ['1.25', `(iw-iw/zoom)*on/${SHOT_FRAMES}`, '(ih-ih/zoom)*0.6'],
+    ['1.34-0.0009*on', 'iw/2-iw/zoom/2', '(ih-ih/zoom)*0.7'],
+    ['1.25', `(iw-iw/zoom)*(1-on/${SHOT_FRAMES})`, '(ih-ih/zoom)*0.4'],
+  ][path % 4]!;
+  const move = `zoompan=z='${zoom}':x='${x}':y='${y}':d=${SHOT_FRAMES}:s=${WIDTH}x${HEIGHT}:fps=${RATE}`;
+  return { name: `${name}-${path % 4}`, inputs: [picture], filter: `[0:v]scale=2560:1440,${move},${FADES}` };
+}
+
+/** A scene that moves by itself. */
+function scene(clip: string, name: string, isMirrored: boolean): Shot {
+  const scaled = `[0:v]scale=${WIDTH}:${HEIGHT}:flags=lanczos,framerate=fps=${RATE}${isMirrored ? ',hflip' : ''}`;
+  return { name: `${name}-scene${isMirrored ? '-mirrored' : ''}`, inputs: [clip], filter: `${scaled},${FADES}` };
+}
+
+function withLetters(shot: Shot, letters: string, name: string, dimmed: boolean): Shot {
+  const fade = `fade=t=in:st=1:d=1.2:alpha=1,fade=t=out:st=${dimmed ? SHOT_SECONDS - 1.5 : 8}:d=1:alpha=1`;
+  const size = dimmed ? `${WIDTH}:${HEIGHT}` : '400:-1';
+  const ground = dimmed ? ',eq=brightness=-0.25:saturation=0.6' : '';
+  return {
+    name: `${shot.name}-${name}`,
+    inputs: [...shot.inputs, letters],
+    filter: `${shot.filter}${ground}[under];[1:v]loop=-1:1,fps=${RATE},scale=${size},format=rgba,${fade}[over];[under][over]overlay=(W-w)/2:(H-h)/2:shortest=1`,
+  };
+}
+
+/** The film as a list of shots: its own scene with the title first, its world and its neighbours', the credits last. */
+export function shotsOf(film: Playable, pictures: string): Shot[] {
+  const { title, key } = film;
+  const own = join(pictures, title.id);
+  const ownClip = join(own, 'moving.mp4');
+  const backdrop = join(own, 'backdrop.webp');
+  const neighbours = libraryAt(Date.now())
+    .filter((other) => existsSync(join(pictures, other.id, 'moving.mp4')))
+    .sort((a, b) => Number(title.similar.includes(b.id)) - Number(title.similar.includes(a.id)));
+  const first = steadyNumber(key, STILLS);
+  const between = Math.round(film.seconds / SHOT_SECONDS) - 2;
+  const shots = Array.from({ length: between }, (_, index): Shot => {
+    if (index % 3 === 0 && existsSync(ownClip)) return scene(ownClip, title.id, index % 2 === 1);
+    if (index % 3 === 1 && neighbours.length > 0) {
+      const other = neighbours[Math.floor(index / 3 + (film.episode ?? 0)) % neighbours.length]!;
+      return scene(join(pictures, other.id, 'moving.mp4'), other.id, index % 2 === 0);
+    }
+    if (title.type === 'movie') return travel(backdrop, `${title.id}-backdrop`, index + 1);
+    const still = (first + index) % STILLS;
+    return travel(join(own, `still-${still}.webp`), `${title.id}-still-${still}`, index);
+  });
+  const opening = existsSync(ownClip) ? scene(ownClip, title.id, false) : travel(backdrop, `${title.id}-backdrop`, 0);
+  return [
+    withLetters(opening, join(own, 'logo.webp'), 'title', false),
+    ...shots,
+    withLetters(travel(backdrop, `${title.id}-backdrop`, 2), join(own, 'credits.webp'), 'credits', true),
+  ];
+}
