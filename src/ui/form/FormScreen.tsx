@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { NimboAurora } from '../motion/NimboAurora';
+import { NimboIn } from '../motion/NimboIn';
 import { useThemeColors } from '../useThemedStyles';
 
 interface FormScreenProps {
@@ -25,7 +26,7 @@ export function FormScreen({ top, bottom, children }: FormScreenProps) {
           { paddingTop: insets.top + top, paddingBottom: insets.bottom + bottom },
         ]}
       >
-        <View style={styles.column}>{children}</View>
+        <NimboIn style={styles.column}>{children}</NimboIn>
       </ScrollView>
     </View>
   );
