@@ -153,11 +153,10 @@ test('a title that is not for kids closes again on a kid’s profile', async ({ 
   const { profile } = await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
   await signIn(page, account, profile.id);
   await page.goto('/dev.html?page=screens');
-  await page.getByRole('button', { name: 'Title 1', exact: true }).click();
-  await page.getByRole('button', { name: 'More like this' }).click();
+  await page.getByRole('button', { name: 'tt9910025' }).click();
   const dialog = page.getByRole('dialog', { name: 'Not available on this profile' });
   await dialog.getByRole('button', { name: 'OK' }).click();
-  await expect(page.getByRole('heading', { name: 'Title 1', exact: true })).toBeVisible();
+  await expect(page.getByRole('list')).toBeVisible();
 });
 
 test.describe('the stack of screens', () => {

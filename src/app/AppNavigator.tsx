@@ -3,6 +3,7 @@ import { type ComponentType, type ReactNode, Suspense, useEffect, useEffectEvent
 import { StyleSheet, View } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
 import { onActiveProfileLost } from '#/account/profileLost';
+import { retryFailedArt } from '#/cards/artEnv';
 import { useAuth } from '#/core/AuthProvider';
 import { setCrashScreen } from '#/core/telemetry';
 import { createScreenStack, createScreenTabs } from '#/platform/screens';
@@ -103,7 +104,10 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
         tellScreen();
         onReady();
       }}
-      onStateChange={tellScreen}
+      onStateChange={() => {
+        tellScreen();
+        retryFailedArt();
+      }}
     >
       <Stack.Navigator
         initialRouteName={firstRoute}

@@ -11,6 +11,8 @@ import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 
 const Stack = createScreenStack<Pick<RootRoutes, 'Friends' | 'Metadata'>>();
 const log: string[] = [];
+/** The first is a film of the samples that is not for kids. */
+const titles = ['tt9910025', ...Array.from({ length: 40 }, (_, index) => `Title ${index}`)];
 
 function Action({ label, run }: { label: string; run: () => void }) {
   return (
@@ -34,21 +36,19 @@ function ListScreen() {
   useTransitionLog(navigation, 'list');
   return (
     <ScrollView role="list" aria-label="Titles">
-      {Array.from({ length: 40 }, (_, index) => `Title ${index}`).map((id) => (
+      {titles.map((id) => (
         <Action key={id} label={id} run={() => navigation.push('Metadata', { id, type: 'movie' })} />
       ))}
     </ScrollView>
   );
 }
 
-const isForGrownUps = async (_type: string, id: string) => id.endsWith('more');
-
 function TitleScreen({ route }: { route: { params: { id: string } } }) {
   const navigation = useRootNavigation();
   const { id } = route.params;
   const [events, setEvents] = useState('');
   useTransitionLog(navigation, id);
-  useKidContentGuard(id, 'movie', isForGrownUps);
+  useKidContentGuard(id, 'movie');
   const dropMiddle = () => {
     const state = navigation.getState();
     const routes = [state.routes[0]!, state.routes.at(-1)!];
