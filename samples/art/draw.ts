@@ -13,7 +13,7 @@ import { chromium, type Page } from '@playwright/test';
 import { buildSync } from 'esbuild';
 import { findProgram } from '../../scripts/prepare.mjs';
 import { libraryAt, people, STILLS, type Title } from '../library/library';
-import { LETTERINGS } from './letterings';
+import { LETTERINGS, STUDIOS } from './letterings';
 
 const here = dirname(fileURLToPath(import.meta.url));
 const pictures = join(here, '..', 'pictures');
@@ -89,14 +89,14 @@ function billingOf(title: Title) {
 
 /** Where the camera stands for each still of a series: near and far, left and right. */
 const VIEWS = [
-  { zoom: 0.72, pan: [-0.12, -0.1], isMirrored: false },
+  { zoom: 0.74, pan: [-0.12, 0.03], isMirrored: false },
   { zoom: 1, pan: [0.1, 0], isMirrored: true },
-  { zoom: 0.55, pan: [0.14, -0.16], isMirrored: false },
+  { zoom: 0.58, pan: [0.12, -0.06], isMirrored: false },
   { zoom: 0.85, pan: [-0.2, 0.05], isMirrored: true },
-  { zoom: 0.62, pan: [0, -0.2], isMirrored: true },
+  { zoom: 0.64, pan: [0, 0.08], isMirrored: true },
   { zoom: 1.12, pan: [0, -0.05], isMirrored: false },
-  { zoom: 0.6, pan: [-0.22, 0.12], isMirrored: false },
-  { zoom: 0.8, pan: [0.2, -0.14], isMirrored: true },
+  { zoom: 0.6, pan: [-0.2, 0], isMirrored: false },
+  { zoom: 0.8, pan: [0.2, 0.02], isMirrored: true },
 ] as const;
 
 const DRAW: Record<string, (page: Page, title: Title) => Promise<void>> = {
@@ -216,5 +216,22 @@ for (const title of libraryAt(Date.now())) {
 if (isWanted('people')) {
   for (const person of people)
     save(`person/${person.id}.webp`, await page.evaluate((n) => window.face(n, 0.82), person.name));
+}
+if (isWanted('studios')) {
+  for (const [name, style] of Object.entries(STUDIOS)) {
+    save(
+      `studio/${name.toLowerCase().replaceAll(' ', '-')}.webp`,
+      await page.evaluate((s) => window.wordmark(s, 0.85), style),
+    );
+  }
+}
+if (isWanted('channels')) {
+  for (const [name, scene] of [
+    ['slow', 'Slow Television'],
+    ['test', 'Test Card'],
+  ] as const) {
+    const shot = { width: 1280, height: 720 };
+    save(`channel/${name}.webp`, await page.evaluate(([n, s]) => window.paint(n, s, 0.8, 960), [scene, shot] as const));
+  }
 }
 await browser.close();

@@ -428,3 +428,12 @@ export const LETTERINGS: Record<string, Lettering> = {
     ink: '#ffe890',
   },
 };
+
+/** The names of the studios and networks, as they sign their work. */
+export const STUDIOS: Record<string, Lettering> = {
+  Northlight: { font: 'Marcellus', lines: 'NORTHLIGHT', fill: ['#ffffff', '#ffffff'], tracking: 0.2 },
+  Halcyon: { font: 'Orbitron', weight: 700, lines: 'HALCYON', fill: ['#ffffff', '#ffffff'], tracking: 0.1 },
+  'Canal Azul': { font: 'Pacifico', lines: 'Canal Azul', fill: ['#ffffff', '#ffffff'] },
+  'Nine Lanterns': { font: 'Limelight', lines: 'Nine Lanterns', fill: ['#ffffff', '#ffffff'] },
+  Paperboat: { font: 'Baloo 2', weight: 800, lines: 'paperboat', fill: ['#ffffff', '#ffffff'] },
+};

@@ -1,5 +1,5 @@
 import { drawFace } from './faces';
-import { type Billing, type Credits, drawCredits, drawLogo, drawPoster } from './lettering';
+import { type Billing, type Credits, drawCredits, drawLogo, drawPoster, type Lettering } from './lettering';
 import { LETTERINGS } from './letterings';
 import { SCENES } from './scenes';
 import { type Shot, Studio } from './studio';
@@ -15,6 +15,7 @@ declare global {
     face(name: string, quality: number): Promise<string>;
     poster(name: string, billing: Billing, width: number, quality: number): Promise<string>;
     logo(name: string, quality: number): Promise<string>;
+    wordmark(style: Lettering, quality: number): Promise<string>;
     credits(credits: Credits, quality: number): Promise<string>;
     loadFont(family: string, weight: string, isItalic: boolean, base64: string): Promise<void>;
   }
@@ -46,6 +47,7 @@ window.paint = async (name, shot, quality, width = shot.width) => {
 /** One picture of a moving scene, as JPEG for the encoder. */
 window.frame = async (name, shot) => asBase64(await studio.paint(SCENES[name]!, shot), 0.95, 'image/jpeg');
 window.face = async (name, quality) => asBase64(smaller(drawFace(name), 300), quality);
+window.wordmark = async (style, quality) => asBase64(drawLogo(style), quality);
 window.credits = async (credits, quality) => asBase64(drawCredits(credits), quality);
 window.logo = async (name, quality) => asBase64(drawLogo(LETTERINGS[name]!), quality);
 window.loadFont = async (family, weight, isItalic, base64) => {

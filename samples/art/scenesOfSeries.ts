@@ -1382,4 +1382,36 @@ export const seriesScenes: Record<string, Scene> = {
       from: [0.7, 0.4],
     },
   ],
+
+  'Test Card': (f) => [
+    { kind: 'shape', at: [0, 0], half_: [2, 2], color: '#20242c' },
+    ...['#e8e8e8', '#e8d838', '#38d8d8', '#38d048', '#d838d0', '#d83838', '#3848d8'].map((color, i) => ({
+      kind: 'shape',
+      at: [f.x(-1 + (2 * i + 1) / 7), f.y(0.2)],
+      half_: [f.x(1 / 7), f.y(0.8)],
+      color,
+    })),
+    ...Array.from({ length: 12 }, (_, i) => ({
+      kind: 'shape',
+      at: [f.x(-1 + (2 * i + 1) / 12), f.y(-0.8)],
+      half_: [f.x(1 / 12), f.y(0.2)],
+      color: `#${Math.round((i / 11) * 255)
+        .toString(16)
+        .padStart(2, '0')
+        .repeat(3)}`,
+    })),
+    { kind: 'shape', at: [0, 0], half_: [0.36, 0.36], corner: 0.36, color: '#20242c' },
+    { kind: 'shape', at: [0, 0], half_: [0.33, 0.33], corner: 0.33, open: 0.006, color: '#ffffff' },
+    ...Array.from({ length: 12 }, (_, i) => ({
+      kind: 'shape',
+      at: [Math.sin((i * Math.PI) / 6) * 0.28, Math.cos((i * Math.PI) / 6) * 0.28],
+      half_: [0.006, 0.022],
+      turn: (i * Math.PI) / 6,
+      color: '#ffffff',
+    })),
+    { kind: 'shape', at: [0.045, 0.075], half_: [0.008, 0.09], turn: 0.54, color: '#ffffff' },
+    { kind: 'shape', at: [-0.09, 0.06], half_: [0.006, 0.115], turn: -0.98, color: '#ffffff' },
+    { kind: 'shape', at: [0, 0], half_: [0.018, 0.018], corner: 0.018, color: '#e83838' },
+    { kind: 'grade', bloom: 0, vignette: 0, film: 0.01, contrast: 0 },
+  ],
 };

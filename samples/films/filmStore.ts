@@ -7,13 +7,15 @@ import { toSrt } from '../subtitles/formats';
 import { CREDITS_SECONDS, narration, signs, TITLE_SECONDS } from '../subtitles/narration';
 import { make } from './ffmpeg';
 import { compose, type MoodName, moodOf, RATE } from './score';
-import { HEIGHT, SHOT_SECONDS, type Shot, shotsOf, WIDTH } from './shots';
+import { SHOT_SECONDS, type Shot, shotsOf } from './shots';
 
 export const FORMATS = ['mp4', 'mkv', 'webm', 'hls'] as const;
 export type Format = (typeof FORMATS)[number];
 
 /** Films are cheap to make again, so only the ones watched last are kept. */
 const KEPT = 40;
+
+export const TEST_CARD_SECONDS = 120;
 
 const VIDEO = '-c:v libx264 -preset superfast -crf 24 -profile:v main -pix_fmt yuv420p -g 48 -sc_threshold 0'.split(
   ' ',
@@ -105,18 +107,31 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
     await Promise.all(old.map(({ name }) => rm(join(folder, 'films', name), { recursive: true, force: true })));
   }
 
+  /** Puts shots one after the other, under music that ends with them. */
+  async function joinShots(
+    file: string,
+    files: string[],
+    music: string,
+    film: Playable,
+    output: string[],
+  ): Promise<string> {
+    const list = `${file}.txt`;
+    await writeFile(list, files.map((path) => `file '${path.replaceAll("'", "'\\''")}'`).join('\n'));
+    const sources = ['-f', 'concat', '-safe', '0', '-i', list, '-stream_loop', '-1', '-i', music];
+    const fade = ['-af', `afade=t=out:st=${film.seconds - 5}:d=5`, '-t', String(film.seconds)];
+    const title = ['-metadata', `title=${film.title.name}`];
+    await make(file, [...sources, '-map', '0:v', '-map', '1:a', '-c:v', 'copy', ...fade, ...title, ...output], {
+      isPatient,
+    });
+    await rm(list, { force: true });
+    await forgetOldFilms();
+    return file;
+  }
+
   const mp4 = (film: Playable) =>
     once(`films/${film.key}.mp4`, async (file) => {
       const [files, music] = await Promise.all([shots(shotsOf(film, pictures)), score(moodOf(film.title))]);
-      const list = join(folder, 'films', `.${film.key}-${process.pid}.txt`);
-      await writeFile(list, files.map((path) => `file '${path.replaceAll("'", "'\\''")}'`).join('\n'));
-      const fade = `afade=t=out:st=${film.seconds - 5}:d=5`;
-      const sources = ['-f', 'concat', '-safe', '0', '-i', list, '-stream_loop', '-1', '-i', music];
-      const output = ['-map', '0:v', '-map', '1:a', '-c:v', 'copy', '-af', fade, ...AUDIO, '-t', String(film.seconds)];
-      await make(file, [...sources, ...output, '-metadata', `title=${film.title.name}`, '-movflags', '+faststart']);
-      await rm(list, { force: true });
-      await forgetOldFilms();
-      return file;
+      return joinShots(file, files, music, film, [...AUDIO, '-movflags', '+faststart']);
     });
 
   /** Two spoken languages, three texts and chapters, as collectors like it. */
@@ -149,36 +164,44 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       return file;
     });
 
-  const asWebm = (name: string, source: () => Promise<string>) =>
-    once(`films/${name}.webm`, async (file) => {
-      const video = '-vf scale=640:-2 -c:v libvpx -deadline realtime -cpu-used 8 -b:v 600k -threads 4'.split(' ');
-      return make(file, ['-i', await source(), ...video, '-c:a', 'libopus', '-b:a', '80k']);
+  /** VP8 takes long to make, so here the film's middle is one shot over and over. */
+  const webm = (film: Playable) =>
+    once(`films/${film.key}.webm`, async (file) => {
+      const list = shotsOf(film, pictures);
+      const parts = [list[0]!, list[1]!, list.at(-1)!].map((part) =>
+        once(`shots/${part.name}.webm`, async (to) => {
+          const video = '-an -vf scale=640:-2 -c:v libvpx -deadline realtime -cpu-used 16 -b:v 500k -threads 4';
+          return make(to, ['-i', await shot(part), ...video.split(' ')], { isPatient });
+        }),
+      );
+      const [opening, middle, credits] = await Promise.all(parts);
+      const order = [opening!, ...list.slice(2).map(() => middle!), credits!];
+      return joinShots(file, order, await score(moodOf(film.title)), film, ['-c:a', 'libopus', '-b:a', '80k']);
     });
 
-  const asHls = (name: string, source: () => Promise<string>) =>
+  const hls = (name: string, source: () => Promise<string>) =>
     once(`films/${name}-hls/index.m3u8`, async (file) => {
       const cut = '-c copy -f hls -hls_time 6 -hls_playlist_type vod -hls_segment_type mpegts'.split(' ');
       return make(file, ['-i', await source(), ...cut, '-hls_segment_filename', join(dirname(file), '%03d.ts')]);
     });
 
-  const card = () =>
-    once('films/test-card.mp4', (file) => {
-      const picture = ['-f', 'lavfi', '-i', `testsrc2=s=${WIDTH}x${HEIGHT}:r=24`];
+  const card = (ending: Exclude<Format, 'hls'>) =>
+    once(`films/test-card.${ending}`, (file) => {
+      const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=480x270:r=12'];
       const tone = ['-f', 'lavfi', '-i', 'sine=f=440:beep_factor=4'];
-      return make(file, [...picture, ...tone, '-t', '120', ...VIDEO, ...AUDIO, '-movflags', '+faststart']);
+      const codecs = {
+        mp4: [...VIDEO, ...AUDIO, '-g', '24', '-movflags', '+faststart'],
+        mkv: [...VIDEO, ...AUDIO, '-g', '24'],
+        webm: '-c:v libvpx -deadline realtime -cpu-used 16 -b:v 400k -c:a libopus'.split(' '),
+      };
+      return make(file, [...picture, ...tone, '-t', String(TEST_CARD_SECONDS), ...codecs[ending]]);
     });
 
-  const inFormat = (name: string, format: Format, source: () => Promise<string>): Promise<string> => {
-    if (format === 'webm') return asWebm(name, source);
-    if (format === 'hls') return asHls(name, source);
-    if (format === 'mkv') {
-      return once(`films/${name}.mkv`, async (file) => make(file, ['-i', await source(), '-c', 'copy']));
-    }
-    return source();
-  };
-
   return {
-    film: (film, format) => (format === 'mkv' ? mkv(film) : inFormat(film.key, format, () => mp4(film))),
-    testCard: (format) => inFormat('test-card', format, card),
+    film(film, format) {
+      if (format === 'hls') return hls(film.key, () => mp4(film));
+      return { mp4, mkv, webm }[format](film);
+    },
+    testCard: (format) => (format === 'hls' ? hls('test-card', () => card('mp4')) : card(format)),
   };
 }

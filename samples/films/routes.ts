@@ -3,7 +3,7 @@ import { type Context, Hono } from 'hono';
 import { type Playable, playable } from '../library/playables';
 import { sendFile } from '../ranges';
 import { NoFfmpeg } from './ffmpeg';
-import { type FilmStore, FORMATS, type Format } from './filmStore';
+import { type FilmStore, FORMATS, type Format, TEST_CARD_SECONDS } from './filmStore';
 
 const TYPES: Record<Exclude<Format, 'hls'>, string> = {
   mp4: 'video/mp4',
@@ -54,7 +54,7 @@ const WINDOW = 5;
 /** What each channel shows, one after the other, round and round. */
 const PROGRAMMES: Record<string, { keys: string[]; seconds: number }> = {
   slow: { keys: ['tt9910022', 'tt9910002', 'tt9910003', 'tt9910009'], seconds: 180 },
-  test: { keys: ['test-card'], seconds: 120 },
+  test: { keys: ['test-card'], seconds: TEST_CARD_SECONDS },
 };
 
 /** A live playlist: the wall clock decides which pieces of the programme are on now. */

@@ -1,0 +1,103 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { FilmStore } from './films/filmStore';
+import { livePlaylist } from './films/routes';
+import { libraryAt } from './library/library';
+import { createSamples } from './samples';
+
+const file = join(mkdtempSync(join(tmpdir(), 'kinzo-samples-')), 'film.mp4');
+writeFileSync(file, '0123456789');
+const films: FilmStore = { film: async () => file, testCard: async () => file };
+const app = createSamples({ hasKnobs: true, films });
+
+async function json(path: string) {
+  const answer = await app.request(path);
+  expect(answer.status, path).toBe(200);
+  return answer.json();
+}
+
+const post = (path: string, body: object) => app.request(path, { method: 'POST', body: JSON.stringify(body) });
+
+test('a catalogue comes in pages that join without a gap, and filters by genre, year and words', async () => {
+  const page = async (extra: string) =>
+    (await json(`/cinemeta/catalog/movie/top/${extra}.json`)).metas.map((meta: { name: string }) => meta.name);
+  const first = await page('skip=0');
+  const all = [...first, ...(await page(`skip=${first.length}`))];
+  expect(new Set(all).size).toBe(libraryAt(Date.now()).filter((title) => title.type === 'movie').length);
+  expect(await page('genre=Sci-Fi&skip=0')).toContain('Saltwater Sky');
+  expect(await page('genre=Sci-Fi&skip=0')).not.toContain('Paper Moons');
+  expect(await page('search=caf%C3%A9%20perp')).toEqual(['Café Perpetua']);
+  expect((await json('/cinemeta/catalog/movie/year/genre=2019&skip=0.json')).metas).toHaveLength(1);
+});
+
+test('whenever one looks, every running series has an episode behind it and one to come', () => {
+  for (let week = 0; week < 60; week++) {
+    const now = Date.UTC(2026, 0, 1) + week * 7 * 86_400_000;
+    for (const title of libraryAt(now).filter((candidate) => candidate.status === 'Returning Series')) {
+      const times = title.episodes.map((episode) => Date.parse(episode.released));
+      expect(times.some((time) => time <= now) && times.some((time) => time > now), `${title.name} ${week}`).toBe(true);
+    }
+  }
+});
+
+test('the streams of an anime episode are those of the same episode under its IMDb numbers', async () => {
+  const urls = async (id: string) =>
+    (await json(`/reel/stream/series/${id}.json`)).streams.map((stream: { url?: string }) => stream.url);
+  expect(await urls('kitsu:990007:13')).toEqual(await urls('tt9920007:2:1'));
+  expect((await json('/reel/stream/series/tt9920007:9:9.json')).streams).toEqual([]);
+});
+
+test.each([
+  ['bytes=2-4', 206, '234', 'bytes 2-4/10'],
+  ['bytes=7-', 206, '789', 'bytes 7-9/10'],
+  ['bytes=-2', 206, '89', 'bytes 8-9/10'],
+  ['bytes=8-99', 206, '89', 'bytes 8-9/10'],
+  ['bytes=10-', 416, '', 'bytes */10'],
+])('a film asked for %s answers %i', async (range, status, body, contentRange) => {
+  const answer = await app.request('/films/tt9910001/any.mp4', { headers: { range } });
+  expect([answer.status, await answer.text(), answer.headers.get('content-range')]).toEqual([
+    status,
+    body,
+    contentRange,
+  ]);
+});
+
+test('a live channel moves on by one piece at a time and marks where films meet', () => {
+  const at = (seconds: number) => livePlaylist('slow', seconds * 1000)!.playlist.split('\n');
+  const pieces = (lines: string[]) => lines.filter((line) => line.startsWith('/'));
+  for (let seconds = 1_800_000_000; seconds < 1_800_000_720; seconds += 6) {
+    const [now, next] = [at(seconds), at(seconds + 6)];
+    expect(pieces(next).slice(0, -1)).toEqual(pieces(now).slice(1));
+    const meets = pieces(now).findIndex((piece) => piece.endsWith('/000.ts'));
+    expect(now.includes('#EXT-X-DISCONTINUITY')).toBe(meets >= 0);
+  }
+});
+
+test('a subtitle in an old character set reads as Russian again', async () => {
+  const { subtitles } = await json('/subtitles/subtitles/movie/tt9910003/filename=a%20b.mkv.json');
+  const russian = subtitles.find((entry: { lang: string }) => entry.lang === 'rus');
+  const bytes = await (await app.request(russian.url)).arrayBuffer();
+  expect(new TextDecoder('windows-1251').decode(bytes)).toMatch(/-->.*\r\n[А-Яа-яё]/);
+});
+
+test('a knob changes the next answers only, and only where it was set', async () => {
+  const path = '/cinemeta/manifest.json';
+  await post('/test/next', { path: '/cinemeta', status: 429, headers: { 'retry-after': '3' }, times: 2 });
+  expect((await app.request('/reel/manifest.json')).status).toBe(200);
+  const limited = await app.request(path);
+  expect([limited.status, limited.headers.get('retry-after')]).toEqual([429, '3']);
+  expect((await app.request(path)).status).toBe(429);
+  expect((await app.request(path)).status).toBe(200);
+
+  const poster = '/artwork/poster/medium/tt9910001/img';
+  expect((await app.request(poster)).headers.get('content-type')).toBe('image/webp');
+  await post('/test/pictures', { on: false });
+  expect((await app.request(poster)).status).toBe(404);
+  await post('/test/reset', {});
+  expect((await app.request(poster)).status).toBe(200);
+
+  const withoutKnobs = createSamples({ hasKnobs: false, films });
+  expect((await withoutKnobs.request('/test/reset', { method: 'POST' })).status).toBe(404);
+});
