@@ -1,21 +1,12 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from './kinzo';
+import { startCompanion } from './ownCompanion';
 
 async function startHost(answer: RequestListener): Promise<{ server: Server; address: string }> {
   const server = createServer(answer);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return { server, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
-}
-
-async function startCompanion(port: string): Promise<{ child: ChildProcess; address: string }> {
-  const child = spawn(process.execPath, ['--import', 'tsx', 'device/main.ts'], {
-    env: { ...process.env, KINZO_PORT: port },
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-  });
-  const { address } = await new Promise<{ address: string }>((resolve) => child.once('message', resolve as () => void));
-  return { child, address };
 }
 
 test('a foreign page in the same browser gets nothing from the companion', async ({ page, world }) => {
@@ -76,14 +67,14 @@ test('many slow hosts hold nothing else up', async ({ page }) => {
 
 test('a page that outlives a restart of the companion goes on', async ({ page }) => {
   const { server, address } = await startHost((_request, answer) => answer.end('there'));
-  const first = await startCompanion('0');
+  const first = await startCompanion({ KINZO_PORT: '0' });
   await page.goto(`${first.address}/dev.html?page=requests`);
   await page.getByLabel('Addresses').fill(address);
   await page.getByRole('button', { name: 'Ask' }).click();
   await expect(page.getByRole('listitem')).toHaveText('200 there');
 
   first.child.kill('SIGKILL');
-  const second = await startCompanion(new URL(first.address).port);
+  const second = await startCompanion({ KINZO_PORT: new URL(first.address).port });
   await page.getByLabel('Addresses').fill(`${address}/\n${address}/again`);
   await page.getByRole('button', { name: 'Ask' }).click();
   await expect(page.getByRole('listitem')).toHaveText(['200 there', '200 there']);

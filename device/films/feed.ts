@@ -64,7 +64,7 @@ export function feedArguments(address: string, request: FeedRequest, contents: F
     ...videoArguments(request, contents),
     ...audioArguments(request, contents),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
-    ...['-movflags', 'frag_discont+empty_moov+default_base_moof', '-frag_duration', '400000', '-use_editlist', '0'],
+    ...['-movflags', 'frag_discont+delay_moov+default_base_moof', '-frag_duration', '400000', '-use_editlist', '0'],
     ...['-avoid_negative_ts', 'disabled', '-output_ts_offset', String(FEED_SHIFT_S), '-flush_packets', '1'],
     ...['-f', 'mp4', 'pipe:1'],
     ...text,

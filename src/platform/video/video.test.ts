@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import type { FilmContents } from '../../../device/films/wire';
+import { CueList } from './cues';
+import { containerFailure, hostFailure } from './failures';
+import { planFeed } from './formats';
+import { chooseAudio, chooseText } from './tracks';
+
+const stream = { isDefault: false, isForced: false, isHearingImpaired: false };
+const film = (video: object, audio: object): FilmContents => ({
+  container: 'matroska',
+  duration: 60,
+  video: [{ ...stream, stream: 0, codec: 'h264', width: 1920, height: 1080, ...video }],
+  audio: [{ ...stream, stream: 1, codec: 'aac', channels: 2, ...audio }],
+  text: [],
+  chapters: [],
+});
+const browser = (type: string) => /avc1|mp4a|opus|vp09/.test(type);
+
+test.each([
+  ['keeps what the browser decodes', { profile: 'Main', level: 31 }, {}, false, false, 'avc1.4d001f, mp4a.40.2'],
+  ['converts sound alone', {}, { codec: 'dts' }, false, true, 'avc1.640028, mp4a.40.2'],
+  [
+    'converts a picture alone',
+    { codec: 'hevc', profile: 'Main 10' },
+    { codec: 'opus' },
+    true,
+    false,
+    'avc1.640028, opus',
+  ],
+])('the feed %s', (_what, video, audio, convertsVideo, convertsAudio, formats) => {
+  const contents = film(video, audio);
+  const plan = planFeed(contents, contents.audio[0], undefined, browser);
+  expect([plan.request.video?.convert, plan.request.audio?.convert]).toEqual([convertsVideo, convertsAudio]);
+  expect(plan.type).toBe(`video/mp4; codecs="${formats}"`);
+});
+
+test('subtitles that are pictures are drawn into a converted one', () => {
+  const contents = film({}, {});
+  expect(planFeed(contents, contents.audio[0], 4, browser).request).toMatchObject({
+    video: { convert: true },
+    burn: 4,
+  });
+});
+
+const tracks = [
+  { language: 'eng', isDefault: false },
+  { language: 'ger', isDefault: true },
+  { language: 'ger', isDefault: false },
+  { language: undefined, isDefault: false },
+];
+test.each([
+  ['a language in another spelling', { type: 'language', value: 'en-GB' }, 0, 0],
+  ['a language with a default of its own', { type: 'language', value: 'de' }, 1, 1],
+  ['a language that is not there', { type: 'language', value: 'fr' }, 1, -1],
+  ['a track', { type: 'index', value: 2 }, 2, 2],
+  ['a track that is not there', { type: 'index', value: 9 }, 1, -1],
+  ['nothing', { type: 'disabled' }, 1, -1],
+] as const)('wishing for %s', (_what, wish, audio, text) => {
+  expect([chooseAudio(tracks, wish), chooseText(tracks, wish)]).toEqual([audio, text]);
+});
+
+test('cues come in any order and more than once, and show by their own times', () => {
+  const cues = new CueList(true);
+  const feed = [
+    '[Script Info]',
+    'PlayResY: 360',
+    '',
+    '[Events]',
+    'Dialogue: 0,0:00:10.00,0:00:12.00,Sign,,0,0,0,,{\\an8}Up\\Nhere',
+  ];
+  for (const line of [...feed, ...feed]) cues.addLine(line);
+  cues.addLine('Dialogue: 0,0:00:09.50,0:00:11.00,Default,,0,0,0,,First, then');
+  expect(cues.at(10.5)).toEqual({
+    text: 'First, then',
+    topText: 'Up\nhere',
+    ass: 'Dialogue: 0,0:00:09.50,0:00:11.00,Default,,0,0,0,,First, then\nDialogue: 0,0:00:10.00,0:00:12.00,Sign,,0,0,0,,{\\an8}Up\\Nhere',
+    assHeader: '[Script Info]\nPlayResY: 360\n[Events]',
+  });
+  expect([0, 9.5, 10, 11, 12].map((time) => cues.nextChange(time))).toEqual([
+    9.5,
+    10,
+    11,
+    12,
+    Number.POSITIVE_INFINITY,
+  ]);
+  expect(cues.times()).toEqual({ starts: [9500, 10000], durations: [1500, 2000] });
+});
+
+test('a failure of the file holds no number that reads like an HTTP status, and a failure of the host does', () => {
+  const traffic = { bytes: 1_404_000, rate: 0, firstByteMs: 500, contentType: 'text/html' };
+  expect(JSON.stringify(containerFailure('mpv', traffic))).not.toMatch(/404|500|null/);
+  const failure = { status: 404, isFilm: true, loadMs: 12, server: 'nginx/1.2' };
+  expect(hostFailure('mpv', { ...traffic, failure })).toMatchObject({
+    httpStatus: 404,
+    serverToken: 'nginx',
+    loadMs: 12,
+  });
+});
