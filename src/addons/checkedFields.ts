@@ -7,7 +7,10 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 
-/** Add-ons often send a year or a rating as a number. */
+/** For addresses and ids of files: a number in their place is none. */
+export const textAlone: FieldKind = (value) => (isText(value) ? value : undefined);
+
+/** Add-ons often send a year, a rating or an id as a number. */
 export const text: FieldKind = (value) =>
   isText(value) ? value : typeof value === 'number' ? String(value) : undefined;
 

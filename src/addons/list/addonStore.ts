@@ -193,13 +193,14 @@ export function createAddonStore(services: AddonStoreServices) {
 
   async function pull(): Promise<void> {
     pulls += 1;
-    const own = { era, changes, pull: pulls };
+    const own = { era, changes, pull: pulls, isTooEarly: hasUnsentEdits };
     const { addons, addonsSeededAt, removedDefaultAddonIds } = await sync.pullAddons();
     if (own.era !== era || own.pull < newestPull) return;
     newestPull = own.pull;
     store.setState({ listSource: 'account' });
     if (hasUnsentEdits) return;
-    if (own.changes !== changes) return pull();
+    // The account may have answered before it got the last change.
+    if (own.isTooEarly || own.changes !== changes) return pull();
     takeAccountList(readInstalledAddons(addons), addonsSeededAt !== null);
     if (!removedDefaultAddonIds || !accountId) return;
     const missing = service.getMissingDefaultSeeds(service.getInstalledAddons());

@@ -1,5 +1,15 @@
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
-import { checkedFields, type FieldKinds, isRecord, list, recordOf, recordsOf, text, texts } from '../checkedFields';
+import {
+  checkedFields,
+  type FieldKinds,
+  isRecord,
+  list,
+  recordOf,
+  recordsOf,
+  text,
+  textAlone,
+  texts,
+} from '../checkedFields';
 
 export class InvalidManifestError extends Error {
   override name = 'InvalidManifestError';
@@ -12,7 +22,7 @@ const FIELDS: FieldKinds = {
   version: text,
   name: text,
   description: text,
-  logo: text,
+  logo: textAlone,
   types: texts,
   resources: list,
   catalogs: recordsOf({

@@ -1,0 +1,203 @@
+import type { RequestListener, ServerResponse } from 'node:http';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { PlaybackBreadcrumbs } from '#/core/breadcrumbs';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/store';
+import { type AddonService, createAddonService } from './addonService';
+import { createCatalogRowService } from './catalogs/catalogRowService';
+import { addonInstallFailure, addonInstallMessage } from './links/addonInstallFailure';
+import { createAddonHttp } from './protocol/addonHttp';
+import { startHost, stopHosts } from './testCompanion';
+
+// Before the app's modules load: they read where the companion is.
+const httpRequest = await vi.hoisted(async () => (await import('./testCompanion')).startCompanion());
+
+const json = (answer: ServerResponse, body: unknown) => answer.end(JSON.stringify(body));
+const streams = [{ name: 'Good', url: 'http://film.test/1.mp4' }];
+
+/** Each add-on lives under a path of its own and behaves the same whatever it is asked. */
+const HABITS: Record<string, RequestListener> = {
+  good: ({ url }, answer) =>
+    json(answer, {
+      id: 'good',
+      name: 'Good',
+      streams,
+      metas: [{ id: 'tt1', name: url }],
+      meta: { id: 'tt1', name: 'A' },
+    }),
+  endless(_, answer) {
+    const more = () => answer.write('a'.repeat(60_000), () => !answer.destroyed && setImmediate(more));
+    more();
+  },
+  tooLarge: (_, answer) => json(answer, { id: 'tooLarge', streams, more: 'a'.repeat(5_242_880) }),
+  page: (_, answer) => answer.setHeader('content-type', 'text/html; charset=utf-8').end('<h1>Hello</h1>'),
+  redirects: ({ url }, answer) => answer.writeHead(302, { location: url }).end(),
+  silent: () => {},
+  broken: (_, answer) => answer.writeHead(500).end(),
+  unknown: (_, answer) => answer.writeHead(404).end(),
+  nonsense: (_, answer) =>
+    json(answer, {
+      id: 'nonsense',
+      name: { en: 'No' },
+      version: 3,
+      resources: [null, 5, { name: 7 }, 'stream', 'catalog', 'meta'],
+      types: 'movie',
+      catalogs: [null, 'top', { type: 'movie', id: 'top', name: 9, extra: [null, { name: 3 }], extraSupported: {} }],
+      streams: [null, 5, 'url', { url: 7, name: 1080, title: {}, sources: { a: 1 }, behaviorHints: 'none' }],
+      metas: [
+        null,
+        'tt1',
+        { name: 'No id' },
+        { id: 603, name: 300, genres: 'Drama, War', releaseInfo: 1999, poster: [] },
+      ],
+      meta: {
+        id: 603,
+        name: 300,
+        videos: [null, { id: 1, season: '2', episode: 'x' }],
+        genres: 'Drama, War',
+        links: 5,
+      },
+    }),
+};
+
+let host: string;
+let service: AddonService;
+const reportFailure = vi.fn();
+const wait = setTimeout;
+
+/** Lets the app's clock run twenty times as fast as the servers until something has happened. */
+async function hasten<Result>(promise: Promise<Result>): Promise<Result> {
+  let isOver = false;
+  const end = () => {
+    isOver = true;
+  };
+  promise.then(end, end);
+  while (!isOver) {
+    await new Promise((resolve) => wait(resolve, 5));
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  return promise;
+}
+
+beforeAll(async () => {
+  host = await startHost((request, answer) => HABITS[request.url?.split('/')[1] ?? '']?.(request, answer));
+});
+afterAll(stopHosts);
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const getGeoCountry = async () => ({ country: null, countryAlpha2: null });
+  const storage = createStorage(createMemoryStore());
+  service = createAddonService({ storage, http: createAddonHttp(httpRequest), getGeoCountry, reportFailure });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  reportFailure.mockClear();
+});
+
+const installAll = () =>
+  Promise.all(
+    Object.keys(HABITS).map((name) => {
+      const catalogs = [{ type: 'movie', id: 'top' }];
+      return service.installAddon(`${host}/${name}/manifest.json`, { id: name, name, catalogs });
+    }),
+  );
+
+test.each([
+  ['endless', 'The addon could not be added. Try again later.'],
+  ['tooLarge', 'The addon could not be added. Try again later.'],
+  ['page', "This link doesn't lead to an addon."],
+  ['redirects', 'Could not connect. Check your connection and try again.'],
+  ['silent', 'The addon did not answer in time. Try again later.'],
+  ['broken', 'The addon could not be loaded right now. Try again later.'],
+  ['unknown', 'No addon was found at this link.'],
+])('installing one that is %s is refused in its own words', async (name, message) => {
+  const failure = await hasten(service.installAddon(`${host}/${name}/manifest.json`).catch((error) => error));
+  expect(addonInstallMessage(addonInstallFailure(failure))).toBe(message);
+  expect(service.getInstalledAddons()).toEqual([]);
+});
+
+test('a search for sources tells of each add-on what became of it, and the good one is not held up', async () => {
+  await installAll();
+  const words: Record<string, string> = {};
+  const outcomes: string[] = [];
+  const trace = new PlaybackBreadcrumbs();
+  const query = service.queryAllStreams(
+    service.getActiveAddons(),
+    'movie',
+    'tt1',
+    undefined,
+    (name, word) => {
+      words[name] = word;
+    },
+    (id, outcome) => outcomes.push(`${id} ${outcome}`),
+    trace,
+  );
+  const found = await hasten(query);
+  expect(words).toEqual({
+    endless: 'too_large',
+    tooLarge: 'too_large',
+    redirects: 'network',
+    silent: 'timeout',
+    broken: '500',
+  });
+  expect(outcomes.toSorted()).toEqual(
+    Object.keys(HABITS)
+      .map((name) => `${name} ${name in words ? 'failed' : 'answered'}`)
+      .toSorted(),
+  );
+  expect(outcomes.at(-1)).toBe('silent failed');
+  expect(trace.snapshot()).toContain('streams 2 from 4/9');
+  expect(found.find(({ addonId }) => addonId === 'good')).toEqual({
+    ...streams[0],
+    addonId: 'good',
+    addonName: 'good',
+    addonLogo: null,
+  });
+  expect(found.find(({ addonId }) => addonId === 'nonsense')).toEqual({
+    name: '1080',
+    addonId: 'nonsense',
+    addonName: 'nonsense',
+    addonLogo: null,
+  });
+  const reports = reportFailure.mock.calls.map(([, , failure, context]) => [context.split(' ')[0], failure]);
+  expect(reports).toContainEqual(['addon=page', { type: 'unreadable', code: 'json' }]);
+  expect(reports).toContainEqual(['addon=unknown', undefined]);
+  expect(reportFailure.mock.calls.find(([, , failure]) => failure?.code === 'json')?.[3]).toMatch(
+    /^addon=page ms=\d+ ctype=text\/html bytes=14$/,
+  );
+});
+
+test('rows and titles come from whoever has them', async () => {
+  await installAll();
+  const rowService = createCatalogRowService({ addons: service, profiles: { getActiveProfileIsKid: () => false } });
+  const { buildHomeCatalogRows } = await import('./catalogs/catalogRowService');
+  const rows: Record<string, unknown> = {};
+  const load = rowService.fetchCatalogRowsProgressive(buildHomeCatalogRows(service.getActiveAddons()), (key, items) => {
+    rows[key.split(':')[1]!] = items;
+  });
+  expect(await hasten(load)).toEqual({ failed: 5 });
+  expect(rows).toEqual({
+    good: [{ id: 'tt1', type: 'movie', name: '/good/catalog/movie/top/skip=0.json' }],
+    nonsense: [{ id: '603', type: 'movie', name: '300', genres: ['Drama', 'War'], releaseInfo: '1999' }],
+    page: [],
+    unknown: [],
+  });
+  expect(await hasten(service.resolveMeta('movie', 'tt1'))).toEqual({ id: 'tt1', name: 'A' });
+  service.removeAddon('good');
+  expect(await hasten(service.resolveMeta('movie', 'tt1'))).toMatchObject({
+    id: '603',
+    name: '300',
+    videos: [{ id: '1', season: 2 }],
+  });
+});
+
+test('an add-on that describes itself in nonsense is installed with what can be read of it', async () => {
+  const { manifest } = await hasten(service.installAddon(`${host}/nonsense/manifest.json`));
+  expect(manifest).toMatchObject({ id: 'nonsense', version: '3' });
+  expect([manifest.name, manifest.types]).toEqual([undefined, undefined]);
+  expect(service.buildAddonCatalogEntries(service.getInstalledAddons())).toMatchObject([
+    { addonName: '', catalog: { type: 'movie', id: 'top', name: '9' }, extras: [] },
+  ]);
+});

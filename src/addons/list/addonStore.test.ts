@@ -1,0 +1,356 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStorage } from '#/core/storage';
+import type { AddonSyncEvent } from '#/core/syncBuses';
+import { createDebouncedPush } from '#/library/sync/debouncedPush';
+import { createChance } from '#/library/world/simulatedTime';
+import type { AppStateValue } from '#/platform/appState';
+import type { Connectivity } from '#/platform/connectivity';
+import { createMemoryStore } from '#/platform/store';
+import { createListeners } from '#/platform/subscription';
+import { createAddonService } from '../addonService';
+import type { AddonManifest, InstalledAddon } from '../addonTypes';
+import { AddonRequestFailure } from '../protocol/addonHttp';
+import { createAddonStore } from './addonStore';
+import { DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
+
+const anna = { id: 'anna', username: 'anna', email: 'anna@kinzo.test' };
+const ben = { ...anna, id: 'ben' };
+const [cinemeta, subtitles] = DEFAULT_ADDON_SEEDS.map(({ id }) => id);
+const addressOf = (id: string) => `https://${id}.test/manifest.json`;
+const addon = (id: string, more: Partial<InstalledAddon> = {}): InstalledAddon => ({
+  id,
+  manifestUrl: addressOf(id),
+  manifest: { id, name: id, version: '1' },
+  enabled: true,
+  sortOrder: 0,
+  disabledCapabilities: [],
+  ...more,
+});
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+interface Start {
+  user?: typeof anna | null;
+  isGuest?: boolean;
+  stored?: Record<string, unknown>;
+  /** What the account holds. */
+  account?: { addons?: InstalledAddon[]; addonsSeededAt?: string | null; removedDefaultAddonIds?: string[] | null };
+}
+
+/** The holder between a stored list, an account and add-ons that all take their time. */
+function start({ user = anna, isGuest = false, stored = {}, account = {} }: Start = {}) {
+  const storage = createStorage(createMemoryStore());
+  for (const [key, value] of Object.entries(stored)) storage.setJSON(key, value);
+  const changed = createListeners('test');
+  const settingsChanged = createListeners('test');
+  const connectivity = createListeners<[Connectivity]>('test');
+  const appState = createListeners<[AppStateValue]>('test');
+  let listener: (event: AddonSyncEvent) => unknown = () => {};
+  /** The account keeps the list that a device changed last. */
+  let newest = '';
+  const world = {
+    session: { user: user as typeof anna | null, isGuest },
+    settings: { disabledAddonIds: [] as string[] },
+    account: {
+      addons: [] as InstalledAddon[],
+      addonsSeededAt: null,
+      removedDefaultAddonIds: null as string[] | null,
+      ...account,
+    },
+    pushes: [] as string[][],
+    pulls: [] as number[],
+    latency: () => 100,
+    isAccountAway: false,
+    manifests: {} as Record<string, AddonManifest>,
+  };
+  const service = createAddonService({
+    storage,
+    async http(url) {
+      await pause(world.latency());
+      const id =
+        DEFAULT_ADDON_SEEDS.find(({ manifestUrl }) => manifestUrl === url)?.id ?? new URL(url).hostname.slice(0, -5);
+      if (id === 'dead') throw new AddonRequestFailure('timeout', undefined);
+      return { data: world.manifests[id] ?? { id, name: id, version: '1' }, headers: {} };
+    },
+    getGeoCountry: async () => ({ country: null, countryAlpha2: null }),
+    reportFailure: vi.fn(),
+  });
+  const { store, connect } = createAddonStore({
+    service,
+    account: { getState: () => world.session, subscribe: changed.add },
+    settings: { getState: () => ({ settings: world.settings }) as never, subscribe: settingsChanged.add },
+    sync: {
+      debouncedPush: createDebouncedPush(storage, () => (world.session.user?.id === 'ben' ? 2 : 1)),
+      async pullAddons() {
+        world.pulls.push(Date.now());
+        // The list is that of the moment in which the account reads it.
+        await pause(world.latency());
+        if (world.isAccountAway) throw new Error('away');
+        const answer = structuredClone(world.account) as never;
+        await pause(world.latency());
+        return answer;
+      },
+      async pushAddons(list, changedAt = '') {
+        await pause(world.latency());
+        if (world.isAccountAway) throw new Error('away');
+        if (changedAt < newest) return;
+        newest = changedAt;
+        world.account.addons = structuredClone(list) as InstalledAddon[];
+        world.pushes.push(list.map(({ id }) => id!));
+      },
+    },
+    subscribeAddonSync(added) {
+      listener = added;
+      return () => {};
+    },
+    onConnectivityChange: connectivity.add,
+    onAppStateChange: appState.add,
+  });
+  const end = connect();
+  return {
+    world,
+    service,
+    storage,
+    end,
+    state: store.getState,
+    ids: () => store.getState().addons.map(({ id }) => id),
+    storedIds: () => service.getInstalledAddons().map(({ id }) => id),
+    connectivity,
+    appState,
+    tell: (event: AddonSyncEvent) => listener(event),
+    signIn(next: typeof anna | null, asGuest = false) {
+      storage.removeItem('installedAddons');
+      world.session = { user: next, isGuest: asGuest };
+      changed.emit();
+    },
+    switchOff(...disabledAddonIds: string[]) {
+      world.settings = { disabledAddonIds };
+      settingsChanged.emit();
+    },
+  };
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(20_000);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const marker = { addonsDefaultsSeeded_v1_anna: 'x' };
+test.each<[string, Start, shown: unknown[], pushed: unknown[][]]>([
+  ['a new account gets the defaults', {}, [cinemeta, subtitles], [[cinemeta, subtitles]]],
+  [
+    'the account has a list',
+    { account: { addons: [addon('a')] }, stored: { installedAddons: [addon('b')] } },
+    ['a'],
+    [],
+  ],
+  ['a guest brings a list along', { stored: { installedAddons: [addon('b')] } }, ['b'], [['b']]],
+  [
+    'the account was emptied on purpose',
+    { account: { addonsSeededAt: 'x', removedDefaultAddonIds: [cinemeta!, subtitles!] } },
+    [],
+    [],
+  ],
+  [
+    'the account lost a default',
+    { account: { addons: [addon('a')], removedDefaultAddonIds: [cinemeta!] } },
+    ['a', subtitles],
+    [['a', subtitles]],
+  ],
+  [
+    'an account that tells nothing of removals',
+    { account: { addons: [addon('a')], removedDefaultAddonIds: null } },
+    ['a'],
+    [],
+  ],
+  ['seeded here before', { stored: marker, account: { removedDefaultAddonIds: null } }, [], []],
+  [
+    'an address twice',
+    {
+      account: {
+        removedDefaultAddonIds: null,
+        addons: [addon('a'), addon('b', { manifestUrl: 'HTTPS://A.test/manifest.json' })],
+      },
+    },
+    ['a'],
+    [['a']],
+  ],
+  ['a guest', { user: null, isGuest: true }, [cinemeta, subtitles], []],
+  [
+    'a guest who removed everything',
+    { user: null, isGuest: true, stored: { addonsDefaultsSeeded_v1_guest: 'x' } },
+    [],
+    [],
+  ],
+])('at the start: %s', async (_, given, shown, pushed) => {
+  const { state, ids, storedIds, world, end } = start(given);
+  await settle();
+  expect([ids(), storedIds(), world.pushes]).toEqual([shown, shown, pushed]);
+  expect(state()).toMatchObject({ isLoading: false, pullFailed: false });
+  end();
+});
+
+test('an edit made while the account is read stays, here and there', async () => {
+  const { state, ids, world, end } = start({ account: { addons: [addon('a'), addon('b')] } });
+  await settle();
+  void state().pullAddons();
+  state().removeAddon('a');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(ids()).toEqual(['b']);
+  await settle();
+  world.latency = () => 3000;
+  // Asked before the edit, answered after the edit has reached the account.
+  void state().pullAddons();
+  await vi.advanceTimersByTimeAsync(100);
+  world.latency = () => 10;
+  void state().installAddon(addressOf('c'));
+  await settle();
+  expect([ids(), world.account.addons.map(({ id }) => id)]).toEqual([
+    ['b', 'c'],
+    ['b', 'c'],
+  ]);
+  end();
+});
+
+test('what was asked for under one account never reaches the next one', async () => {
+  const { state, ids, world, signIn, tell, end } = start({ account: { addons: [addon('a')] } });
+  await vi.advanceTimersByTimeAsync(150);
+  const install = state()
+    .installAddon(addressOf('late'))
+    .catch((error) => error.name);
+  state().toggleAddon('a', false);
+  world.account.addons = [addon('of-ben')];
+  signIn(ben);
+  expect(ids()).toEqual([]);
+  await settle();
+  expect([await install, ids(), world.pushes]).toEqual(['AccountChangedError', ['of-ben'], []]);
+
+  signIn(null);
+  await tell({ type: 'changed' });
+  await settle();
+  expect([ids(), world.pulls.length]).toEqual([[], 2]);
+  end();
+});
+
+test('news from other devices change the list and are not sent back', async () => {
+  const { state, ids, world, tell, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
+  await settle();
+  void state().pullAddons();
+  await vi.advanceTimersByTimeAsync(150);
+  world.account.addons = [addon('b'), addon('c')];
+  await tell({ type: 'deleted', id: 'a' });
+  await tell({ type: 'deleted', id: 'unknown' });
+  expect(state().addons.map(({ id, sortOrder }) => [id, sortOrder])).toEqual([
+    ['b', 0],
+    ['c', 1],
+  ]);
+  await settle();
+  expect(ids()).toEqual(['b', 'c']);
+  world.account.addons = [addon('d')];
+  void tell({ type: 'changed' });
+  await settle();
+  expect([ids(), world.pushes]).toEqual([['d'], []]);
+  end();
+});
+
+test('a list that could not be read is asked for ever more rarely, and at once when there is hope', async () => {
+  const { state, ids, world, connectivity, appState, end } = start({ stored: { installedAddons: [addon('b')] } });
+  world.isAccountAway = true;
+  world.latency = () => 0;
+  await vi.advanceTimersByTimeAsync(110_000);
+  const waits = () => world.pulls.slice(1).map((at, before) => Math.round((at - world.pulls[before]!) / 1000));
+  expect(waits()).toEqual([2, 6, 15, 40, 40]);
+  expect([state().pullFailed, ids()]).toEqual([true, ['b']]);
+  appState.emit('active');
+  connectivity.emit({ isConnected: false, isInternetReachable: undefined, type: 'none' });
+  await vi.advanceTimersByTimeAsync(1000);
+  world.isAccountAway = false;
+  world.account.addons = [addon('a')];
+  connectivity.emit({ isConnected: true, isInternetReachable: undefined, type: 'wifi' });
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect([waits().slice(5), state().pullFailed, ids()]).toEqual([[expect.any(Number), 1], false, ['a']]);
+  end();
+});
+
+test('an unreadable manifest is fetched anew, into the list as it is by then', async () => {
+  const broken = { manifest: null as never };
+  const { state, storedIds, service, world, end } = start({
+    user: null,
+    stored: { installedAddons: [addon('a', broken), addon('b', broken), addon('dead', broken), addon('c')] },
+  });
+  world.latency = () => 1000;
+  state().removeAddon('a');
+  await settle();
+  expect(storedIds()).toEqual(['b', 'dead', 'c']);
+  expect(service.getInstalledAddons().map(({ manifest }) => manifest.version)).toEqual(['1', undefined, '1']);
+  end();
+});
+
+test('an update says what it changed, and an add-on that goes by another id keeps its place and switches', async () => {
+  const { state, ids, world, end } = start({ account: { addons: [addon('a', { enabled: false }), addon('b')] } });
+  await settle();
+  const same = state().installAddonWithOutcome(addressOf('b'));
+  await settle();
+  expect(await same).toMatchObject({ name: 'b', status: 'unchanged' });
+  expect(world.pushes).toEqual([]);
+  world.manifests.a = { id: 'renamed', name: 'Renamed', version: '2' };
+  const update = state().installAddonWithOutcome(addressOf('a'), { deferSync: true });
+  await vi.advanceTimersByTimeAsync(200);
+  expect(await update).toEqual({ name: 'Renamed', status: 'updated', from: '1', to: '2' });
+  void state().pullAddons();
+  await settle();
+  expect([ids(), state().addons[0]?.enabled, world.pushes]).toEqual([['renamed', 'b'], false, []]);
+  state().pushAddonList();
+  await settle();
+  expect(world.pushes).toEqual([['renamed', 'b']]);
+  end();
+});
+
+test('what a profile switched off is off for it alone, and the list stays the same one otherwise', async () => {
+  const { state, switchOff, end } = start({ account: { addons: [addon('a'), addon('b')] } });
+  await settle();
+  expect(state().activeAddons).toBe(state().addons);
+  switchOff('b');
+  const { activeAddons } = state();
+  expect([activeAddons, state().addons].map((list) => list.map(({ enabled }) => enabled))).toEqual([
+    [true, false],
+    [true, true],
+  ]);
+  switchOff('b');
+  expect(state().activeAddons).toBe(activeAddons);
+  end();
+});
+
+test('whatever comes in between, what the user did last stands here and with the account', async () => {
+  for (let seed = 1; seed <= 200; seed++) {
+    const chance = createChance(seed);
+    const { state, storedIds, world, tell, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
+    await settle();
+    world.latency = () => chance.between(1, 4000);
+    let wanted = ['a', 'b', 'c'];
+    for (let step = 0; step < 12; step++) {
+      if (chance.happens(0.5)) void tell({ type: 'changed' });
+      if (chance.happens(0.3)) {
+        const id = chance.pick(['a', 'b', 'c']);
+        if (wanted.includes(id)) {
+          state().removeAddon(id);
+          wanted = wanted.filter((one) => one !== id);
+        } else {
+          state().installAddon(addressOf(id), addon(id).manifest);
+          wanted = [...wanted, id];
+        }
+      }
+      await vi.advanceTimersByTimeAsync(chance.between(0, 3000));
+    }
+    await settle();
+    const account = world.account.addons.map(({ id }) => id);
+    if (wanted.length > 0)
+      expect({ seed, here: storedIds(), account }).toEqual({ seed, here: wanted, account: wanted });
+    end();
+  }
+});

@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/store';
+import type { AddonManifest } from '../addonTypes';
+import { createInstalledAddons } from './installedAddons';
+import { isValidStoredManifest, parseManifestPayload } from './manifestParsing';
+
+const storage = createStorage(createMemoryStore());
+const manifests: Record<string, AddonManifest> = {};
+const list = createInstalledAddons(storage, async (url) => {
+  const manifest = manifests[url];
+  if (!manifest) throw new Error('away');
+  return manifest;
+});
+const stands = () => list.getInstalledAddons().map(({ id, manifestUrl, sortOrder }) => [id, manifestUrl, sortOrder]);
+
+test('an install finds the add-on that it replaces by its address, else by its id', async () => {
+  await list.installAddon('https://one.test/Key/manifest.json', { id: 'one' });
+  await list.installAddon('https://two.test/manifest.json', { id: 'two' });
+  list.toggleAddon('one', false);
+  await list.installAddon('stremio://ONE.test/Key/manifest.json', { id: 'one', version: '2' });
+  await list.installAddon('https://one.test/key/manifest.json', { id: 'three' });
+  await list.installAddon('http://two.test/manifest.json', { id: 'four' });
+  // Goes by an id that another one has already.
+  await list.installAddon('https://two.test/manifest.json', { id: 'one' });
+  await list.installAddon('https://moved.test/manifest.json', { id: 'three' });
+  await expect(list.installAddon('https://away.test/manifest.json')).rejects.toThrow('away');
+  expect(stands()).toEqual([
+    ['one', 'stremio://ONE.test/Key/manifest.json', 0],
+    ['two', 'https://two.test/manifest.json', 1],
+    ['three', 'https://moved.test/manifest.json', 2],
+    ['four', 'http://two.test/manifest.json', 3],
+  ]);
+  expect(list.getInstalledAddons()[0]).toMatchObject({ enabled: false, manifest: { version: '2' } });
+});
+
+test('moved, removed and switched add-ons are stored as such', () => {
+  list.reorderAddons(['three', 'gone', 'one', 'two']);
+  expect(stands().map(([id, , order]) => [id, order])).toEqual([
+    ['three', 0],
+    ['one', 2],
+    ['two', 3],
+  ]);
+  const same = list.getInstalledAddons();
+  expect(list.collapseDuplicates(same)).toEqual({ list: same, removed: 0 });
+  list.removeAddon('three');
+  list.toggleAddonCapability('two', 'stream');
+  list.toggleAddonCapability('two', 'meta');
+  list.toggleAddonCapability('two', 'stream');
+  expect(list.getInstalledAddons()).toMatchObject([
+    { id: 'one', sortOrder: 0 },
+    { id: 'two', sortOrder: 1, disabledCapabilities: ['meta'] },
+  ]);
+});
+
+test('the active profile has switches of its own', () => {
+  storage.setItem('activeProfileId', 'kid');
+  storage.setJSON('settings_kid', { disabledAddonIds: ['two'] });
+  expect(list.getActiveAddons().map(({ enabled }) => enabled)).toEqual([false, false]);
+  expect(list.getInstalledAddons().map(({ enabled }) => enabled)).toEqual([false, true]);
+  storage.removeItem('activeProfileId');
+  expect(list.getActiveAddons()).toBe(list.getInstalledAddons());
+});
+
+test('a stored list that makes no sense is read as far as it does', () => {
+  storage.setItem('installedAddons', '{');
+  expect(list.getInstalledAddons()).toEqual([]);
+  storage.setJSON('installedAddons', [null, { id: 'text', manifest: '{"id":"text","types":5}' }, { id: 'none' }]);
+  expect(list.getInstalledAddons()).toEqual([
+    { id: 'text', manifest: { id: 'text' }, enabled: true },
+    { id: 'none', manifest: { id: '' }, enabled: true },
+  ]);
+});
+
+test('the seeds are missing unless their id or address is there', () => {
+  const [metadata, subtitles] = list.buildDefaultAddons();
+  expect(list.getMissingDefaultSeeds([]).map(({ id }) => id)).toEqual([metadata!.id, subtitles!.id]);
+  const moved = { ...metadata!, manifestUrl: 'https://elsewhere.test/manifest.json' };
+  expect(list.getMissingDefaultSeeds([moved, { ...subtitles!, id: 'other' }])).toEqual([]);
+  const years = metadata!.manifest.catalogs?.flatMap(({ id, extra }) => (id === 'year' ? [extra?.[0]?.options] : []));
+  expect(years?.map((options) => [options?.[0], options?.at(-1), options?.length])).toEqual([
+    ['2026', '1920', 107],
+    ['2026', '1960', 67],
+  ]);
+});
+
+test('a manifest is a JSON record with an id', () => {
+  const bodies = [
+    '\uFEFF {"id":" a "} ',
+    { id: 'b' },
+    '[{"id":"c"}]',
+    [],
+    { id: ' ' },
+    { id: 5 },
+    '<html>',
+    null,
+    undefined,
+  ];
+  expect(bodies.map(isValidStoredManifest)).toEqual([true, true, ...Array(7).fill(false)]);
+  const given = { id: 'b', name: 'B', own: { field: 1 } };
+  expect(parseManifestPayload(given)).toBe(given);
+});

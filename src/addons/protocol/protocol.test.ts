@@ -1,0 +1,351 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createStorage } from '#/core/storage';
+import { HttpFailure, type HttpFunction } from '#/platform/http';
+import { createMemoryStore } from '#/platform/store';
+import { createAddonService } from '../addonService';
+import type { AddonStream, InstalledAddon } from '../addonTypes';
+import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
+import { createAddonHttp } from './addonHttp';
+import {
+  cacheDecision,
+  cachePolicy,
+  cacheServesOnError,
+  countryHiddenLine,
+  inAppVideoId,
+  isScheduledVideo,
+  manifestTracking,
+  metaProtocol,
+  splitByCountry,
+  streamSources,
+} from './addonProtocolHelpers';
+import { createGeoCountry } from './geoCountry';
+import { raceInPriority } from './raceInPriority';
+import { resolveWithRetry } from './resolveWithRetry';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const after = <Value>(ms: number, value: Value) =>
+  new Promise<Value>((resolve) => setTimeout(() => resolve(value), ms));
+
+/** Each task as [milliseconds, value]; null answers nothing, and an absent time never answers. */
+test.each<[string, [number | null, string | null][], unknown, number, string]>([
+  [
+    'a late one wins when its time is up',
+    [
+      [null, 'a'],
+      [null, 'b'],
+      [100, 'c'],
+    ],
+    { value: 'c', index: 2, viaGrace: true },
+    800,
+    'ab',
+  ],
+  [
+    'a better one within the grace',
+    [
+      [null, 'a'],
+      [500, 'b'],
+      [100, 'c'],
+    ],
+    { value: 'b', index: 1, viaGrace: true },
+    800,
+    'ac',
+  ],
+  [
+    'nobody better is left',
+    [
+      [300, null],
+      [300, null],
+      [100, 'c'],
+    ],
+    { value: 'c', index: 2, viaGrace: false },
+    300,
+    'ab',
+  ],
+  [
+    'alone and slow',
+    [
+      [2000, 'a'],
+      [null, 'b'],
+    ],
+    { value: 'a', index: 0, viaGrace: false },
+    2000,
+    'b',
+  ],
+  [
+    'nobody knows',
+    [
+      [50, null],
+      [70, null],
+    ],
+    null,
+    70,
+    'ab',
+  ],
+  ['nobody is asked', [], null, 0, ''],
+])('race: %s', async (_, tasks, win, ms, cancelled) => {
+  let off = '';
+  const began = Date.now();
+  const race = raceInPriority(
+    tasks.map(([delay, value], index) => (signal) => {
+      signal.addEventListener('abort', () => {
+        off += 'abc'[index];
+      });
+      return delay === null ? new Promise<never>(() => {}) : after(delay, value);
+    }),
+    700,
+  ).then((result) => [result, Date.now() - began]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([...(await race), off]).toEqual([win, ms, cancelled]);
+});
+
+test('a look-up is tried three times, unless nobody wants to know any more', async () => {
+  const tries: number[] = [];
+  const began = Date.now();
+  const lookup = (succeedsAt: number) => async () => {
+    tries.push(Date.now() - began);
+    if (tries.length < succeedsAt) throw new Error('away');
+    return '';
+  };
+  const answered = resolveWithRetry(lookup(3));
+  await vi.advanceTimersByTimeAsync(9000);
+  expect([await answered, tries]).toEqual([{ status: 'answered', imdbId: null }, [0, 3000, 9000]]);
+  tries.length = 0;
+  const given = resolveWithRetry(lookup(9), { isCancelled: () => tries.length === 2 });
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(await given).toMatchObject({ status: 'failed', attempts: 2 });
+});
+
+test('the country is asked for once, and one that is none hides nothing', async () => {
+  const get = vi.fn(async () => ({ data: { data: { country: ' DEU ', countryAlpha2: 'Germany' } } }));
+  const ask = createGeoCountry({ get } as never);
+  expect([await ask(), await ask(), get.mock.calls.length]).toEqual([
+    { country: 'deu', countryAlpha2: null },
+    { country: 'deu', countryAlpha2: null },
+    1,
+  ]);
+  const away = createGeoCountry({ get: async () => Promise.reject(new Error()) } as never);
+  expect(await away()).toEqual({ country: null, countryAlpha2: null });
+});
+
+test('how long an answer may be kept', () => {
+  const ttl = (cacheMaxAge: unknown) => cachePolicy({ cacheMaxAge }, 300).ttl;
+  expect([5, 10_000_000, -1, '600', undefined, 0].map(ttl)).toEqual([60, 604_800, 300, 300, 300, 60]);
+  const policy = cachePolicy({ cacheMaxAge: 600, staleRevalidate: 3600, staleError: 10 }, 300);
+  expect([0, 599.9, 600, 4199, 4200].map((age) => cacheDecision(policy, age))).toEqual([
+    'fresh',
+    'fresh',
+    'revalidate',
+    'revalidate',
+    'expired',
+  ]);
+  expect([609, 610].map((age) => cacheServesOnError(policy, age))).toEqual([true, false]);
+});
+
+test('streams for other countries are hidden from those whose country is known', () => {
+  const only = (...countryWhitelist: unknown[]) => ({ behaviorHints: { countryWhitelist } }) as AddonStream;
+  const streams = [only('DE '), only('fra'), only(), only(5), only(' '), {}];
+  const hidden = (country: string | null, countryAlpha2: string | null) =>
+    splitByCountry(streams, { country, countryAlpha2 }).hidden;
+  expect([hidden(null, 'de'), hidden('fra', 'fr'), hidden(null, null)]).toEqual([2, 2, 0]);
+  expect([0, 1, 3].map(countryHiddenLine)).toEqual([
+    null,
+    '1 source not available in your country',
+    '3 sources not available in your country',
+  ]);
+});
+
+test('small facts of streams, titles and manifests', () => {
+  expect(streamSources({ sources: [5, ...Array(250).fill('tracker:x')] })).toHaveLength(200);
+  expect(
+    [{ ytId: ' x ' }, { url: ' ', ytId: 'x' }, { url: 'a', ytId: 'x' }, { infoHash: 'h' }].map(inAppVideoId),
+  ).toEqual(['x', 'x', null, null]);
+  expect(metaProtocol({ behaviorHints: { defaultVideoId: '', hasScheduledVideos: 'yes' } })).toEqual({
+    directVideoId: null,
+    hasScheduledVideos: false,
+  });
+  const now = Date.parse('2026-01-01');
+  expect(['2026-01-02', '2025-01-01', 'soon', undefined].map((date) => isScheduledVideo(true, date, now))).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+  expect([{ resources: ['stream', { name: 'library' }] }, {}].map(manifestTracking)).toEqual([
+    { player: false, library: true, needsConsent: true },
+    { player: false, library: false, needsConsent: false },
+  ]);
+});
+
+test('an address keeps to its add-on, whatever the id is made of', () => {
+  expect(['tt1:2:3', 'kitsu:7', 'a b/c?d#e%f\\g', 'é,+&=', '\ud83d'].map(pathStep)).toEqual([
+    'tt1:2:3',
+    'kitsu:7',
+    'a%20b%2Fc%3Fd%23e%25f%5Cg',
+    'é,+&=',
+    '%EF%BF%BD',
+  ]);
+  expect(() => pathStep('..')).toThrow();
+  const addresses = ['https://a.test/manifest.json', 'https://a.test/MANIFEST.json?key=1', 'https://a.test/u/key'];
+  expect(addresses.map((url) => addonAddress(getAddonBaseUrl(url), 'configure'))).toEqual([
+    'https://a.test/configure',
+    'https://a.test/configure?key=1',
+    'https://a.test/u/key/configure',
+  ]);
+  expect([...addresses, 'https://a.test', 'nowhere'].map(compactAddonUrl)).toEqual([
+    'https://a.test/...',
+    'https://a.test/...',
+    'https://a.test/...',
+    'https://a.test',
+    'configured addon',
+  ]);
+});
+
+/** The add-on service over answers that the test gives by address. */
+function serviceWith(answer: (url: string) => Promise<number | object> | number | object) {
+  const asked: [url: string, at: number][] = [];
+  const began = Date.now();
+  const http: HttpFunction = async ({ url, timeoutMs = 0, signal }) => {
+    asked.push([url, Date.now() - began]);
+    const given = await Promise.race([
+      answer(url),
+      new Promise<never>((_, reject) => {
+        setTimeout(() => reject(new HttpFailure('timeout', '')), timeoutMs);
+        signal?.addEventListener('abort', () => reject(new HttpFailure('aborted', '')));
+      }),
+    ]);
+    const isStatus = typeof given === 'number';
+    const text = () => (isStatus ? '' : JSON.stringify(given));
+    return { url, status: isStatus ? given : 200, headers: {}, body: new Uint8Array(), text };
+  };
+  const storage = createStorage(createMemoryStore());
+  const getGeoCountry = async () => ({ country: null, countryAlpha2: 'de' });
+  const service = createAddonService({ storage, http: createAddonHttp(http), getGeoCountry, reportFailure: vi.fn() });
+  return { service, asked };
+}
+
+const addon = (id: string, more: Partial<InstalledAddon> = {}, manifest: object = {}): InstalledAddon => ({
+  id,
+  manifestUrl: `https://${id}.test/manifest.json`,
+  manifest: { id, name: id, ...manifest },
+  enabled: true,
+  sortOrder: 0,
+  ...more,
+});
+
+test('a busy stream add-on is asked again, a slow one is not, and hidden streams are counted', async () => {
+  const { service, asked } = serviceWith((url) => {
+    if (url.includes('busy')) return 503;
+    if (url.includes('slow')) return after(6000, 503);
+    if (url.includes('quick'))
+      return after(10, { streams: [{ name: 'q', behaviorHints: { countryWhitelist: ['fr'] } }] });
+    return after(50, { streams: [{ name: 'last', url: 'http://x' }] });
+  });
+  const addons = [
+    addon('busy'),
+    addon('slow'),
+    addon('plain', { sortOrder: -1 }),
+    addon('quick'),
+    addon('off', { enabled: false }),
+    addon('capability-off', { disabledCapabilities: ['stream'] }),
+    addon('titles-only', {}, { resources: ['meta'] }),
+  ];
+  const events: string[] = [];
+  const query = service.queryAllStreams(
+    addons,
+    'series',
+    'tt1:1:2',
+    (streams, name) => events.push(`${name} ${streams.length}`),
+    (name, word) => events.push(`${name} ${word}`),
+    (id, outcome) => events.push(`${id} ${outcome}`),
+    undefined,
+    (count) => events.push(`hidden ${count}`),
+  );
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await query).toMatchObject([{ name: 'last', addonId: 'plain' }]);
+  expect(events).toEqual([
+    'hidden 1',
+    'quick answered',
+    'plain 1',
+    'plain answered',
+    'busy 503',
+    'busy failed',
+    'slow 503',
+    'slow failed',
+  ]);
+  expect(asked.map(([url, at]) => `${at} ${url.slice(8)}`)).toEqual([
+    '0 plain.test/stream/series/tt1:1:2.json',
+    '0 busy.test/stream/series/tt1:1:2.json',
+    '0 slow.test/stream/series/tt1:1:2.json',
+    '0 quick.test/stream/series/tt1:1:2.json',
+    '500 busy.test/stream/series/tt1:1:2.json',
+    '2000 busy.test/stream/series/tt1:1:2.json',
+  ]);
+});
+
+test('titles are asked of the add-ons that may know their type', async () => {
+  const { service, asked } = serviceWith((url) => ({ meta: { id: 'x', name: url }, cacheMaxAge: 90 }));
+  const addons = [
+    addon('films', { sortOrder: 3 }, { types: ['movie'], resources: ['meta'] }),
+    addon('any', { sortOrder: 2 }),
+    addon('anime', { sortOrder: 1 }, { resources: [{ name: 'meta', types: ['anime'] }] }),
+    addon('streams', {}, { resources: ['stream'] }),
+    addon('meta-off', { disabledCapabilities: ['meta'] }),
+  ];
+  const meta = await service.resolveMeta('movie', 'x', addons);
+  expect(asked.map(([url]) => url)).toEqual([
+    'https://any.test/meta/movie/x.json',
+    'https://films.test/meta/movie/x.json',
+  ]);
+  expect([meta?.name, service.metaCacheHints(meta!)]).toMatchObject([asked[0]![0], { cacheMaxAge: 90 }]);
+  expect(['movie', 'anime', 'tv'].map((type) => service.declaresMetaType(type, addons))).toEqual([true, true, false]);
+  expect(await service.resolveMeta('..', 'x', addons)).toBeNull();
+});
+
+test('a catalogue is asked by the address that add-ons expect', async () => {
+  const { service, asked } = serviceWith((url) => (url.includes('gone') ? 404 : 500));
+  const get = (base: string, extras?: object) =>
+    service.fetchCatalogAnswer(base, 'movie', 'top', extras).catch((e) => e);
+  expect(await get('https://gone.test')).toEqual({ items: [], hints: {} });
+  const failure = await get('https://a.test/my-key', { search: ' star wars ', skip: 20.7 });
+  expect([failure.name, failure.message]).toEqual([
+    'CatalogRequestError',
+    'Catalog query failed for https://a.test/...',
+  ]);
+  await get('https://a.test/manifest.json?key=1', { genre: 'Sci-Fi', skip: 0 });
+  expect(asked.map(([url]) => url)).toEqual([
+    'https://gone.test/catalog/movie/top.json',
+    'https://a.test/my-key/catalog/movie/top/search=star%20wars&skip=20.json',
+    'https://a.test/catalog/movie/top/genre=Sci-Fi&skip=0.json?key=1',
+  ]);
+  expect(vi.mocked(console.warn).mock.calls.flat().join(' ')).not.toContain('key');
+});
+
+test('an add-on that never answers holds few connections, and more again once it is heard', async () => {
+  let isAlive = false;
+  const { service, asked } = serviceWith(() => (isAlive ? { metas: [] } : new Promise<never>(() => {})));
+  const search = () =>
+    Promise.allSettled([1, 2, 3, 4, 5, 6, 7, 8].map((id) => service.fetchCatalog('https://a.test', 'movie', `${id}`)));
+  const asks = async () => {
+    const before = asked.length;
+    const searched = search();
+    await vi.advanceTimersByTimeAsync(14_000);
+    const count = asked.length - before;
+    await vi.advanceTimersByTimeAsync(2000);
+    return [count, (await searched).map(({ status }) => status)];
+  };
+  expect([await asks(), await asks()]).toEqual([
+    [6, Array(8).fill('rejected')],
+    [2, Array(8).fill('rejected')],
+  ]);
+  isAlive = true;
+  expect(await asks()).toEqual([8, Array(8).fill('fulfilled')]);
+});
