@@ -22,8 +22,8 @@ export const resetToProfileSelect = () => resetTo('ProfileSelect');
 
 /** Whoever signs out is led here more than once; what they have begun to type by then stays. */
 export function resetToAuth(): void {
-  const routes = navigationRef.isReady() ? navigationRef.getRootState().routes : [];
-  if (routes.length !== 1 || routes[0]?.name !== 'Auth') resetTo('Auth');
+  const routes = navigationRef.getRootState()?.routes;
+  if (routes?.length !== 1 || routes[0]?.name !== 'Auth') resetTo('Auth');
 }
 
 /** What the back button does when no screen has its own idea. Answers whether there was a screen to go back to. */
