@@ -11,19 +11,17 @@ interface PageProps {
   query: URLSearchParams;
 }
 
-/** Pages for trying things by hand and for journeys, at /dev.html?page=NAME; built with KINZO_DEV_PAGES=1 only. */
-const pages: Record<string, () => Promise<{ default: ComponentType<PageProps> }>> = {
-  gallery: () => import('./gallery/Gallery'),
-  effects: () => import('./video/EffectsPage'),
-  video: () => import('./video/VideoPage'),
-  requests: () => import('./video/RequestsPage'),
-  device: () => import('./DevicePage'),
-  account: () => import('./AccountPage'),
-  looks: () => import('./LooksPage'),
-  screens: () => import('./ScreensPage'),
-  rows: () => import('./RowsPage'),
-  app: () => import('./AppPage'),
-};
+type LoadPage = () => Promise<{ default: ComponentType<PageProps> }>;
+
+/**
+ * Pages for trying things by hand and for journeys, at /dev.html?page=NAME; built with KINZO_DEV_PAGES=1 only.
+ * Each file RowsPage.tsx in this folder or below is a page of its own, "rows", without a word here.
+ */
+const pages: Record<string, LoadPage> = { gallery: () => import('./gallery/Gallery') };
+for (const [file, load] of Object.entries(import.meta.glob('./**/*Page.tsx'))) {
+  const [, first = '', rest = ''] = /([A-Z])(\w*)Page\.tsx$/.exec(file) ?? [];
+  pages[first.toLowerCase() + rest] = load as LoadPage;
+}
 
 await openStore();
 const query = new URLSearchParams(location.search);
