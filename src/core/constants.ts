@@ -1,4 +1,4 @@
-import { CURATED, formatKey, MARK_LABELS, paletteColors } from '#/cards/currentsAvatars';
+import { CURATED, formatKey, MARK_LABELS, paletteColors } from '#/cards/avatars/currentsAvatars';
 import { launchSetting } from '#/platform/launch';
 
 /** The account backend. Absolute and without a trailing slash, like every base address here. */

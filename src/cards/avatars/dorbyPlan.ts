@@ -1,0 +1,89 @@
+import { type DorbyKey, resolveDorby } from './dorbyAvatars';
+import type { Fill } from './dorbyCatalog';
+
+export interface PlanStop {
+  offset: number;
+  color: string;
+  opacity: number;
+}
+
+export type GradientPaint =
+  | { kind: 'linear'; index: number; x1: number; y1: number; x2: number; y2: number; stops: readonly PlanStop[] }
+  | { kind: 'radial'; index: number; cx: number; cy: number; r: number; stops: readonly PlanStop[] };
+
+export type Paint = { kind: 'solid'; color: string } | GradientPaint;
+
+export interface PlanLayer {
+  /** The path's place in its icon, the same with and without the background. */
+  index: number;
+  d: string;
+  paint: Paint;
+  opacity: number;
+}
+
+/** An avatar as a vector renderer needs it. */
+export interface DorbyPlan {
+  /** What is drawn: the default avatar's key where the wanted one is unknown. */
+  key: DorbyKey;
+  layers: readonly PlanLayer[];
+}
+
+const colourOf = (text: string) => ({
+  color: text.slice(0, 7),
+  opacity: text.length > 7 ? Number.parseInt(text.slice(7), 16) / 255 : 1,
+});
+
+function paintOf(fill: Exclude<Fill, string>, index: number): GradientPaint {
+  const stops = fill.stops.map(([offset, text]) => ({ offset, ...colourOf(text) }));
+  return fill.t === 'l'
+    ? { kind: 'linear', index, x1: fill.x1, y1: fill.y1, x2: fill.x2, y2: fill.y2, stops }
+    : { kind: 'radial', index, cx: fill.cx, cy: fill.cy, r: fill.r, stops };
+}
+
+const plans = new Map<string, DorbyPlan>();
+
+/** The same key always gives the same object, so an avatar that is drawn again costs nothing. */
+export function dorbyPlan(key: string | null | undefined, bare = false): DorbyPlan {
+  const cacheKey = `${key ?? ''}|${bare ? 1 : 0}`;
+  const known = plans.get(cacheKey);
+  if (known) return known;
+  const { key: drawn, icon, colour } = resolveDorby(key);
+  const layers = icon.paths.map((d, index): PlanLayer => {
+    const fill = colour.fills[index]!;
+    const solid = typeof fill === 'string' ? colourOf(fill) : null;
+    const opacity = (colour.op[index] ?? 1) * (solid?.opacity ?? 1);
+    return {
+      index,
+      d,
+      paint: solid ? { kind: 'solid', color: solid.color } : paintOf(fill as Exclude<Fill, string>, index),
+      opacity: opacity < 1 ? Math.round(opacity * 1000) / 1000 : 1,
+    };
+  });
+  const plan = { key: drawn, layers: bare ? layers.slice(icon.bg) : layers };
+  plans.set(cacheKey, plan);
+  return plan;
+}
+
+export const gradientId = (prefix: string, index: number): string => `${prefix}g${index}`;
+
+/** The avatar as a document of its own. One that is put into another document needs a prefix for its gradients. */
+export function buildDorbySvg(key: string, { idPrefix = '', bare = false } = {}): string {
+  const { layers } = dorbyPlan(key, bare);
+  const gradients = layers.map(({ paint }) => {
+    if (paint.kind === 'solid') return '';
+    const stops = paint.stops.map(
+      ({ offset, color, opacity }) => `<stop offset="${offset}" stop-color="${color}" stop-opacity="${opacity}"/>`,
+    );
+    const [element, place] =
+      paint.kind === 'linear'
+        ? ['linearGradient', `x1="${paint.x1}" y1="${paint.y1}" x2="${paint.x2}" y2="${paint.y2}"`]
+        : ['radialGradient', `cx="${paint.cx}" cy="${paint.cy}" r="${paint.r}"`];
+    const id = gradientId(idPrefix, paint.index);
+    return `<${element} id="${id}" gradientUnits="userSpaceOnUse" ${place}>${stops.join('')}</${element}>`;
+  });
+  const paths = layers.map(({ index, d, paint, opacity }) => {
+    const fill = paint.kind === 'solid' ? paint.color : `url(#${gradientId(idPrefix, index)})`;
+    return `<path d="${d}" fill="${fill}"${opacity < 1 ? ` opacity="${opacity}"` : ''}/>`;
+  });
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 128 128"><defs>${gradients.join('')}</defs>${paths.join('')}</svg>`;
+}
