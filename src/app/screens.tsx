@@ -10,7 +10,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, ComponentType> 
   EmailVerification: screen(
     async () => (await import('#/account/signIn/EmailVerificationScreen')).EmailVerificationScreen,
   ),
-  ProfileSelect: PlainScreen,
+  ProfileSelect: screen(async () => (await import('#/account/picker/ProfileSelectScreen')).ProfileSelectScreen),
   Metadata: PlainScreen,
   Person: PlainScreen,
   BrowseCatalog: PlainScreen,

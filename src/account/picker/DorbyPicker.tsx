@@ -1,0 +1,150 @@
+import { useState } from 'react';
+import { Pressable, Text, useWindowDimensions, View } from 'react-native';
+import {
+  DORBY_GROUPS,
+  dorbyIconsByGroup,
+  dorbyLabel,
+  iconId,
+  iconKey,
+  lookupDorby,
+} from '#/cards/avatars/dorbyAvatars';
+import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
+import { t } from '#/i18n/messages';
+import { radius, spacing } from '#/ui/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { keyOfIcon } from './profileDraft';
+
+interface DorbyPickerProps {
+  /** The avatar chosen now. Older avatars are no icon of the catalogue: then nothing is selected. */
+  value: string;
+  onChange: (key: string) => void;
+  /** The avatar that the edited profile has: going back to its icon brings back its colour. */
+  keepKey?: string | undefined;
+  width?: number;
+  part?: 'all' | 'icons' | 'colours';
+}
+
+const GAP = 10;
+const IN_ROW = 5;
+/** Colours alone stand in a strip of small ones, five in a row as well. */
+const STRIP = { option: 42, inset: 6, gap: 8 };
+
+export function DorbyPicker({ value, onChange, keepKey, width, part = 'all' }: DorbyPickerProps) {
+  const styles = useThemedStyles(themedStyles);
+  const window = useWindowDimensions();
+  const [groups] = useState(() => DORBY_GROUPS.map((group) => ({ ...group, icons: dorbyIconsByGroup(group.id) })));
+  const current = lookupDorby(value);
+  const room = Math.max(200, width ?? window.width - 44);
+  const optionSize = Math.min(72, Math.floor((room - (IN_ROW - 1) * GAP) / IN_ROW));
+  const isStrip = part === 'colours';
+  // Not in the style sheet: that would widen the gaps on a tablet and push the fifth into the next row.
+  const grid = { width: IN_ROW * optionSize + (IN_ROW - 1) * GAP, gap: GAP };
+  const strip = { width: IN_ROW * STRIP.option + (IN_ROW - 1) * STRIP.gap, gap: STRIP.gap };
+
+  const colours = part === 'icons' ? [] : (current?.icon.colours ?? []);
+  if (isStrip && colours.length < 2) return null;
+  return (
+    <View style={styles.picker}>
+      {part !== 'colours' &&
+        groups.map(({ id, label, icons }) => (
+          <View key={id}>
+            <Text role="heading" style={styles.header}>
+              {label}
+            </Text>
+            <View role="radiogroup" aria-label={label} style={[styles.options, grid]}>
+              {icons.map((icon) => {
+                const isSelected = current !== null && iconId(current.icon) === iconId(icon);
+                return (
+                  <AvatarOption
+                    key={iconId(icon)}
+                    avatarKey={isSelected ? value : iconKey(icon)}
+                    label={icon.label}
+                    isSelected={isSelected}
+                    size={optionSize}
+                    onPress={() => {
+                      if (!isSelected) onChange(keyOfIcon(icon, value, keepKey));
+                    }}
+                  />
+                );
+              })}
+            </View>
+          </View>
+        ))}
+      {current && colours.length > 1 && (
+        <View>
+          <Text role="heading" style={[styles.header, isStrip && styles.stripHeader]}>
+            {t('~1x4f0iq')}
+          </Text>
+          <View
+            role="radiogroup"
+            aria-label={t('~1x4f0iq')}
+            style={[styles.options, isStrip ? [styles.strip, strip] : grid]}
+          >
+            {colours.map((colour) => {
+              const key = iconKey(current.icon, colour);
+              return (
+                <AvatarOption
+                  key={key}
+                  avatarKey={key}
+                  label={dorbyLabel(key)}
+                  isSelected={key === value}
+                  size={isStrip ? STRIP.option : optionSize}
+                  inset={isStrip ? STRIP.inset : undefined}
+                  onPress={() => onChange(key)}
+                />
+              );
+            })}
+          </View>
+        </View>
+      )}
+    </View>
+  );
+}
+
+interface AvatarOptionProps {
+  avatarKey: string;
+  label: string;
+  isSelected: boolean;
+  size: number;
+  /** By how much the avatar is smaller than its option. */
+  inset?: number | undefined;
+  onPress: () => void;
+}
+
+function AvatarOption({ avatarKey, label, isSelected, size, inset = GAP, onPress }: AvatarOptionProps) {
+  const styles = useThemedStyles(themedStyles);
+  const avatarSize = size - inset;
+  return (
+    <Pressable
+      role="radio"
+      aria-label={label}
+      aria-checked={isSelected}
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.option,
+        { width: size, height: size },
+        isSelected && styles.selected,
+        pressed && styles.pressed,
+      ]}
+    >
+      <ProfileAvatar profile={{ avatarImage: avatarKey }} size={avatarSize} borderRadius={avatarSize / 2} />
+    </Pressable>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  picker: { gap: spacing.lg },
+  header: { marginBottom: spacing.sm, color: colors.textSecondary, fontSize: 13, fontWeight: '700' },
+  stripHeader: { textAlign: 'center' },
+  options: { flexDirection: 'row', flexWrap: 'wrap', alignSelf: 'center' },
+  strip: { justifyContent: 'center' },
+  option: {
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderWidth: 1.5,
+    borderColor: 'transparent',
+    borderRadius: radius.full,
+  },
+  selected: { borderColor: colors.primary, backgroundColor: colors.primaryMuted },
+  pressed: { opacity: 0.6 },
+}));

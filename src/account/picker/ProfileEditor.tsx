@@ -1,0 +1,232 @@
+import { type ComponentRef, useRef, useState } from 'react';
+import { ScrollView, Switch, Text, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { Check, ChevronLeft, Shield, Trash2, TriangleAlert } from '#/ui/icons/icons';
+import { radius, spacing } from '#/ui/layoutTokens';
+import { useKeyboardOverlap } from '#/ui/text/keyboardOverlap';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { accountFailureText } from '../failureText';
+import { useProfiles } from '../ProfileProvider';
+import { useParentalPin } from '../pin/ParentalPinProvider';
+import type { Profile } from '../profileService';
+import { DorbyPicker } from './DorbyPicker';
+import { avatarFields, describeNameProblem, MAX_NAME_LENGTH, type ProfileDraft } from './profileDraft';
+
+interface ProfileEditorProps {
+  start: ProfileDraft;
+  onClose: () => void;
+  onUse: (profile: Profile) => void;
+}
+
+/** Makes a profile, or changes and deletes one. */
+export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { success, textMuted, primary, surfaceBackground } = useThemeColors();
+  const insets = useSafeAreaInsets();
+  const { width } = useWindowDimensions();
+  const { showDialog } = useDialog();
+  const { hasPin, canManagePin, openPinManager } = useParentalPin();
+  const { profiles, activeProfile, createProfile, updateProfile, deleteProfile } = useProfiles();
+  const [draft, setDraft] = useState(start);
+  const [nameProblem, setNameProblem] = useState<string>();
+  const [isBusy, setBusy] = useState(false);
+  const body = useRef<ComponentRef<typeof View>>(null);
+  const covered = useKeyboardOverlap(body);
+
+  const { profile, name, avatarKey } = draft;
+  const main = profiles[0];
+  const isMainActive = main !== undefined && activeProfile?.id === main.id;
+  const isMain = profile !== undefined && profile.id === main?.id;
+  const canChangeKid = isMainActive && !isMain;
+  const change = (changes: Partial<ProfileDraft>) => setDraft((before) => ({ ...before, ...changes }));
+
+  const run = async (failureTitle: string, operation: () => Promise<void>) => {
+    setBusy(true);
+    try {
+      await operation();
+      onClose();
+    } catch (failure) {
+      showDialog({ title: failureTitle, message: accountFailureText(failure, t('~149i6da')), destructive: true });
+    }
+    setBusy(false);
+  };
+
+  const suggestPin = () =>
+    showDialog({
+      title: t('~1p82m4b'),
+      message: t('~8iizac'),
+      icon: Shield,
+      actions: [{ label: t('~1p96j7p') }, { label: t('~myd27x'), onPress: openPinManager }],
+    });
+
+  const save = async () => {
+    if (isBusy) return;
+    const problem = describeNameProblem(draft, profiles);
+    setNameProblem(problem);
+    if (problem) return;
+    const isKid = canChangeKid ? draft.isKid : (profile?.isKid ?? false);
+    const input = { name: name.trim(), ...avatarFields(avatarKey), isKid };
+    await run(profile ? t('~cqvuqk') : t('~12vwddf'), async () => {
+      if (profile) return updateProfile(profile.id, input);
+      await createProfile(input);
+      if (isKid && hasPin === false && canManagePin) suggestPin();
+    });
+  };
+
+  const remove = () => {
+    if (!profile || isBusy) return;
+    if (profile.isKid && !isMainActive) {
+      return showDialog({ title: t('~yqng3e'), message: t('~1f40nr5'), icon: TriangleAlert });
+    }
+    showDialog({
+      title: t('~15ykelx'),
+      message: t('~125wl5w', { name: profile.name }),
+      icon: Trash2,
+      destructive: true,
+      actions: [
+        { label: t('~korxk4') },
+        {
+          label: t('~18noet5'),
+          destructive: true,
+          onPress: () => void run(t('~15o2bg2'), () => deleteProfile(profile.id)),
+        },
+      ],
+    });
+  };
+
+  return (
+    <View style={[styles.screen, { paddingTop: insets.top }]}>
+      <View style={styles.header}>
+        <RoundButton icon={ChevronLeft} label={t('~6og9al')} onPress={onClose} />
+        <Text role="heading" style={styles.title}>
+          {profile ? t('~7pc8y7') : t('~zu3yak')}
+        </Text>
+      </View>
+      <View ref={body} style={styles.fill}>
+        <ScrollView
+          keyboardShouldPersistTaps="handled"
+          showsVerticalScrollIndicator={false}
+          contentContainerStyle={[styles.body, column, { paddingBottom: insets.bottom + 32 + covered }]}
+        >
+          <View style={styles.preview}>
+            <ProfileAvatar profile={{ avatarImage: avatarKey }} size={104} borderRadius={52} />
+          </View>
+          <DorbyPicker
+            part="colours"
+            value={avatarKey}
+            keepKey={profile?.avatarImage}
+            onChange={(key) => change({ avatarKey: key })}
+          />
+          <View>
+            <Text style={styles.label}>{t('~b9jhn1')}</Text>
+            <FormField
+              value={name}
+              onChangeText={(text) => {
+                change({ name: text.slice(0, MAX_NAME_LENGTH) });
+                setNameProblem(undefined);
+              }}
+              onSubmitEditing={save}
+              label={t('~nyfawo')}
+              maxLength={MAX_NAME_LENGTH}
+              autoCorrect={false}
+              autoComplete="off"
+              invalid={nameProblem !== undefined}
+            />
+            {nameProblem && (
+              <Text role="alert" style={styles.problem}>
+                {nameProblem}
+              </Text>
+            )}
+          </View>
+          <View>
+            <Text style={styles.label}>{t('~1sho2gb')}</Text>
+            <DorbyPicker
+              part="icons"
+              value={avatarKey}
+              keepKey={profile?.avatarImage}
+              width={width - 2 * EDGE}
+              onChange={(key) => change({ avatarKey: key })}
+            />
+          </View>
+          <View style={styles.kids}>
+            <Shield size={22} color={canChangeKid ? success : textMuted} />
+            <View style={styles.fill}>
+              <Text style={styles.kidsTitle}>{t('~knmh0f')}</Text>
+              <Text style={styles.kidsText}>
+                {isMain ? t('~1kbqit2') : canChangeKid ? t('~dkffig') : t('~1ivny3s')}
+              </Text>
+            </View>
+            <Switch
+              aria-label={t('~knmh0f')}
+              value={draft.isKid}
+              disabled={!canChangeKid}
+              onValueChange={(isKid) => change({ isKid })}
+              thumbColor="#fff"
+              trackColor={{ true: primary, false: surfaceBackground }}
+            />
+          </View>
+          <View style={styles.buttons}>
+            {profile && profile.id !== activeProfile?.id && (
+              <NimboButton
+                kind="secondary"
+                icon={Check}
+                label={t('~1sv1127')}
+                onPress={() => onUse(profile)}
+                style={styles.button}
+              />
+            )}
+            <NimboButton
+              label={profile ? t('~1t77eus') : t('~ea98pz')}
+              busy={isBusy}
+              onPress={save}
+              style={styles.button}
+            />
+            {profile && !isMain && (!profile.isKid || isMainActive) && (
+              <NimboButton
+                kind="danger"
+                icon={Trash2}
+                label={t('~9k8d45')}
+                disabled={isBusy}
+                onPress={remove}
+                style={styles.button}
+              />
+            )}
+          </View>
+        </ScrollView>
+      </View>
+    </View>
+  );
+}
+
+/** As wide as the pictures at their largest. Not in the style sheet: a tablet's would be narrower than they are. */
+const EDGE = 22;
+const column = { maxWidth: 400 + 2 * EDGE, paddingHorizontal: EDGE };
+
+const themedStyles = themed((colors) => ({
+  screen: { flex: 1, backgroundColor: colors.darkBackground },
+  fill: { flex: 1 },
+  header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: 12, paddingHorizontal: 16 },
+  title: { color: colors.text, fontSize: 20, fontWeight: '800' },
+  body: { width: '100%', alignSelf: 'center', gap: spacing.xl, paddingTop: 8 },
+  preview: { alignItems: 'center' },
+  label: { marginBottom: spacing.sm, color: colors.text, fontSize: 15, fontWeight: '700' },
+  problem: { marginTop: 6, marginHorizontal: 4, color: colors.error, fontSize: 13, lineHeight: 18 },
+  kids: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 14,
+    padding: spacing.lg,
+    borderRadius: radius.lg,
+    backgroundColor: colors.cardBackground,
+  },
+  kidsTitle: { color: colors.text, fontSize: 15, fontWeight: '700' },
+  kidsText: { marginTop: 3, color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
+  buttons: { gap: 10 },
+  button: { minHeight: FIELD_HEIGHT },
+}));

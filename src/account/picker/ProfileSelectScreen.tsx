@@ -1,0 +1,200 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { Text, View } from 'react-native';
+import { useRootNavigation, useRouteParams } from '#/app/routes';
+import { useHardwareBackGoBack } from '#/app/useHardwareBack';
+import { useAuth } from '#/core/AuthProvider';
+import { GUEST_PROFILE_ID } from '#/core/guestProfile';
+import { t } from '#/i18n/messages';
+import { BrandLoadingScreen } from '#/ui/brand/BrandLoadingScreen';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { FormScreen } from '#/ui/form/FormScreen';
+import { CloudOff, LogOut, Pencil, Plus, RefreshCw, Shield, TriangleAlert } from '#/ui/icons/icons';
+import { spacing } from '#/ui/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { useProfiles } from '../ProfileProvider';
+import { useParentalPin } from '../pin/ParentalPinProvider';
+import type { Profile } from '../profileService';
+import { decideStartupPicker, type ProfileSelectMode } from '../profileStartDecisions';
+import { takePostAuthRoutes } from '../signIn/postAuthReturn';
+import { ProfileEditor } from './ProfileEditor';
+import { ProfileGrid } from './ProfileGrid';
+import { draftOfNewProfile, draftOfProfile, type ProfileDraft } from './profileDraft';
+import { addProfileAction, PROFILE_MAX_NOTE } from './profileLimits';
+
+/** Makes a profile the one in use. Leaving a kid's profile takes the parental PIN. */
+function useEnterProfile(onEntered: () => void) {
+  const navigation = useRootNavigation();
+  const { isKidMode, switchProfile } = useProfiles();
+  const { requirePin } = useParentalPin();
+  const [enteringId, setEnteringId] = useState<string>();
+  // Two quick taps come before anything is drawn anew.
+  const isEntering = useRef(false);
+
+  const enter = async ({ id, isKid }: Profile) => {
+    if (isEntering.current) return;
+    isEntering.current = true;
+    setEnteringId(id);
+    const mayLeave = !isKidMode || isKid || (await requirePin('Enter the parental PIN to leave the kid profile.'));
+    if (mayLeave && navigation.isFocused()) {
+      switchProfile(id);
+      onEntered();
+    }
+    isEntering.current = false;
+    setEnteringId(undefined);
+  };
+  return { enteringId, enter };
+}
+
+/** Asks who is watching: on the way into the app, to change over, and to manage the profiles. */
+export function ProfileSelectScreen() {
+  const mode: ProfileSelectMode = useRouteParams<'ProfileSelect'>()?.mode ?? 'auth';
+  const navigation = useRootNavigation();
+  const { profiles, activeProfile, isLoading, loadFailed } = useProfiles();
+  const { requirePin } = useParentalPin();
+  const [wasManageOpened, setManageOpened] = useState(false);
+  const [edited, setEdited] = useState<ProfileDraft | null>(null);
+  const isManaged = mode === 'manage' || wasManageOpened;
+  const isMainActive = activeProfile !== null && activeProfile.id === profiles[0]?.id;
+
+  const hasLeft = useRef(false);
+  const goIntoApp = () => {
+    if (!hasLeft.current) navigation.reset(takePostAuthRoutes());
+    hasLeft.current = true;
+  };
+  const { enteringId, enter } = useEnterProfile(() => {
+    if (mode === 'auth') goIntoApp();
+    else if (!isManaged) navigation.goBack();
+  });
+
+  const picker = decideStartupPicker({
+    mode: isManaged ? 'manage' : mode,
+    isLoading,
+    profiles,
+    activeProfileId: activeProfile?.id,
+    guestProfileId: GUEST_PROFILE_ID,
+  });
+  const enterByItself = useEffectEvent(goIntoApp);
+  useEffect(() => {
+    if (picker === 'enter') enterByItself();
+  }, [picker]);
+
+  const closeManaged = () => (wasManageOpened ? setManageOpened(false) : navigation.goBack());
+  useHardwareBackGoBack({
+    has: () => edited !== null || wasManageOpened,
+    run: () => (edited ? setEdited(null) : setManageOpened(false)),
+  });
+
+  if (loadFailed && profiles.length === 0) return <NoProfiles />;
+  if (edited) {
+    return (
+      <ProfileEditor
+        start={edited}
+        // A save that ends late must not close the editor of the next profile.
+        onClose={() => setEdited((current) => (current === edited ? null : current))}
+        onUse={enter}
+      />
+    );
+  }
+  if (picker !== 'show') return <BrandLoadingScreen />;
+  return (
+    <ProfileGrid
+      isManaged={isManaged}
+      enteringId={enteringId}
+      onPress={(profile) => (isManaged ? setEdited(draftOfProfile(profile)) : void enter(profile))}
+      onBack={mode === 'switch' && !isManaged ? () => navigation.goBack() : undefined}
+    >
+      {isManaged ? (
+        <ManageActions isMainActive={isMainActive} onAdd={setEdited} onDone={closeManaged} />
+      ) : (
+        mode === 'switch' &&
+        isMainActive && (
+          <NimboButton
+            kind="text"
+            icon={Pencil}
+            label={t('~1k58fin')}
+            onPress={async () => {
+              if (await requirePin('Enter the parental PIN to manage profiles.')) setManageOpened(true);
+            }}
+          />
+        )
+      )}
+    </ProfileGrid>
+  );
+}
+
+interface ManageActionsProps {
+  isMainActive: boolean;
+  onAdd: (draft: ProfileDraft) => void;
+  onDone: () => void;
+}
+
+function ManageActions({ isMainActive, onAdd, onDone }: ManageActionsProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { showDialog } = useDialog();
+  const { profiles, canCreateMore } = useProfiles();
+
+  const add = (isKid: boolean) => {
+    if (isKid && !isMainActive) {
+      showDialog({ title: t('~yqng3e'), message: t('~1eu1226'), icon: TriangleAlert });
+    } else onAdd(draftOfNewProfile(isKid, profiles));
+  };
+  return (
+    <>
+      {addProfileAction(profiles.length) === 'max' && <Text style={styles.note}>{PROFILE_MAX_NOTE}</Text>}
+      {canCreateMore && (
+        <NimboButton
+          kind="secondary"
+          icon={Plus}
+          label={t('~1lqtrjq')}
+          onPress={() => add(false)}
+          style={styles.button}
+        />
+      )}
+      {canCreateMore && isMainActive && (
+        <NimboButton
+          kind="secondary"
+          icon={Shield}
+          label={t('~lxkze3')}
+          onPress={() => add(true)}
+          style={styles.button}
+        />
+      )}
+      <NimboButton label={t('~dhwegm')} onPress={onDone} style={styles.button} />
+    </>
+  );
+}
+
+/** The account could not be asked, and this device has never heard of its profiles. */
+function NoProfiles() {
+  const styles = useThemedStyles(themedStyles);
+  const { textSecondary } = useThemeColors();
+  const { logout } = useAuth();
+  const { loadProfiles } = useProfiles();
+  const [isBusy, setBusy] = useState(false);
+  const tryAgain = async () => {
+    setBusy(true);
+    await loadProfiles();
+    setBusy(false);
+  };
+  return (
+    <FormScreen top={28} bottom={24}>
+      <View style={styles.failure}>
+        <CloudOff size={44} strokeWidth={1.8} color={textSecondary} />
+        <Text role="heading" style={styles.failureTitle}>
+          {t('~bvj53i')}
+        </Text>
+        <Text style={styles.note}>{t('~1d2zacq')}</Text>
+        <NimboButton icon={RefreshCw} label={t('~1wqs76t')} busy={isBusy} onPress={tryAgain} style={styles.button} />
+        <NimboButton kind="text" muted icon={LogOut} label={t('~dquz8f')} onPress={() => void logout()} />
+      </View>
+    </FormScreen>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  button: { width: 280, maxWidth: '100%' },
+  note: { color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center' },
+  failure: { alignItems: 'center', gap: spacing.md },
+  failureTitle: { color: colors.text, fontSize: 20, fontWeight: '800', textAlign: 'center' },
+}));

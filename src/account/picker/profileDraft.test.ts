@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { dorbyIconsByGroup, iconKey, lookupDorby } from '#/cards/avatars/dorbyAvatars';
+import { GUEST_PROFILE } from '../profileStore';
+import { avatarFields, describeNameProblem, draftOfNewProfile, draftOfProfile, keyOfIcon } from './profileDraft';
+
+const named = (...names: string[]) => names.map((name) => ({ ...GUEST_PROFILE, id: name, name }));
+const numbered = (base: string, last: number) =>
+  Array.from({ length: last }, (_, index) => (index === 0 ? base : `${base} ${index + 1}`));
+
+test.each([
+  [false, [], 'New Profile'],
+  [false, ['NEW PROFILE ', 'new profile 2'], 'New Profile 3'],
+  [true, ['Kids', 'Kids 3'], 'Kids 2'],
+  [true, numbered('Kids', 8), 'Kids'],
+])('a new profile (kids: %s) beside %j is called %s', (isKid, others, name) => {
+  expect(draftOfNewProfile(isKid, named(...others))).toMatchObject({ name, isKid, profile: undefined });
+});
+
+test('a name is free when no other profile has it, in whatever letters', () => {
+  const profiles = named('Anna', 'Ben');
+  const draft = draftOfProfile(profiles[0]!);
+  const problem = (name: string) => describeNameProblem({ ...draft, name }, profiles);
+  expect(problem(' ANNA ')).toBeUndefined();
+  expect(problem(' ben ')).toBe('A profile with that name already exists');
+  expect(problem('  ')).toBe('Profile name is required');
+});
+
+test('an avatar is kept with the colour that goes with it', () => {
+  const icon = dorbyIconsByGroup('dorby')[0]!;
+  const colour = icon.colours[2]!;
+  expect(avatarFields(iconKey(icon, colour))).toMatchObject({ avatarColor: colour.swatch, avatarIcon: '👤' });
+  const old = avatarFields('');
+  expect(old.avatarColor).toBe('#00E5FF');
+  expect(lookupDorby(old.avatarImage)).toBeNull();
+});
+
+test('another icon keeps the colour, or takes the one that the profile had with it', () => {
+  const [happy, joy] = dorbyIconsByGroup('dorby');
+  const [cyan, violet, mint] = happy!.colours;
+  expect(keyOfIcon(joy!, iconKey(happy!, mint))).toBe(iconKey(joy!, mint));
+  expect(keyOfIcon(happy!, 'an older avatar', iconKey(happy!, violet))).toBe(iconKey(happy!, violet));
+  expect(keyOfIcon(happy!, 'an older avatar', iconKey(joy!, violet))).toBe(iconKey(happy!, cyan));
+});

@@ -1,0 +1,64 @@
+import { type DorbyIcon, iconId, iconKey, lookupDorby, randomFreeDorbyKey } from '#/cards/avatars/dorbyAvatars';
+import { MAX_PROFILES, STOCK_AVATARS } from '#/core/constants';
+import { t } from '#/i18n/messages';
+import type { Profile, ProfileInput } from '../profileService';
+
+export const MAX_NAME_LENGTH = 50;
+
+/** What the editor holds until it is saved. */
+export interface ProfileDraft {
+  /** Undefined while the profile is a new one. */
+  profile: Profile | undefined;
+  name: string;
+  avatarKey: string;
+  isKid: boolean;
+}
+
+const sameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
+
+export function uniqueProfileName(base: string, profiles: readonly Profile[]): string {
+  const numbered = Array.from({ length: MAX_PROFILES - 1 }, (_, index) => `${base} ${index + 2}`);
+  return [base, ...numbered].find((name) => !profiles.some((profile) => sameName(profile.name, name))) ?? base;
+}
+
+export const draftOfProfile = (profile: Profile): ProfileDraft => ({
+  profile,
+  name: profile.name,
+  avatarKey: profile.avatarImage || STOCK_AVATARS[0]!.id,
+  isKid: profile.isKid,
+});
+
+export const draftOfNewProfile = (isKid: boolean, profiles: readonly Profile[]): ProfileDraft => ({
+  profile: undefined,
+  name: uniqueProfileName(isKid ? 'Kids' : 'New Profile', profiles),
+  avatarKey: randomFreeDorbyKey(),
+  isKid,
+});
+
+/** What keeps a name from being saved, or nothing. */
+export function describeNameProblem({ profile, name }: ProfileDraft, profiles: readonly Profile[]): string | undefined {
+  if (name.trim() === '') return t('~fzi0zq');
+  const isTaken = profiles.some((other) => other.id !== profile?.id && sameName(other.name, name));
+  return isTaken ? t('~147jhsw') : undefined;
+}
+
+/** The avatar as the account keeps it: with a colour and an emoji for whoever can't draw it. */
+export function avatarFields(key: string): Pick<ProfileInput, 'avatarImage' | 'avatarColor' | 'avatarIcon'> {
+  const [first] = STOCK_AVATARS;
+  const stock = STOCK_AVATARS.find(({ id }) => id === key) ?? first!;
+  return {
+    avatarImage: key || stock.id,
+    avatarColor: lookupDorby(key)?.colour.swatch ?? stock.gradient[0],
+    avatarIcon: stock.emoji,
+  };
+}
+
+/** The avatar for a newly chosen icon. The colour stays where the icon has it, and the profile's own one comes back. */
+export function keyOfIcon(icon: DorbyIcon, value: string, keepKey?: string): string {
+  const current = lookupDorby(value);
+  const kept = lookupDorby(keepKey);
+  const colour =
+    icon.colours.find(({ id }) => id === current?.colour.id) ??
+    (kept && iconId(kept.icon) === iconId(icon) ? kept.colour : undefined);
+  return iconKey(icon, colour);
+}
