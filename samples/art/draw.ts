@@ -5,7 +5,7 @@
  * that nobody needs either to see them.
  */
 import { execFileSync, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -173,12 +173,12 @@ const FRAMES = 96;
 const FRAMES_A_SECOND = 8;
 
 async function film(page: Page, title: Title): Promise<void> {
-  const file = join(pictures, title.id, 'moving.mp4');
+  const unfinished = join(tmpdir(), `kinzo-${title.id}.mp4`);
   const encoder = spawn(
     findProgram('ffmpeg') ?? 'ffmpeg',
     `-v error -y -f image2pipe -c:v mjpeg -framerate ${FRAMES_A_SECOND} -i - -c:v libx265 -preset slow -crf 27 -x265-params log-level=error -pix_fmt yuv420p -tag:v hvc1`
       .split(' ')
-      .concat(file),
+      .concat(unfinished),
     { stdio: ['pipe', 'inherit', 'inherit'] },
   );
   const ended = new Promise((resolve) => encoder.once('exit', resolve));
@@ -189,6 +189,7 @@ async function film(page: Page, title: Title): Promise<void> {
   }
   encoder.stdin.end();
   await ended;
+  renameSync(unfinished, join(pictures, title.id, 'moving.mp4'));
 }
 
 const [kinds = 'all', ...names] = process.argv.slice(2);

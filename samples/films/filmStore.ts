@@ -164,13 +164,16 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       return file;
     });
 
-  /** VP8 takes long to make, so here the film's middle is one shot over and over. */
+  /**
+   * VP9 takes long to make, so here the film's middle is one shot over and over. One thread each: on a busy machine its
+   * threads wait for one another without end.
+   */
   const webm = (film: Playable) =>
     once(`films/${film.key}.webm`, async (file) => {
       const list = shotsOf(film, pictures);
       const parts = [list[0]!, list[1]!, list.at(-1)!].map((part) =>
         once(`shots/${part.name}.webm`, async (to) => {
-          const video = '-an -vf scale=640:-2 -c:v libvpx -deadline realtime -cpu-used 16 -b:v 500k -threads 4';
+          const video = '-an -vf scale=640:-2 -c:v libvpx-vp9 -deadline realtime -cpu-used 8 -b:v 500k -threads 1';
           return make(to, ['-i', await shot(part), ...video.split(' ')], { isPatient });
         }),
       );
@@ -192,7 +195,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       const codecs = {
         mp4: [...VIDEO, ...AUDIO, '-g', '24', '-movflags', '+faststart'],
         mkv: [...VIDEO, ...AUDIO, '-g', '24'],
-        webm: '-c:v libvpx -deadline realtime -cpu-used 16 -b:v 400k -c:a libopus'.split(' '),
+        webm: '-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -b:v 400k -threads 1 -c:a libopus'.split(' '),
       };
       return make(file, [...picture, ...tone, '-t', String(TEST_CARD_SECONDS), ...codecs[ending]]);
     });
