@@ -1,17 +1,20 @@
 // Builds the page, unless the last build was made from the very same files.
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './prepare.mjs';
 
+/** A page that was opened before a new build still asks for the old one's files as its user moves on. */
+const OLD_FILES_STAY_MS = 14 * 24 * 3600 * 1000;
+
 function fingerprint() {
-  const hash = createHash('sha256');
+  const hash = createHash('sha256').update(process.env.KINZO_DEV_PAGES ? 'with pages for developers' : '');
   const visit = (path) => {
     const facts = statSync(path);
     if (facts.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name));
     else if (!path.endsWith('.test.ts')) hash.update(`${path} ${facts.size} ${facts.mtimeMs}\n`);
   };
-  for (const name of ['src', 'index.html', 'vite.config.ts', 'package-lock.json']) visit(join(root, name));
+  for (const name of ['src', 'index.html', 'dev.html', 'vite.config.ts', 'package-lock.json']) visit(join(root, name));
   return hash.digest('hex');
 }
 
@@ -20,6 +23,10 @@ export async function buildPage(outDir = join(root, 'dist')) {
   const now = fingerprint();
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return;
   const { build } = await import('vite');
-  await build({ root, logLevel: 'warn', build: { outDir } });
+  await build({ root, logLevel: 'warn', build: { outDir, emptyOutDir: false } });
+  const assets = join(outDir, 'assets');
+  for (const name of readdirSync(assets)) {
+    if (statSync(join(assets, name)).mtimeMs < Date.now() - OLD_FILES_STAY_MS) rmSync(join(assets, name));
+  }
   writeFileSync(mark, now);
 }

@@ -73,6 +73,6 @@ export function requirePrograms(programs) {
   const names = missing();
   if (names.length > 0) {
     const settings = names.map((name) => PROGRAMS[name].setting).join(' and ');
-    giveUp(`Please install ${names.join(' and ')}, or give the full path in the setting ${settings}.`);
+    giveUp(`Please install ${names.join(' and ')}, or say where it is in ${settings}.`);
   }
 }
