@@ -52,21 +52,16 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
 
   /**
    * A device takes a title it lacks for one that was removed long ago, unless the title was added after that device last
-   * looked. A title that was added earlier but arrives only now therefore counts as added just after the last look of the
-   * other devices. Titles that arrive together keep their order.
+   * looked. A title that was added earlier but is new to devices only now therefore counts as added just after their last
+   * look. Titles that arrive together keep their order.
    */
-  function lateArrivals(writer: Writer, profileId: string) {
+  function lateArrivals(profileId: string, rows: LibraryRow[], knownTo?: string | null): LibraryRow[] {
     let lastLook = 0;
-    for (const [deviceId, at] of readUntil.of(profileId)) {
-      if (deviceId !== writer.deviceId) lastLook = Math.max(lastLook, at);
-    }
-    return (rows: LibraryRow[]) => {
-      const late = rows.filter((row) => (timeOf(row.addedAt) ?? 0) <= lastLook);
-      late.sort((a, b) => (timeOf(a.addedAt) ?? 0) - (timeOf(b.addedAt) ?? 0));
-      late.forEach((row, index) => {
-        row.addedAt = isoTime(lastLook + 1 + index);
-      });
-    };
+    for (const [deviceId, at] of readUntil.of(profileId)) if (deviceId !== knownTo) lastLook = Math.max(lastLook, at);
+    const addedAt = (row: LibraryRow) => timeOf(row.addedAt) ?? 0;
+    const late = rows.filter((row) => addedAt(row) <= lastLook).sort((a, b) => addedAt(a) - addedAt(b));
+    const times = new Map(late.map((row, index) => [row, isoTime(lastLook + 1 + index)]));
+    return rows.map((row) => ({ ...row, addedAt: times.get(row) ?? row.addedAt }));
   }
 
   function readRow(value: unknown): LibraryRow {
@@ -117,11 +112,9 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
         if (deletedAt !== undefined && changeTime(sent) <= deletedAt) continue;
         const row = merge(sent, kept);
         if (!row || isDeepStrictEqual(row, kept)) continue;
-        changed.push(row);
-        if (!kept) fresh.push(row);
+        (kept ? changed : fresh).push(row);
       }
-      lateArrivals(writer, profileId)(fresh);
-      save(writer, profileId, changed);
+      save(writer, profileId, [...changed, ...lateArrivals(profileId, fresh, writer.deviceId)]);
     },
 
     /**
@@ -129,17 +122,26 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
      * watched, rated, noted or tagged, and stays altogether when it was saved anew since.
      */
     remove(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
-      const row = find(profileId, imdbId);
-      if ((timeOf(row.savedAt) ?? 0) > at) return;
-      if (row.isInLibrary !== false) dismissals.dismiss(writer, profileId, imdbId, at);
-      const changedAt = Math.max(changeTime(row), at);
-      if (holdsMore(row)) {
+      const row = library.get(profileId, imdbId);
+      dismissals.dismiss(writer, profileId, imdbId, at);
+      if (row && (timeOf(row.savedAt) ?? 0) > at) {
+        // The device that removed it lacks it, and has to learn that it is back.
+        save(writer, profileId, lateArrivals(profileId, [row]));
+        return;
+      }
+      const deletedAt = changes.deletedAt(writer.accountId, profileId, 'library', imdbId) ?? 0;
+      const changedAt = Math.max(at, deletedAt, row ? changeTime(row) : 0);
+      if (row && holdsMore(row)) {
         const { savedAt: _savedAt, watchlistedAt: _watchlistedAt, ...rest } = row;
-        save(writer, profileId, [{ ...rest, isInLibrary: false, watchlist: false, updatedAt: isoTime(changedAt) }]);
+        const left = { ...rest, isInLibrary: false, watchlist: false, updatedAt: isoTime(changedAt) };
+        // The device that removed it may not have known of the other marks, and lacks it altogether.
+        save(writer, profileId, lateArrivals(profileId, [left]));
         return;
       }
       library.delete(profileId, imdbId);
+      // Also for a title that is not here yet: a device that was away may still send one from before.
       changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true, changedAt });
+      if (!row) throw refusal(404, 'itemNotInLibrary');
       changes.tell(writer, { resource: 'library:delete', profileId, data: { id: imdbId, deleted: true } });
     },
 

@@ -15,7 +15,12 @@ import {
 import { wireTitle } from './items/wireTitle';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryShelf } from './libraryShelf';
-import { cancelHistoryDeletesFor, type HistoryDelete, queueHistoryDelete } from './queues/pendingHistoryDeletes';
+import {
+  cancelHistoryDeletesFor,
+  type HistoryDelete,
+  queueHistoryDelete,
+  settleHistoryDelete,
+} from './queues/pendingHistoryDeletes';
 import { isoTime, timeOf } from './times';
 
 /** More marks than this at once would keep a media server busy for long. */
@@ -35,14 +40,18 @@ export function createHistoryEdits(
   const { lists, queues, sync, neighbours, clock, accountProfileId } = shelf;
   const now = () => isoTime(clock.now());
 
-  /** A row that is written anew must not fall to a deletion from before. */
-  function cancelDeletesOf(profileId: string, rows: readonly RowId[]): void {
+  /** Rows of the account that a deletion kept from this device stand again when it is called off. */
+  function callOffDeletes(profileId: string, callOff: (deletes: readonly HistoryDelete[]) => readonly HistoryDelete[]) {
     const before = queues.historyDeletes.read(profileId);
     if (before.length === 0) return;
-    const left = rows.reduce(cancelHistoryDeletesFor, before);
+    const left = callOff(before);
     queues.historyDeletes.change(profileId, () => left);
     if (before.some((entry) => entry.hidesRows && !left.includes(entry))) forceSnapshot(profileId);
   }
+
+  /** A row that is written anew must not fall to a deletion from before. */
+  const cancelDeletesOf = (profileId: string, rows: readonly RowId[]) =>
+    callOffDeletes(profileId, (deletes) => rows.reduce(cancelHistoryDeletesFor, deletes));
 
   function deleteOnAccount(entry: HistoryDelete): void {
     const accountId = accountProfileId();
@@ -142,8 +151,8 @@ export function createHistoryEdits(
             watchedIndex: [...index].sort(),
           };
         });
-      if (watched) put(markedHistoryRows(request, targets, rowOf, startedAt).reverse(), watchedKeys);
-      else put([], []);
+      const marked = watched ? markedHistoryRows(request, targets, rowOf, startedAt) : [];
+      put(marked.toReversed(), watched ? watchedKeys : []);
 
       for (const { season, episode } of targets.slice(0, MAX_SERVER_MARKS)) {
         void neighbours.syncWatchedToServers({ imdbId, type: 'series', season, episode }, watched);
@@ -155,20 +164,26 @@ export function createHistoryEdits(
         episode,
         ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
       }));
-      const settle = queues.holdRows(accountId, [...rowKeys]);
+      // Should the app end before the answer, the next run sends each row by itself.
+      const queuedBefore = queues.history.read(accountId);
+      const removed = watched ? [] : targetRows.map((row) => ({ ...row, at: isoTime(startedAt) }));
+      for (const row of marked) queues.queueSave(accountId, row, 'autosave');
+      queues.historyDeletes.change(accountId, (deletes) => removed.reduce(queueHistoryDelete, deletes));
       try {
         const body = { imdbId, watched, episodes, title: wireTitle(title), poster: poster || undefined };
         await sync.markEpisodes(body, accountId);
       } catch (error) {
-        settle(false);
+        for (const row of marked) queues.takeBackSave(accountId, row, queuedBefore);
+        callOffDeletes(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
         put(
           before.history.filter((row) => rowKeys.has(historyItemKey(row))),
           before.watchedIndex.filter((key) => watchedKeys.has(key)),
         );
         throw error;
       }
-      settle(true);
+      queues.historyDeletes.change(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
       if (watched) cancelDeletesOf(accountId, targetRows);
+      for (const row of marked) queues.settleSave(accountId, row);
       queues.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)) && isOlder(entry));
     },
 

@@ -4,11 +4,11 @@ import { isPushableHistoryItem } from './history/historyProgressRules';
 import { removeFromIndex } from './history/watchedIndexRules';
 import type { LibraryShelf } from './libraryShelf';
 import { type HistoryDelete, isHistoryDeleteSettled, settleHistoryDelete } from './queues/pendingHistoryDeletes';
-import { cancelPendingDelete, isLibraryDeleteSettled } from './queues/pendingLibraryDeletes';
+import { isLibraryDeleteSettled, type LibraryDelete, settlePendingDelete } from './queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from './queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from './sync/historyWriteCheck';
 import { isPermanentlyRejected } from './sync/syncFailureDescription';
-import { isoTime, timeOf } from './times';
+import { timeOf } from './times';
 
 export interface SaveDelivery {
   isAccepted: boolean;
@@ -17,7 +17,7 @@ export interface SaveDelivery {
 }
 
 /** Sends what is queued. What does not arrive stays queued, and the next pull of its profile sends it again. */
-export function createLibraryDelivery({ lists, queues, sync, neighbours, clock, accountProfileId }: LibraryShelf) {
+export function createLibraryDelivery({ lists, queues, sync, neighbours, accountProfileId }: LibraryShelf) {
   /** Deletions that the account has not answered yet, by profile and title. */
   const deletesUnderWay = new Map<string, Promise<unknown>>();
 
@@ -64,12 +64,6 @@ export function createLibraryDelivery({ lists, queues, sync, neighbours, clock, 
     return true;
   }
 
-  /** A title that leaves the library is dismissed at the same moment. */
-  function removedAt(profileId: string, imdbId: string): string {
-    const dismissal = lists.of(profileId).cwDismissals.find((other) => other.imdbId === imdbId);
-    return dismissal?.dismissedAt ?? isoTime(clock.now());
-  }
-
   /** A save goes out after the answer to a deletion that is under way, which else might take it along. */
   async function deliverSave(
     profileId: string,
@@ -114,8 +108,8 @@ export function createLibraryDelivery({ lists, queues, sync, neighbours, clock, 
       return isSettled;
     },
 
-    async deliverLibraryDelete(profileId: string, imdbId: string, wasOnWatchlist = false): Promise<void> {
-      const at = removedAt(profileId, imdbId);
+    async deliverLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> {
+      const { imdbId, at } = entry;
       try {
         // Else the account would keep the title for its watchlist. What fails here is made good by the deletion.
         if (wasOnWatchlist) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
@@ -123,9 +117,7 @@ export function createLibraryDelivery({ lists, queues, sync, neighbours, clock, 
       } catch (error) {
         if (!isLibraryDeleteSettled(error)) return;
       }
-      // It may have come back and gone again meanwhile.
-      if (removedAt(profileId, imdbId) !== at) return;
-      queues.libraryDeletes.change(profileId, (ids) => cancelPendingDelete(ids, imdbId));
+      queues.libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, entry));
     },
 
     deliverSimklWrite,

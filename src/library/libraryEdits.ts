@@ -8,9 +8,9 @@ import { applyLibraryRemoval } from './items/libraryRemoval';
 import { touchLibraryRow } from './items/libraryRowRules';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryPush } from './libraryPush';
-import type { LibraryShelf } from './libraryShelf';
-import { cancelPendingDelete, queuePendingDelete } from './queues/pendingLibraryDeletes';
-import { isoTime } from './times';
+import { type LibraryShelf, takeBackRemoval } from './libraryShelf';
+import { queuePendingDelete } from './queues/pendingLibraryDeletes';
+import { isoTime, timeOf } from './times';
 
 export type TitleType = 'movie' | 'series';
 
@@ -18,7 +18,12 @@ const titleTypeOf = (type: string | undefined): TitleType | undefined =>
   type === 'movie' || type === 'series' ? type : undefined;
 
 /** What people do with whole titles. Each edit shows at once, and goes to the account a moment later. */
-export function createLibraryEdits(shelf: LibraryShelf, push: LibraryPush, delivery: LibraryDelivery) {
+export function createLibraryEdits(
+  shelf: LibraryShelf,
+  push: LibraryPush,
+  delivery: LibraryDelivery,
+  doubt: (profileId: string) => () => void,
+) {
   const { lists, queues, sync, neighbours, clock, accountProfileId } = shelf;
   const now = () => isoTime(clock.now());
   const rowOf = (imdbId: string) => lists.of(lists.loadedId()).library.find((row) => row.imdbId === imdbId);
@@ -58,9 +63,11 @@ export function createLibraryEdits(shelf: LibraryShelf, push: LibraryPush, deliv
     }));
     const accountId = accountProfileId();
     if (!accountId) return;
-    queues.dropSaves(accountId, (entry) => historyItemKey(entry) === historyItemKey({ imdbId }));
+    const startedAt = clock.now();
+    const endDoubt = doubt(accountId);
     try {
       await sync.unwatchMovie(imdbId, accountId);
+      queues.dropSaves(accountId, (entry) => isFinished(entry) && (timeOf(entry.watchedAt) ?? 0) <= startedAt);
     } catch (error) {
       console.warn('[Library] movie unwatch failed', failureWords(error));
       lists.change(accountId, (current) => {
@@ -74,6 +81,7 @@ export function createLibraryEdits(shelf: LibraryShelf, push: LibraryPush, deliv
         };
       });
     }
+    endDoubt();
   }
 
   return {
@@ -103,7 +111,7 @@ export function createLibraryEdits(shelf: LibraryShelf, push: LibraryPush, deliv
         };
         return { library: [...library.filter((other) => other !== known), row] };
       });
-      if (profileId) queues.libraryDeletes.change(profileId, (ids) => cancelPendingDelete(ids, imdbId));
+      if (profileId) takeBackRemoval(shelf, profileId, imdbId);
       push.schedule(profileId);
       mirrorWatchlist(imdbId, item.type, false);
     },
@@ -125,8 +133,8 @@ export function createLibraryEdits(shelf: LibraryShelf, push: LibraryPush, deliv
       push.schedule(profileId);
       const accountId = accountProfileId();
       if (accountId && imdbId) {
-        queues.libraryDeletes.change(accountId, (ids) => queuePendingDelete(ids, imdbId));
-        void delivery.deliverLibraryDelete(accountId, imdbId, removed?.watchlist === true);
+        queues.libraryDeletes.change(accountId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
+        void delivery.deliverLibraryDelete(accountId, { imdbId, at }, removed?.watchlist === true);
       }
       mirrorWatchlist(imdbId, removed?.type, true);
     },

@@ -76,7 +76,7 @@ export function createLibraryPull(shelf: LibraryShelf, services: LibraryPullServ
     await pullDismissals(profileId);
     // What is not sent stays marked.
     await push.pushLibrary(profileId).catch(() => {});
-    for (const imdbId of queues.libraryDeletes.read(profileId)) await delivery.deliverLibraryDelete(profileId, imdbId);
+    for (const entry of queues.libraryDeletes.read(profileId)) await delivery.deliverLibraryDelete(profileId, entry);
     await deliverSimklWrites(profileId);
     const { isAccepted, failure } = await delivery.deliverSaves(profileId);
     if (failure) {

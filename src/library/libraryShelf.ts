@@ -2,6 +2,7 @@ import type { KeyValueStorage } from '#/core/storage';
 import type { Clock } from './clock';
 import type { LibraryLists } from './libraryLists';
 import type { LibraryQueues } from './queues/libraryQueues';
+import { cancelPendingDelete } from './queues/pendingLibraryDeletes';
 import type { SimklWrite } from './queues/simklWriteQueue';
 import type { SyncService } from './sync/syncService';
 
@@ -41,4 +42,14 @@ export interface LibraryShelf {
    * done then waits in the queues.
    */
   accountProfileId(): string | null;
+}
+
+/** For a title that is back before the account heard that it was gone. Its dismissal, made with the removal, goes too. */
+export function takeBackRemoval({ lists, queues }: LibraryShelf, profileId: string, imdbId: string): void {
+  const entry = queues.libraryDeletes.read(profileId).find((queued) => queued.imdbId === imdbId);
+  if (!entry) return;
+  queues.libraryDeletes.change(profileId, (deletes) => cancelPendingDelete(deletes, imdbId));
+  lists.change(profileId, ({ cwDismissals }) => ({
+    cwDismissals: cwDismissals.filter((other) => other.imdbId !== imdbId || other.dismissedAt !== entry.at),
+  }));
 }

@@ -76,7 +76,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
     isLoading: false,
-    ...createLibraryEdits(shelf, push, delivery),
+    ...createLibraryEdits(shelf, push, delivery, events.doubt),
     ...createHistoryEdits(shelf, delivery, events.forceSnapshot),
   }));
 

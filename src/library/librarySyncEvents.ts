@@ -6,9 +6,9 @@ import { isPushableHistoryItem } from './history/historyProgressRules';
 import { keepIfSame, reconcileWatchedIndex } from './history/watchedIndexRules';
 import type { LibraryItem } from './items/libraryItem';
 import type { LibraryPush } from './libraryPush';
-import type { LibraryShelf } from './libraryShelf';
+import { type LibraryShelf, takeBackRemoval } from './libraryShelf';
 import { markHiding, withoutPendingDeletes } from './queues/pendingHistoryDeletes';
-import { cancelPendingDelete } from './queues/pendingLibraryDeletes';
+import { isSavedAnew } from './queues/pendingLibraryDeletes';
 import {
   applyHistoryDelta,
   applyIndexDelta,
@@ -73,28 +73,25 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
   }
 
   /**
-   * Titles that were taken out here stay out while the account does not know it, unless someone saved them anew after
-   * that: then there is nothing left to take out.
+   * Titles that were taken out here stay out while the account does not know it. One that someone saved anew since is
+   * back: it counts as known here, or it would be taken for one of those that were removed long ago.
    */
-  function withoutRemovedTitles(profileId: string, rows: readonly LibraryItem[]): readonly LibraryItem[] {
-    const removedIds = queues.libraryDeletes.read(profileId);
-    if (removedIds.length === 0) return rows;
-    const removedAt = new Map(
-      lists.of(profileId).cwDismissals.map(({ imdbId, dismissedAt }) => [imdbId, timeOf(dismissedAt)]),
-    );
-    return rows.filter(({ imdbId, isInLibrary, savedAt, addedAt }) => {
-      if (!removedIds.includes(imdbId)) return true;
-      const isSavedAnew =
-        isInLibrary !== false &&
-        (timeOf(savedAt ?? addedAt) ?? 0) > (removedAt.get(imdbId) ?? Number.POSITIVE_INFINITY);
-      if (isSavedAnew) queues.libraryDeletes.change(profileId, (ids) => cancelPendingDelete(ids, imdbId));
-      return isSavedAnew;
-    });
+  function sortOutRemoved(profileId: string, rows: readonly LibraryItem[]) {
+    const deletes = new Map(queues.libraryDeletes.read(profileId).map((entry) => [entry.imdbId, entry]));
+    const isBack = (row: LibraryItem) => {
+      const entry = deletes.get(row.imdbId);
+      return entry !== undefined && isSavedAnew(row, entry);
+    };
+    const back = deletes.size > 0 ? rows.filter(isBack) : [];
+    for (const { imdbId } of back) takeBackRemoval(shelf, profileId, imdbId);
+    // One that the account keeps only for its other marks is out already.
+    const others = rows.filter(({ imdbId, isInLibrary }) => isInLibrary === false || !deletes.has(imdbId));
+    return { rows: [...others, ...back], withBack: (library: readonly LibraryItem[]) => [...back, ...library] };
   }
 
   function applySnapshot(profileId: string, data: SnapshotData & { reset?: boolean }, at: string, askedAt: number) {
     const { reset = false } = data;
-    const accountLibrary = withoutRemovedTitles(profileId, data.library ?? []);
+    const { rows: accountLibrary, withBack } = sortOutRemoved(profileId, data.library ?? []);
     const accountHistory = withoutRemovedRows(profileId, data.history ?? []);
     const lastSyncAt = storage.getItem(lastSyncKey(profileId));
     const isComplete = queues.wasLibraryCleanAt(profileId, askedAt);
@@ -108,7 +105,12 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
         queues.unheardKeys(profileId, askedAt),
       );
       return {
-        library: mergeLibrary(reset && isComplete ? [] : library, accountLibrary, lastSyncAt, isComplete ? at : null),
+        library: mergeLibrary(
+          reset && isComplete ? [] : withBack(library),
+          accountLibrary,
+          lastSyncAt,
+          isComplete ? at : null,
+        ),
         history,
         watchedIndex: keepIfSame(watchedIndex, reconcileWatchedIndex(accountHistory, history)),
       };
@@ -122,10 +124,11 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
 
   function applyRevisions(profileId: string, { changes = [], hasMore }: Revisions, at: string, askedAt: number): void {
     const changed = reduceRevisions(changes);
+    const { rows: libraryUpserts, withBack } = sortOutRemoved(profileId, changed.libraryUpserts);
     const delta = {
       ...changed,
+      libraryUpserts,
       historyUpserts: withoutRemovedRows(profileId, changed.historyUpserts),
-      libraryUpserts: withoutRemovedTitles(profileId, changed.libraryUpserts),
     };
     const lastSyncAt = storage.getItem(lastSyncKey(profileId));
     push.remember(delta.libraryUpserts);
@@ -134,7 +137,7 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
         const unheard = queues.unheardKeys(profileId, askedAt);
         const history = applyHistoryDelta([...unsentRows(profileId), ...own], delta, unheard);
         return {
-          library: applyLibraryDelta(library, delta, lastSyncAt),
+          library: applyLibraryDelta(withBack(library), delta, lastSyncAt),
           history,
           watchedIndex: keepIfSame(watchedIndex, applyIndexDelta(watchedIndex, delta, history)),
         };
@@ -202,6 +205,14 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
     /** Whether the numbered changes are enough to stay abreast; else it takes a snapshot. */
     isDeltaReady: (profileId: string) => storage.getItem(deltaReadyKey(profileId)) === '1',
     forceSnapshot: (profileId: string) => storage.removeItem(deltaReadyKey(profileId)),
+    /** Should the app end before the answer is called, a snapshot tells what came of it. */
+    doubt(profileId: string): () => void {
+      const wasReady = storage.getItem(deltaReadyKey(profileId));
+      storage.removeItem(deltaReadyKey(profileId));
+      return () => {
+        if (wasReady) storage.setItem(deltaReadyKey(profileId), wasReady);
+      };
+    },
   };
 }
 

@@ -3,7 +3,7 @@ import type { Clock } from '../clock';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { type HistoryDelete, parseHistoryDeletes } from './pendingHistoryDeletes';
-import type { PendingLibraryDeletes } from './pendingLibraryDeletes';
+import { type LibraryDelete, parseLibraryDeletes } from './pendingLibraryDeletes';
 import { parseSimklQueue, type SimklWriteQueue } from './simklWriteQueue';
 
 /** The last save of a row that the account has not accepted yet. */
@@ -28,9 +28,6 @@ function createQueue<Queue extends object>(storage: KeyValueStorage, prefix: str
   };
 }
 
-const parseIds = (value: unknown): PendingLibraryDeletes =>
-  Array.isArray(value) ? value.filter((id) => typeof id === 'string') : [];
-
 const parseEntries = (value: unknown): Readonly<Record<string, PendingHistoryEntry>> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
     ? (value as Record<string, PendingHistoryEntry>)
@@ -48,7 +45,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
 
   return {
     historyDeletes: createQueue<readonly HistoryDelete[]>(storage, 'pending_history_deletes_', parseHistoryDeletes),
-    libraryDeletes: createQueue(storage, 'pending_library_deletes_', parseIds),
+    libraryDeletes: createQueue<readonly LibraryDelete[]>(storage, 'pending_library_deletes_', parseLibraryDeletes),
     simklWrites: createQueue<SimklWriteQueue>(storage, 'pending_simkl_writes_', parseSimklQueue),
     history,
 
@@ -88,13 +85,14 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       );
     },
 
-    /** For rows that go to the account by another way than the queue. The answer is to be called with how that ended. */
-    holdRows(profileId: string, keys: readonly string[]): (isAccepted: boolean) => void {
-      const mark = (at: number) => {
-        for (const key of keys) accepted.set(`${profileId} ${key}`, at);
-      };
-      mark(Number.POSITIVE_INFINITY);
-      return (isAccepted) => mark(isAccepted ? clock.now() : Number.NEGATIVE_INFINITY);
+    /** The queue as it was before this save, unless a later one of the row took its place. */
+    takeBackSave(profileId: string, row: HistoryItem, before: Readonly<Record<string, PendingHistoryEntry>>): void {
+      const key = historyItemKey(row);
+      history.change(profileId, (entries) => {
+        const { [key]: queued, ...others } = entries;
+        if (!queued || !isSameSave(queued, row)) return entries;
+        return { ...others, ...(before[key] && { [key]: before[key] }) };
+      });
     },
 
     /** The rows of which the account had not heard yet when it was asked. */

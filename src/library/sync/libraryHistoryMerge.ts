@@ -24,8 +24,6 @@ const cutoffOf = (deviceRows: readonly unknown[], lastSyncAt: string | null | un
   deviceRows.length > 0 ? (timeOf(lastSyncAt) ?? 0) : 0;
 
 const newestTitles = (rows: Iterable<LibraryItem>) => newestFirst([...rows], ({ addedAt }) => addedAt);
-const newestRows = (rows: Iterable<HistoryItem>) =>
-  newestFirst([...rows], ({ watchedAt }) => watchedAt).slice(0, MAX_HISTORY_ITEMS);
 
 /**
  * Titles of the account join those of the device. One that the device lacks and that is older than its last look at the
@@ -67,25 +65,39 @@ function newerHistoryRow(first: HistoryItem, second: HistoryItem): HistoryItem {
 }
 
 /**
+ * Rows of the account join those of the device. What the account has heard of stands as it has it, also when that is
+ * older: a later save may have been deleted since. Of the rows it has not heard of (`unheardKeys`) the later save stays.
+ */
+function joinRows(deviceRows: History, accountRows: History, unheardKeys: ReadonlySet<string>): History {
+  const known = new Map(accountRows.map((row) => [historyItemKey(row), row]));
+  const rows = new Map(known);
+  for (const row of deviceRows) {
+    const key = historyItemKey(row);
+    const other = rows.get(key);
+    if (!other) rows.set(key, row);
+    else if (known.has(key) && !unheardKeys.has(key)) rows.set(key, mergeHistoryItemWithLocalPlaybackCache(other, row));
+    else rows.set(key, newerHistoryRow(row, other));
+  }
+  return newestFirst([...rows.values()], ({ watchedAt }) => watchedAt).slice(0, MAX_HISTORY_ITEMS);
+}
+
+/**
  * The device's rows with the account's whole history. A row that the account lacks is new when it was saved after the
- * last look at the account or waits to be sent (`protectedKeys`); else it was deleted elsewhere.
+ * last look at the account, or when it has not heard of it; else it was deleted elsewhere.
  */
 export function mergeHistory(
   deviceRows: History,
   accountRows: History,
   lastSyncAt: string | null | undefined,
-  protectedKeys: ReadonlySet<string> = new Set(),
+  unheardKeys: ReadonlySet<string> = new Set(),
 ): History {
   const cutoff = cutoffOf(deviceRows, lastSyncAt);
-  const rows = new Map(accountRows.map((row) => [historyItemKey(row), row]));
-  const accountKeys = new Set(rows.keys());
-  for (const row of deviceRows) {
+  const accountKeys = new Set(accountRows.map(historyItemKey));
+  const isKept = (row: HistoryItem) => {
     const key = historyItemKey(row);
-    const known = rows.get(key);
-    if (known && accountKeys.has(key)) rows.set(key, newerHistoryRow(row, known));
-    else if (cutoff === 0 || (timeOf(row.watchedAt) ?? 0) > cutoff || protectedKeys.has(key)) rows.set(key, row);
-  }
-  return newestRows(rows.values());
+    return cutoff === 0 || accountKeys.has(key) || unheardKeys.has(key) || (timeOf(row.watchedAt) ?? 0) > cutoff;
+  };
+  return joinRows(deviceRows.filter(isKept), accountRows, unheardKeys);
 }
 
 export function reduceRevisions(changes: readonly SyncRevision[]): RevisionDelta {
@@ -137,19 +149,13 @@ export function applyLibraryDelta(
 export function applyHistoryDelta(
   deviceRows: History,
   { historyUpserts, historyDeletes }: RevisionDelta,
-  protectedKeys: ReadonlySet<string> = new Set(),
+  unheardKeys: ReadonlySet<string> = new Set(),
 ): History {
-  const upserts = new Map(historyUpserts.map((row) => [historyItemKey(row), row]));
-  const rows = new Map<string, HistoryItem>();
-  for (const row of deviceRows) {
+  const isKept = (row: HistoryItem) => {
     const key = historyItemKey(row);
-    const isDeleted = (timeOf(row.watchedAt) ?? 0) <= (historyDeletes.get(key) ?? -1) && !protectedKeys.has(key);
-    if (isDeleted) continue;
-    const other = rows.get(key) ?? upserts.get(key);
-    rows.set(key, other ? newerHistoryRow(row, other) : row);
-    upserts.delete(key);
-  }
-  return newestRows([...rows.values(), ...upserts.values()]);
+    return unheardKeys.has(key) || (timeOf(row.watchedAt) ?? 0) > (historyDeletes.get(key) ?? -1);
+  };
+  return joinRows(deviceRows.filter(isKept), historyUpserts, unheardKeys);
 }
 
 /** Ends with the merged history, so that the index agrees with every row that the device holds, whichever side won. */

@@ -1,0 +1,120 @@
+import type { ApiClient, ApiEnvelope, ApiRequestOptions } from '#/core/apiClient';
+import { RequestFailure } from '#/core/requestClient';
+import { clientTime } from '../../../backend/clock';
+import { countOf, type Input, listOf } from '../../../backend/http/input';
+import { Refusal } from '../../../backend/http/refusal';
+import { createStore } from '../../../backend/store/store';
+import { createChanges, type Writer } from '../../../backend/sync/changes';
+import { createDismissals } from '../../../backend/sync/dismissals';
+import { createHistory } from '../../../backend/sync/history';
+import { createLibrary } from '../../../backend/sync/library';
+import type { LiveSockets } from '../../../backend/sync/liveSockets';
+import { createSyncReads } from '../../../backend/sync/syncReads';
+import type { Clock } from '../clock';
+
+interface Call {
+  writer: Writer;
+  profileId: string;
+  /** The part of the path that names a title. */
+  id: string;
+  query: Record<string, string>;
+  body: Input;
+}
+
+/** The account backend's own shelves, without a server around them. */
+export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) {
+  const store = createStore();
+  const changes = createChanges(store, clock, { send: tell } as LiveSockets);
+  const dismissals = createDismissals(store, clock, changes);
+  const library = createLibrary(store, clock, changes, dismissals);
+  const history = createHistory(store, clock, changes, dismissals);
+  const none = { get: () => null } as never;
+  const reads = createSyncReads({ clock, changes, library, history, profiles: none, settings: none, addons: none });
+  const madeAt = ({ clientUpdatedAt }: Input) => clientTime(clock, clientUpdatedAt);
+
+  const calls: Record<string, (call: Call) => unknown> = {
+    'GET /sync/snapshot': ({ writer, profileId }) => reads.snapshot(writer, profileId),
+    'GET /sync/revisions': ({ writer, profileId, query }) =>
+      reads.revisions(writer, profileId, countOf(query.afterRevision), countOf(query.limit)),
+    'GET /sync/changes': ({ writer, profileId, query }) => reads.changes(writer, profileId, query.since),
+    'POST /sync/library': ({ writer, profileId, body }) => library.push(writer, profileId, listOf(body.library)),
+    'DELETE /user/library/': ({ writer, profileId, id, body }) => library.remove(writer, profileId, id, madeAt(body)),
+    'PATCH /user/library/watchlist': ({ writer, profileId, id, body }) =>
+      library.setWatchlist(writer, profileId, id, body.value === true, madeAt(body)),
+    'PATCH /user/library/watched': ({ writer, profileId, id }) => {
+      library.setWatched(writer, profileId, id, false);
+      history.unwatchMovie(writer, profileId, id);
+    },
+    'POST /user/history': ({ writer, profileId, body }) => {
+      const outcome = history.save(writer, profileId, body);
+      return 'ignoredReason' in outcome
+        ? { ignored: true, ignoredReason: outcome.ignoredReason }
+        : { data: outcome.row };
+    },
+    'POST /user/history/mark': ({ writer, profileId, body }) => history.mark(writer, profileId, body),
+    'DELETE /user/history': ({ writer, profileId }) => history.clear(writer, profileId),
+    'DELETE /user/history/': ({ writer, profileId, id, query, body }) =>
+      history.delete(writer, profileId, id, countOf(query.season), countOf(query.episode), madeAt(body)),
+    'GET /user/continue-watching/dismissals': ({ profileId }) => ({
+      data: { dismissals: dismissals.list(profileId) },
+    }),
+  };
+
+  /** Answers at once. Refusals are thrown. */
+  function answer(deviceId: string, { method, path, body, options }: SimulatedRequest): SimulatedAnswer {
+    const [, family = '', id = '', rest = ''] = /^(\/user\/\w+\/)(tt\d+)\/?(\w*)$/.exec(path) ?? [];
+    const call = calls[`${method} ${id ? family + rest : path}`];
+    if (!call) throw new Error(`The simulated account has no ${method} ${path}`);
+    const query = JSON.parse(JSON.stringify(options.params ?? {}));
+    const sent: Input = JSON.parse(JSON.stringify(body ?? options.data ?? {}));
+    const profileId = String(sent.profileId ?? query.profileId ?? options.headers?.['X-Profile-Id']);
+    const result = call({ writer: { accountId: 'account', deviceId }, profileId, id, query, body: sent });
+    return { date: new Date(clock.now()).toUTCString(), data: { success: true, ...(result as object) } };
+  }
+
+  return { answer, library, history, dismissals };
+}
+
+export type SimulatedAccount = ReturnType<typeof createSimulatedAccount>;
+
+export interface SimulatedRequest {
+  method: string;
+  path: string;
+  body: unknown;
+  options: ApiRequestOptions;
+}
+
+export interface SimulatedAnswer {
+  date: string;
+  data: ApiEnvelope;
+}
+
+/** A client as the app has it, over whatever carries its requests. */
+export function createSimulatedClient(send: (request: SimulatedRequest) => Promise<SimulatedAnswer>): ApiClient {
+  const ask = async (method: string, path: string, body: unknown, options: ApiRequestOptions = {}) => {
+    const { date, data } = await send({ method, path, body, options });
+    return { status: 200, headers: { date }, data };
+  };
+  const withBody =
+    (method: string) =>
+    (path: string, body?: unknown, options?: ApiRequestOptions): Promise<never> =>
+      ask(method, path, body, options) as Promise<never>;
+  const withoutBody = (method: string) => (path: string, options?: ApiRequestOptions) =>
+    withBody(method)(path, undefined, options);
+  return {
+    get: withoutBody('GET'),
+    delete: withoutBody('DELETE'),
+    post: withBody('POST'),
+    put: withBody('PUT'),
+    patch: withBody('PATCH'),
+    getText: withoutBody('GET'),
+  };
+}
+
+export function failureOf(error: unknown): RequestFailure {
+  const request = { method: '', baseURL: '', url: '' };
+  if (!(error instanceof Refusal)) return new RequestFailure('ERR_NETWORK', 'Network Error', request);
+  const failure = new RequestFailure('ERR_BAD_STATUS', error.message, request);
+  failure.response = { status: error.status, headers: {}, data: error.body };
+  return failure;
+}

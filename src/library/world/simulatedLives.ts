@@ -1,0 +1,262 @@
+import { filterDismissedContinueWatching } from '../history/continueWatchingDismissals';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
+import { isVisibleContinueWatchingItem } from '../history/historyProgressRules';
+import { isWatchedRow } from '../history/watchedRule';
+import type { LibraryItem } from '../items/libraryItem';
+import { isoTime, timeOf } from '../times';
+import { type Chance, createChance } from './simulatedTime';
+import { CALM, createSimulatedWorld, type SimulatedDevice, type SimulatedWorld } from './simulatedWorld';
+
+const PROFILES = ['anna', 'ben'];
+const FILMS = ['tt1', 'tt2', 'tt3', 'tt4'];
+const SERIES = ['tt5', 'tt6'];
+const DURATION = 6000;
+const MINUTE = 60_000;
+/** What the account dates by its own clock may be dated this much later than it was done. */
+const UNSURE_MS = MINUTE;
+
+/** What someone did, and what must be left of it unless something later was done to the same. */
+interface Deed {
+  at: number;
+  what: string;
+  isUnsure?: boolean;
+  holds(): boolean;
+}
+
+function createPeople(world: SimulatedWorld, chance: Chance) {
+  const deeds = new Map<string, Deed[]>();
+  const story: string[] = [];
+  const { clock, account } = world;
+
+  const titleOf = (profileId: string, id: string) => account.library.get(profileId, id);
+  const rowOf = (profileId: string, key: string) => account.history.get(profileId, key);
+
+  function note(
+    device: SimulatedDevice,
+    subject: string,
+    what: string,
+    holds: () => boolean,
+    isUnsure = false,
+    profileId = device.profileId(),
+  ): void {
+    const key = `${profileId} ${subject}`;
+    const text = `${device.id} as ${profileId}: ${what}`;
+    const deed = { at: clock.now(), what: text, holds, isUnsure };
+    deeds.set(key, [...(deeds.get(key) ?? []), deed]);
+    story.push(`${isoTime(clock.now()).slice(11, 23)} ${text}`);
+  }
+
+  function save(device: SimulatedDevice, imdbId: string, episode: number | undefined, isEnd: boolean): void {
+    const profileId = device.profileId();
+    const currentTime = isEnd ? DURATION : chance.between(200, 5000);
+    const row: HistoryItem = {
+      imdbId,
+      type: episode ? 'series' : 'movie',
+      ...(episode && { season: 1, episode }),
+      title: imdbId,
+      duration: DURATION,
+      currentTime,
+      progress: isEnd ? 100 : (currentTime / DURATION) * 100,
+      watchedAt: isoTime(clock.now()),
+    };
+    // As the player does it at the end of a film.
+    if (isEnd && !episode) device.library().removeFromHistory(imdbId);
+    device.library().updateProgress(row, chance.happens(0.3), chance.pick(['autosave', 'pause', 'exit']));
+    const key = historyItemKey(row);
+    note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
+    note(device, key, `${isEnd ? 'ends' : 'plays'} ${key} at ${currentTime}`, () => {
+      const kept = rowOf(profileId, key);
+      return kept?.watchedAt === row.watchedAt && kept.currentTime === currentTime && (!isEnd || isWatchedRow(kept));
+    });
+  }
+
+  function editTitle(device: SimulatedDevice): void {
+    const profileId = device.profileId();
+    const id = chance.pick([...FILMS, ...SERIES]);
+    const type = FILMS.includes(id) ? 'movie' : 'series';
+    const library = device.library();
+    const now = isoTime(clock.now());
+    const item: LibraryItem = { imdbId: id, type, title: id, addedAt: now };
+    const known = library.library.find((row) => row.imdbId === id);
+    const title = () => titleOf(profileId, id);
+    const act = chance.between(1, 10);
+    if (act <= 5 && library.isInLibrary(id)) {
+      library.removeFromLibrary(id);
+      note(device, id, `removes ${id}`, () => !title() || title()?.isInLibrary === false);
+    } else if (act <= 5) {
+      library.addToLibrary({ ...item, watchlist: chance.happens(0.3) });
+      note(device, id, `adds ${id}`, () => title()?.isInLibrary === true);
+    } else if (act <= 8) {
+      library.toggleFavorite(id, item);
+      const isFavorite = !known?.isFavorite;
+      note(device, id, `favourite ${id} ${isFavorite}`, () => (title()?.isFavorite ?? false) === isFavorite);
+    } else {
+      const watched = !known?.watched;
+      library.setWatched(id, watched, type, item);
+      note(device, id, `watched ${id} ${watched}`, () => (title()?.watched ?? false) === watched, !watched);
+      if (!watched && type === 'movie') note(device, `${id}::`, `unwatches ${id}`, () => true, true);
+    }
+  }
+
+  function takeOff(device: SimulatedDevice, id: string): void {
+    const profileId = device.profileId();
+    const at = clock.now();
+    device.library().removeFromContinueWatching(id);
+    note(device, `off ${id}`, `takes ${id} off the list`, () =>
+      account.history
+        .list(profileId)
+        .every((row) => row.imdbId !== id || isWatchedRow(row as HistoryItem) || (timeOf(row.watchedAt) ?? 0) > at),
+    );
+    for (const key of SERIES.includes(id) ? [1, 2, 3].map((episode) => `${id}:1:${episode}`) : [`${id}::`]) {
+      note(device, key, `takes ${id} off the list`, () => true);
+    }
+  }
+
+  function mark(device: SimulatedDevice): void {
+    const profileId = device.profileId();
+    const imdbId = chance.pick(SERIES);
+    const watched = chance.happens(0.6);
+    const episodes = [1, 2, 3].filter(() => chance.happens(0.6)).map((episode) => ({ season: 1, episode }));
+    const markedAt = clock.now();
+    note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
+    const noteAll = (holds: (key: string) => boolean) => {
+      for (const { episode } of episodes) {
+        const key = `${imdbId}:1:${episode}`;
+        note(
+          device,
+          key,
+          `marks ${key} ${watched} (${isoTime(markedAt).slice(11, 23)})`,
+          () => holds(key),
+          true,
+          profileId,
+        );
+      }
+    };
+    noteAll(() => true);
+    device
+      .library()
+      .markEpisodes({ imdbId, watched, episodes, title: imdbId })
+      .then(
+        () => noteAll((key) => isWatchedRow(rowOf(profileId, key) as HistoryItem | undefined) === watched),
+        // The account may have done it all the same.
+        () => noteAll(() => true),
+      );
+  }
+
+  return {
+    story,
+    act(device: SimulatedDevice): void {
+      const id = chance.pick([...FILMS, ...SERIES]);
+      const kind = chance.between(1, 100);
+      if (kind <= 40) save(device, id, SERIES.includes(id) ? chance.between(1, 3) : undefined, chance.happens(0.25));
+      else if (kind <= 75) editTitle(device);
+      else if (kind <= 85) takeOff(device, id);
+      else if (kind <= 95) mark(device);
+      else if (kind <= 98) device.appState(chance.pick(['active', 'background']));
+    },
+    /** What was done last to a title or an episode and did not last. */
+    losses(): string[] {
+      const lost: string[] = [];
+      for (const [subject, all] of deeds) {
+        const last = all.at(-1)!;
+        const isContested = all.some(
+          (other) => other !== last && (other.isUnsure || last.isUnsure) && last.at - other.at < UNSURE_MS,
+        );
+        if (!isContested && !last.holds()) lost.push(`${subject}: ${last.what}`);
+      }
+      return lost;
+    },
+  };
+}
+
+const shelfOf = (rows: readonly Pick<LibraryItem, 'imdbId'>[]) =>
+  (rows as LibraryItem[])
+    .map(({ imdbId, isInLibrary, isFavorite = false, watched = false, watchlist = false, updatedAt }) =>
+      [imdbId, isInLibrary !== false, isFavorite, watched, watchlist, updatedAt].join(' '),
+    )
+    .sort();
+const rowsOf = (rows: readonly unknown[]) =>
+  (rows as HistoryItem[])
+    .map((row) => [historyItemKey(row), row.watchedAt, Math.round(row.currentTime ?? 0), isWatchedRow(row)].join(' '))
+    .sort();
+
+/** All that the device and the account say differently about the profile that the device shows. */
+function disagreements(device: SimulatedDevice, { account }: SimulatedWorld): object {
+  const profileId = device.profileId();
+  const { library, history, watchedIndex, cwDismissals } = device.library();
+  const known = account.history.list(profileId) as HistoryItem[];
+  const onList = (rows: readonly HistoryItem[], dismissals: typeof cwDismissals) =>
+    filterDismissedContinueWatching(rows.filter(isVisibleContinueWatchingItem), rows, dismissals)
+      .map(historyItemKey)
+      .sort();
+  return {
+    device: {
+      library: shelfOf(library),
+      history: rowsOf(history),
+      watched: [...watchedIndex],
+      onList: onList(history, cwDismissals),
+      waiting: device.storage.getAllKeys().filter((key) => key.startsWith('pending_') && key.endsWith(profileId)),
+    },
+    account: {
+      library: shelfOf(account.library.list(profileId)),
+      history: rowsOf(known),
+      watched: known
+        .filter(isWatchedRow)
+        .map(({ imdbId, episode }) => (episode ? `${imdbId}:1:${episode}` : imdbId))
+        .sort(),
+      onList: onList(known, account.dismissals.list(profileId)),
+      waiting: [],
+    },
+  };
+}
+
+/** A few people with two profiles on two or three devices. Answers all that came out wrong, after the story of how. */
+export async function live(seed: number): Promise<string[]> {
+  const chance = createChance(seed);
+  const world = createSimulatedWorld(chance);
+  const people = createPeople(world, chance);
+  const devices = ['phone', 'tablet', 'couch']
+    .slice(0, chance.between(2, 3))
+    .map((name) => world.addDevice(name, 'anna'));
+  world.setWeather({
+    lost: chance.pick([0, 0.05, 0.2]),
+    repeated: chance.pick([0, 0.1]),
+    slow: chance.pick([0, 0.1, 0.3]),
+  });
+  const happened = (device: SimulatedDevice, what: string) =>
+    people.story.push(`${isoTime(world.clock.now()).slice(11, 23)} ${device.id} ${what}`);
+
+  for (let step = chance.between(5, 40); step > 0; step--) {
+    const device = chance.pick(devices);
+    const turn = chance.between(1, 100);
+    if (turn <= 12) {
+      device.goOnline(!device.isOnline());
+      happened(device, device.isOnline() ? 'online' : 'offline');
+    } else if (turn <= 17) {
+      device.restart();
+      happened(device, 'restarts');
+    } else if (turn <= 25) {
+      device.show(chance.pick(PROFILES));
+      happened(device, `shows ${device.profileId()}`);
+    } else people.act(device);
+    await world.pass(chance.pick([3, 300, 3000, 20_000, 200_000]));
+  }
+
+  world.setWeather(CALM);
+  for (const device of devices) device.goOnline(true);
+  // Once for each device to send what waits, once for all to hear of it.
+  const problems: string[] = [];
+  for (const round of [1, 2]) {
+    for (const profileId of PROFILES) {
+      for (const device of devices) device.show(profileId);
+      await world.pass(3 * MINUTE);
+      for (const device of round === 2 ? devices : []) {
+        const said = disagreements(device, world) as { device: object; account: object };
+        const [own, accounts] = [JSON.stringify(said.device, null, 1), JSON.stringify(said.account, null, 1)];
+        if (own !== accounts) problems.push(`${device.id} as ${profileId} has ${own}\nthe account ${accounts}`);
+      }
+    }
+  }
+  problems.push(...people.losses().map((loss) => `lost: ${loss}`));
+  return problems.length > 0 ? [`seed ${seed}`, ...people.story, ...problems] : [];
+}

@@ -1,0 +1,89 @@
+import type { Clock } from '../clock';
+
+/** Numbers from 0 to 1 that are the same for the same seed. */
+export function createChance(seed: number) {
+  let state = seed;
+  const next = () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296;
+  };
+  return {
+    next,
+    happens: (share: number) => next() < share,
+    between: (low: number, high: number) => Math.floor(low + next() * (high - low + 1)),
+    pick: <Value>(values: readonly Value[]): Value => values[Math.floor(next() * values.length)] as Value,
+  };
+}
+
+export type Chance = ReturnType<typeof createChance>;
+
+interface Due {
+  at: number;
+  order: number;
+  /** Null once it was called off. */
+  run: (() => void) | null;
+}
+
+/** Lets hours pass in no time: whatever is due next happens at once, and all that follows from it, before the next. */
+export function createSimulatedTime(start: number) {
+  let now = start;
+  let order = 0;
+  /** A heap by time: the next one due is first. */
+  const due: Due[] = [];
+  const isBefore = (a: Due, b: Due) => a.at < b.at || (a.at === b.at && a.order < b.order);
+
+  function add(entry: Due): void {
+    let place = due.push(entry) - 1;
+    while (place > 0) {
+      const parent = (place - 1) >> 1;
+      if (!isBefore(entry, due[parent]!)) break;
+      due[place] = due[parent]!;
+      place = parent;
+    }
+    due[place] = entry;
+  }
+
+  function takeFirst(): Due {
+    const first = due[0]!;
+    const last = due.pop()!;
+    let place = 0;
+    while (due.length > 0) {
+      let child = 2 * place + 1;
+      if (child + 1 < due.length && isBefore(due[child + 1]!, due[child]!)) child += 1;
+      if (child >= due.length || !isBefore(due[child]!, last)) break;
+      due[place] = due[child]!;
+      place = child;
+    }
+    if (due.length > 0) due[place] = last;
+    return first;
+  }
+
+  const clock: Clock = {
+    now: () => now,
+    after(ms, run) {
+      const entry: Due = { at: now + ms, order: order++, run };
+      add(entry);
+      return () => {
+        entry.run = null;
+      };
+    },
+  };
+
+  return {
+    clock,
+    async pass(ms: number): Promise<void> {
+      const until = now + ms;
+      while (due[0] && due[0].at <= until) {
+        const { at, run } = takeFirst();
+        now = at;
+        if (!run) continue;
+        run();
+        // All promises that this has settled run on before anything else happens.
+        await new Promise(setImmediate);
+      }
+      now = until;
+    },
+  };
+}

@@ -1,0 +1,209 @@
+import { createGuestSession } from '#/core/guestSession';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/store';
+import { createLibraryStore } from '../libraryStore';
+import { createSyncEngine } from '../sync/syncEngine';
+import { createSyncService } from '../sync/syncService';
+import type { SocketListeners } from '../sync/syncSocket';
+import {
+  createSimulatedAccount,
+  createSimulatedClient,
+  failureOf,
+  type SimulatedAnswer,
+  type SimulatedRequest,
+} from './simulatedAccount';
+import { type Chance, createSimulatedTime } from './simulatedTime';
+
+export interface Weather {
+  /** How likely a message gets lost on each of its ways, arrives twice, or takes up to half a minute. */
+  lost: number;
+  repeated: number;
+  slow: number;
+}
+
+export const CALM: Weather = { lost: 0, repeated: 0, slow: 0 };
+
+export type SimulatedWorld = ReturnType<typeof createSimulatedWorld>;
+export type SimulatedDevice = ReturnType<SimulatedWorld['addDevice']>;
+
+/** One account, its devices and the network between them. */
+export function createSimulatedWorld(chance: Chance) {
+  const time = createSimulatedTime(Date.parse('2026-03-01T12:00:00.000Z'));
+  const { clock } = time;
+  let weather = CALM;
+  const devices: { hear(event: string, payload: unknown): void; id: string }[] = [];
+
+  const delay = () => (chance.happens(weather.slow) ? chance.between(500, 25_000) : chance.between(5, 80));
+  const arrives = () => !chance.happens(weather.lost);
+
+  const account = createSimulatedAccount(clock, (_accountId, event, payload, options) => {
+    for (const device of devices) {
+      if (device.id === options?.except) continue;
+      for (let copies = chance.happens(weather.repeated) ? 2 : 1; copies > 0; copies--) {
+        if (arrives()) clock.after(delay(), () => device.hear(event, payload));
+      }
+    }
+  });
+
+  function addDevice(name: string, firstProfileId: string) {
+    const storage = createStorage(createMemoryStore());
+    storage.setItem('kinzo.sync.deviceId', name);
+    let isOnline = true;
+    let profileId = firstProfileId;
+    /** Of the app's present run on this device. */
+    let life = startLife();
+
+    function startLife() {
+      let isOver = false;
+      let isSignedIn = isOnline;
+      const tokenListeners = new Set<(isHeld: boolean) => void>();
+      const networkListeners = new Set<(state: { isConnected: boolean }) => void>();
+      const appStateListeners = new Set<(state: string) => void>();
+      const sockets = new Set<{ listeners: SocketListeners; isConnected: boolean }>();
+      /** What the app waits for ends with the app. */
+      const ownClock: typeof clock = {
+        now: clock.now,
+        after: (ms, run) => clock.after(ms, () => !isOver && run()),
+      };
+
+      const send = (request: SimulatedRequest) =>
+        new Promise<SimulatedAnswer>((resolve, reject) => {
+          const back = (settle: () => void, ms = delay()) => ownClock.after(ms, settle);
+          const fail = (error: unknown) => reject(failureOf(error));
+          if (!isOnline) return back(() => fail('offline'), 5);
+          if (!arrives()) return back(() => fail('lost'), 30_000);
+          const process = () => {
+            try {
+              const answer = account.answer(name, request);
+              if (isOnline && arrives()) back(() => resolve(answer));
+              else back(() => fail('lost'), 30_000);
+            } catch (error) {
+              if (error instanceof TypeError) console.error(error);
+              back(() => fail(error));
+            }
+          };
+          clock.after(delay(), process);
+          if (chance.happens(weather.repeated)) clock.after(delay(), process);
+        });
+
+      const api = createSimulatedClient(send);
+      const listen =
+        <Listener>(listeners: Set<Listener>) =>
+        (listener: Listener) => {
+          listeners.add(listener);
+          return () => void listeners.delete(listener);
+        };
+      const ignore = async () => {};
+
+      const { store, setProfile, connect } = createLibraryStore({
+        storage,
+        clock: ownClock,
+        sync: createSyncService(api, () => 1, ownClock),
+        guest: createGuestSession(storage),
+        neighbours: {
+          simkl: { markWatched: ignore, watchlistSync: ignore },
+          syncWatchedToServers: ignore,
+          removeCachedLink: () => {},
+          removeCachedLinksForTitle: () => {},
+        },
+        createEngine: (getProfileId) =>
+          createSyncEngine({
+            api,
+            storage,
+            clock: ownClock,
+            getProfileId,
+            getUserId: () => 'account',
+            getAccessToken: () => 'token',
+            emitHandoff: () => {},
+            openSocket(_auth, listeners) {
+              const socket = { listeners, isConnected: false };
+              sockets.add(socket);
+              ownClock.after(delay(), () => reconnect());
+              return {
+                isConnected: () => socket.isConnected,
+                send: () => {},
+                close: () => void sockets.delete(socket),
+              };
+            },
+          }),
+        isSignedIn: () => isSignedIn,
+        subscribeAccessToken: listen(tokenListeners),
+        onAppStateChange: listen(appStateListeners),
+        watchNetwork: listen(networkListeners),
+        emitAddonSync: ignore,
+        emitSettingsSync: ignore,
+        emitProfileSync: ignore,
+        report: () => {},
+      });
+
+      function reconnect(): void {
+        for (const socket of isOnline ? sockets : []) {
+          if (socket.isConnected) continue;
+          socket.isConnected = true;
+          socket.listeners.connect?.(undefined);
+        }
+      }
+
+      setProfile(profileId);
+      connect();
+      return {
+        store,
+        setProfile,
+        end: () => {
+          isOver = true;
+        },
+        hear(event: string, payload: unknown): void {
+          for (const socket of isOver ? [] : sockets) if (socket.isConnected) socket.listeners[event]?.(payload);
+        },
+        appState(state: string): void {
+          for (const listener of appStateListeners) listener(state);
+        },
+        networkChanged(): void {
+          for (const listener of networkListeners) listener({ isConnected: isOnline });
+          if (!isOnline) for (const socket of sockets) socket.isConnected = false;
+          else ownClock.after(delay(), reconnect);
+          if (isOnline && !isSignedIn) {
+            isSignedIn = true;
+            for (const listener of tokenListeners) listener(true);
+          }
+        },
+      };
+    }
+
+    const device = {
+      id: name,
+      storage,
+      profileId: () => profileId,
+      library: () => life.store.getState(),
+      isOnline: () => isOnline,
+      hear: (event: string, payload: unknown) => life.hear(event, payload),
+      appState: (state: string) => life.appState(state),
+      goOnline(next: boolean): void {
+        if (next === isOnline) return;
+        isOnline = next;
+        life.networkChanged();
+      },
+      /** As when the battery ends: nothing gets saved on the way. */
+      restart(): void {
+        life.end();
+        life = startLife();
+      },
+      show(nextProfileId: string): void {
+        profileId = nextProfileId;
+        life.setProfile(nextProfileId);
+      },
+    };
+    devices.push(device);
+    return device;
+  }
+
+  return {
+    clock,
+    account,
+    addDevice,
+    pass: time.pass,
+    setWeather(next: Weather): void {
+      weather = next;
+    },
+  };
+}
