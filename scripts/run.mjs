@@ -9,7 +9,7 @@ const USUAL_PORT = process.env.KINZO_PORT || '4100';
 const ending = new AbortController();
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
 
-await buildPage().catch((error) => giveUp(`The page could not be built.\n${error.message}`));
+await buildPage(process.env.KINZO_DIST).catch((error) => giveUp(`The page could not be built.\n${error.message}`));
 const kinzo = await startServices({
   signal: ending.signal,
   log: (name, text) => {
