@@ -1,7 +1,7 @@
 import { t } from '#/i18n/messages';
 import { MARK_IDS, type MarkId } from './currentsAvatars';
-import { BODY } from './dorbyDrawings';
-import { heart, laugh, oval, sparkle, star, stroke, tongue } from './shapes';
+import { BODY } from './drawings/mascot';
+import { heart, laugh, oval, sparkle, star, stroke, tongue } from './drawings/shapes';
 
 export interface MarkPart {
   d: string;

@@ -1,14 +1,8 @@
-import { BODY, DRAWINGS, type Drawing, type DrawnPart, SHINE } from './dorbyDrawings';
-
-/** #RRGGBB, or #RRGGBBAA with an alpha. */
-export type ColourText = string;
-
-export type Fill =
-  | ColourText
-  | { t: 'l'; x1: number; y1: number; x2: number; y2: number; stops: readonly GradientStop[] }
-  | { t: 'r'; cx: number; cy: number; r: number; stops: readonly GradientStop[] };
-
-type GradientStop = readonly [offset: number, colour: ColourText];
+import { COSTUMES } from './drawings/costumes';
+import { HOODS } from './drawings/hoods';
+import { BODY, type Drawing, SHINE } from './drawings/mascot';
+import { MOODS } from './drawings/moods';
+import type { DrawnPart, Fill } from './drawings/paint';
 
 export interface DorbyColour {
   id: string;
@@ -69,14 +63,15 @@ const FIELD: Fill = {
 };
 
 /** Each face is drawn once; its colours share the paths and differ in the glow and the body only. */
-function iconOf({ style, mood, label, group, back = [], face }: Drawing): DorbyIcon {
+function iconOf(style: string, group: string, drawing: Drawing): DorbyIcon {
+  const { mood, label, colour: first, back = [], body = BODY, shine = SHINE } = drawing;
   const parts: DrawnPart[] = [
     { d: SQUARE, fill: 'field' },
     { d: SQUARE, fill: 'glow' },
     ...back,
-    { d: BODY, fill: 'body' },
-    ...SHINE,
-    ...face,
+    { d: body, fill: 'body' },
+    ...shine,
+    ...drawing.parts,
   ];
   const op = parts.map(({ opacity = 1 }) => opacity);
   const colours = COLOURS.map(([id, name, swatch, light, dark]): DorbyColour => {
@@ -106,8 +101,10 @@ function iconOf({ style, mood, label, group, back = [], face }: Drawing): DorbyI
       light,
       dark,
     };
-    return { id, label: name, swatch, fills: parts.map(({ fill }) => paints[fill] ?? fill), op };
+    const fills = parts.map(({ fill }) => (typeof fill === 'string' ? (paints[fill] ?? fill) : fill));
+    return { id, label: name, swatch, fills, op };
   });
+  colours.sort((one, other) => Number(other.id === first) - Number(one.id === first));
   return { style, mood, label, group, bg: 2, paths: parts.map(({ d }) => d), colours };
 }
 
@@ -115,5 +112,9 @@ export const DORBY_CATALOG: DorbyCatalog = {
   version: 1,
   default: 'kz2:classic:happy:cyan',
   viewBox: 128,
-  icons: DRAWINGS.map(iconOf),
+  icons: [
+    ...MOODS.map((drawing) => iconOf('classic', 'dorby', drawing)),
+    ...COSTUMES.map((drawing) => iconOf('film', 'styles', drawing)),
+    ...HOODS.map((drawing) => iconOf('cosy', 'styles', drawing)),
+  ],
 };

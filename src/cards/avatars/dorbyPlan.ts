@@ -1,5 +1,5 @@
 import { type DorbyKey, resolveDorby } from './dorbyAvatars';
-import type { Fill } from './dorbyCatalog';
+import type { Fill } from './drawings/paint';
 
 export interface PlanStop {
   offset: number;

@@ -1,0 +1,86 @@
+import { type DrawnPart, ink, pair, white } from './paint';
+import { heart, laugh, oval, stroke, tongue } from './shapes';
+
+export interface Drawing {
+  mood: string;
+  label: string;
+  /** The colour that it is offered in first; the others follow in their usual order. */
+  colour?: string;
+  /** What stands behind the body. */
+  back?: readonly DrawnPart[];
+  /** Another outline than the mascot's own. */
+  body?: string;
+  shine?: readonly DrawnPart[];
+  /** The face, and what is worn over it. */
+  parts: readonly DrawnPart[];
+}
+
+interface DropOutline {
+  /** The tip, which leans to the right. */
+  tip?: readonly [x: number, y: number];
+  left?: number;
+  right?: number;
+  /** The height at which the drop is widest. */
+  belly?: number;
+  ground?: number;
+}
+
+/** A plump drop that rests on the ground. */
+export function drop({
+  tip = [90, 10],
+  left = 17.5,
+  right = 110.5,
+  belly = 75,
+  ground = 114,
+}: DropOutline = {}): string {
+  const [x, y] = tip;
+  const middle = (left + right) / 2;
+  const room = (right - left) / 93;
+  const shoulder = [left + 33 * room, belly - 39.5] as const;
+  return (
+    `M${x - 6} ${y + 1.8}C${x - 1.4} ${y - 1.8} ${x + 5.6} ${y + 1.2} ${x + 4.4} ${y + 7}` +
+    `C${x + 3} ${y + 13.5} ${x + 3.4} ${y + 19} ${x + 8.6} ${y + 29}C${x + 14.8} ${y + 41} ${right} ${belly - 14} ${right} ${belly}` +
+    `C${right} ${belly + 25} ${middle + 26.5 * room} ${ground} ${middle} ${ground}` +
+    `C${middle - 26.5 * room} ${ground} ${left} ${belly + 24.5} ${left} ${belly}` +
+    `C${left} ${belly - 22.5} ${left + 15.5 * room} ${belly - 32} ${shoulder[0]} ${shoulder[1]}` +
+    `C${shoulder[0] + 15} ${shoulder[1] - 6.6} ${x - 15} ${y + 9} ${x - 6} ${y + 1.8}Z`
+  );
+}
+
+export const BODY = drop();
+/** The head of whoever wears a hat or has grown feelers: without the tip, and as high as they leave room for. */
+export const roundHead = (top: number): string =>
+  `M64 114C37.5 114 17.5 99.5 17.5 76C17.5 ${top + 18} 38 ${top} 64 ${top}C90 ${top} 110.5 ${top + 18} 110.5 76C110.5 99.5 90.5 114 64 114Z`;
+
+export const SHINE = [white(oval(38.5, 52.6, 11, 5.6, -40), 0.55), white(oval(52.6, 41, 2.9, 2.3, -30), 0.75)];
+
+export const cheeks = (y = 86, apart = 30.5): DrawnPart[] =>
+  pair({ d: oval(64 - apart, y, 7.4, 4.8), fill: '#FF6F92', opacity: 0.55 });
+
+/** Light falls from the left into both eyes alike. */
+export const eye = (x: number, y = 71, rx = 7.4, ry = 9): DrawnPart[] => [
+  ink(oval(x, y, rx, ry)),
+  white(oval(x - rx * 0.28, y - ry * 0.38, rx * 0.39)),
+  white(oval(x + rx * 0.3, y + ry * 0.42, rx * 0.2), 0.8),
+];
+
+export const LEFT = 46.5;
+export const RIGHT = 81.5;
+export const openEyes = (y = 71) => [...eye(LEFT, y), ...eye(RIGHT, y)];
+/** Squeezed shut with joy. */
+export const archedEye = (x: number, y = 73) => ink(stroke(x - 7.6, y, x + 7.6, y, -8, 5.2, 4));
+/** At rest. */
+export const loweredEye = (x: number, y = 70) => ink(stroke(x - 7.6, y, x + 7.6, y, 5.4, 5, 3.8));
+
+export const smile = (halfWidth = 8.6, bend = 6.8, y = 83.5) =>
+  ink(stroke(64 - halfWidth, y, 64 + halfWidth, y, bend, 4.6, 3.6));
+
+export const laughing = (y = 82, halfWidth = 12.5, depth = 16.5): DrawnPart[] => [
+  ink(laugh(64, y, halfWidth, depth)),
+  { d: tongue(64, y, halfWidth, depth), fill: '#FF8FA8' },
+];
+
+export const heartEye = (x: number, y = 71): DrawnPart[] => [
+  { d: heart(x, y, 19), fill: '#FF4F7A' },
+  white(oval(x - 4.6, y - 4.4, 2.9, 2, -34), 0.8),
+];

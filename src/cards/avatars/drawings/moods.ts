@@ -1,0 +1,139 @@
+import {
+  archedEye,
+  cheeks,
+  type Drawing,
+  drop,
+  eye,
+  heartEye,
+  LEFT,
+  laughing,
+  loweredEye,
+  openEyes,
+  RIGHT,
+  smile,
+} from './mascot';
+import { type DrawnPart, ink, lit, pair, white } from './paint';
+import { laugh, oval, sparkle, star, stroke } from './shapes';
+
+const GOLD = lit(0, 60, 0, 82, '#FFF3B8', '#FFC93C');
+
+const starEye = (x: number): DrawnPart[] => [{ d: star(x, 71, 11.5), fill: GOLD }];
+const brow = (x1: number, y1: number, x2: number, y2: number, bend: number) => ink(stroke(x1, y1, x2, y2, bend, 4, 3));
+
+/** The mascot as itself, in every mood. The first four are what most people know it by. */
+export const MOODS: readonly Drawing[] = [
+  { mood: 'happy', label: 'Happy', parts: [...cheeks(), ...openEyes(), smile()] },
+  { mood: 'joy', label: 'Joy', parts: [...cheeks(), archedEye(LEFT), archedEye(RIGHT), ...laughing()] },
+  { mood: 'wink', label: 'Wink', parts: [...cheeks(), ...eye(LEFT), archedEye(RIGHT, 72), smile(9.4, 7.6, 83)] },
+  { mood: 'love', label: 'Love', parts: [...cheeks(), ...heartEye(LEFT), ...heartEye(RIGHT), smile(9, 7.4, 84)] },
+  { mood: 'calm', label: 'Calm', parts: [...cheeks(), loweredEye(LEFT), loweredEye(RIGHT), smile(6.4, 4.6, 84)] },
+  {
+    mood: 'cool',
+    label: 'Cool',
+    parts: [
+      ...cheeks(90),
+      ink(stroke(19, 62, 109, 62, 0, 5)),
+      ...pair(ink('M28 61L61 61C61 74 56 81.5 45 81.5C34 81.5 28 74 28 61Z')),
+      white('M35 65L43.5 65L37.5 75.5C35.5 72.5 34.8 69 35 65Z', 0.75),
+      white('M74 65L82.5 65L76.5 75.5C74.5 72.5 73.8 69 74 65Z', 0.75),
+      ink(stroke(56, 91, 75, 88.5, 5.6, 4.6, 3.6)),
+    ],
+  },
+  {
+    mood: 'starry',
+    label: 'Starstruck',
+    parts: [...cheeks(), ...starEye(LEFT), ...starEye(RIGHT), ...laughing(84, 10.5, 13.5)],
+  },
+  {
+    mood: 'shy',
+    label: 'Shy',
+    parts: [...cheeks(), ...cheeks(), ...eye(LEFT + 2), ...eye(RIGHT + 2), ink(stroke(60, 86, 70, 86, 3.4, 4, 3.2))],
+  },
+  {
+    mood: 'silly',
+    label: 'Silly',
+    parts: [
+      ...cheeks(),
+      ...eye(LEFT, 71, 8.6, 10),
+      ink(stroke(74, 66, 87, 71, -1.4, 4.6, 3.6)),
+      ink(stroke(87, 71, 74, 77, 1.4, 4.6, 3.6)),
+      { d: 'M63 87L76 85C78 93 76 98.5 71 99C66 99.4 63 95 63 87Z', fill: '#FF8FA8' },
+      ink(stroke(53, 84.5, 77, 83, 5.4, 4.6, 3.6)),
+    ],
+  },
+  {
+    mood: 'sleepy',
+    label: 'Sleepy',
+    parts: [
+      ...cheeks(),
+      loweredEye(LEFT, 73),
+      loweredEye(RIGHT, 73),
+      ink(oval(64, 88, 4, 4.8)),
+      white('M97 22L110 22L110 25.4L102.6 34.4L110.4 34.4L110.4 38.4L96.4 38.4L96.4 35L103.8 26L97 26Z', 0.9),
+      white('M111 44L120 44L120 46.4L115 52.6L120.2 52.6L120.2 55.4L110.6 55.4L110.6 53L115.6 46.8L111 46.8Z', 0.7),
+    ],
+  },
+  {
+    mood: 'mischief',
+    label: 'Mischief',
+    parts: [
+      ...cheeks(),
+      ...eye(LEFT, 73, 7, 7.8),
+      ...eye(RIGHT, 73, 7, 7.8),
+      brow(37, 58, 55, 63, -2.4),
+      brow(73, 63, 91, 58, -2.4),
+      ink(stroke(51, 84, 78, 82, 8.4, 4.8, 3.4)),
+    ],
+  },
+  {
+    mood: 'curious',
+    label: 'Curious',
+    parts: [
+      ...cheeks(),
+      ...eye(LEFT, 73),
+      ...eye(RIGHT, 71, 8.4, 10.2),
+      brow(72, 53.5, 91, 54.5, -5),
+      ink(stroke(60, 87.5, 71, 85, 2.6, 4.4, 3.2)),
+    ],
+  },
+  {
+    mood: 'surprised',
+    label: 'Surprised',
+    parts: [
+      ...cheeks(),
+      ...eye(LEFT, 71, 8, 9.8),
+      ...eye(RIGHT, 71, 8, 9.8),
+      brow(39, 54, 53, 53, -3.6),
+      brow(75, 53, 89, 54, -3.6),
+      ink(oval(64, 91, 5.4, 6.6)),
+      { d: oval(64, 94.4, 3.2, 2.4), fill: '#FF8FA8' },
+    ],
+  },
+  {
+    mood: 'vibe',
+    label: 'Vibing',
+    back: [{ d: stroke(17, 66, 111, 66, -50, 7), fill: '#E8EDF7' }],
+    parts: [
+      ...cheeks(),
+      archedEye(LEFT),
+      archedEye(RIGHT),
+      smile(),
+      ...pair({ d: oval(15, 74, 9, 15), fill: '#E8EDF7' }, { d: oval(13, 74, 5, 10), fill: '#39415E' }),
+    ],
+  },
+  {
+    mood: 'grumpy',
+    label: 'Grumpy',
+    body: drop({ tip: [86, 16], left: 15.5, right: 112.5, belly: 78 }),
+    parts: [
+      ...cheeks(),
+      ...eye(LEFT, 74, 7, 7.6),
+      ...eye(RIGHT, 74, 7, 7.6),
+      brow(36, 59, 56, 66, 0.6),
+      brow(72, 66, 92, 59, 0.6),
+      ink(stroke(55, 92, 73, 92, -5.4, 4.6, 3.6)),
+    ],
+  },
+];
+void laugh;
+void sparkle;

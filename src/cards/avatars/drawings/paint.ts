@@ -1,0 +1,46 @@
+import { type Placement, placePath, placePoint } from './shapes';
+
+/** #RRGGBB, or #RRGGBBAA with an alpha. */
+export type ColourText = string;
+type GradientStop = readonly [offset: number, colour: ColourText];
+
+/** A colour, or a linear or radial gradient in the avatars' own units. */
+export type Fill =
+  | ColourText
+  | { t: 'l'; x1: number; y1: number; x2: number; y2: number; stops: readonly GradientStop[] }
+  | { t: 'r'; cx: number; cy: number; r: number; stops: readonly GradientStop[] };
+
+export interface DrawnPart {
+  d: string;
+  fill: Fill;
+  opacity?: number;
+}
+
+export const INK = '#071019';
+export const WHITE = '#FFFFFF';
+
+export const ink = (d: string): DrawnPart => ({ d, fill: INK });
+export const white = (d: string, opacity = 1): DrawnPart => ({ d, fill: WHITE, opacity });
+
+/** Light that falls from one point towards another, through evenly spaced colours. */
+export function lit(x1: number, y1: number, x2: number, y2: number, ...colours: ColourText[]): Fill {
+  return { t: 'l', x1, y1, x2, y2, stops: colours.map((colour, index) => [index / (colours.length - 1), colour]) };
+}
+
+function placeFill(fill: Fill, to: Placement): Fill {
+  if (typeof fill === 'string') return fill;
+  if (fill.t === 'l') {
+    const [x1, y1] = placePoint(fill.x1, fill.y1, to);
+    const [x2, y2] = placePoint(fill.x2, fill.y2, to);
+    return { ...fill, x1, y1, x2, y2 };
+  }
+  const [cx, cy] = placePoint(fill.cx, fill.cy, to);
+  return { ...fill, cx, cy, r: fill.r * (to.scale ?? 1) };
+}
+
+/** Drawn things with their light, put elsewhere. */
+export const place = (parts: readonly DrawnPart[], to: Placement): DrawnPart[] =>
+  parts.map((part) => ({ ...part, d: placePath(part.d, to), fill: placeFill(part.fill, to) }));
+
+/** The same on both sides of the box. */
+export const pair = (...parts: DrawnPart[]): DrawnPart[] => [...parts, ...place(parts, { x: 128, isMirrored: true })];
