@@ -58,7 +58,7 @@ export function feedArguments(address: string, request: FeedRequest, contents: F
   // A copied picture starts at the key frame before the wanted moment, and the sound has to start there as well.
   const from = request.video?.convert ? [] : ['-noaccurate_seek'];
   return [
-    ...['-hide_banner', '-nostdin', '-loglevel', 'warning', '-copyts', '-start_at_zero', ...from],
+    ...['-hide_banner', '-nostdin', '-loglevel', 'error', '-copyts', '-start_at_zero', ...from],
     ...(request.start > 0 ? ['-ss', request.start.toFixed(3)] : []),
     ...[...INPUT_PROTOCOLS, '-i', address],
     ...videoArguments(request, contents),

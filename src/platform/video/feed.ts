@@ -84,8 +84,10 @@ export class Feed {
   private async fill(plan: FeedPlan, at: number, signal: AbortSignal): Promise<void> {
     let bytes = 0;
     let hasEnded = false;
-    // A converted picture begins at the very moment asked for, which must not lie behind the element's own.
-    const start = plan.request.video?.convert ? Math.max(0, at - 0.2) : at;
+    // A converted picture begins at the very moment asked for, which must not lie behind the element's own; and a
+    // subtitle that is drawn into it must have come in before.
+    const lead = plan.request.burn !== undefined ? 5 : plan.request.video?.convert ? 0.2 : 0;
+    const start = Math.max(0, at - lead);
     for await (const part of this.film.feed({ ...plan.request, start }, signal)) {
       if (signal.aborted) return;
       if (!(part instanceof Uint8Array)) {

@@ -12,8 +12,8 @@ import type { VideoFailure } from './videoView';
 /** The first engine waits no longer than this for a look into the file once the browser can play it. */
 const LOOK_MS = 3000;
 
-const canDecode = (type: string) =>
-  MediaSource.isTypeSupported(type) || document.createElement('video').canPlayType(type) !== '';
+const canBeFed = (type: string) => MediaSource.isTypeSupported(type);
+const canDecode = (type: string) => canBeFed(type) || document.createElement('video').canPlayType(type) !== '';
 
 /**
  * Plays one file. The first engine ("exo") leaves it to the browser, and has the companion repack it only for another
@@ -68,7 +68,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     }
     stage.showCues(text && !text.isBitmap ? (texts.get(text.stream) ?? null) : null);
     const burnt = engine === 'mpv' && text?.isBitmap ? text.stream : undefined;
-    const plan = planFeed(contents, audio, burnt, canDecode);
+    const plan = planFeed(contents, audio, burnt, canBeFed);
     if (burnt !== undefined) plan.request.burnDelayMs = stage.wishes.subtitleDelayMs ?? 0;
     const wanted = JSON.stringify(plan);
     if (wanted === playing) return;
@@ -79,7 +79,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
           if (message.kind === 'cue') texts.get(message.stream)?.addLine(message.line);
           if (message.kind === 'cue' && message.line.startsWith('Dialogue:')) stage.cuesChanged();
           if (message.kind === 'log')
-            stage.emit('onPlayerLog', { level: 'warn', source: 'ffmpeg', text: message.text });
+            stage.emit('onPlayerLog', { level: 'error', source: 'ffmpeg', text: message.text });
         },
         brokeOff: () => fail((traffic) => hostFailure(engine, traffic) ?? containerFailure(engine, traffic)),
       });

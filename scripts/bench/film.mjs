@@ -1,0 +1,123 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { createReadStream, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { findProgram, root } from '../prepare.mjs';
+
+const RUNS = 7;
+const RELAYED_BYTES = 2 * 1024 ** 3;
+
+async function host(answer) {
+  const server = createServer(answer);
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return { address: `http://127.0.0.1:${server.address().port}`, close: () => server.close().closeAllConnections() };
+}
+
+/** From the moment a view gets its source to the first picture on screen. */
+async function firstPicture(app, browser, engine, uri) {
+  const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
+  await page.goto(`${app}/dev.html?page=video&engine=${engine}`);
+  const times = [];
+  for (let run = 0; run < RUNS; run++) {
+    // Each run has an address of its own, and the first one warms up.
+    await page.getByLabel('Props').fill(JSON.stringify({ source: { uri: `${uri}?${run}` }, paused: run === 0 }));
+    const time = await page.getByRole('button', { name: 'Apply' }).evaluate(async (button) => {
+      const before = document.querySelector('video')?.src;
+      const began = performance.now();
+      button.click();
+      let video = document.querySelector('video');
+      while (!video?.src || video.src === before) {
+        await new Promise(requestAnimationFrame);
+        video = document.querySelector('video');
+      }
+      await new Promise((resolve) => video.requestVideoFrameCallback(resolve));
+      return performance.now() - began;
+    });
+    if (run > 0) times.push(time);
+  }
+  await page.close();
+  times.sort((a, b) => a - b);
+  return times[times.length >> 1];
+}
+
+/** How much the companion grows while it relays a film of 2 GB. */
+async function relayGrowth(dist) {
+  const child = spawn(process.execPath, ['--import', 'tsx', join(root, 'device', 'main.ts')], {
+    cwd: root,
+    env: { ...process.env, KINZO_PORT: '0', KINZO_DIST: dist },
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  });
+  const { address } = await new Promise((resolve) => child.once('message', resolve));
+  const block = Buffer.alloc(1024 * 1024);
+  const source = await host((_request, answer) => {
+    answer.writeHead(200, { 'content-type': 'video/mp4', 'content-length': RELAYED_BYTES });
+    let left = RELAYED_BYTES / block.length;
+    const more = () => {
+      while (left > 0) {
+        left--;
+        if (!answer.write(block)) return answer.once('drain', more);
+      }
+      answer.end();
+    };
+    more();
+  });
+  try {
+    const secret = /"device":"([^"]+)"/.exec(await (await fetch(address)).text())[1];
+    const request = JSON.stringify({ url: `${source.address}/film.mp4`, headers: {} });
+    const line = (await fetch(`${address}${secret}/films`, { method: 'POST', body: request })).body.getReader();
+    const film = JSON.parse(new TextDecoder().decode((await line.read()).value).split('\n')[0]);
+    const size = () => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(child.pid)])) / 1024;
+    const sizes = [];
+    let read = 0;
+    const began = performance.now();
+    for await (const chunk of (await fetch(address + film.address)).body) {
+      const step = Math.floor(read / (64 * 1024 * 1024));
+      read += chunk.length;
+      if (Math.floor(read / (64 * 1024 * 1024)) > step) sizes.push(size());
+    }
+    const seconds = (performance.now() - began) / 1000;
+    // The first quarter fills the buffers and lets the runtime settle.
+    const settled = sizes.length >> 2;
+    const growth = Math.max(...sizes.slice(settled)) - Math.max(...sizes.slice(0, settled));
+    return { growth: Math.max(0, growth), largest: Math.max(...sizes), speed: read / 1024 ** 2 / seconds };
+  } finally {
+    child.kill();
+    source.close();
+  }
+}
+
+export default async ({ app, browser, dist }) => {
+  const folder = mkdtempSync(join(tmpdir(), 'kinzo-bench-film-'));
+  const film = join(folder, 'film.mp4');
+  const sources = ['-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=24:d=30', '-f', 'lavfi', '-i', 'sine=440:d=30'];
+  const formats = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
+  execFileSync(findProgram('ffmpeg'), ['-loglevel', 'error', ...sources, ...formats, '-movflags', '+faststart', film]);
+  const { size } = statSync(film);
+  const source = await host((request, answer) => {
+    const [, from = '0', to] = /bytes=(\d+)-(\d*)/.exec(request.headers.range ?? '') ?? [];
+    const [start, end] = [Number(from), to ? Number(to) : size - 1];
+    answer.writeHead(request.headers.range ? 206 : 200, {
+      'content-type': 'video/mp4',
+      'accept-ranges': 'bytes',
+      'content-length': end - start + 1,
+      'content-range': `bytes ${start}-${end}/${size}`,
+    });
+    createReadStream(film, { start, end }).pipe(answer);
+  });
+  try {
+    const own = await firstPicture(app, browser, 'exo', `${source.address}/film.mp4`);
+    const converted = await firstPicture(app, browser, 'mpv', `${source.address}/film.mp4`);
+    const { growth, largest, speed } = await relayGrowth(dist);
+    return [
+      ["First picture of a film near by, the browser's own player", own, 'ms'],
+      ['First picture of a film near by, through ffmpeg', converted, 'ms'],
+      ['Companion relaying a film of 2 GB: largest memory', largest, 'MB'],
+      ['Companion relaying a film of 2 GB: growth after the first quarter', growth, 'MB'],
+      ['Companion relaying a film of 2 GB: speed', speed, 'MB/s'],
+    ];
+  } finally {
+    source.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+};
