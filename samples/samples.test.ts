@@ -1,8 +1,8 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import type { FilmStore } from './films/filmStore';
+import { expect, test, vi } from 'vitest';
+import { createFilmStore, type FilmStore } from './films/filmStore';
 import { livePlaylist } from './films/routes';
 import { libraryAt } from './library/library';
 import { createSamples } from './samples';
@@ -62,6 +62,15 @@ test.each([
     body,
     contentRange,
   ]);
+});
+
+test('without ffmpeg a film says what is missing', async () => {
+  vi.stubEnv('FFMPEG', '/nowhere/ffmpeg');
+  const folder = mkdtempSync(join(tmpdir(), 'kinzo-films-'));
+  const poor = createSamples({ hasKnobs: false, films: createFilmStore({ folder, pictures: folder }) });
+  const answer = await poor.request('/films/tt9910001/any.mp4');
+  expect([answer.status, await answer.text()]).toEqual([501, expect.stringContaining('ffmpeg')]);
+  vi.unstubAllEnvs();
 });
 
 test('a live channel moves on by one piece at a time and marks where films meet', () => {

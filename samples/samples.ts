@@ -25,7 +25,7 @@ export interface SamplesOptions {
 /** The samples: add-ons, pictures and films of an invented library, reached over HTTP as those of strangers would be. */
 export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
   const app = new Hono();
-  app.use(cors());
+  app.use(cors({ origin: '*', exposeHeaders: ['Content-Range', 'Content-Length', 'Date', 'Retry-After'] }));
   if (hasKnobs) {
     const knobs = createKnobs();
     app.use(knobs.intercept);

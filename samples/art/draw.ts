@@ -87,7 +87,7 @@ function billingOf(title: Title) {
   };
 }
 
-/** Where the camera stands for each still of a series: near and far, left and right. */
+/** Where the camera stands for each still: near and far, left and right. */
 const VIEWS = [
   { zoom: 0.74, pan: [-0.12, 0.03], isMirrored: false },
   { zoom: 1, pan: [0.1, 0], isMirrored: true },
@@ -136,7 +136,6 @@ const DRAW: Record<string, (page: Page, title: Title) => Promise<void>> = {
     save(`${title.id}/credits.webp`, await page.evaluate((c) => window.credits(c, 0.8), { title: title.name, rows }));
   },
   async stills(page, title) {
-    if (title.type === 'movie') return;
     for (let still = 0; still < STILLS; still++) {
       const shot = { width: 960, height: 540, time: still * 7, variant: still, ...VIEWS[still] };
       save(

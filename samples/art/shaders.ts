@@ -363,7 +363,7 @@ void main() {
   a = max(a, wall);
   vec2 g = p * vec2(26., 17.) + seed, q = fract(g) - .5;
   float on = step(1. - lights, hash(floor(g))) * step(abs(q.x), .16) * step(length(vec2(q.x * 1.4, q.y)), .33);
-  put(mix(color, lit, shade) * (.92 + .16 * noise(p * vec2(60., 90.))) + glow * on * step(.0, p.y), a);
+  put(mix(color, lit, shade) * (.92 + .16 * noise(p * vec2(60., 90.))) + glow * on * step(.0, p.y), a * smoothstep(-.28, -.02, p.y));
 }`,
 
   grass: `

@@ -17,7 +17,7 @@ const KEPT = 40;
 
 export const TEST_CARD_SECONDS = 120;
 
-const VIDEO = '-c:v libx264 -preset superfast -crf 24 -profile:v main -pix_fmt yuv420p -g 48 -sc_threshold 0'.split(
+const VIDEO = '-c:v libx264 -preset superfast -crf 28 -profile:v main -pix_fmt yuv420p -g 48 -sc_threshold 0'.split(
   ' ',
 );
 const AUDIO = '-c:a aac -b:a 96k -ar 44100'.split(' ');

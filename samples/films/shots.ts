@@ -31,9 +31,9 @@ function travel(picture: string, name: string, path: number): Shot {
 }
 
 /** A scene that moves by itself. */
-function scene(clip: string, name: string, isMirrored: boolean): Shot {
-  const scaled = `[0:v]scale=${WIDTH}:${HEIGHT}:flags=lanczos,framerate=fps=${RATE}${isMirrored ? ',hflip' : ''}`;
-  return { name: `${name}-scene${isMirrored ? '-mirrored' : ''}`, inputs: [clip], filter: `${scaled},${FADES}` };
+function scene(clip: string, name: string): Shot {
+  const scaled = `[0:v]scale=${WIDTH}:${HEIGHT}:flags=lanczos,framerate=fps=${RATE}`;
+  return { name: `${name}-scene`, inputs: [clip], filter: `${scaled},${FADES}` };
 }
 
 function withLetters(shot: Shot, letters: string, name: string, dimmed: boolean): Shot {
@@ -55,20 +55,21 @@ export function shotsOf(film: Playable, pictures: string): Shot[] {
   const backdrop = join(own, 'backdrop.webp');
   const neighbours = libraryAt(Date.now())
     .filter((other) => existsSync(join(pictures, other.id, 'moving.mp4')))
-    .sort((a, b) => Number(title.similar.includes(b.id)) - Number(title.similar.includes(a.id)));
+    .filter((other) => other.id !== title.id)
+    .sort((a, b) => Number(title.similar.includes(b.id)) - Number(title.similar.includes(a.id)))
+    .slice(0, 4);
   const first = steadyNumber(key, STILLS);
   const between = Math.round(film.seconds / SHOT_SECONDS) - 2;
+  // Few different shots, often repeated: whoever presses Play waits for each of them.
   const shots = Array.from({ length: between }, (_, index): Shot => {
-    if (index % 3 === 0 && existsSync(ownClip)) return scene(ownClip, title.id, index % 2 === 1);
-    if (index % 3 === 1 && neighbours.length > 0) {
-      const other = neighbours[Math.floor(index / 3 + (film.episode ?? 0)) % neighbours.length]!;
-      return scene(join(pictures, other.id, 'moving.mp4'), other.id, index % 2 === 0);
-    }
-    if (title.type === 'movie') return travel(backdrop, `${title.id}-backdrop`, index + 1);
-    const still = (first + index) % STILLS;
-    return travel(join(own, `still-${still}.webp`), `${title.id}-still-${still}`, index);
+    const round = Math.floor(index / 3);
+    const other = neighbours[(first + (round % 2)) % neighbours.length];
+    if (index % 3 === 0 && existsSync(ownClip)) return scene(ownClip, title.id);
+    if (index % 3 === 1 && other) return scene(join(pictures, other.id, 'moving.mp4'), other.id);
+    const still = (first + (round % 4)) % STILLS;
+    return travel(join(own, `still-${still}.webp`), `${title.id}-still-${still}`, still);
   });
-  const opening = existsSync(ownClip) ? scene(ownClip, title.id, false) : travel(backdrop, `${title.id}-backdrop`, 0);
+  const opening = existsSync(ownClip) ? scene(ownClip, title.id) : travel(backdrop, `${title.id}-backdrop`, 0);
   return [
     withLetters(opening, join(own, 'logo.webp'), 'title', false),
     ...shots,
