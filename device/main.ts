@@ -4,7 +4,7 @@ import { announce, portSetting, serve } from '../scripts/serve';
 import { SETTING_NAMES } from '../src/platform/settingNames';
 import { createDevice } from './device';
 
-const LANES = 3;
+const LANES = 6;
 
 /** The services at home stand in for every outside one whose address nobody has given. */
 const settings: Record<string, string> = JSON.parse(process.env.KINZO_STAND_INS ?? '{}');

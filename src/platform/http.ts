@@ -100,7 +100,8 @@ function timeLimit({ timeoutMs, signal }: HttpRequest) {
 async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttpAnswer> {
   const { url, method = 'GET', headers = {}, redirect = 'follow', body } = request;
   const wanted = JSON.stringify({ url, method, headers, redirect });
-  const upload = new Blob(body === undefined ? [wanted] : [wanted, '\n', body]);
+  // A text goes up at half the cost of a blob.
+  const upload = body === undefined ? wanted : new Blob([wanted, '\n', body]);
   const closing = new AbortController();
   const { response, done } = await askDevice('/http', {
     body: upload,

@@ -6,6 +6,7 @@ import { cachePolicy } from '../protocol/addonProtocolHelpers';
 import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
 import { KID_SAFE_CATALOG_GENRES, kidSafeItems } from '../titles/kidSafe';
 import { isMovieOrSeriesType } from '../titles/titleTypes';
+import { genresOf } from './catalogChoices';
 import { buildCatalogRows, type CatalogExtraValues, catalogSkipForLoaded } from './catalogRows';
 import { mapWithConcurrency } from './mapWithConcurrency';
 import { rankSearchResults } from './searchRanking';
@@ -65,7 +66,9 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
       kidGenres.length > 0
         ? kidGenres.map(async (kidGenre) => {
             const answer = await ask({ genre: kidGenre, ...(skip > 0 && { skip }) });
-            const items = answer.items.map((item) => (item.genres?.length ? item : { ...item, genres: [kidGenre] }));
+            const items = answer.items.map((item) =>
+              genresOf(item).length > 0 ? item : { ...item, genres: [kidGenre] },
+            );
             return { ...answer, items };
           })
         : [ask({ genre, skip })],

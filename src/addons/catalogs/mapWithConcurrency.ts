@@ -1,13 +1,13 @@
 /** So long a task keeps its place to itself. */
-const PATIENCE_MS = 1000;
+const PATIENCE_MS = 500;
 
 /**
  * Runs a task for every item, `limit` at a time, and counts those that failed.
  *
- * Items of one owner, such as an add-on, take turns with those of the others, and a task that keeps us waiting gives its
- * place to the next one while it goes on: whoever never answers holds up only itself.
+ * Items of one owner, such as an add-on, take turns with those of the others. Whoever keeps us waiting gives the place
+ * away while it goes on, and gets no further one until it has answered: it holds up only itself.
  */
-export async function mapWithConcurrency<Item>(
+export function mapWithConcurrency<Item>(
   items: readonly Item[],
   limit: number,
   task: (item: Item) => Promise<void>,
@@ -15,43 +15,62 @@ export async function mapWithConcurrency<Item>(
 ): Promise<{ failed: number }> {
   const waiting = [...items];
   const underWay = new Map<string, number>();
-  const load = (item: Item) => underWay.get(ownerOf(item)) ?? 0;
+  const slow = new Set<string>();
+  let places = limit;
+  let left = items.length;
   let failed = 0;
 
-  function takeNext(): Item {
-    let next = 0;
-    for (let at = 1; at < waiting.length && load(waiting[next]!) > 0; at++) {
-      if (load(waiting[at]!) < load(waiting[next]!)) next = at;
+  /** The first one whose owner has the fewest under way. */
+  function takeNext(): Item | undefined {
+    let best = -1;
+    let fewest = Number.POSITIVE_INFINITY;
+    for (let at = 0; at < waiting.length && fewest > 0; at++) {
+      const owner = ownerOf(waiting[at]!);
+      const count = underWay.get(owner) ?? 0;
+      if (count >= fewest || slow.has(owner)) continue;
+      best = at;
+      fewest = count;
     }
-    return waiting.splice(next, 1)[0]!;
+    return best < 0 ? undefined : waiting.splice(best, 1)[0];
   }
 
-  async function run(item: Item): Promise<void> {
-    const owner = ownerOf(item);
-    underWay.set(owner, load(item) + 1);
-    try {
-      await task(item);
-    } catch {
-      failed += 1;
+  return new Promise((resolve) => {
+    function startMore(): void {
+      while (places > 0) {
+        const item = takeNext();
+        if (item === undefined) break;
+        places -= 1;
+        void run(item);
+      }
+      if (left === 0) resolve({ failed });
     }
-    underWay.set(owner, load(item) - 1);
-  }
 
-  const running: Promise<void>[] = [];
-  async function work(): Promise<void> {
-    while (waiting.length > 0) {
-      const task = run(takeNext());
-      running.push(task);
-      let timer: ReturnType<typeof setTimeout> | undefined;
-      const patience = new Promise<void>((resolve) => {
-        timer = setTimeout(resolve, PATIENCE_MS);
-      });
-      await Promise.race([task, patience]);
-      clearTimeout(timer);
+    async function run(item: Item): Promise<void> {
+      const owner = ownerOf(item);
+      underWay.set(owner, (underWay.get(owner) ?? 0) + 1);
+      let hasPlace = true;
+      const givePlaceAway = () => {
+        if (hasPlace) places += 1;
+        hasPlace = false;
+      };
+      const patience = setTimeout(() => {
+        slow.add(owner);
+        givePlaceAway();
+        startMore();
+      }, PATIENCE_MS);
+      try {
+        await task(item);
+      } catch {
+        failed += 1;
+      }
+      clearTimeout(patience);
+      slow.delete(owner);
+      underWay.set(owner, underWay.get(owner)! - 1);
+      left -= 1;
+      givePlaceAway();
+      startMore();
     }
-  }
 
-  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work));
-  await Promise.all(running);
-  return { failed };
+    startMore();
+  });
 }

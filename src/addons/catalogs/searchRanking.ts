@@ -1,10 +1,12 @@
 import type { CatalogItem } from '../addonTypes';
 
+const withoutAccents = (text: string): string => text.normalize('NFKD').replace(/[\u0300-\u036f]/g, '');
+
 /** Letters and digits of the Latin script alone, in lower case, with single blanks between the words. */
 export function normalizeTitle(title: string): string {
-  return title
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
+  // Most titles have no accents, and there are thousands to compare.
+  const plain = /[^ -~]/.test(title) ? withoutAccents(title) : title;
+  return plain
     .toLowerCase()
     .replaceAll('&', ' and ')
     .replace(/[^a-z\d]+/g, ' ')
@@ -26,11 +28,10 @@ function wordingOf(normalized: string): Wording {
 
 export type MatchTier = 0 | 1 | 2 | 3 | 4 | 5;
 
-/** How well a title answers what was typed: 0 is the title itself, 5 no match. */
+/** How well a normalised title answers what was typed: 0 is the title itself, 5 no match. */
 function tierOf(query: Wording, title: string): MatchTier {
-  const normalized = normalizeTitle(title);
-  if (!normalized) return 5;
-  const { words, compact, bare } = wordingOf(normalized);
+  if (!title) return 5;
+  const { words, compact, bare } = wordingOf(title);
   if (compact === query.compact || bare === query.bare) return 0;
   if (compact.startsWith(query.compact)) return 1;
   if (bare.startsWith(query.bare)) return 2;
@@ -40,15 +41,15 @@ function tierOf(query: Wording, title: string): MatchTier {
 
 export function matchTier(query: string, title: string): MatchTier {
   const normalized = normalizeTitle(query);
-  return normalized ? tierOf(wordingOf(normalized), title) : 5;
+  return normalized ? tierOf(wordingOf(normalized), normalizeTitle(title)) : 5;
 }
 
 const IMDB_ID = /^tt\d+$/;
 
 /** The same film is often listed by several add-ons, under ids of their own. */
-function imdbKey({ id, imdb_id, name = '' }: CatalogItem): string | undefined {
+function imdbKey({ id, imdb_id }: CatalogItem, title: string): string | undefined {
   const imdbId = [imdb_id, id].find((one) => one && IMDB_ID.test(one));
-  return imdbId && `${imdbId}|${normalizeTitle(name)}`;
+  return imdbId && `${imdbId}|${title}`;
 }
 
 /**
@@ -67,15 +68,16 @@ export function rankSearchResults(
   const wanted = normalized ? wordingOf(normalized) : undefined;
   const hits = lists.flatMap((list, listIndex) =>
     list.flatMap((item, position) => {
-      const tier = wanted ? tierOf(wanted, item.name ?? '') : 0;
+      const title = normalizeTitle(item.name ?? '');
+      const tier = wanted ? tierOf(wanted, title) : 0;
       const isLeftOut = !item.id || (tier === 5 && dropUnmatched[listIndex]);
-      return isLeftOut ? [] : [{ item, tier, position, listIndex }];
+      return isLeftOut ? [] : [{ item, title, tier, position, listIndex }];
     }),
   );
   hits.sort((a, b) => a.tier - b.tier || a.position - b.position || a.listIndex - b.listIndex);
   const seen = new Set<string>();
-  return hits.flatMap(({ item }) => {
-    const keys = [item.id, imdbKey(item)].filter((key) => key !== undefined);
+  return hits.flatMap(({ item, title }) => {
+    const keys = [item.id, imdbKey(item, title)].filter((key) => key !== undefined);
     if (keys.some((key) => seen.has(key))) return [];
     for (const key of keys) seen.add(key);
     return [item];

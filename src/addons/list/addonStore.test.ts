@@ -13,7 +13,7 @@ import { AddonRequestFailure } from '../protocol/addonHttp';
 import { createAddonStore } from './addonStore';
 import { DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
 
-const anna = { id: 'anna', username: 'anna', email: 'anna@kinzo.test' };
+const anna = { id: 'anna', username: 'anna', email: 'anna@kinzo.test', emailVerified: true };
 const ben = { ...anna, id: 'ben' };
 const [cinemeta, subtitles] = DEFAULT_ADDON_SEEDS.map(({ id }) => id);
 const addressOf = (id: string) => `https://${id}.test/manifest.json`;

@@ -1,15 +1,19 @@
 import { HttpFailure } from '#/platform/http';
 
 const USUAL_LIMIT = 6;
-const LIMIT_AFTER_SILENCE = 2;
+const LIMIT_IN_SILENCE = 2;
+const LIMIT_IN_A_CROWD = 1;
+/** So many requests to all add-ons together. */
+const CROWD = 8;
+/** An add-on that answers nothing for so long may never do. */
+const PATIENCE_MS = 1000;
 
 interface Line {
   underWay: number;
   /** Each starts one request. */
   waiting: (() => void)[];
-  /** When it last answered anything. */
-  heardAt: number;
-  isSilent: boolean;
+  /** Since when requests are out without any answer; it stays when they were given up. Null when nothing is owed. */
+  unheardSince: number | null;
 }
 
 interface Patience {
@@ -17,68 +21,74 @@ interface Patience {
   signal?: AbortSignal | undefined;
 }
 
+function limitOf({ unheardSince }: Line, underWayInAll: number): number {
+  if (underWayInAll >= CROWD) return LIMIT_IN_A_CROWD;
+  const isSilent = unheardSince !== null && Date.now() - unheardSince > PATIENCE_MS;
+  return isSilent ? LIMIT_IN_SILENCE : USUAL_LIMIT;
+}
+
+function untilTurn(line: Line, { timeoutMs, signal }: Patience): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const start = () => {
+      end();
+      resolve();
+    };
+    const leave = (failure: HttpFailure) => {
+      end();
+      line.waiting = line.waiting.filter((one) => one !== start);
+      reject(failure);
+    };
+    const giveUp = () => leave(new HttpFailure('aborted', 'The request was given up'));
+    const timer = setTimeout(() => leave(new HttpFailure('timeout', `No turn within ${timeoutMs} ms`)), timeoutMs);
+    const end = () => {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', giveUp);
+    };
+    signal?.addEventListener('abort', giveUp);
+    line.waiting.push(start);
+  });
+}
+
 /**
- * Lets the requests to one add-on go a few at a time. The device keeps only so many connections, and a handful of add-ons
- * that take requests and never answer would soon hold them all; so whoever left a request without an answer gets fewer
- * still, until it is heard again. Waiting counts towards the request's time-out.
+ * Lets the requests to one add-on go a few at a time, and fewer still while it is silent or many others are asked. The
+ * device keeps only so many connections, and a handful of add-ons that take requests and never answer would soon hold
+ * them all. Waiting counts towards a request's time-out.
  */
 export function createAddonTurns() {
   const lines = new Map<string, Line>();
+  let underWayInAll = 0;
 
-  const hasRoom = (line: Line) => line.underWay < (line.isSilent ? LIMIT_AFTER_SILENCE : USUAL_LIMIT);
-
-  function untilTurn(line: Line, { timeoutMs, signal }: Patience): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const start = () => {
-        end();
-        resolve();
-      };
-      const leave = (failure: HttpFailure) => {
-        end();
-        line.waiting = line.waiting.filter((one) => one !== start);
-        reject(failure);
-      };
-      const giveUp = () => leave(new HttpFailure('aborted', 'The request was given up'));
-      const timer = setTimeout(() => leave(new HttpFailure('timeout', `No turn within ${timeoutMs} ms`)), timeoutMs);
-      const end = () => {
-        clearTimeout(timer);
-        signal?.removeEventListener('abort', giveUp);
-      };
-      signal?.addEventListener('abort', giveUp);
-      line.waiting.push(start);
-    });
-  }
-
-  function leaveLine(name: string, line: Line): void {
-    line.underWay -= 1;
-    while (hasRoom(line) && line.waiting.length > 0) {
-      line.underWay += 1;
-      line.waiting.shift()?.();
-    }
-    if (line.underWay === 0 && !line.isSilent) lines.delete(name);
-  }
+  const hasRoom = (line: Line) => line.underWay < limitOf(line, underWayInAll);
+  const count = (line: Line, change: 1 | -1) => {
+    line.underWay += change;
+    underWayInAll += change;
+  };
 
   return async function inTurn<Answer>(
     name: string,
     patience: Patience,
     send: (timeoutMs: number) => Promise<Answer>,
   ): Promise<Answer> {
-    const line = lines.get(name) ?? { underWay: 0, waiting: [], heardAt: 0, isSilent: false };
+    const line = lines.get(name) ?? { underWay: 0, waiting: [], unheardSince: null };
     lines.set(name, line);
     const asked = Date.now();
-    if (hasRoom(line)) line.underWay += 1;
+    if (hasRoom(line)) count(line, 1);
     else await untilTurn(line, patience);
-    const sent = Date.now();
+    line.unheardSince ??= Date.now();
+    let isTimeout = false;
     try {
-      const answer = await send(patience.timeoutMs - (sent - asked));
-      line.heardAt = Date.now();
-      line.isSilent = false;
-      return answer;
+      return await send(patience.timeoutMs - (Date.now() - asked));
     } catch (error) {
-      if (error instanceof HttpFailure && error.kind === 'timeout' && line.heardAt < sent) line.isSilent = true;
+      isTimeout = error instanceof HttpFailure && error.kind === 'timeout';
       throw error;
     } finally {
-      leaveLine(name, line);
+      count(line, -1);
+      if (!isTimeout) line.unheardSince = line.underWay > 0 ? Date.now() : null;
+      while (line.waiting.length > 0 && hasRoom(line)) {
+        count(line, 1);
+        line.waiting.shift()?.();
+      }
+      if (line.underWay === 0 && line.unheardSince === null) lines.delete(name);
     }
   };
 }

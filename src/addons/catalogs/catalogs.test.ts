@@ -1,0 +1,352 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CatalogItem, CatalogRow, InstalledAddon, ManifestCatalog } from '../addonTypes';
+import type { CatalogAnswer } from '../protocol/catalogRequest';
+import {
+  availableCatalogTypes,
+  buildDiscoverCatalogGroups,
+  catalogTypeLabel,
+  defaultGenreForCatalog,
+  isYearGenreCatalog,
+  localGenreOptions,
+  matchesLocalGenre,
+} from './catalogChoices';
+import { carryCatalogToType, carryGenre, matchesCatalogYear, mergeCatalogPage } from './catalogPaging';
+import {
+  buildBrowseCatalogRows,
+  buildHomeCatalogRows,
+  buildSearchCatalogRows,
+  createCatalogRowService,
+} from './catalogRowService';
+import { buildExtraSegment, catalogAddonLabelIds, catalogRowTitle, normalizeCatalogExtras } from './catalogRows';
+import { matchTier, rankSearchResults } from './searchRanking';
+
+const installed = (id: string, catalogs: unknown[], more: Partial<InstalledAddon> = {}): InstalledAddon => ({
+  id,
+  manifestUrl: `https://${id}.test/manifest.json`,
+  manifest: { id, name: id, catalogs: catalogs as ManifestCatalog[] },
+  enabled: true,
+  sortOrder: 0,
+  ...more,
+});
+const keys = (rows: CatalogRow[]) => rows.map(({ key }) => key.replace('catalog:', ''));
+
+test('catalogues become rows where their required extras can be filled in', () => {
+  const a = installed(
+    'a',
+    [
+      { type: 'movie', id: 'plain' },
+      { type: 'movie', id: 'plain', name: 'Again' },
+      { type: 'movie', id: 'genre', extra: [{ name: 'genre', options: ['Action', 5] }], extraRequired: ['genre'] },
+      { type: 'movie', id: 'search', extraSupported: ['search'] },
+      { type: 'movie', id: 'only-search', extra: [{ name: 'search', isRequired: true }] },
+      { type: 'movie', id: 'own', extra: [{ name: 'lastVideosIds', isRequired: true }] },
+      { type: 5, id: 'odd' },
+      null,
+    ].filter(Boolean),
+  );
+  const addons = [
+    a,
+    installed('off', [{ type: 'movie', id: 'x' }], { enabled: false }),
+    installed('switched-off', [{ type: 'movie', id: 'x' }], { disabledCapabilities: ['catalog'] }),
+    installed('first', [{ type: 'tv', id: 'x' }], { sortOrder: -1 }),
+  ];
+  expect(
+    [buildHomeCatalogRows(addons), buildBrowseCatalogRows(addons), buildSearchCatalogRows(addons)].map(keys),
+  ).toEqual([
+    ['first:tv:x', 'a:movie:plain', 'a:movie:search'],
+    ['first:tv:x', 'a:movie:plain', 'a:movie:genre', 'a:movie:search'],
+    ['a:movie:search', 'a:movie:only-search'],
+  ]);
+  expect(buildBrowseCatalogRows([a])[1]).toMatchObject({ genreOptions: ['Action'], requiredExtras: ['genre'] });
+  expect(normalizeCatalogExtras({ type: 'movie', id: 'x', extra: [{ name: 'genre' }], genres: ['War'] })).toEqual([
+    { name: 'genre', isRequired: false, options: ['War'] },
+  ]);
+});
+
+test('titles of rows and types', () => {
+  const titles: [type: string, name: string | undefined, id: string][] = [
+    ['series', 'Top', 'top'],
+    ['series', 'Apple TV+', ''],
+    ['series', 'TV Favourites', ''],
+    ['movie', 'Popular Movies', ''],
+    ['channel', undefined, ''],
+    ['movie', ' ', ''],
+    ['anime', undefined, 'new'],
+  ];
+  expect(titles.map(([type, name, id]) => catalogRowTitle('a', type, { name, id }))).toEqual([
+    'Top TV Shows',
+    'Apple TV+ TV Shows',
+    'TV Favourites',
+    'Popular Movies',
+    'Catalog',
+    'Movies',
+    'new',
+  ]);
+  expect(['TV', 'constructor', ' '].map(catalogTypeLabel)).toEqual(['Live TV', 'Constructor', 'Other']);
+  expect([{ search: ' ', genre: 'R&B', skip: -1 }, { skip: 0 }, undefined].map(buildExtraSegment)).toEqual([
+    'genre=R%26B',
+    'skip=0',
+    '',
+  ]);
+});
+
+const rowsOf = (...rows: [addonId: string, type: string, id: string, name: string, genres?: string[]][]) =>
+  rows.flatMap(([addonId, type, id, name, genres]) =>
+    buildBrowseCatalogRows([installed(addonId, [{ type, id, name, genres }])]),
+  );
+
+test('the choices of the browsing screens', () => {
+  const rows = rowsOf(
+    ['a', 'tv', 'x', 'On Air'],
+    ['a', 'series', 'top', 'Popular', ['2024', '1999']],
+    ['b', 'movie', 'best', 'Best Films'],
+    ['a', 'movie', 'hits', 'Popular', ['Drama', 'War']],
+  );
+  const [onAir, series, , popular] = rows;
+  expect(availableCatalogTypes(rows)).toEqual(['movie', 'series', 'tv']);
+  expect(
+    buildDiscoverCatalogGroups(rows).map(({ addonId, options }) => [addonId, ...options.map(({ label }) => label)]),
+  ).toEqual([
+    ['a', 'On Air', 'Popular', 'Popular'],
+    ['b', 'Best Films'],
+  ]);
+  expect(rows.map(isYearGenreCatalog)).toEqual([false, true, false, false]);
+  expect(defaultGenreForCatalog({ requiredExtras: ['genre'], genreOptions: ['Drama'] })).toBe('Drama');
+  expect(carryCatalogToType(rows, series, 'movie')).toBe(popular);
+  expect(carryCatalogToType(rows, onAir, 'movie')).toBe(popular);
+  expect(carryCatalogToType(rows, null, 'movie')?.addonId).toBe('b');
+  expect([carryGenre(popular, 'War'), carryGenre(popular, 'war'), carryGenre(undefined, 'War')]).toEqual([
+    'War',
+    '',
+    '',
+  ]);
+  expect([...catalogAddonLabelIds([{ addonId: 'a' }, { addonId: 'com.linvo.cinemeta' }])]).toEqual(['a']);
+  expect(catalogAddonLabelIds([{ addonId: 'a' }, { addonId: 'a' }]).size).toBe(0);
+  const items = [{ genres: ['Drama', ' '] }, { genres: [], genre: ['drama', 'Comedy '] }];
+  expect([localGenreOptions(items), localGenreOptions(items.slice(0, 1))]).toEqual([['Comedy', 'Drama'], []]);
+  expect(items.map((item) => matchesLocalGenre(item, ' COMEDY'))).toEqual([false, true]);
+});
+
+test('a further page brings what is new in it, and a year finds what ran in it', () => {
+  const shown = [{ id: '1', type: 'movie' }];
+  expect(mergeCatalogPage(shown, shown)).toEqual({ items: shown, added: 0 });
+  expect(mergeCatalogPage(shown, shown).items).toBe(shown);
+  const page = [{ id: '1', type: 'series' }, { id: '2' }, { id: '2' }, { id: '' }];
+  expect(mergeCatalogPage(shown, page)).toEqual({ items: [...shown, page[0], page[1]], added: 2 });
+  const thisYear = new Date().getFullYear();
+  const cases: [string | undefined, string | number][] = [
+    ['2014–2019', 2016],
+    ['2014-', thisYear],
+    ['2014', '2015'],
+    ['2014', 2014],
+    [undefined, 2014],
+    ['TBA', 2014],
+    ['2014', 'Classics'],
+  ];
+  expect(cases.map(([release, year]) => matchesCatalogYear(release, year))).toEqual([
+    true,
+    true,
+    false,
+    true,
+    true,
+    true,
+    true,
+  ]);
+});
+
+test('better matches come first, and a film that two add-ons know comes once', () => {
+  const names = [
+    'The Office',
+    'The Office Party',
+    'Office Space',
+    'My Office, the Film',
+    'Backofficethe',
+    'Cheers',
+    'Офис',
+  ];
+  expect(names.map((name) => matchTier('the office', name))).toEqual([0, 1, 2, 3, 5, 5, 5]);
+  expect([
+    matchTier('Amelie', 'Amélie'),
+    matchTier('fast & furious', 'Fast and Furious'),
+    matchTier('fice', 'Office'),
+  ]).toEqual([0, 0, 4]);
+
+  const item = (id: string, name: string, more: object = {}): CatalogItem => ({ id, name, ...more });
+  const lists = [
+    [item('x1', 'Zebra'), item('tt0133093', 'The Matrix'), item('tt2', 'Matrix Reloaded')],
+    [item('own:7', 'The Matrix', { imdb_id: 'tt0133093' }), item('own:8', 'Matrixed')],
+    [item('ch1', 'News'), item('ch2', 'Matrix TV')],
+  ];
+  const ids = (query: string) => rankSearchResults(query, lists, [false, false, true]).map(({ id }) => id);
+  expect(ids('matrix')).toEqual(['own:7', 'own:8', 'ch2', 'tt2', 'x1']);
+  expect(ids('матрица')).toEqual(['x1', 'own:7', 'ch1', 'own:8', 'ch2', 'tt2']);
+});
+
+const answer = (ids: string[], hints = {}, more: object = {}): CatalogAnswer => ({
+  items: ids.map((id) => ({ id, name: id, ...more })),
+  hints,
+});
+
+/** The row service over answers that the test gives by catalogue id and extras. */
+function startRows(
+  addons: InstalledAddon[],
+  give: (id: string, extras: Record<string, unknown>) => Promise<CatalogAnswer> | CatalogAnswer,
+) {
+  const asked: string[] = [];
+  const world = { isKid: false };
+  const fetchCatalogAnswer = async (_: string, __: string, id: string, extras: object = {}) => {
+    asked.push(
+      [id, ...Object.entries(extras).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`))].join(
+        ' ',
+      ),
+    );
+    return give(id, extras as Record<string, unknown>);
+  };
+  const service = createCatalogRowService({
+    addons: {
+      fetchCatalogAnswer,
+      fetchCatalog: async (...query) => (await fetchCatalogAnswer(...query)).items,
+      getActiveAddons: () => addons,
+    },
+    profiles: { getActiveProfileIsKid: () => world.isKid },
+  });
+  return { ...service, asked, world };
+}
+
+const [row] = rowsOf(['a', 'movie', 'top', 'Top', ['Family', 'War']]) as [CatalogRow];
+const away = () => Promise.reject(new Error('away'));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test('a page is kept as long as its add-on says, and stands in while there is no better one', async () => {
+  let next: () => Promise<CatalogAnswer> | CatalogAnswer = () =>
+    answer(['1', '1', ''], { cacheMaxAge: 100, staleRevalidate: 50, staleError: 200 });
+  const { fetchCatalogRowItems, clearCatalogCache, asked } = startRows([], () => next());
+  const ids = async (loaded = 0) => (await fetchCatalogRowItems(row, { loaded })).map(({ id }) => id);
+  expect(await Promise.all([ids(), ids()])).toEqual([['1'], ['1']]);
+  next = away;
+  await vi.advanceTimersByTimeAsync(120_000);
+  // The new one is fetched behind the old one's back, and fails.
+  expect([await ids(), asked]).toEqual([['1'], ['top skip=0', 'top skip=0']]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await ids()).toEqual(['1']);
+  await vi.advanceTimersByTimeAsync(130_000);
+  await expect(ids()).rejects.toThrow('away');
+  next = () => answer(['2']);
+  expect([await ids(20), asked.at(-1)]).toEqual([['2'], 'top skip=20']);
+
+  // A refresh while an old request is still on its way.
+  let finish: (late: CatalogAnswer) => void = () => {};
+  next = () =>
+    new Promise((resolve) => {
+      finish = resolve;
+    });
+  const late = ids();
+  clearCatalogCache();
+  next = () => answer(['new']);
+  expect(await ids()).toEqual(['new']);
+  finish(answer(['old']));
+  expect([await late, await ids()]).toEqual([['old'], ['new']]);
+});
+
+test('a kid gets what is for kids, whoever is watching when the answer comes', async () => {
+  const give = async (_: string, { genre }: Record<string, unknown>) => {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    const own = genre === 'Family' ? ['both', 'family'] : ['both', 'cartoon'];
+    return {
+      ...answer(own, { cacheMaxAge: genre === 'Family' ? 3600 : 120 }),
+      items: [...answer(own).items, { id: 'bad', name: 'Bad', genre: ['Horror'] }],
+    };
+  };
+  const { fetchCatalogRowItems, asked, world } = startRows([], give);
+  const load = async (isKidAtFirst: boolean, genre?: string) => {
+    world.isKid = isKidAtFirst;
+    const items = fetchCatalogRowItems(row, { genre });
+    world.isKid = !isKidAtFirst;
+    await vi.advanceTimersByTimeAsync(200);
+    return (await items).map(({ id, genres }) => `${id} ${genres ?? ''}`);
+  };
+  expect(await load(true)).toEqual(['both Family', 'family Family', 'cartoon Animation']);
+  expect(asked).toEqual(['top genre=Family', 'top genre=Animation']);
+  expect(await load(false)).toEqual(['both ', 'cartoon ', 'bad ']);
+  expect([await load(true, 'War'), asked.slice(2)]).toEqual([
+    ['both ', 'cartoon '],
+    ['top skip=0', 'top genre=War skip=0'],
+  ]);
+  await vi.advanceTimersByTimeAsync(119_000);
+  await load(true);
+  await vi.advanceTimersByTimeAsync(1000);
+  await load(true);
+  expect(asked.slice(4)).toEqual(['top genre=Family', 'top genre=Animation']);
+});
+
+test('rows load six at a time, and add-ons that never answer hold up nobody', async () => {
+  let underWay = 0;
+  let most = 0;
+  const give = async (id: string) => {
+    underWay += 1;
+    most = Math.max(most, underWay);
+    await new Promise((resolve) => setTimeout(resolve, id === 'dead' ? 15_000 : 100));
+    underWay -= 1;
+    return id === 'dead' ? away() : answer([id]);
+  };
+  const { fetchCatalogRowsProgressive } = startRows([], give);
+  const run = async (rows: CatalogRow[]) => {
+    const began = Date.now();
+    const times: number[] = [];
+    const result = fetchCatalogRowsProgressive(rows, () => times.push(Date.now() - began));
+    await vi.advanceTimersByTimeAsync(100_000);
+    return { ...(await result), count: times.length, last: times.at(-1) };
+  };
+  const fourteen = Array.from({ length: 14 }, (_, at) => `row${at}`);
+  expect(await run(rowsOf(...fourteen.map((id): [string, string, string, string] => ['a', 'movie', id, id])))).toEqual({
+    failed: 0,
+    count: 14,
+    last: 300,
+  });
+  expect(most).toBe(6);
+  const twenty = Array.from({ length: 20 }, (_, at) => (at < 10 ? 'dead' : 'alive'));
+  const many = twenty.flatMap((id, at) => rowsOf([`addon${at}`, 'movie', id, id], [`addon${at}`, 'series', id, id]));
+  const { failed, count, last } = await run(many);
+  expect([failed, count]).toEqual([20, 20]);
+  expect(last).toBeLessThan(2500);
+});
+
+test('a search tells what it has so far, does without those who fail, and is remembered for a while', async () => {
+  const search = ['search'];
+  const addons = [
+    installed('a', [{ type: 'movie', id: 'films', extraSupported: search }]),
+    installed('b', [
+      { type: 'tv', id: 'channels', extraSupported: search },
+      { type: 'movie', id: 'broken', extraSupported: search },
+    ]),
+  ];
+  const give = async (id: string) => {
+    if (id === 'broken') return away();
+    await new Promise((resolve) => setTimeout(resolve, id === 'films' ? 200 : 100));
+    return answer(id === 'films' ? ['Other', 'Matrix'] : ['News', 'Matrix 24']);
+  };
+  const { searchCatalogs, asked } = startRows(addons, give);
+  const partials: string[][] = [];
+  const found = searchCatalogs(' matrix ', undefined, (items) => partials.push(items.map(({ id }) => id)));
+  const same = searchCatalogs('matrix', null, () => partials.push(['nobody asked for these']));
+  await vi.advanceTimersByTimeAsync(300);
+  expect(partials).toEqual([['Matrix 24'], ['Matrix', 'Matrix 24', 'Other']]);
+  expect((await found).map(({ id, type }) => `${type} ${id}`)).toEqual(['movie Matrix', 'tv Matrix 24', 'movie Other']);
+  expect(await same).toEqual(await found);
+  await searchCatalogs('matrix');
+  expect([await searchCatalogs('  '), asked]).toEqual([
+    [],
+    ['films search=matrix', 'channels search=matrix', 'broken search=matrix'],
+  ]);
+  await vi.advanceTimersByTimeAsync(300_000);
+  void searchCatalogs('matrix', 'tv');
+  void searchCatalogs('matrix');
+  await vi.advanceTimersByTimeAsync(300);
+  expect(asked).toHaveLength(7);
+});

@@ -1,0 +1,90 @@
+import { createStore } from 'zustand/vanilla';
+import { t } from '#/i18n/messages';
+import { addonSyncId } from '#/library/sync/addonListSync';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { AddonManifest, InstalledAddon } from '../addonTypes';
+import type { TrackingConsentService } from './trackingConsent';
+
+export interface ConsentState {
+  /** Sync ids of the add-ons that may be told; null while nobody knows. */
+  known: ReadonlySet<string> | null;
+  /** The add-on whose switch is being saved. */
+  saving: string | null;
+  /** Fetched, and waiting for the user's word. */
+  pending: { manifestUrl: string; manifest: AddonManifest } | null;
+  isInstalling: boolean;
+}
+
+export interface ConsentStoreServices {
+  consents: TrackingConsentService;
+  installAddon(manifestUrl: string, manifest: AddonManifest): Promise<InstalledAddon>;
+  tell(title: string, message: string): void;
+}
+
+export interface ConsentInstallListener {
+  onInstalled(): void;
+  onInstallFailed(error: unknown, manifestUrl: string): void;
+}
+
+/** The user's word on add-ons that want to know what is watched: before such an add-on is installed, and later on. */
+export function createConsentStore(services: ConsentStoreServices) {
+  const { consents, tell } = services;
+  const store = createStore<ConsentState>(() => ({ known: null, saving: null, pending: null, isInstalling: false }));
+  let changes = 0;
+
+  async function save(syncId: string, consent: boolean): Promise<void> {
+    await consents.setTrackingConsent(syncId, consent);
+    changes += 1;
+    const known = new Set(store.getState().known);
+    if (consent) known.add(syncId);
+    else known.delete(syncId);
+    store.setState({ known });
+  }
+
+  return {
+    store,
+
+    /** Its answer is dropped once the answer to this call was called. */
+    load(): Unsubscribe {
+      let isWanted = true;
+      const before = changes;
+      const keep = (known: Set<string> | null) => {
+        if (isWanted && before === changes) store.setState({ known });
+      };
+      consents.fetchTrackingConsents().then(keep, () => keep(null));
+      return () => {
+        isWanted = false;
+      };
+    },
+
+    async change(addon: InstalledAddon, consent: boolean): Promise<void> {
+      const saving = addonSyncId(addon);
+      store.setState({ saving });
+      try {
+        await save(saving, consent);
+      } catch {
+        tell(t('~1ui0hmy'), t('~1ixd8oe'));
+      }
+      store.setState({ saving: null });
+    },
+
+    ask: (manifestUrl: string, manifest: AddonManifest) => store.setState({ pending: { manifestUrl, manifest } }),
+    cancel: () => store.setState({ pending: null }),
+
+    async install({ onInstalled, onInstallFailed }: ConsentInstallListener): Promise<void> {
+      const { pending, isInstalling } = store.getState();
+      if (!pending || isInstalling) return;
+      store.setState({ isInstalling: true });
+      try {
+        const addon = await services.installAddon(pending.manifestUrl, pending.manifest);
+        onInstalled();
+        store.setState({ pending: null });
+        // The add-on stays when this fails, and its switch shows that nothing is sent.
+        await save(addonSyncId(addon), true).catch(() => tell(t('~a43hfp'), t('~1dfvii6')));
+      } catch (error) {
+        onInstallFailed(error, pending.manifestUrl);
+      }
+      store.setState({ isInstalling: false });
+    },
+  };
+}

@@ -1,0 +1,26 @@
+import { type ApiClient, apiClient } from '#/core/apiClient';
+
+const TIMEOUT_MS = 10_000;
+
+/**
+ * Which add-ons may be told what the active profile watches, as the account's backend keeps it. Add-ons go by the ids
+ * that they have in the account's list.
+ */
+export function createTrackingConsent(api: ApiClient) {
+  return {
+    async fetchTrackingConsents(): Promise<Set<string>> {
+      const { data } = await api.get<{ addonIds?: unknown }>('/sync/addons/tracking-consent', { timeout: TIMEOUT_MS });
+      const ids = data.data?.addonIds;
+      return new Set(Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []);
+    },
+    async setTrackingConsent(syncId: string, consent: boolean): Promise<void> {
+      const path = `/sync/addons/tracking-consent/${encodeURIComponent(syncId)}`;
+      await api.put(path, { consent }, { timeout: TIMEOUT_MS });
+    },
+  };
+}
+
+export type TrackingConsentService = ReturnType<typeof createTrackingConsent>;
+
+export const trackingConsent = createTrackingConsent(apiClient);
+export const { fetchTrackingConsents, setTrackingConsent } = trackingConsent;

@@ -1,0 +1,47 @@
+import { createServer, type ServerResponse } from 'node:http';
+
+export interface AddonHost {
+  /** Of every add-on's manifest. */
+  manifestUrls: string[];
+  /** From now on these add-ons take requests and never answer. */
+  silence(isSilent: (addon: number) => boolean): void;
+  stop(): void;
+}
+
+const json = (answer: ServerResponse, body: unknown) => {
+  answer.setHeader('content-type', 'application/json');
+  answer.end(JSON.stringify(body));
+};
+
+/** Many catalogue add-ons of strangers, each with some catalogues of ten films. */
+export async function startAddonHost(addons: number, catalogs: number): Promise<AddonHost> {
+  let isSilent = (_addon: number) => false;
+  const server = createServer(({ url = '' }, answer) => {
+    const [, number = '', resource, , id = ''] = url.split('/');
+    if (isSilent(Number(number))) return;
+    if (resource === 'manifest.json') {
+      const offered = Array.from({ length: catalogs }, (_, at) => ({
+        type: 'movie',
+        id: `c${at}`,
+        name: `Films ${at}`,
+        extraSupported: ['search'],
+      }));
+      json(answer, { id: `test.${number}`, name: `Addon ${number}`, resources: ['catalog'], catalogs: offered });
+    } else {
+      const film = (at: number) => ({ id: `test${number}:${id}:${at}`, type: 'movie', name: `Film ${at}` });
+      json(answer, { metas: Array.from({ length: 10 }, (_, at) => film(at)) });
+    }
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const bound = server.address();
+  const host = `http://127.0.0.1:${typeof bound === 'object' && bound ? bound.port : 0}`;
+  return {
+    manifestUrls: Array.from({ length: addons }, (_, number) => `${host}/${number}/manifest.json`),
+    silence(next) {
+      isSilent = next;
+    },
+    stop() {
+      server.close().closeAllConnections();
+    },
+  };
+}
