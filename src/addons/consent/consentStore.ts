@@ -44,14 +44,18 @@ export function createConsentStore(services: ConsentStoreServices) {
   return {
     store,
 
-    /** Its answer is dropped once the answer to this call was called. */
+    /** Until the answer to this is called. */
     load(): Unsubscribe {
       let isWanted = true;
-      const before = changes;
-      const keep = (known: Set<string> | null) => {
-        if (isWanted && before === changes) store.setState({ known });
+      const ask = async (): Promise<void> => {
+        const before = changes;
+        const known = await consents.fetchTrackingConsents().catch(() => null);
+        if (!isWanted) return;
+        // It may have been answered before the last change got there.
+        if (before !== changes) return ask();
+        store.setState({ known });
       };
-      consents.fetchTrackingConsents().then(keep, () => keep(null));
+      void ask();
       return () => {
         isWanted = false;
       };

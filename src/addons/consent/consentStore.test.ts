@@ -1,0 +1,68 @@
+import { expect, test, vi } from 'vitest';
+import type { InstalledAddon } from '../addonTypes';
+import { createConsentStore } from './consentStore';
+
+const addon: InstalledAddon = { id: 'diary', manifestUrl: 'u', manifest: { id: 'diary' }, enabled: true, sortOrder: 0 };
+
+function start() {
+  const saved: [string, boolean][] = [];
+  const world = { isAway: false, installFails: false, latency: 0 };
+  const tell = vi.fn();
+  const consents = createConsentStore({
+    consents: {
+      async fetchTrackingConsents() {
+        const granted = saved.filter(([, consent]) => consent).map(([id]) => id);
+        await new Promise((resolve) => setTimeout(resolve, world.latency));
+        return new Set(['old', ...granted]);
+      },
+      async setTrackingConsent(id, consent) {
+        if (world.isAway) throw new Error('away');
+        saved.push([id, consent]);
+      },
+    },
+    async installAddon() {
+      if (world.installFails) throw new Error('away');
+      return addon;
+    },
+    tell,
+  });
+  const events: string[] = [];
+  const listener = { onInstalled: () => events.push('installed'), onInstallFailed: () => events.push('failed') };
+  return { ...consents, saved, world, tell, events, listener, state: consents.store.getState };
+}
+
+test('an add-on is installed with the consent, and stays when only that fails', async () => {
+  const { ask, install, change, listener, state, saved, world, events, tell } = start();
+  world.installFails = true;
+  ask('u', addon.manifest);
+  await install(listener);
+  expect([state().pending, state().isInstalling]).toEqual([{ manifestUrl: 'u', manifest: addon.manifest }, false]);
+  world.installFails = false;
+  await install(listener);
+  expect([events, saved, state().pending, [...state().known!]]).toEqual([
+    ['failed', 'installed'],
+    [['diary', true]],
+    null,
+    ['diary'],
+  ]);
+  await change(addon, false);
+  world.isAway = true;
+  await change(addon, true);
+  expect([state().saving, state().known?.size]).toEqual([null, 0]);
+  ask('u', addon.manifest);
+  await install(listener);
+  expect([state().known?.size, events.length, tell.mock.calls.map(([title]) => title)]).toEqual([
+    0,
+    3,
+    ['Could not save', 'Installed'],
+  ]);
+});
+
+test('an answer from before the last change is asked for again, and one for a screen that has gone is dropped', async () => {
+  const { load, change, state, world } = start();
+  load()();
+  world.latency = 10;
+  load();
+  await change(addon, true);
+  await vi.waitFor(() => expect([...state().known!]).toEqual(['old', 'diary']));
+});

@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest';
+import { sha256Hex } from '#/core/sha256';
+import type { AddonManifest, InstalledAddon } from '../addonTypes';
+import { AddonRequestFailure } from '../protocol/addonHttp';
+import { addonSubtitle, declaredCapabilities, moveInList } from './addonCapabilities';
+import { addonInstallContext } from './addonInstallFailure';
+import { normalizeAddonInput, parseAddonList } from './addonLinks';
+import { type AddonInstallOutcome, addonChange, summarizeAddonAdd, summarizeAddonUpdate } from './addonSummaries';
+
+test.each([
+  ['a.test/', 'https://a.test/manifest.json'],
+  [' "HTTP://a.test/manifest.json?key=1#x" ', 'http://a.test/manifest.json?key=1'],
+  ['stremio://a.test/Key/manifest.json', 'https://a.test/Key/manifest.json'],
+  ['https://a.test/key/configure//#top', 'https://a.test/key/manifest.json'],
+  [' " ', ''],
+  [undefined, ''],
+])('the link %s', (typed, url) => {
+  expect(normalizeAddonInput(typed)).toBe(url);
+});
+
+test.each<[string, string, string[], string[]]>([
+  [
+    'back to back',
+    'https://a.test/manifest.jsonhttps://b.test',
+    ['https://a.test/manifest.json', 'https://b.test/manifest.json'],
+    [],
+  ],
+  [
+    'twice and with a word',
+    'https://A.test;; https://a.test\nhello localhost',
+    ['https://A.test/manifest.json', 'https://localhost/manifest.json'],
+    ['hello'],
+  ],
+  [
+    'an export',
+    '[{"transportUrl":"https://a.test/manifest.json"},{"url":5},"b.test",7]',
+    ['https://a.test/manifest.json', 'https://b.test/manifest.json'],
+    [],
+  ],
+  ['a record', '{"addons":[{"manifestUrl":"a.test"}]}', ['https://a.test/manifest.json'], []],
+  ['another record', '{"x":["a.test"]}', [], []],
+  ['broken JSON', '[a.test', [], ['[a.test']],
+])('a pasted list: %s', (_, text, urls, invalid) => {
+  expect(parseAddonList(text)).toEqual({ urls, invalid });
+});
+
+const manifest: AddonManifest = {
+  id: 'a',
+  version: '1',
+  resources: ['stream'],
+  catalogs: [{ type: 'movie', id: 'top', name: 'Top', extra: [{ name: 'genre', options: ['War'] }] }],
+};
+
+test('an add-on has changed when it does something else', () => {
+  const catalog = manifest.catalogs![0]!;
+  const change = (more: Partial<AddonManifest>) => addonChange(manifest, { ...manifest, ...more });
+  expect([
+    addonChange(undefined, manifest),
+    change({ version: '2' }),
+    change({ name: 'New', logo: 'x', catalogs: [{ ...catalog, extra: [{ name: 'genre' }] }] }),
+    change({ catalogs: [{ ...catalog, extra: [] }] }),
+    change({ idPrefixes: ['tt'] }),
+  ]).toEqual(['added', 'updated', 'unchanged', 'updated', 'updated']);
+  const hints = (behaviorHints: Record<string, unknown>) => ({ ...manifest, behaviorHints });
+  expect(addonChange(hints({ a: 1, b: { c: 1, d: 2 } }), hints({ b: { d: 2, c: 1 }, a: 1 }))).toBe('unchanged');
+});
+
+test('a run over several add-ons in one text', () => {
+  const outcome = (name: string, status: AddonInstallOutcome['status'], more = {}) => ({ name, status, ...more });
+  const many = ['A', 'B', 'C', 'D', 'E'].map((name) => outcome(name, 'added'));
+  const failed = outcome('x.test', 'failed', { reason: 'no answer' });
+  expect(summarizeAddonAdd([failed, outcome('F', 'unchanged'), ...many])).toBe(
+    'Added: A, B, C and 2 more. Already installed: F. Could not add: x.test (no answer).',
+  );
+  const updated = outcome('A', 'updated', { from: '1', to: '2' });
+  expect(
+    summarizeAddonUpdate([outcome('B', 'unchanged'), updated, outcome('C', 'updated', { from: '1', to: '1' })]),
+  ).toBe('Updated: A 1 → 2, C. Up to date: B.');
+  const current = [outcome('A', 'unchanged'), outcome('B', 'unchanged'), outcome('C', 'unchanged')];
+  expect([
+    summarizeAddonAdd([]),
+    summarizeAddonUpdate([]),
+    summarizeAddonUpdate(current.slice(2)),
+    summarizeAddonUpdate(current),
+  ]).toEqual(['', 'No addons to update.', 'Your addon is up to date.', 'All 3 addons are up to date.']);
+});
+
+test('what an add-on can do, and where it stands', () => {
+  const installed = (more: Partial<InstalledAddon>, facts: Partial<AddonManifest> = {}): InstalledAddon => ({
+    id: 'a',
+    manifestUrl: '',
+    manifest: { ...manifest, ...facts },
+    enabled: true,
+    sortOrder: 0,
+    ...more,
+  });
+  expect(declaredCapabilities({ resources: ['catalog', { name: 'meta' }, { name: '' }, 5 as never] })).toEqual([
+    'catalog',
+    'meta',
+  ]);
+  expect([
+    addonSubtitle(installed({}, { resources: ['stream', 'player', 'catalog'] }), false),
+    addonSubtitle(installed({ disabledCapabilities: ['stream'] }), false),
+    addonSubtitle(installed({}, { resources: ['addon_catalog'] }), false),
+    addonSubtitle(installed({}, { version: undefined }), true),
+    addonSubtitle(installed({ enabled: false }), true),
+  ]).toEqual(['v1 · Catalog, Sources', 'v1 · Nothing on', 'v1', 'Off for this profile', 'v1 · Off']);
+  const ids = ['a', 'b', 'c'];
+  expect([
+    moveInList(ids, 'b', -1),
+    moveInList(ids, 'a', -1),
+    moveInList(ids, 'c', 1),
+    moveInList(ids, 'x', 1),
+  ]).toEqual([['b', 'a', 'c'], undefined, undefined, undefined]);
+});
+
+test('a report about an install names the host by its digest alone', () => {
+  const host = `host=${sha256Hex('a.test').slice(0, 8)}`;
+  expect(addonInstallContext(new AddonRequestFailure('404', 404), ' https://me:key@A.test:8080/secret')).toBe(
+    `status=404 ${host}`,
+  );
+  expect([addonInstallContext(undefined, 'https://a.test'), addonInstallContext(new Error(), 'a.test')]).toEqual([
+    host,
+    undefined,
+  ]);
+});

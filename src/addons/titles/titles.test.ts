@@ -1,0 +1,162 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AddonMeta } from '../addonTypes';
+import { createCatalogService } from './catalogService';
+import { isKidSafeMeta } from './kidSafe';
+import { metaList, normalizeMetaLists } from './metaLists';
+import { detailsTypeLabel, metaTypeCandidates, usesChannelLayout } from './titleTypes';
+
+const meta = (id: string, more: object = {}): AddonMeta => ({ id, name: id, ...more });
+
+/** Add-ons, the public one and the account's backend, as the test lets them answer. */
+function start() {
+  const asked: string[] = [];
+  const world = {
+    isKid: false,
+    addons: (_type: string, _id: string): AddonMeta | null => null,
+    publicAddon: (_path: string): unknown => ({}),
+    api: (_path: string, _body?: unknown): unknown => ({ success: true, data: {} }),
+  };
+  const answer = async (path: string, give: () => unknown) => {
+    asked.push(path);
+    return { data: give() } as never;
+  };
+  const service = createCatalogService({
+    addons: {
+      async resolveMeta(type, id) {
+        asked.push(`${type}/${id}`);
+        return world.addons(type, id);
+      },
+      metaCacheHints: (found) => (found as { hints?: object }).hints ?? {},
+      declaresMetaType: (type) => type === 'anime',
+    },
+    publicMeta: { get: (path) => answer(path, () => world.publicAddon(path)) },
+    api: {
+      get: (path: string) => answer(path, () => world.api(path)),
+      post: (path: string, body: unknown) => answer(path, () => world.api(path, body)),
+    } as never,
+    profiles: { getActiveProfileIsKid: () => world.isKid },
+  });
+  return { ...service, asked, world };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test('a title is looked for under the types that it may have, and a film at the public add-on last', async () => {
+  const { getMetadata, asked, world } = start();
+  world.publicAddon = () => ({ meta: meta('tt1', { genres: 'Drama, War ' }) });
+  expect((await getMetadata('movie', 'tt1'))?.genres).toEqual(['Drama', 'War']);
+  expect(await getMetadata('channel', 'x')).toBeNull();
+  expect(await getMetadata('anime', 'kitsu:1')).toBeNull();
+  world.publicAddon = () => {
+    throw new Error('away');
+  };
+  expect(await getMetadata('series', 'a/b')).toBeNull();
+  expect(asked).toEqual([
+    'movie/tt1',
+    '/meta/movie/tt1.json',
+    'channel/x',
+    'series/x',
+    'movie/x',
+    'anime/kitsu:1',
+    'series/a/b',
+    '/meta/series/a%2Fb.json',
+  ]);
+});
+
+test('a title is kept for its time, and for longer while nobody knows better', async () => {
+  const { getMetadata, peekCachedMeta, asked, world } = start();
+  const hints = { cacheMaxAge: 600, staleError: 1000 };
+  world.addons = (_, id) => (id === 'gone' ? meta(id) : meta(id, { hints }));
+  await Promise.all([getMetadata('movie', 'a'), getMetadata('movie', 'a'), getMetadata('movie', 'gone')]);
+  expect(asked).toHaveLength(2);
+  world.addons = () => null;
+  await vi.advanceTimersByTimeAsync(601_000);
+  expect([(await getMetadata('movie', 'a'))?.id, await getMetadata('movie', 'gone')]).toEqual(['a', null]);
+  expect([peekCachedMeta('movie', 'a')?.id, peekCachedMeta('movie', 'gone')]).toEqual(['a', undefined]);
+  await vi.advanceTimersByTimeAsync(1_000_000);
+  expect(await getMetadata('movie', 'a')).toBeNull();
+
+  world.addons = (_, id) => meta(id);
+  for (let at = 0; at <= 150; at++) await getMetadata('movie', `tt${at}`);
+  expect([peekCachedMeta('movie', 'tt0'), peekCachedMeta('movie', 'tt1')?.id]).toEqual([undefined, 'tt1']);
+});
+
+test('a kid sees no title that is not for kids, also one that an adult has just looked at', async () => {
+  const { getMetadata, isKidBlocked, world } = start();
+  world.addons = (_, id) => (id === 'unknown' ? null : meta(id, { genres: id === 'crime' ? 'Drama, Crime ' : [] }));
+  expect([await isKidBlocked('movie', 'crime'), (await getMetadata('movie', 'crime'))?.id]).toEqual([false, 'crime']);
+  world.isKid = true;
+  const ids = ['crime', 'fine', 'unknown'];
+  expect(await Promise.all(ids.map((id) => isKidBlocked('movie', id)))).toEqual([true, false, false]);
+  expect((await Promise.all(ids.map((id) => getMetadata('movie', id)))).map((found) => found?.id)).toEqual([
+    undefined,
+    'fine',
+    undefined,
+  ]);
+});
+
+test.each([
+  [false, { genres: ['Drama', 'WAR'] }],
+  [false, { name: 'Sex and the City' }],
+  [true, { name: 'Essex Boys', description: 'A murderer? No, sexy hats.' }],
+  [false, { name: 'Fun', description: 'He hunts a Serial Killer.' }],
+  [true, { genres: null, name: undefined }],
+])('for kids: %s, %o', (isSafe, facts) => {
+  expect(isKidSafeMeta(facts)).toBe(isSafe);
+});
+
+test('the account backend is asked only what makes sense, and its silence is no answer', async () => {
+  const { asked, world, ...service } = start();
+  world.api = (_, body) => ({ success: true, data: (body as { ids: string[] } | undefined)?.ids ?? null });
+  const ids = Array.from({ length: 60 }, (_, at) => `tt${at}`);
+  world.api = (_, body) => ({ data: { count: (body as { ids: string[] }).ids.length } });
+  expect(await service.enrichMetadata(['x', 'tt0', ...ids])).toEqual({ count: 50 });
+  expect(await service.enrichMetadata(['x'])).toEqual({});
+  expect(await Promise.all([service.getPerson(0), service.getPerson(1.5)])).toEqual([null, null]);
+  expect(await service.getSimilar('tt12abc', 'movie')).toEqual([]);
+  expect(asked).toEqual(['/metadata/enrich']);
+
+  world.api = () => ({ success: true, data: { imdbId: null } });
+  expect(await service.resolveTrackingIdOrThrow('series', 'kitsu:1', 'tt1')).toBeNull();
+  world.api = () => ({ data: { imdbId: 'tt1' } });
+  expect(await service.resolveTrackingId('series', 'kitsu:1')).toBeNull();
+  expect(asked.slice(1)).toEqual(['/metadata/resolve-id/series/kitsu%3A1?imdbHint=tt1']);
+  await expect(service.resolveTrackingIdOrThrow('series', 'kitsu:2')).rejects.toThrow('resolve-id did not answer');
+  await expect(service.getEpisodeMap('kitsu:2')).rejects.toThrow('episode-map did not answer');
+  world.api = () => ({ success: true, data: { status: 'mapped', imdbId: 'tt1', simklId: 7 } });
+  expect([await service.getEpisodeMap('kitsu:2'), await service.getAnimeSimklId('kitsu:2')]).toEqual([
+    { imdbId: 'tt1', episodes: [] },
+    7,
+  ]);
+});
+
+test('types and lists in the forms that add-ons give them', () => {
+  expect([metaTypeCandidates('tv', false), metaTypeCandidates('tv', true), metaTypeCandidates('', false)]).toEqual([
+    ['tv', 'series', 'movie'],
+    ['tv'],
+    ['series', 'movie'],
+  ]);
+  expect([' tv ', '', 'anime', 'movie', undefined].map(detailsTypeLabel)).toEqual([
+    'TV',
+    'Series',
+    'Anime',
+    'Movie',
+    'Series',
+  ]);
+  expect([usesChannelLayout('tv', { videos: [] }), usesChannelLayout('tv', { videos: [{ id: '1' }] })]).toEqual([
+    true,
+    false,
+  ]);
+  expect([metaList(' a ,, b'), metaList(['a ', 5, ' ']), metaList(5)]).toEqual([['a', 'b'], ['a'], []]);
+  expect(normalizeMetaLists(meta('x', { cast: null, genres: 'A' }))).toEqual({
+    id: 'x',
+    name: 'x',
+    cast: null,
+    genres: ['A'],
+  });
+});
