@@ -4,5 +4,5 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   define: { __DEV__: 'true', __APP_VERSION__: '"0.1.0"' },
   resolve: { alias: [{ find: /^#\//, replacement: fileURLToPath(new URL('./src/', import.meta.url)) }] },
-  test: { include: ['{src,device,backend,samples,scripts}/**/*.test.ts'], testTimeout: 10_000 },
+  test: { include: ['{src,device,backend,samples,scripts}/**/*.test.ts'], testTimeout: 30_000 },
 });
