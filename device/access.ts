@@ -1,3 +1,4 @@
+import type { HttpBindings } from '@hono/node-server';
 import type { MiddlewareHandler } from 'hono';
 
 const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/;
@@ -26,11 +27,12 @@ export function onlyOwnPage(ownPorts: () => string[]): MiddlewareHandler {
     const from = origin.startsWith('http://') ? origin.slice('http://'.length) : '';
     const isOwn = from === host || (LOOPBACK_HOST.test(from) && ownPorts().includes(portOf(from)));
     if (!isOwn) return context.text('Forbidden', 403);
-    await next();
     if (from !== host) {
-      context.res.headers.set('access-control-allow-origin', origin);
-      context.res.headers.set('access-control-expose-headers', '*');
-      context.res.headers.set('vary', 'origin');
+      // On the connection itself, so that streams have them too.
+      const { outgoing } = context.env as HttpBindings;
+      outgoing.setHeader('access-control-allow-origin', origin);
+      outgoing.setHeader('access-control-expose-headers', '*');
     }
+    await next();
   };
 }

@@ -1,43 +1,15 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
-import { createServer, type RequestListener } from 'node:http';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { serve } from '../scripts/serve';
-import { createDevice } from './device';
+import { afterAll, expect, test } from 'vitest';
+import { startTestDevice } from './testDevice';
 
-const dist = mkdtempSync(join(tmpdir(), 'kinzo-dist-'));
-writeFileSync(join(dist, 'index.html'), '<div id="root"></div>');
-const device = createDevice({ dist, home: dist, settings: { API_BASE_URL: 'http://127.0.0.1:1' } });
-
-const closing: (() => void)[] = [];
-let companion = '';
-let secret = '';
-
-async function startHost(answer: RequestListener): Promise<string> {
-  const server = createServer(answer);
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  closing.push(() => server.close().closeAllConnections());
-  const bound = server.address();
-  return `http://127.0.0.1:${typeof bound === 'object' && bound ? bound.port : 0}`;
-}
+const { device, companion, ask, startHost, stop } = await startTestDevice();
+afterAll(stop);
 
 async function relay(wanted: object, init: RequestInit = {}) {
-  const answer = await fetch(`${companion}${secret}/http`, { method: 'POST', body: JSON.stringify(wanted), ...init });
+  const answer = await ask('/http', { body: JSON.stringify(wanted), ...init });
   const facts = answer.headers.get('x-relay');
   return { answer, facts: facts ? JSON.parse(decodeURIComponent(facts)) : null };
 }
-
-beforeAll(async () => {
-  const served = await serve(device.app, 0);
-  closing.push(() => served.server.close().closeAllConnections());
-  companion = served.address;
-  secret = /"device":"([^"]+)"/.exec(await (await fetch(companion)).text())?.[1] ?? '';
-});
-afterAll(() => {
-  for (const close of closing) close();
-});
 
 const own = { host: '127.0.0.1:4100' };
 test.each([

@@ -1,6 +1,6 @@
-import { Readable } from 'node:stream';
 import { type Context, Hono } from 'hono';
 import { askOutside, type OutsideRequest, outsideFailure } from './outside';
+import { sendStream } from './sendStream';
 
 /** What the page sends up with a request: settings backups and pictures at most. */
 const MAX_UPLOAD = 64 * 1024 * 1024;
@@ -21,9 +21,8 @@ export function relay(): Hono {
     try {
       const answer = await askOutside({ ...wanted, signal: context.req.raw.signal, ...(body ? { body } : {}) });
       const facts = { status: answer.status, url: answer.url, headers: answer.headers };
-      return new Response(Readable.toWeb(answer.body) as ReadableStream, {
-        headers: { 'x-relay': encodeURIComponent(JSON.stringify(facts)), 'cache-control': 'no-store' },
-      });
+      const headers = { 'x-relay': encodeURIComponent(JSON.stringify(facts)), 'cache-control': 'no-store' };
+      return sendStream(context, answer.body, headers);
     } catch (error) {
       const { message, reason } = outsideFailure(error);
       return context.json({ message, cause: reason }, 502);

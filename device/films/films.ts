@@ -1,15 +1,17 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { PassThrough, Readable } from 'node:stream';
+import { PassThrough } from 'node:stream';
 import { type Context, Hono } from 'hono';
 import { findProgram } from '../../scripts/prepare.mjs';
+import { sendStream } from '../sendStream';
 import { probeFilm } from './contents';
 import { startFeed } from './feed';
 import { Film } from './film';
 import { answerPart } from './parts';
-import type { FeedRequest, FilmOpened, FilmRequest } from './wire';
+import type { FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
 const TELL_EVERY_MS = 500;
+const KEPT_CONTENTS = 32;
 
 export interface FilmsOptions {
   /** The folder of the user's downloads. */
@@ -26,9 +28,7 @@ export interface Films {
   stop(): void;
 }
 
-function streamed(body: Readable): Response {
-  return new Response(Readable.toWeb(body) as ReadableStream, { headers: { 'cache-control': 'no-store' } });
-}
+const UNKEPT = { 'cache-control': 'no-store' };
 
 export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   const ffmpeg = findProgram('ffmpeg') as string | null;
@@ -52,12 +52,23 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
       film.end();
     });
     film.ended.addEventListener('abort', () => line.destroy());
-    return streamed(line);
+    return sendStream(context, line, UNKEPT);
   });
 
   const filmOf = (context: Context) => open.get(context.req.param('token') ?? '');
+  // The second engine takes over what the first has opened, and a lost connection opens the same film again.
+  const kept = new Map<string, FilmContents>();
   const contentsOf = (film: Film) => {
-    film.contents ??= probeFilm(film, ffprobe, addressOf(film));
+    const key = JSON.stringify([film.source.href, film.headers]);
+    const known = kept.get(key);
+    film.contents ??= known ? Promise.resolve(known) : probeFilm(film, ffprobe, addressOf(film));
+    film.contents.then(
+      (contents) => {
+        if (contents.duration) kept.set(key, contents);
+        for (const oldest of kept.keys()) if (kept.size > KEPT_CONTENTS) kept.delete(oldest);
+      },
+      () => {},
+    );
     return film.contents;
   };
   control.post('/:token/traffic', (context) => {
@@ -78,7 +89,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const request = readFeedRequest(await context.req.json());
     const contents = await contentsOf(film).catch(() => null);
     if (!contents) return context.notFound();
-    return streamed(startFeed(film, ffmpeg, addressOf(film), request, contents));
+    return sendStream(context, startFeed(film, ffmpeg, addressOf(film), request, contents), UNKEPT);
   });
 
   const bytes = new Hono();
@@ -88,7 +99,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const [, , , scheme = '', host = '', ...path] = pathname.split('/');
     if (!film || !['http', 'https', 'file'].includes(scheme)) return context.notFound();
     const range = context.req.header('range');
-    return answerPart(film, {
+    return answerPart(context, film, {
       address: `${scheme}://${scheme === 'file' ? '' : host}/${path.join('/')}${search}`,
       method: context.req.method,
       ...(range ? { range } : {}),

@@ -1,6 +1,8 @@
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Context } from 'hono';
 import { askOutside, headersForOtherHost, type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
+import { sendStream } from '../sendStream';
 import type { Film } from './film';
 import { askFile } from './localFiles';
 import { isPlaylist, ownAddresses } from './playlists';
@@ -23,7 +25,7 @@ export interface PartRequest {
 }
 
 /** Answers a player's request for a part of the film: the film itself, a playlist, or a segment that one names. */
-export async function answerPart(film: Film, request: PartRequest): Promise<Response> {
+export async function answerPart(context: Context, film: Film, request: PartRequest): Promise<Response> {
   const { address } = request;
   const isFilm = address === film.source.href;
   const began = performance.now();
@@ -38,9 +40,9 @@ export async function answerPart(film: Film, request: PartRequest): Promise<Resp
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   }
-  const { status, headers, body } = answer;
+  const { status, headers, body: raw } = answer;
   if (status >= 300 && status < 400 && headers.location) {
-    body.destroy();
+    raw.destroy();
     // The player follows by itself, so what a playlist names is sought beside the address that really answered.
     const next = new URL(headers.location, address).href;
     return new Response(null, { status: 302, headers: { location: film.pathOf(next) } });
@@ -50,25 +52,22 @@ export async function answerPart(film: Film, request: PartRequest): Promise<Resp
     note(await describeRefusal(answer));
     return new Response(null, { status });
   }
-  const passed = new Headers({ 'cache-control': 'no-store' });
-  for (const name of PASSED_ON) if (headers[name] !== undefined) passed.set(name, headers[name]);
+  const passed: Record<string, string> = { 'cache-control': 'no-store' };
+  for (const name of PASSED_ON) if (headers[name] !== undefined) passed[name] = headers[name];
   if (request.method === 'HEAD') {
-    body.destroy();
+    raw.destroy();
     return new Response(null, { status, headers: passed });
   }
   if (isPlaylist(headers['content-type'], new URL(address).pathname)) {
-    const text = await readText(body, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes));
-    passed.delete('content-length');
+    const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes));
+    delete passed['content-length'];
     return new Response(
       ownAddresses(text, address, (part) => film.pathOf(part)),
       { status, headers: passed },
     );
   }
-  const chunks = carry(film, request, answer, note);
-  return new Response(Readable.toWeb(Readable.from(chunks, { objectMode: false })) as ReadableStream, {
-    status,
-    headers: passed,
-  });
+  const body = Readable.from(carry(film, request, answer, note), { objectMode: false });
+  return sendStream(context, body, passed, status);
 }
 
 function ask(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {

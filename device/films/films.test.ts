@@ -1,0 +1,74 @@
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, expect, test } from 'vitest';
+import { startTestDevice } from '../testDevice';
+import type { FilmOpened } from './wire';
+
+const { companion, home, ask, startHost, stop } = await startTestDevice();
+afterAll(stop);
+
+/** Opens a film as the page does; it stays open until the tests end. */
+async function openFilm(url: string, headers: Record<string, string> = {}): Promise<string> {
+  const line = (await ask('/films', { body: JSON.stringify({ url, headers }) })).body!.getReader();
+  const text = new TextDecoder().decode((await line.read()).value);
+  return companion + (JSON.parse(text.split('\n')[0]!) as FilmOpened).address;
+}
+
+test('a film whose connection breaks off goes on where it stood', async () => {
+  const film = Buffer.from(Array.from({ length: 300_000 }, (_, index) => index % 251));
+  const ranges: (string | undefined)[] = [];
+  const host = await startHost((request, answer) => {
+    const [, from = '0', to = film.length - 1] = /bytes=(\d+)-(\d+)?/.exec(request.headers.range ?? '') ?? [];
+    const part = film.subarray(Number(from), Number(to) + 1);
+    ranges.push(request.headers.range);
+    answer.writeHead(206, {
+      'content-length': part.length,
+      'content-range': `bytes ${from}-${to}/${film.length}`,
+    });
+    if (ranges.length === 1) answer.write(part.subarray(0, 100_000), () => setTimeout(() => answer.destroy(), 50));
+    else answer.end(part);
+  });
+  const answer = await fetch(await openFilm(`${host}/film.mp4`), { headers: { range: 'bytes=1000-' } });
+  expect(answer.headers.get('content-range')).toBe('bytes 1000-299999/300000');
+  expect(film.subarray(1000).equals(Buffer.from(await answer.arrayBuffer()))).toBe(true);
+  expect(ranges).toEqual(['bytes=1000-', 'bytes=101000-299999']);
+});
+
+test("a film's headers go to its host, and to another one without what proves who the user is", async () => {
+  const seen: unknown[] = [];
+  const other = await startHost((request, answer) => {
+    seen.push([request.headers.authorization, request.headers.referer]);
+    answer.end();
+  });
+  const host = await startHost((request, answer) => {
+    seen.push([request.headers.authorization, request.headers.referer]);
+    answer.writeHead(302, { location: `${other}/film.mp4` }).end();
+  });
+  await fetch(await openFilm(host.replace('//', '//me:secret@'), { referer: 'r' }));
+  expect(seen).toEqual([
+    [`Basic ${btoa('me:secret')}`, 'r'],
+    [undefined, 'r'],
+  ]);
+});
+
+test('of all files only the downloads open', async () => {
+  const outside = join(home, 'private.txt');
+  const inside = join(home, 'downloads', 'film one.mp4');
+  await mkdir(join(home, 'downloads-of-another'));
+  await Promise.all([
+    writeFile(outside, 'private'),
+    writeFile(inside, '0123456789'),
+    writeFile(join(home, 'downloads-of-another', 'x'), 'private'),
+    symlink(outside, join(home, 'downloads', 'link.mp4')),
+  ]);
+  const open = async (path: string, range?: string) => {
+    const answer = await fetch(await openFilm(pathToFileURL(path).href), range ? { headers: { range } } : {});
+    return [answer.status, await answer.text()];
+  };
+  expect(await open(inside, 'bytes=2-4')).toEqual([206, '234']);
+  expect(await open(inside, 'bytes=-3')).toEqual([206, '789']);
+  for (const path of [outside, join(home, 'downloads', 'link.mp4'), join(home, 'downloads-of-another', 'x')]) {
+    expect(await open(path)).toEqual([502, '']);
+  }
+});

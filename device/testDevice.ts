@@ -1,0 +1,38 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { serve } from '../scripts/serve';
+import { createDevice } from './device';
+
+/** A companion for unit tests, with hosts around it that answer as a test wants. */
+export async function startTestDevice() {
+  const home = await mkdtemp(join(tmpdir(), 'kinzo-device-'));
+  await writeFile(join(home, 'index.html'), '<div id="root"></div>');
+  await mkdir(join(home, 'downloads'));
+  const device = createDevice({ dist: home, home, settings: {} });
+  const served = await serve(device.app, 0);
+  device.addresses.push(served.address);
+  const servers = [served.server];
+  const page = await (await fetch(served.address)).text();
+  const secret = /"device":"([^"]+)"/.exec(page)?.[1] ?? '';
+  return {
+    device,
+    home,
+    companion: served.address,
+    /** Asks as the page does, with the secret. */
+    ask: (path: string, init: RequestInit) => fetch(served.address + secret + path, { method: 'POST', ...init }),
+    async startHost(answer: RequestListener): Promise<string> {
+      const server = createServer(answer);
+      await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+      servers.push(server);
+      return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    },
+    async stop(): Promise<void> {
+      for (const server of servers) server.close().closeAllConnections();
+      await device.stop();
+      await rm(home, { recursive: true, force: true });
+    },
+  };
+}
