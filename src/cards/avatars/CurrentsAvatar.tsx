@@ -10,7 +10,7 @@ interface CurrentsAvatarProps extends AvatarFrameProps {
 }
 
 /** The older set, for whoever never chose an avatar or has a value that says nothing today. */
-export function CurrentsAvatar({ value, bare, ...frame }: CurrentsAvatarProps) {
+export function CurrentsAvatar({ value, size, borderRadius, bare }: CurrentsAvatarProps) {
   const id = useGradientPrefix();
   const combination = resolveCurrentsKey(value);
   const mark = MARKS[combination.mark];
@@ -21,7 +21,7 @@ export function CurrentsAvatar({ value, bare, ...frame }: CurrentsAvatarProps) {
       <Path key={d} d={d} fill={roleColor(fill, combination.palette)} opacity={opacity} />
     ));
   return (
-    <AvatarFrame {...frame}>
+    <AvatarFrame size={size} borderRadius={borderRadius}>
       <Defs>
         <LinearGradient id={`kzBg-${id}`} gradientUnits="userSpaceOnUse" x1={0} y1={0} x2={0} y2={128}>
           <Stop offset={0} stopColor={field.a} />

@@ -7,12 +7,12 @@ interface DorbyV2AvatarProps extends AvatarFrameProps {
   bare: boolean;
 }
 
-export function DorbyV2Avatar({ avatarKey, bare, ...frame }: DorbyV2AvatarProps) {
+export function DorbyV2Avatar({ avatarKey, size, borderRadius, bare }: DorbyV2AvatarProps) {
   const prefix = `dq${useGradientPrefix()}`;
   const { layers } = dorbyPlan(avatarKey, bare);
   const gradients = layers.flatMap(({ paint }) => (paint.kind === 'solid' ? [] : paint));
   return (
-    <AvatarFrame {...frame}>
+    <AvatarFrame size={size} borderRadius={borderRadius}>
       {gradients.length > 0 && (
         <Defs>
           {gradients.map((paint) => (

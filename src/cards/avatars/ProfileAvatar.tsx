@@ -13,12 +13,13 @@ interface ProfileAvatarProps {
 }
 
 /** The face of a profile, a friend or a party member, whatever set its avatar comes from. */
-export function ProfileAvatar({ profile, size = 80, borderRadius = size * 0.22, bare = false }: ProfileAvatarProps) {
-  const key = displayAvatarKey(profile.avatarImage);
-  const frame = { size, borderRadius, bare };
+export function ProfileAvatar({ profile, size = 80, borderRadius, bare = false }: ProfileAvatarProps) {
+  const { avatarImage } = profile;
+  const key = displayAvatarKey(avatarImage);
+  const radius = borderRadius ?? size * 0.22;
   return key === null ? (
-    <CurrentsAvatar value={profile.avatarImage} {...frame} />
+    <CurrentsAvatar value={avatarImage} size={size} borderRadius={radius} bare={bare} />
   ) : (
-    <DorbyV2Avatar avatarKey={key} {...frame} />
+    <DorbyV2Avatar avatarKey={key} size={size} borderRadius={radius} bare={bare} />
   );
 }

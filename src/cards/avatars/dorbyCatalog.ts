@@ -49,7 +49,7 @@ const COLOURS = [
   ['frost', 'Frost', '#EAF2FA', '#F1F6FC', '#7E92AA'],
 ] as const;
 
-const SQUARE = 'M0 0H128V128H0z';
+const SQUARE = 'M0 0L128 0L128 128L0 128Z';
 const FIELD: Fill = {
   t: 'l',
   x1: 0,

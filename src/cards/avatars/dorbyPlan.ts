@@ -1,4 +1,4 @@
-import { type DorbyKey, resolveDorby } from './dorbyAvatars';
+import { type DorbyColour, type DorbyIcon, type DorbyKey, resolveDorby } from './dorbyAvatars';
 import type { Fill } from './drawings/paint';
 
 export interface PlanStop {
@@ -40,6 +40,19 @@ function paintOf(fill: Exclude<Fill, string>, index: number): GradientPaint {
     : { kind: 'radial', index, cx: fill.cx, cy: fill.cy, r: fill.r, stops };
 }
 
+export function planLayers(icon: DorbyIcon, colour: DorbyColour, bare: boolean): PlanLayer[] {
+  const layers = icon.paths.map((d, index): PlanLayer => {
+    const fill = colour.fills[index]!;
+    const share = colour.op[index] ?? 1;
+    if (typeof fill !== 'string') return { index, d, paint: paintOf(fill, index), opacity: rounded(share) };
+    const { color, opacity } = colourOf(fill);
+    return { index, d, paint: { kind: 'solid', color }, opacity: rounded(share * opacity) };
+  });
+  return bare ? layers.slice(icon.bg) : layers;
+}
+
+const rounded = (opacity: number): number => (opacity < 1 ? Math.round(opacity * 1000) / 1000 : 1);
+
 const plans = new Map<string, DorbyPlan>();
 
 /** The same key always gives the same object, so an avatar that is drawn again costs nothing. */
@@ -47,19 +60,8 @@ export function dorbyPlan(key: string | null | undefined, bare = false): DorbyPl
   const cacheKey = `${key ?? ''}|${bare ? 1 : 0}`;
   const known = plans.get(cacheKey);
   if (known) return known;
-  const { key: drawn, icon, colour } = resolveDorby(key);
-  const layers = icon.paths.map((d, index): PlanLayer => {
-    const fill = colour.fills[index]!;
-    const solid = typeof fill === 'string' ? colourOf(fill) : null;
-    const opacity = (colour.op[index] ?? 1) * (solid?.opacity ?? 1);
-    return {
-      index,
-      d,
-      paint: solid ? { kind: 'solid', color: solid.color } : paintOf(fill as Exclude<Fill, string>, index),
-      opacity: opacity < 1 ? Math.round(opacity * 1000) / 1000 : 1,
-    };
-  });
-  const plan = { key: drawn, layers: bare ? layers.slice(icon.bg) : layers };
+  const drawn = resolveDorby(key);
+  const plan = { key: drawn.key, layers: planLayers(drawn.icon, drawn.colour, bare) };
   plans.set(cacheKey, plan);
   return plan;
 }

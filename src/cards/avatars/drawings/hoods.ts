@@ -1,6 +1,6 @@
 import { archedEye, cheeks, type Drawing, LEFT, laughing, loweredEye, openEyes, RIGHT, smile } from './mascot';
 import { type ColourText, type DrawnPart, type Fill, ink, lit, pair, place, white } from './paint';
-import { box, oval, stroke } from './shapes';
+import { oval, stroke } from './shapes';
 
 interface Hood {
   mood: string;
@@ -144,6 +144,7 @@ export const HOODS: readonly Drawing[] = [
     light: '#4A5A8C',
     dark: '#151D3A',
     trim: [
+      ...pair(white(oval(48.6, 41.4, 7.4, 6.4, -20), 0.95)),
       ...beads(15, 41),
       {
         d: 'M55 44C58 41 70 41 73 44C71 49 67 52.4 64 52.4C61 52.4 57 49 55 44Z',
@@ -182,14 +183,20 @@ export const HOODS: readonly Drawing[] = [
     ],
     trim: [
       {
+        d: 'M60 31C50 26 40 30 35 39C32 45 35 50 40 48C47 45 54 42 61 40Z',
+        fill: lit(36, 46, 60, 30, '#6FD3FF', '#B08CFF'),
+      },
+      {
+        d: 'M68 31C78 26 88 30 93 39C96 45 93 50 88 48C81 45 74 42 67 40Z',
+        fill: lit(68, 30, 92, 46, '#FF9BC8', '#FFD65A'),
+      },
+      {
         d: 'M55.6 37L62.6 6C63 4.4 65 4.4 65.4 6L72.4 37Q64 41 55.6 37Z',
         fill: lit(56, 6, 72, 38, '#FFF3B8', '#F2A01A'),
       },
       { d: stroke(58.4, 28, 69, 24, 1, 2), fill: '#D98310', opacity: 0.7 },
       { d: stroke(60.4, 19, 67, 16.4, 0.6, 1.8), fill: '#D98310', opacity: 0.7 },
-      ...beads(15, 44),
     ],
     face: [...cheeks(), ...openEyes(), smile()],
   },
 ].map(hooded);
-void box;

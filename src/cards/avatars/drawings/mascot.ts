@@ -1,5 +1,5 @@
 import { type DrawnPart, ink, pair, white } from './paint';
-import { heart, laugh, oval, stroke, tongue } from './shapes';
+import { heart, laugh, oval, path, stroke, tongue } from './shapes';
 
 export interface Drawing {
   mood: string;
@@ -36,15 +36,23 @@ export function drop({
   const [x, y] = tip;
   const middle = (left + right) / 2;
   const room = (right - left) / 93;
-  const shoulder = [left + 33 * room, belly - 39.5] as const;
-  return (
-    `M${x - 6} ${y + 1.8}C${x - 1.4} ${y - 1.8} ${x + 5.6} ${y + 1.2} ${x + 4.4} ${y + 7}` +
-    `C${x + 3} ${y + 13.5} ${x + 3.4} ${y + 19} ${x + 8.6} ${y + 29}C${x + 14.8} ${y + 41} ${right} ${belly - 14} ${right} ${belly}` +
-    `C${right} ${belly + 25} ${middle + 26.5 * room} ${ground} ${middle} ${ground}` +
-    `C${middle - 26.5 * room} ${ground} ${left} ${belly + 24.5} ${left} ${belly}` +
-    `C${left} ${belly - 22.5} ${left + 15.5 * room} ${belly - 32} ${shoulder[0]} ${shoulder[1]}` +
-    `C${shoulder[0] + 15} ${shoulder[1] - 6.6} ${x - 15} ${y + 9} ${x - 6} ${y + 1.8}Z`
-  );
+  // The farther the flank is from the tip, the sooner the neck turns outwards; likewise the slope on the other side.
+  const flank = (right - x) / 20.5;
+  const [neckX, neckY] = [x + 8.6 * flank, y + 32 - 3 * flank];
+  const [shoulderX, shoulderY] = [left + 33 * room, belly - 39.5];
+  const slope = (x - 6 - shoulderX) / 33.5;
+  const depth = (ground - belly) * 0.64;
+  const points = [
+    ['M', x - 6, y + 1.8],
+    ['C', x - 1.4, y - 1.8, x + 5.6, y + 1.2, x + 4.4, y + 7],
+    ['C', x + 3, y + 13.5, neckX - 5.2 * flank ** 2, neckY - 10, neckX, neckY],
+    ['C', neckX + 6.2 * flank, neckY + 12 / flank, right, belly - 14, right, belly],
+    ['C', right, belly + depth, middle + 26.5 * room, ground, middle, ground],
+    ['C', middle - 26.5 * room, ground, left, belly + depth, left, belly],
+    ['C', left, belly - 22.5, left + 15.5 * room, belly - 32, shoulderX, shoulderY],
+    ['C', shoulderX + 15 * slope, shoulderY - 6.6 * slope, x - 6 - 9 * slope, y + 1.8 + 7.2 * slope, x - 6, y + 1.8],
+  ] as const;
+  return path(points);
 }
 
 export const BODY = drop();

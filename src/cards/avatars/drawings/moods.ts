@@ -13,11 +13,12 @@ import {
   smile,
 } from './mascot';
 import { type DrawnPart, ink, lit, pair, white } from './paint';
-import { laugh, oval, sparkle, star, stroke } from './shapes';
+import { oval, star, stroke } from './shapes';
 
 const GOLD = lit(0, 60, 0, 82, '#FFF3B8', '#FFC93C');
 
-const starEye = (x: number): DrawnPart[] => [{ d: star(x, 71, 11.5), fill: GOLD }];
+/** The stars shine out of dark eyes, so that they show on a yellow face too. */
+const starEye = (x: number): DrawnPart[] => [ink(oval(x, 71, 10.4, 11.4)), { d: star(x, 71.4, 9.4), fill: GOLD }];
 const brow = (x1: number, y1: number, x2: number, y2: number, bend: number) => ink(stroke(x1, y1, x2, y2, bend, 4, 3));
 
 /** The mascot as itself, in every mood. The first four are what most people know it by. */
@@ -55,8 +56,8 @@ export const MOODS: readonly Drawing[] = [
     parts: [
       ...cheeks(),
       ...eye(LEFT, 71, 8.6, 10),
-      ink(stroke(74, 66, 87, 71, -1.4, 4.6, 3.6)),
-      ink(stroke(87, 71, 74, 77, 1.4, 4.6, 3.6)),
+      ink(stroke(76, 71.4, 89, 65.6, 0.8, 4.8, 3.8)),
+      ink(stroke(76, 71.4, 89, 77, -0.8, 4.8, 3.8)),
       { d: 'M63 87L76 85C78 93 76 98.5 71 99C66 99.4 63 95 63 87Z', fill: '#FF8FA8' },
       ink(stroke(53, 84.5, 77, 83, 5.4, 4.6, 3.6)),
     ],
@@ -135,5 +136,3 @@ export const MOODS: readonly Drawing[] = [
     ],
   },
 ];
-void laugh;
-void sparkle;

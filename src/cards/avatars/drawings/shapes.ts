@@ -5,6 +5,10 @@
 const short = (value: number): string => String(Math.round(value * 10) / 10);
 const join = (...values: number[]): string => values.map(short).join(' ');
 
+/** A closed outline from its commands, each followed by its numbers. */
+export const path = (commands: readonly (readonly [command: string, ...numbers: number[]])[]): string =>
+  `${commands.map(([command, ...numbers]) => command + join(...numbers)).join('')}Z`;
+
 export function oval(cx: number, cy: number, rx: number, ry = rx, tilt = 0): string {
   const dx = rx * Math.cos((tilt * Math.PI) / 180);
   const dy = rx * Math.sin((tilt * Math.PI) / 180);

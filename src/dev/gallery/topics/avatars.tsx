@@ -4,8 +4,11 @@ import { CURATED, formatKey } from '#/cards/avatars/currentsAvatars';
 import { MARKS } from '#/cards/avatars/currentsMarks';
 import { DORBY_GROUPS, dorbyIconsByGroup, iconKey } from '#/cards/avatars/dorbyAvatars';
 import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
+import { RowTrackerLogo, TrackerLogo } from '#/library/trackers/TrackerLogo';
 import { useThemeColors } from '#/ui/useThemedStyles';
 import { Examples, Section } from '../Section';
+
+const TRACKERS = ['simkl-logo', 'pindle-mark'] as const;
 
 export default function Avatars() {
   return (
@@ -54,6 +57,21 @@ export default function Avatars() {
           ))}
         </Examples>
       </Section>
+      <Section title="Trackers">
+        <Examples>
+          {TRACKERS.map((kind) => (
+            <TrackerLogo key={kind} logo={{ kind }} height={64} />
+          ))}
+          {TRACKERS.map((kind) => (
+            <TrackerLogo key={kind} logo={{ kind }} />
+          ))}
+          {TRACKERS.map((kind) => (
+            <View key={kind} style={styles.slot}>
+              <RowTrackerLogo logo={{ kind }} />
+            </View>
+          ))}
+        </Examples>
+      </Section>
       <Section title="Without the square">
         <Examples>
           <ProfileAvatar profile={{ avatarImage: 'kz2:classic:happy:rose' }} bare />
@@ -77,5 +95,6 @@ function Named({ name, children }: { name: string; children: React.ReactNode }) 
 const styles = StyleSheet.create({
   named: { alignItems: 'center', gap: 6 },
   name: { fontFamily: 'Figtree', fontSize: 12 },
+  slot: { width: 32, alignItems: 'center' },
   colours: { flexDirection: 'row', gap: 8 },
 });
