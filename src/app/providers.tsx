@@ -4,6 +4,7 @@ import { ParentalPinProvider } from '#/account/pin/ParentalPinProvider';
 import { AddonProvider } from '#/addons/AddonProvider';
 import { AuthProvider } from '#/core/AuthProvider';
 import { SettingsProvider } from '#/core/SettingsProvider';
+import { LibraryProvider } from '#/library/LibraryProvider';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
 import { ThemeProvider } from '#/ui/ThemeProvider';
 
@@ -23,6 +24,7 @@ const holders: readonly Holder[] = [
   ParentalPinProvider,
   ActiveProfileSettings,
   AddonProvider,
+  LibraryProvider,
 ];
 
 export function StateHolders({ children }: { children: ReactNode }) {

@@ -98,8 +98,7 @@ export function createHistoryEdits(
         watchedIndex: removeFromIndex(watchedIndex, imdbId, season, episode),
       }));
       if (!profileId) return;
-      if (season === undefined && episode === undefined) neighbours.removeCachedLinksForTitle(profileId, imdbId);
-      else neighbours.removeCachedLink(profileId, imdbId, season, episode);
+      neighbours.tellTitleForgotten(profileId, imdbId, season, episode);
       queues.dropSaves(profileId, isRemoved);
       deleteOnAccount({ imdbId, ...(season !== undefined && { season }), ...(episode !== undefined && { episode }) });
     },
@@ -113,7 +112,7 @@ export function createHistoryEdits(
         cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: now() }),
       }));
       if (!profileId) return;
-      neighbours.removeCachedLinksForTitle(profileId, imdbId);
+      neighbours.tellTitleForgotten(profileId, imdbId);
       queues.dropSaves(profileId, (entry) => entry.imdbId === imdbId && !isFinishedForCwRemove(entry));
       deleteOnAccount({ imdbId });
     },
@@ -155,7 +154,7 @@ export function createHistoryEdits(
       put(marked.toReversed(), watched ? watchedKeys : []);
 
       for (const { season, episode } of targets.slice(0, MAX_SERVER_MARKS)) {
-        void neighbours.syncWatchedToServers({ imdbId, type: 'series', season, episode }, watched);
+        neighbours.tellTitleMarked({ imdbId, type: 'series', season, episode }, watched);
       }
       const accountId = accountProfileId();
       if (!accountId) return;

@@ -153,7 +153,7 @@ export function createLibraryEdits(
       delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
       if (type !== 'movie') return;
       if (!watched) void unwatchMovie(imdbId);
-      void neighbours.syncWatchedToServers({ imdbId, type }, watched);
+      neighbours.tellTitleMarked({ imdbId, type }, watched);
     },
 
     setLibraryTitle(imdbId: string, title: string): void {

@@ -1,17 +1,11 @@
 import type { KeyValueStorage } from '#/core/storage';
 import type { Clock } from './clock';
 import type { LibraryLists } from './libraryLists';
+import type { MarkedTitle } from './libraryNews';
 import type { LibraryQueues } from './queues/libraryQueues';
 import { cancelPendingDelete } from './queues/pendingLibraryDeletes';
 import type { SimklWrite } from './queues/simklWriteQueue';
 import type { SyncService } from './sync/syncService';
-
-export interface WatchedTarget {
-  imdbId: string;
-  type: 'movie' | 'series';
-  season?: number;
-  episode?: number;
-}
 
 /** Whom an edit tells besides the account. */
 export interface LibraryNeighbours {
@@ -23,10 +17,8 @@ export interface LibraryNeighbours {
       remove: boolean;
     }): Promise<unknown>;
   };
-  /** Marks the title on the linked media servers, now or later. */
-  syncWatchedToServers(target: WatchedTarget, watched: boolean): Promise<void>;
-  removeCachedLink(profileId: string, titleId: string, season?: number, episode?: number): void;
-  removeCachedLinksForTitle(profileId: string, titleId: string): void;
+  tellTitleMarked(title: MarkedTitle, watched: boolean): void;
+  tellTitleForgotten(profileId: string, imdbId: string, season?: number, episode?: number): void;
 }
 
 /** What the parts of the holder share. */

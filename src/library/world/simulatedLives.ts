@@ -239,7 +239,7 @@ export async function live(seed: number): Promise<string[]> {
       device.show(chance.pick(PROFILES));
       happened(device, `shows ${device.profileId()}`);
     } else people.act(device);
-    await world.pass(chance.pick([3, 300, 3000, 20_000, 200_000]));
+    await world.pass(chance.pick([3, 300, 3000, 15_000, 70_000]));
   }
 
   world.setWeather(CALM);
@@ -249,7 +249,7 @@ export async function live(seed: number): Promise<string[]> {
   for (const round of [1, 2]) {
     for (const profileId of PROFILES) {
       for (const device of devices) device.show(profileId);
-      await world.pass(3 * MINUTE);
+      await world.pass(round === 1 ? 75_000 : 45_000);
       for (const device of round === 2 ? devices : []) {
         const said = disagreements(device, world) as { device: object; account: object };
         const [own, accounts] = [JSON.stringify(said.device, null, 1), JSON.stringify(said.account, null, 1)];

@@ -80,8 +80,8 @@ export function createSimulatedTime(start: number) {
         now = at;
         if (!run) continue;
         run();
-        // All promises that this has settled run on before anything else happens.
-        await new Promise(setImmediate);
+        // What waited for this runs on before anything else happens. No chain of promises here is longer.
+        for (let link = 0; link < 20; link++) await null;
       }
       now = until;
     },

@@ -102,9 +102,8 @@ export function createSimulatedWorld(chance: Chance) {
         guest: createGuestSession(storage),
         neighbours: {
           simkl: { markWatched: ignore, watchlistSync: ignore },
-          syncWatchedToServers: ignore,
-          removeCachedLink: () => {},
-          removeCachedLinksForTitle: () => {},
+          tellTitleMarked: ignore,
+          tellTitleForgotten: ignore,
         },
         createEngine: (getProfileId) =>
           createSyncEngine({

@@ -1,0 +1,74 @@
+import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
+import { useProfilesStore } from '#/account/ProfileProvider';
+import { apiClient } from '#/core/apiClient';
+import { authService } from '#/core/authService';
+import { guestSession } from '#/core/guestSession';
+import { createHolder } from '#/core/holder';
+import { watchNetwork } from '#/core/network';
+import { keyValueStorage } from '#/core/storage';
+import { emitAddonSync, emitProfileSync, emitSettingsSync } from '#/core/syncBuses';
+import { reportError } from '#/core/telemetry';
+import { getAccessToken, subscribeAccessToken } from '#/core/tokenStore';
+import { onAppStateChange } from '#/platform/appState';
+import { deviceFacts } from '#/platform/deviceFacts';
+import { systemClock } from './clock';
+import { tellHandoffNotice, tellTitleForgotten, tellTitleMarked } from './libraryNews';
+import { createLibraryStore, type LibraryState } from './libraryStore';
+import { createSyncEngine } from './sync/syncEngine';
+import { syncService } from './sync/syncService';
+import { openSyncSocket } from './sync/syncSocket';
+
+const holder = createHolder<LibraryState>('useLibrary must be used within LibraryProvider');
+
+export const useLibrary = holder.useHolder;
+export const useLibraryStore = holder.useHolderStore;
+
+const createStore = () =>
+  createLibraryStore({
+    storage: keyValueStorage,
+    clock: systemClock,
+    sync: syncService,
+    guest: guestSession,
+    neighbours: {
+      simkl: {
+        markWatched: (body) => apiClient.post('/simkl/mark-watched', body),
+        watchlistSync: (body) => apiClient.post('/simkl/watchlist/sync', body),
+      },
+      tellTitleMarked,
+      tellTitleForgotten,
+    },
+    createEngine: (getProfileId) =>
+      createSyncEngine({
+        api: apiClient,
+        storage: keyValueStorage,
+        clock: systemClock,
+        openSocket: openSyncSocket,
+        getAccessToken,
+        getUserId: () => authService.getStoredUser()?.id ?? null,
+        getProfileId,
+        emitHandoff: tellHandoffNotice,
+        appVersion: deviceFacts.appVersion,
+      }),
+    isSignedIn: authService.isAuthenticated,
+    subscribeAccessToken,
+    onAppStateChange,
+    watchNetwork,
+    emitAddonSync,
+    emitSettingsSync,
+    emitProfileSync,
+    report: reportError,
+  });
+
+export function LibraryProvider({ children }: { children: ReactNode }) {
+  const profiles = useProfilesStore();
+  const [{ store, setProfile, connect }] = useState(createStore);
+  // In the same moment as the profile itself: no screen shows one profile with the films of another, and nothing is
+  // written for a profile that has just left the device.
+  useLayoutEffect(() => {
+    const follow = () => setProfile(profiles.getState().activeProfile?.id ?? null);
+    follow();
+    return profiles.subscribe(follow);
+  }, [profiles, setProfile]);
+  useEffect(() => connect(), [connect]);
+  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+}

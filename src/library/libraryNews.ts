@@ -1,0 +1,27 @@
+import { createListeners } from '#/platform/subscription';
+import type { HandoffNotice } from './sync/syncEngine';
+
+export interface MarkedTitle {
+  imdbId: string;
+  type: 'movie' | 'series';
+  season?: number;
+  episode?: number;
+}
+
+const marked = createListeners<[title: MarkedTitle, watched: boolean]>('Library', 'mark listener');
+const forgotten = createListeners<[profileId: string, imdbId: string, season?: number, episode?: number]>(
+  'Library',
+  'removal listener',
+);
+const handoff = createListeners<[HandoffNotice]>('Library', 'hand-off listener');
+
+/** Told when someone marks a film or an episode as watched or not, for whoever keeps such marks too. */
+export const onTitleMarked = marked.add;
+/** Told what leaves a profile's history; without season and episode all of the title. */
+export const onTitleForgotten = forgotten.add;
+/** Told when one of the account's devices asks to be signed in to a media server. */
+export const onHandoffNotice = handoff.add;
+
+export const tellTitleMarked = marked.emit;
+export const tellTitleForgotten = forgotten.emit;
+export const tellHandoffNotice = handoff.emit;

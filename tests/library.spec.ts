@@ -1,0 +1,80 @@
+import type { Browser, Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from './backend';
+import { expect, test } from './kinzo';
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const listed = (page: Page, list: string) => page.getByRole('list', { name: list }).getByRole('listitem');
+
+async function openLibrary(page: Page, { email, password, profileId }: AccountDevice): Promise<void> {
+  await page.goto(`/dev.html?page=account&profile=${profileId}`);
+  await page.getByLabel('E-mail').fill(email);
+  await page.getByLabel('Password').fill(password);
+  await press(page, 'Sign in');
+  await expect(page.getByText('The account has told its settings')).toBeVisible();
+  await page.goto('/dev.html?page=library');
+  await expect(page.getByRole('heading', { name: 'Main' })).toBeVisible();
+}
+
+async function onTwoDevices(browser: Browser, baseURL: string, account: AccountDevice): Promise<[Page, Page]> {
+  const pages = await Promise.all([0, 1].map(async () => (await browser.newContext({ baseURL })).newPage()));
+  for (const page of pages) await openLibrary(page, account);
+  return pages as [Page, Page];
+}
+
+async function act(page: Page, title: string, ...actions: string[]): Promise<void> {
+  await page.getByRole('textbox', { name: 'Title' }).fill(title);
+  for (const action of actions) await press(page, action);
+}
+
+test('what is saved and watched on one device is on the other in seconds, and what is taken off without a network stays away', async ({
+  browser,
+  baseURL,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const [phone, tablet] = await onTwoDevices(browser, baseURL, await backend.createAccount());
+  await act(phone, 'tt0000001', 'Add', 'Watch ten minutes');
+  await expect(listed(tablet, 'Library')).toHaveText(['tt0000001'], { timeout: 15_000 });
+  await expect(listed(tablet, 'Continue watching')).toHaveText(['tt0000001 at 600']);
+
+  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await act(phone, 'tt0000001', 'Remove', 'Take off the list');
+  await phone.reload();
+  await expect(listed(phone, 'Library')).toHaveCount(0);
+  await backend.reset();
+  await phone.reload();
+  await expect(listed(tablet, 'Library')).toHaveCount(0, { timeout: 15_000 });
+  await expect(listed(tablet, 'Continue watching')).toHaveCount(0);
+  await expect(listed(phone, 'Library')).toHaveCount(0);
+  await expect(listed(phone, 'Continue watching')).toHaveCount(0);
+});
+
+test('whoever makes an account takes along what they gathered as a guest, for this profile alone', async ({
+  page,
+  world,
+}) => {
+  await page.goto('/dev.html?page=library');
+  await press(page, 'Continue without account');
+  await act(page, 'tt0000002', 'Add', 'Watch ten minutes');
+  const name = `guest${Date.now()}`;
+  await act(page, name, 'Register');
+  await expect(page.getByRole('heading', { name })).toBeVisible();
+  await expect(listed(page, 'Library')).toHaveText(['tt0000002']);
+
+  const backend = backendClient(world.backend);
+  const elsewhere = await backend.signIn(`${name}@example.org`, 'Password1');
+  const snapshot = async () => (await elsewhere.ask('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`)).data;
+  await expect
+    .poll(async () => {
+      const { library, history } = await snapshot();
+      return [...library, ...history].map(({ imdbId }) => imdbId);
+    })
+    .toEqual(['tt0000002', 'tt0000002']);
+
+  await elsewhere.ask('POST', '/profiles', { name: 'Ben', avatarImage: '', avatarColor: '', avatarIcon: '' });
+  await press(page, 'Be Ben');
+  await expect(page.getByRole('heading', { name: 'Ben' })).toBeVisible();
+  await expect(listed(page, 'Library')).toHaveCount(0);
+  await press(page, `Be ${name}`);
+  await expect(listed(page, 'Library')).toHaveText(['tt0000002']);
+});
