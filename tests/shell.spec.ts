@@ -14,12 +14,12 @@ async function enterAsGuest(page: Page): Promise<void> {
   await page.goto('/');
 }
 
-async function signIn(page: Page, { email, password }: AccountDevice, profileId = ''): Promise<void> {
+async function signIn(page: Page, { email, password, user }: AccountDevice, profileId = ''): Promise<void> {
   await page.goto('/dev.html?page=account');
   await page.getByLabel('E-mail').fill(email);
   await page.getByLabel('Password').fill(password);
   await page.getByRole('button', { name: 'Sign in' }).click();
-  await expect(page.getByText('With a session')).toBeVisible();
+  await expect(page.getByRole('heading', { name: user.username })).toBeVisible();
   if (profileId) {
     await page.goto(`/dev.html?page=account&profile=${profileId}`);
     await expect(page.getByText('The account has told its settings')).toBeVisible();
@@ -29,9 +29,13 @@ async function signIn(page: Page, { email, password }: AccountDevice, profileId 
 
 /** The app looks after its session and profiles again when the network is back. */
 async function loseNetworkBriefly(page: Page): Promise<void> {
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => !navigator.onLine);
-  await page.context().setOffline(false);
+  await page.evaluate(() => {
+    // Told alone: a network that is truly gone would also keep back the code of the screen that the app is led to.
+    for (const isOnline of [false, true]) {
+      Object.defineProperty(navigator, 'onLine', { configurable: true, get: () => isOnline });
+      dispatchEvent(new Event(isOnline ? 'online' : 'offline'));
+    }
+  });
 }
 
 for (const [size, viewport] of Object.entries(sizes)) {
