@@ -32,7 +32,11 @@ const STRIP = { option: 42, inset: 6, gap: 8 };
 export function DorbyPicker({ value, onChange, keepKey, width, part = 'all' }: DorbyPickerProps) {
   const styles = useThemedStyles(themedStyles);
   const window = useWindowDimensions();
-  const [groups] = useState(() => DORBY_GROUPS.map((group) => ({ ...group, icons: dorbyIconsByGroup(group.id) })));
+  const [groups] = useState(() =>
+    DORBY_GROUPS.map((group) => ({ ...group, icons: dorbyIconsByGroup(group.id) })).filter(
+      ({ icons }) => icons.length > 0,
+    ),
+  );
   const current = lookupDorby(value);
   const room = Math.max(200, width ?? window.width - 44);
   const optionSize = Math.min(72, Math.floor((room - (IN_ROW - 1) * GAP) / IN_ROW));
