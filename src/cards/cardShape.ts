@@ -70,7 +70,7 @@ export function fitForImage(rowShape: PosterShape, width: unknown, height: unkno
 }
 
 /** Posters of films and series are made as posters. Whatever else add-ons send is known only once it has loaded. */
-export const usesImageFit = (type: string, rowShape: PosterShape): boolean =>
+export const usesImageFit = (type: string | undefined, rowShape: PosterShape): boolean =>
   rowShape !== 'poster' || (type !== 'movie' && type !== 'series');
 
 export interface CardSize {

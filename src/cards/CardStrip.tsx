@@ -1,0 +1,87 @@
+import { type ComponentRef, Fragment, type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type NativeScrollEvent, ScrollView, useWindowDimensions, View } from 'react-native';
+import { isRightToLeft } from '#/platform/locales';
+import { useReducedMotion } from '#/platform/motion';
+import { StripArrows } from './StripArrows';
+import { isSameView, offsetAfterPage, stripLength, stripView } from './stripWindow';
+
+export interface CardStripProps<Item> {
+  /** What the row is called. */
+  title: string;
+  items: readonly Item[];
+  keyOf: (item: Item, place: number) => string;
+  renderCard: (item: Item, place: number) => ReactNode;
+  cardWidth: number;
+  /** Of the tallest card. */
+  height: number;
+  /** Of the pictures alone: the arrows stand on their middle. */
+  pictureHeight: number;
+  gap: number;
+  edgePadding: number;
+}
+
+/** Where each list was left: a row far from the window is taken down, and comes back as it was. */
+const offsets = new WeakMap<object, number>();
+
+/**
+ * A row of cards of one width, of which only those near the window exist. It knows every card's place without measuring
+ * any, which keeps it cheap where a screen holds dozens of rows.
+ */
+export function CardStrip<Item>(props: CardStripProps<Item>) {
+  const { title, items, keyOf, renderCard, cardWidth, height, pictureHeight, gap, edgePadding } = props;
+  const window = useWindowDimensions();
+  const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
+  const [isHovered, setHovered] = useState(false);
+  const [place, setPlace] = useState(() => ({ offset: offsets.get(items) ?? 0, width: window.width }));
+  const isStill = useReducedMotion();
+
+  const geometry = { count: items.length, cardWidth, gap, edgePadding, width: place.width };
+  const view = stripView(place.offset, geometry);
+
+  const scrollTo = (offset: number, animated: boolean) =>
+    scroller.current?.scrollTo({ x: isRightToLeft() ? -offset : offset, animated });
+  const returnToPlace = useEffectEvent(() => {
+    if (place.offset > 0) scrollTo(place.offset, false);
+  });
+  useLayoutEffect(() => returnToPlace(), []);
+
+  const onScroll = ({ contentOffset, layoutMeasurement }: NativeScrollEvent) => {
+    const next = { offset: Math.abs(contentOffset.x), width: layoutMeasurement.width };
+    offsets.set(items, next.offset);
+    if (!isSameView(view, stripView(next.offset, { ...geometry, width: next.width }))) setPlace(next);
+  };
+
+  return (
+    <View
+      onPointerEnter={({ nativeEvent }) => setHovered(nativeEvent.pointerType === 'mouse')}
+      onPointerLeave={() => setHovered(false)}
+    >
+      <ScrollView
+        ref={scroller}
+        horizontal
+        showsHorizontalScrollIndicator={false}
+        scrollEventThrottle={16}
+        onScroll={({ nativeEvent }) => onScroll(nativeEvent)}
+        contentContainerStyle={{
+          width: stripLength(geometry),
+          height,
+          paddingStart: edgePadding + view.first * (cardWidth + gap),
+          columnGap: gap,
+        }}
+      >
+        {items.slice(view.first, view.end).map((item, index) => (
+          <Fragment key={keyOf(item, view.first + index)}>{renderCard(item, view.first + index)}</Fragment>
+        ))}
+      </ScrollView>
+      {isHovered && (
+        <StripArrows
+          title={title}
+          middle={pictureHeight / 2}
+          before={view.before}
+          after={view.after}
+          onMove={(way) => scrollTo(offsetAfterPage(offsets.get(items) ?? 0, way, geometry), !isStill)}
+        />
+      )}
+    </View>
+  );
+}

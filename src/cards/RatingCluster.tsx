@@ -1,0 +1,50 @@
+import { StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { BADGE, BadgePlate, type BlurSource } from './BadgePlate';
+import { ImdbLogo, TmdbLogo } from './ratingMarks';
+
+export { ImdbLogo, TmdbLogo };
+
+export interface RatingClusterProps {
+  /** As add-ons write it. */
+  imdb?: string | number | null | undefined;
+  /** 0 to 10. */
+  tmdb?: number | null | undefined;
+  /** It is being asked for: its place is kept, so that nothing moves when it comes. */
+  tmdbPending?: boolean;
+  blurSource?: BlurSource | undefined;
+}
+
+const isRating = (value: number | null | undefined): value is number => Number.isFinite(value) && Number(value) > 0;
+
+/** What two communities think of a title, side by side. */
+export function RatingCluster({ imdb, tmdb, tmdbPending = false, blurSource }: RatingClusterProps) {
+  const imdbRating = Number.parseFloat(String(imdb));
+  const hasTmdb = isRating(tmdb);
+  if (!isRating(imdbRating) && !hasTmdb && !tmdbPending) return null;
+  return (
+    <View style={styles.cluster}>
+      {isRating(imdbRating) && (
+        <BadgePlate blurSource={blurSource}>
+          <ImdbLogo height={14} />
+          <Text style={styles.text}>{imdbRating.toFixed(1)}</Text>
+        </BadgePlate>
+      )}
+      {(hasTmdb || tmdbPending) && (
+        <View aria-hidden={!hasTmdb} style={hasTmdb ? styles.known : styles.pending}>
+          <BadgePlate blurSource={blurSource}>
+            <TmdbLogo height={11} />
+            <Text style={styles.text}>{hasTmdb ? Math.round(tmdb * 10) : 78}%</Text>
+          </BadgePlate>
+        </View>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  cluster: { flexDirection: 'row', alignItems: 'center', gap: 6 },
+  // Only the way in is seen: the style that is left has no transition.
+  known: { opacity: 1, pointerEvents: 'none', transitionProperty: 'opacity', transitionDuration: '160ms' } as ViewStyle,
+  pending: { opacity: 0, pointerEvents: 'none' },
+  text: { color: '#fff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
+});

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { offsetAfterPage, type StripGeometry, stripLength, stripView } from './stripWindow';
+
+// Three cards and a little of the fourth show.
+const phone: StripGeometry = { count: 40, cardWidth: 100, gap: 10, edgePadding: 16, width: 360 };
+
+test('only the cards near the window exist, wherever the row stands', () => {
+  expect(stripView(0, phone)).toEqual({ first: 0, end: 5, before: false, after: true });
+  expect(stripView(1100, phone)).toEqual({ first: 8, end: 15, before: true, after: true });
+  expect(stripView(stripLength(phone) - 360, phone)).toMatchObject({ end: 40, before: true, after: false });
+  expect(stripView(0, { ...phone, count: 2 })).toEqual({ first: 0, end: 2, before: false, after: false });
+  // The list became shorter than where it was scrolled to.
+  expect(stripView(4000, { ...phone, count: 1 })).toMatchObject({ first: 0, end: 1 });
+  expect(stripView(0, { ...phone, count: 0 })).toMatchObject({ first: 0, end: 0 });
+});
+
+test('the arrows reach both ends, whole cards at a time', () => {
+  const places = [0];
+  while (stripView(places.at(-1) ?? 0, phone).after) places.push(offsetAfterPage(places.at(-1) ?? 0, 1, phone));
+  expect(places.slice(0, 3)).toEqual([0, 330, 660]);
+  expect(places.at(-1)).toBe(stripLength(phone) - 360);
+  expect(offsetAfterPage(400, -1, phone)).toBe(110);
+  expect(offsetAfterPage(200, -1, phone)).toBe(0);
+});
