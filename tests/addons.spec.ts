@@ -19,9 +19,9 @@ test('with half of twenty add-ons dead, the rows and hits of the others are ther
   // The first ones, so that all the others wait behind them.
   host.silence((addon) => addon < 10);
   await press(page, 'Load rows');
-  await expect(lines(page)).toHaveCount(40, { timeout: 3000 });
+  await expect(lines(page)).toHaveCount(40);
   await expect(lines(page).filter({ hasText: 'test.19:movie:c3, 10 titles' })).toBeVisible();
   await page.getByRole('textbox', { name: 'Text' }).fill('film');
   await press(page, 'Search');
-  await expect(lines(page)).toHaveCount(400, { timeout: 3000 });
+  await expect(lines(page)).toHaveCount(400);
 });

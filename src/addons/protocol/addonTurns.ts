@@ -4,7 +4,7 @@ const USUAL_LIMIT = 6;
 const LIMIT_IN_SILENCE = 2;
 const LIMIT_IN_A_CROWD = 1;
 /** So many requests to all add-ons together. */
-const CROWD = 8;
+const CROWD = 16;
 /** An add-on that answers nothing for so long may never do. */
 const PATIENCE_MS = 1000;
 

@@ -48,6 +48,15 @@ const nameOf = ({ manifest }: InstalledAddon): string => manifest.name ?? '';
 export const getStreamAddons = (addons: readonly InstalledAddon[]): InstalledAddon[] =>
   addons.filter((addon) => addon.enabled && addonProvidesStreams(addon));
 
+/** A listener that fails must not keep the other add-ons' streams from those who wait for them. */
+function tell(listener: () => void): void {
+  try {
+    listener();
+  } catch (error) {
+    console.warn('[AddonService] A stream listener threw:', error instanceof Error ? error.name : 'unknown');
+  }
+}
+
 export function createStreamQuery({ http, getGeoCountry, reportFailure }: StreamQueryServices) {
   function readAnswer(addon: InstalledAddon, { data, headers }: AddonAnswer, ms: number): AddonStream[] {
     if (isUnreadableStreamBody(data)) {
@@ -124,26 +133,21 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
 
     async function ask(addon: InstalledAddon, position: number): Promise<void> {
       let failure: string | undefined;
-      let visible: AddonStream[] = [];
-      try {
-        const streams = await queryStreams(addon, type, id, (word) => {
-          failure = word;
-          onAddonFailed?.(nameOf(addon), word, addon.manifest.id);
-        });
-        const split = needsCountry(streams) ? splitByCountry(streams, await country) : { visible: streams, hidden: 0 };
-        visible = split.visible;
-        found.push(...visible);
-        if (split.hidden > 0) onHidden?.(split.hidden);
-        if (visible.length > 0) onStreams?.(visible, nameOf(addon));
-      } catch (error) {
-        // Whoever listens must not keep the other add-ons' streams from those who wait for them.
-        console.warn('[AddonService] A stream listener threw:', error instanceof Error ? error.name : 'unknown');
-      }
+      const streams = await queryStreams(addon, type, id, (word) => {
+        failure = word;
+        tell(() => onAddonFailed?.(nameOf(addon), word, addon.manifest.id));
+      });
+      const { visible, hidden } = needsCountry(streams)
+        ? splitByCountry(streams, await country)
+        : { visible: streams, hidden: 0 };
+      found.push(...visible);
+      if (hidden > 0) tell(() => onHidden?.(hidden));
+      if (visible.length > 0) tell(() => onStreams?.(visible, nameOf(addon)));
       const outcome = failure === undefined ? 'answered' : 'failed';
       if (outcome === 'answered') answered += 1;
+      tell(() => onOutcome?.(addon.id, outcome));
       const reason = failure && /^\d{3}$/.test(failure) ? `http_${failure}` : failure;
       trace?.addonStreams(position + 1, outcome === 'answered' ? 'ok' : 'fail', visible.length, reason);
-      onOutcome?.(addon.id, outcome);
     }
 
     await Promise.all(asked.map(ask));
