@@ -82,7 +82,7 @@ const HEADER_HEIGHT = 64;
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   fill: { flex: 1 },
-  content: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', paddingHorizontal: 20 },
+  content: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', paddingHorizontal: 28 },
   title: { color: colors.text, fontSize: 28, lineHeight: 34, fontWeight: '800', textAlign: 'center' },
   subtitle: {
     marginTop: spacing.sm,
@@ -92,6 +92,6 @@ const themedStyles = themed((colors) => ({
     textAlign: 'center',
   },
   grid: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', marginTop: 32 },
-  footer: { alignItems: 'center', gap: 10, marginTop: 32 },
+  footer: { alignSelf: 'stretch', alignItems: 'center', gap: 10, marginTop: 32 },
   back: { position: 'absolute', left: 16 },
 }));

@@ -9,6 +9,5 @@ export function pickerLayout(width: number, columns: number) {
     columns: isWide ? Math.min(columns, 5) : 3,
     tileWidth,
     avatarSize: Math.min(tileWidth - 10, isWide ? 128 : 74),
-    buttonWidth: Math.min(width - 56, 280),
   };
 }
