@@ -177,8 +177,16 @@ function withSimilar(titles: Omit<Title, 'similar'>[]): Title[] {
   }));
 }
 
+let latest: { minute: number; titles: Title[] } | undefined;
+
 /** Everything that the samples know, as it stands at a moment: the running seasons move with the clock. */
 export function libraryAt(now: number): Title[] {
+  const minute = Math.floor(now / 60_000);
+  if (latest?.minute !== minute) latest = { minute, titles: buildLibrary(minute * 60_000) };
+  return latest.titles;
+}
+
+function buildLibrary(now: number): Title[] {
   const filmTitles = films.map((film, index) => ({
     id: film.id,
     tmdbId: 910001 + index,
