@@ -21,6 +21,9 @@ interface Call {
   body: Input;
 }
 
+/** Small, so that news often comes on several pages. */
+const PAGE_SIZE = 4;
+
 /** The account backend's own shelves, without a server around them. */
 export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) {
   const store = createStore();
@@ -35,7 +38,7 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
   const calls: Record<string, (call: Call) => unknown> = {
     'GET /sync/snapshot': ({ writer, profileId }) => reads.snapshot(writer, profileId),
     'GET /sync/revisions': ({ writer, profileId, query }) =>
-      reads.revisions(writer, profileId, countOf(query.afterRevision), countOf(query.limit)),
+      reads.revisions(writer, profileId, countOf(query.afterRevision), PAGE_SIZE),
     'GET /sync/changes': ({ writer, profileId, query }) => reads.changes(writer, profileId, query.since),
     'POST /sync/library': ({ writer, profileId, body }) => library.push(writer, profileId, listOf(body.library)),
     'DELETE /user/library/': ({ writer, profileId, id, body }) => library.remove(writer, profileId, id, madeAt(body)),

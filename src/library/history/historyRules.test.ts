@@ -1,0 +1,153 @@
+import { expect, test } from 'vitest';
+import type { LibraryItem } from '../items/libraryItem';
+import { finishedTitleIds } from './finishedTitles';
+import type { HistoryItem } from './historyItem';
+import {
+  applyLocalRewatchSave,
+  continueWatchingCardRow,
+  isPlaceholderLength,
+  isSaveablePlaybackProgress,
+  isStartedHistoryItem,
+  isVisibleContinueWatchingItem,
+  resumeSecondsFor,
+  runtimeSeconds,
+  titleLengthFloor,
+} from './historyProgressRules';
+import { historyWriteBody, mergeHistoryItemWithLocalPlaybackCache, nowPlayingBody } from './historyWireBodies';
+import {
+  applyRowToIndex,
+  isEpisodeWatched,
+  reconcileWatchedIndex,
+  removeFromIndex,
+  watchedKeyForRow,
+} from './watchedIndexRules';
+import { watchedState } from './watchedRule';
+
+const film = (more: Partial<HistoryItem> = {}): HistoryItem => ({
+  imdbId: 'tt1',
+  type: 'movie',
+  watchedAt: '2026-03-01T12:00:00.000Z',
+  ...more,
+});
+const episode = (more: Partial<HistoryItem> = {}): HistoryItem =>
+  film({ type: 'series', season: 1, episode: 2, ...more });
+
+test.each([
+  // What the row says; watched; started; shown in continue watching; where it goes on
+  ['seconds at the limit', { progressSeconds: 945, durationSeconds: 1000 }, true, true, false, undefined],
+  ['seconds just below', { progressSeconds: 944, duration: 1000, currentTime: 944 }, false, true, true, 944],
+  ['seconds beat a percentage', { progressSeconds: 0, duration: 1000, progress: 100 }, false, true, true, undefined],
+  ['only a percentage', { progress: 95, duration: 1000, currentTime: 950 }, true, true, false, undefined],
+  ['a percentage just below', { progress: 94.9, duration: 1000 }, false, true, true, undefined],
+  ['barely begun', { progress: 1.9, duration: 1000, currentTime: 19 }, false, false, false, 19],
+  ['numbers stored as text', { progress: '50', duration: '1000', currentTime: '500' }, false, true, true, '500'],
+  ['no length', { progress: 50, currentTime: 500 }, false, true, false, 500],
+  ['nothing at all', {}, null, true, false, undefined],
+  ['a film begun again', { progress: 100, duration: 1000, currentTime: 20 }, true, true, true, 20],
+  ['a film at its end again', { progress: 100, duration: 1000, currentTime: 945 }, true, true, false, undefined],
+])('a row with %s', (_, facts, isWatched, isStarted, isShown, resumeAt) => {
+  const row = film(facts as Partial<HistoryItem>);
+  expect([
+    watchedState(row),
+    isStartedHistoryItem(row),
+    isVisibleContinueWatchingItem(row),
+    resumeSecondsFor(row),
+  ]).toEqual([isWatched, isStarted, isShown, resumeAt]);
+});
+
+test('something watched stays watched when it is begun again, and goes on where it was left', () => {
+  const watched = episode({ progress: 100, duration: 1000, currentTime: 1000 });
+  const again = applyLocalRewatchSave(watched, episode({ progress: 10, duration: 990, currentTime: 99 }));
+  expect(again).toMatchObject({ progress: 100, duration: 1000, currentTime: 99 });
+  expect(isVisibleContinueWatchingItem(again)).toBe(false);
+  expect(
+    continueWatchingCardRow({ ...again, type: 'movie', season: undefined, episode: undefined }).progress,
+  ).toBeCloseTo(9.9);
+});
+
+test('lengths that tell a placeholder from the title', () => {
+  expect([
+    isSaveablePlaybackProgress(1, 60),
+    isSaveablePlaybackProgress(1, 59.9),
+    isSaveablePlaybackProgress(57, 60),
+    isPlaceholderLength(100, 600),
+    isPlaceholderLength(100, 599),
+    titleLengthFloor(0, 'movie', '2h'),
+    titleLengthFloor(8000, 'movie', '2h'),
+    titleLengthFloor(0, 'series', '2h'),
+  ]).toEqual([true, false, false, true, false, 7200, 8000, undefined]);
+  expect(['1h 30m', '90', '2h', '45 min', '0', 'soon'].map(runtimeSeconds)).toEqual([
+    5400,
+    5400,
+    7200,
+    2700,
+    undefined,
+    undefined,
+  ]);
+});
+
+test('the watched index follows single rows, removals and the account', () => {
+  expect(watchedKeyForRow(film({ type: 'series', progress: 100 }))).toBeUndefined();
+  const index = ['tt1', 'tt1:1:2', 'tt1:10:1', 'tt1:2:1', 'tt10:1:2'];
+  expect(applyRowToIndex(index, episode({ progress: 100 }))).toBe(index);
+  expect(applyRowToIndex(index, episode({ progress: 10 }))).toEqual(['tt1', 'tt1:10:1', 'tt1:2:1', 'tt10:1:2']);
+  expect(applyRowToIndex(['tt2'], film({ progress: 95 }))).toEqual(['tt1', 'tt2']);
+  expect(removeFromIndex(index, 'tt1')).toEqual(['tt10:1:2']);
+  expect(removeFromIndex(index, 'tt1', 1)).toEqual(['tt1', 'tt1:10:1', 'tt1:2:1', 'tt10:1:2']);
+  expect(removeFromIndex(index, 'tt1', undefined, 1)).toEqual(['tt1', 'tt1:1:2', 'tt10:1:2']);
+  expect(removeFromIndex(index, 'tt3')).toBe(index);
+  const account = [episode({ progress: 100 }), film({ progress: 100 })];
+  expect(reconcileWatchedIndex(account, [episode({ progress: 50 })])).toEqual(['tt1']);
+  expect(isEpisodeWatched(episode({ progress: 50 }), new Set(index), 'tt1', 1, 2)).toBe(false);
+  expect(isEpisodeWatched(undefined, new Set(index), 'tt1', 1, 2)).toBe(true);
+});
+
+test('a series is finished only when it is marked so', () => {
+  const library = [{ imdbId: 'tt5', type: 'series', watched: true }] as LibraryItem[];
+  const rows = [
+    film({ progress: 95 }),
+    film({ imdbId: 'tt2', progressSeconds: 900, durationSeconds: 1000, progress: 100 }),
+    episode({ imdbId: 'tt3', progress: 100 }),
+  ];
+  expect([...finishedTitleIds(library, rows, ['tt4', 'tt6:1:1'])].sort()).toEqual(['tt1', 'tt4', 'tt5']);
+});
+
+test('where something was played from never leaves the device', () => {
+  const sources = { streamUrl: 'https://host/secret', torrentInfoHash: 'a'.repeat(40), infoHash: 'b', fileIdx: 1 };
+  const row = episode({
+    ...sources,
+    duration: 3600,
+    currentTime: 600.4,
+    animeRef: 'kitsu:12:3',
+    nextEp: null,
+    nextSeas: null,
+  });
+  const body = historyWriteBody(row, 'p1', 'pause');
+  expect(JSON.stringify(body)).not.toMatch(/secret|aaaa|fileIdx|infoHash/i);
+  expect(body).toMatchObject({
+    season: 1,
+    currentTime: 600,
+    durationSeconds: 3600,
+    clientUpdatedAt: row.watchedAt,
+    isSeriesFinale: true,
+    animeRef: { ns: 'kitsu', id: '12', episode: 3 },
+  });
+  const plain = historyWriteBody(film({ animeRef: 'kitsu:12:3' }), 'p1', null);
+  expect(plain).toMatchObject({ durationSeconds: 1, isSeriesFinale: false, updateSource: null });
+  for (const field of ['season', 'episode', 'animeRef', 'nextEp']) expect(plain).not.toHaveProperty(field);
+  expect(nowPlayingBody(row, 'p1', 5000.6)).toMatchObject({ progressSeconds: 3600 });
+  expect(nowPlayingBody(row, 'p1', -3, true)).toMatchObject({ progressSeconds: 0, rewatch: true });
+});
+
+test("a copy from the account takes over this device's source, but not another torrent's address", () => {
+  const own = film({ streamUrl: `https://host/${'a'.repeat(40)}/0`, torrentFileIdx: 2, nextEp: 4, nextSeas: 1 });
+  const account = film({ isSeriesFinale: false });
+  expect(mergeHistoryItemWithLocalPlaybackCache(account, own)).toMatchObject({
+    streamUrl: own.streamUrl,
+    torrentFileIdx: 2,
+    nextEp: 4,
+  });
+  const other = mergeHistoryItemWithLocalPlaybackCache(film({ torrentInfoHash: 'c'.repeat(40) }), own);
+  expect(other).toMatchObject({ torrentFileIdx: 2 });
+  expect(other.streamUrl).toBeUndefined();
+});

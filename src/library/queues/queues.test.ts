@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest';
+import { RequestFailure } from '#/core/requestClient';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/store';
+import {
+  CW_DISMISSAL_MAX_AGE_MS,
+  filterDismissedContinueWatching,
+  mergeDismissals,
+  parseDismissals,
+  removeUnfinishedRowsOf,
+  upsertDismissal,
+} from '../history/continueWatchingDismissals';
+import type { HistoryItem } from '../history/historyItem';
+import { isoTime } from '../times';
+import { createLibraryQueues } from './libraryQueues';
+import {
+  cancelHistoryDeletesFor,
+  deleteCovers,
+  isHistoryDeleteSettled,
+  parseHistoryDeletes,
+  withoutPendingDeletes,
+} from './pendingHistoryDeletes';
+import { isLibraryDeleteSettled } from './pendingLibraryDeletes';
+import { isSimklWriteSettled, parseSimklQueue, queueSimklWrite, settleSimklWrite } from './simklWriteQueue';
+
+const at = (minute: number) => isoTime(Date.UTC(2026, 2, 1, 12, minute));
+const row = (episode: number, progress: number | undefined, minute = 0): HistoryItem => ({
+  imdbId: 'tt1',
+  type: 'series',
+  season: 1,
+  episode,
+  duration: 1000,
+  progress,
+  watchedAt: at(minute),
+});
+
+function failed(status?: number): RequestFailure {
+  const failure = new RequestFailure('ERR_NETWORK', '', { method: '', baseURL: '', url: '' });
+  if (status) failure.response = { status, headers: {}, data: {} };
+  return failure;
+}
+
+test('which answers leave nothing to do', () => {
+  const settled = (isSettled: (error?: unknown) => boolean) =>
+    [undefined, 400, 401, 403, 404, 422, 500].filter((status) => isSettled(failed(status)));
+  expect(settled(isLibraryDeleteSettled)).toEqual([404]);
+  expect(settled(isHistoryDeleteSettled)).toEqual([400, 404]);
+  expect(settled(isSimklWriteSettled)).toEqual([400, 403, 404, 422]);
+  expect(isLibraryDeleteSettled()).toBe(true);
+});
+
+test('a deletion that waits hides what it will take, and not what was finished or played since', () => {
+  const rows = [row(1, 40), row(2, 100), row(3, undefined), row(4, 40, 9)];
+  const kept = (entry: object) =>
+    withoutPendingDeletes(rows, [{ imdbId: 'tt1', at: at(5), ...entry }]).map(({ episode }) => episode);
+  expect(kept({})).toEqual([2, 3, 4]);
+  expect(kept({ season: 1, episode: 2 })).toEqual([1, 3, 4]);
+  expect(kept({ season: 2 })).toEqual([1, 2, 3, 4]);
+  expect(deleteCovers({ imdbId: 'tt1', season: 1 }, { imdbId: 'tt1' })).toBe(false);
+  const deletes = [
+    { imdbId: 'tt1' },
+    { imdbId: 'tt1', season: 1, episode: 2 },
+    { imdbId: 'tt1', season: 1, episode: 3 },
+  ];
+  expect(cancelHistoryDeletesFor(deletes, row(2, 10))).toEqual([deletes[2]]);
+  const stored = [{ imdbId: 'tt1', season: null }, { imdbId: '' }, { imdbId: 'tt1' }, { imdbId: 'tt1' }];
+  expect(parseHistoryDeletes(stored)).toEqual([{ imdbId: 'tt1' }]);
+});
+
+test('Simkl hears of the last change only', () => {
+  const write = { kind: 'watched', imdbId: 'tt1', type: 'movie', watched: true } as const;
+  const later = { ...write, watched: false };
+  const queue = queueSimklWrite(queueSimklWrite({}, write), later);
+  expect(Object.values(queue)).toEqual([later]);
+  expect(settleSimklWrite(queue, write)).toEqual(queue);
+  expect(settleSimklWrite(queue, later)).toEqual({});
+  const foreign = { a: { ...write, imdbId: 'kitsu:1' }, b: { ...write, type: 'anime' }, c: { ...write, more: 1 } };
+  expect(parseSimklQueue(foreign)).toEqual({ 'watched:tt1': write });
+});
+
+test('a dismissed title stays away for a year, or until something of it is watched', () => {
+  const now = Date.parse(at(0));
+  const entry = (imdbId: string, age: number) => ({ imdbId, dismissedAt: isoTime(now - age) });
+  const list = [entry('tt1', 60_000)];
+  expect(upsertDismissal(list, entry('tt1', 90_000))).toBe(list);
+  expect(
+    mergeDismissals(
+      [entry('tt1', 50), entry('tt2', CW_DISMISSAL_MAX_AGE_MS)],
+      [entry('tt1', 20), entry('tt3', CW_DISMISSAL_MAX_AGE_MS + 1)],
+      now,
+    ),
+  ).toEqual([entry('tt1', 20), entry('tt2', CW_DISMISSAL_MAX_AGE_MS)]);
+  expect(parseDismissals([{ imdbId: 'tt1', dismissedAt: 'soon' }, null, { ...list[0], more: 1 }])).toEqual(list);
+  const shown = (minute: number) =>
+    filterDismissedContinueWatching([{ imdbId: 'tt1' }], [row(1, 40, minute)], [{ imdbId: 'tt1', dismissedAt: at(5) }]);
+  expect([4, 5, 6].map((minute) => shown(minute).length)).toEqual([0, 0, 1]);
+  const rows = [row(1, 40), row(2, 100)];
+  expect(removeUnfinishedRowsOf(rows, 'tt1')).toEqual([rows[1]]);
+  expect(removeUnfinishedRowsOf(rows, 'tt2')).toBe(rows);
+});
+
+test('a save waits until this very save was accepted, and a position that someone chose stays one', () => {
+  const storage = createStorage(createMemoryStore());
+  const queues = createLibraryQueues(storage, { now: () => 0, after: () => () => {} });
+  const first = row(1, 10, 1);
+  const later = row(1, 20, 2);
+  expect(queues.queueSave('p', first, 'pause')).toBe('pause');
+  expect(queues.queueSave('p', later, 'autosave')).toBe('pause');
+  queues.settleSave('p', first);
+  expect(Object.values(queues.history.read('p'))).toEqual([{ ...later, updateSource: 'pause' }]);
+  queues.settleSave('p', later);
+  expect(storage.getAllKeys()).toEqual([]);
+  expect(queues.queueSave('p', { ...first, duration: 50 }, 'pause')).toBeUndefined();
+});

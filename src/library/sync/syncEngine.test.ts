@@ -1,0 +1,154 @@
+import { expect, test } from 'vitest';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/store';
+import { createSimulatedTime } from '../world/simulatedTime';
+import { createSyncEngine, type HandoffNotice } from './syncEngine';
+import type { SyncEvent, SyncRevision } from './syncRecords';
+import type { SocketListeners } from './syncSocket';
+
+const CURSOR = 'kinzo.sync.revisionCursor.anna';
+
+/** An engine over answers that the test gives by hand. */
+function createWorld(cursor?: string) {
+  const time = createSimulatedTime(0);
+  const storage = createStorage(createMemoryStore());
+  storage.setItem('kinzo.sync.deviceId', 'phone');
+  if (cursor) storage.setItem(CURSOR, cursor);
+  const asked: string[] = [];
+  const sent: string[] = [];
+  const notices: HandoffNotice[] = [];
+  let listeners: SocketListeners = {};
+  let pages: object[] = [];
+  const api = {
+    async get(path: string, { params = {} }: { params?: Record<string, unknown> } = {}) {
+      asked.push(`${path.slice(6)} ${params.afterRevision ?? ''}`.trim());
+      if (path === '/sync/snapshot') {
+        return { headers: {}, data: { data: {}, serverTime: '2026-03-01T12:00:00.000Z', highWaterRevision: 50 } };
+      }
+      const page = path === '/sync/revisions' ? pages.shift() : undefined;
+      const nothing = { data: [], nextRevision: Number(params.afterRevision), hasMore: false };
+      return { headers: { date: 'Sun, 01 Mar 2026 12:00:00 GMT' }, data: page ?? nothing };
+    },
+  };
+  const engine = createSyncEngine({
+    api: api as never,
+    storage,
+    clock: time.clock,
+    openSocket(_auth, given) {
+      listeners = given;
+      return { isConnected: () => true, send: (event) => void sent.push(event), close: () => {} };
+    },
+    getAccessToken: () => 'token',
+    getUserId: () => 'user',
+    getProfileId: () => 'anna',
+    emitHandoff: (notice) => void notices.push(notice),
+  });
+  const events: SyncEvent[] = [];
+  engine.subscribe((event) => void events.push(event));
+  return {
+    engine,
+    time,
+    asked,
+    sent,
+    events,
+    notices,
+    hear: (event: string, payload?: unknown) => listeners[event]?.(payload),
+    answer: (...next: object[]) => {
+      pages = next;
+    },
+    cursor: () => storage.getItem(CURSOR),
+  };
+}
+
+const change = (revision: number, resource: string, more: Partial<SyncRevision> = {}): SyncRevision => ({
+  revision,
+  resource,
+  resourceId: `${resource}${revision}`,
+  operation: 'upsert',
+  data: { revision },
+  changedAt: '2026-03-01T11:00:00.000Z',
+  ...more,
+});
+const page = (nextRevision: number, data: SyncRevision[], hasMore = false) => ({ data, nextRevision, hasMore });
+
+test('what one page says of the whole account comes once for each kind, and once for each deletion', async () => {
+  const { engine, events, answer } = createWorld('1');
+  answer(
+    page(8, [
+      change(2, 'settings'),
+      change(3, 'addon', { operation: 'delete' }),
+      change(4, 'library'),
+      change(5, 'settings'),
+      change(6, 'addon', { data: null }),
+      change(7, 'unheard-of'),
+      change(8, 'history'),
+    ]),
+  );
+  await engine.pullRevisions();
+  expect(events.map(({ resource, data }) => [resource, data])).toEqual([
+    ['revisions', { changes: [change(4, 'library'), change(8, 'history')], hasMore: false }],
+    ['settings', { revision: 5 }],
+    ['addons', { id: 'addon3', deleted: true }],
+    ['addons', { id: 'addon6', deleted: true }],
+  ]);
+});
+
+test('a page that could not be applied comes again', async () => {
+  const { engine, asked, answer, cursor } = createWorld('1');
+  let isBroken = true;
+  engine.subscribe(({ data }) => {
+    if (isBroken && data?.hasMore === false) throw new Error('broken');
+  });
+  const pages = [page(2, [change(2, 'library')], true), page(3, [change(3, 'library')])];
+  answer(...pages);
+  await expect(engine.pullRevisions()).rejects.toThrow('broken');
+  expect(cursor()).toBe('2');
+  isBroken = false;
+  answer(pages[1]!);
+  await engine.pullRevisions();
+  expect([cursor(), asked]).toEqual(['3', ['revisions 1', 'revisions 2', 'revisions 2']]);
+});
+
+test.each([
+  ['never asked before', undefined, [], ['snapshot'], undefined],
+  ['holds no number', 'x', [], ['snapshot'], undefined],
+  [
+    'lost count',
+    '1',
+    [page(2, [change(2, 'library')], true), { code: 'full_snapshot_required' }],
+    ['revisions 1', 'revisions 2', 'snapshot'],
+    true,
+  ],
+])('a device that %s takes everything anew', async (_, start, pages, expected, reset) => {
+  const { engine, asked, answer, events, cursor } = createWorld(start);
+  answer(...pages);
+  await engine.pullRevisions();
+  expect([asked, events.at(-1)?.data, cursor()]).toEqual([expected, reset ? { reset } : {}, '50']);
+});
+
+test('a run ends after twenty pages, and whoever asks during one shares the next', async () => {
+  const { engine, asked, answer } = createWorld('0');
+  answer(...Array.from({ length: 21 }, (_, at) => page(at + 1, [change(at + 1, 'library')], true)));
+  await engine.pullRevisions();
+  expect(asked).toHaveLength(20);
+  await Promise.all([engine.pullRevisions(), engine.pullRevisions(), engine.pullRevisions()]);
+  expect(asked.slice(20)).toEqual(['revisions 20', 'revisions 21', 'revisions 21']);
+});
+
+test("the live line brings others' news, not this device's own, and asks again while it stands", async () => {
+  const { engine, time, sent, events, notices, hear, asked } = createWorld('1');
+  engine.connect();
+  hear('connect');
+  hear('sync:event', { resource: 'library', senderDeviceId: 'phone' });
+  hear('sync:event', { resource: 'library', senderDeviceId: 'tablet' });
+  hear('sync:event', { resource: 'history' });
+  hear('media_server_signin_request', { requestId: 'r' });
+  hear('media_server_signin_update', { requestId: 7, status: 'x' });
+  expect(events.map(({ resource }) => resource)).toEqual(['library', 'history']);
+  expect(notices).toEqual([{ kind: 'request', requestId: 'r' }]);
+  await time.pass(60_000);
+  expect([asked.length, sent]).toEqual([3, ['keepalive', 'keepalive']]);
+  engine.disconnect();
+  await time.pass(60_000);
+  expect(asked).toHaveLength(3);
+});

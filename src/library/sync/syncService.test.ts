@@ -1,0 +1,147 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createApiClient } from '#/core/apiClient';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer } from '#/core/fakeBackend';
+import { createStorage } from '#/core/storage';
+import { createTokenStore } from '#/core/tokenStore';
+import { createMemoryStore } from '#/platform/store';
+import type { HistoryItem } from '../history/historyItem';
+import type { LibraryItem } from '../items/libraryItem';
+import { addonSyncId } from './addonListSync';
+import { isHistoryNotAppliedError } from './historyWriteCheck';
+import { describeSyncFailure, httpStatusFromPlayerError, syncPullFailureReport } from './syncFailureDescription';
+import { createSyncService } from './syncService';
+
+const waits: number[] = [];
+let session = 1;
+
+async function createService(handlers: Parameters<typeof createFakeBackend>[0]) {
+  const backend = createFakeBackend(handlers);
+  const { http } = backend;
+  const storage = createStorage(createMemoryStore());
+  const secureStore = { get: async () => null, set: async () => {}, remove: async () => {} };
+  const tokens = createTokenStore({ secureStore, storage, baseURL: FAKE_BASE_URL, http });
+  await tokens.setTokens({ accessToken: 'a', refreshToken: 'r' });
+  const api = createApiClient({
+    baseURL: FAKE_BASE_URL,
+    tokens,
+    storage,
+    http,
+    reportFailure: () => {},
+    onProfileGone: () => {},
+  });
+  const clock = {
+    now: () => 0,
+    after(ms: number, run: () => void) {
+      waits.push(ms);
+      run();
+      return () => {};
+    },
+  };
+  return { backend, service: createSyncService(api, () => session, clock) };
+}
+
+beforeEach(() => {
+  waits.length = 0;
+});
+
+const row: HistoryItem = { imdbId: 'tt1', type: 'movie', duration: 3600, currentTime: 600, watchedAt: '' };
+const titles = (count: number) =>
+  Array.from({ length: count }, (_, at) => ({ imdbId: `tt${at}`, type: 'movie', title: 't', addedAt: '' }));
+
+test('a large library goes out in parts, and the answers come back as one', async () => {
+  let part = 0;
+  const { service, backend } = await createService({
+    'POST /sync/library': () => {
+      part += 1;
+      return { body: { renamed: [{ from: `${part}`, to: 'x' }], ...(part === 2 && { staleRewrites: ['x'] }) } };
+    },
+  });
+  expect(await service.pushLibrary(titles(2500), 'p')).toEqual({
+    renamed: ['1', '2', '3'].map((from) => ({ from, to: 'x' })),
+    staleRewrites: ['x'],
+  });
+  const sent = backend.sentTo('/sync/library').map(({ body }) => (body as { library: LibraryItem[] }).library.length);
+  expect(sent).toEqual([1000, 1000, 500]);
+  expect(await service.pushLibrary([{ ...titles(1)[0]!, type: 'channel' }], 'p')).toBeNull();
+});
+
+test.each([
+  ['its own patience', [undefined, undefined, undefined], [1500, 3000], 429],
+  ['what the account asks for, within bounds', ['2', '60'], [2000, 8000], 200],
+  ['a date', ['Thu, 01 Jan 1970 00:00:05 GMT', '0'], [5000, 0], 200],
+])('an account that has too much to do is asked again after %s', async (_, headers, expectedWaits, status) => {
+  const answers: FakeAnswer[] = headers.map((value) => ({
+    status: 429,
+    ...(value && { headers: { 'retry-after': value } }),
+  }));
+  const { service } = await createService({
+    'POST /user/history': () => answers.shift() ?? { body: { success: true } },
+  });
+  const end = await service.pushHistoryItem(row, 'p').then(
+    () => 200,
+    (error) => error.response.status,
+  );
+  expect([waits, end]).toEqual([expectedWaits, status]);
+});
+
+test.each([
+  ['kept', 'pause', { success: true, data: { currentTime: 602 } }, true],
+  ['kept elsewhere', 'pause', { success: true, data: { currentTime: 603 } }, 'position_mismatch'],
+  ['kept roughly', 'autosave', { success: true, data: { progressSeconds: 900 } }, true],
+  ['deleted since', 'exit', { success: true, ignored: true, ignoredReason: 'stale_delete_tombstone' }, false],
+  ['ignored', 'exit', { success: true, applied: false }, 'not_applied'],
+  ['refused', 'exit', {}, 'no_success'],
+] as const)('a save that the account has %s', async (_, source, body, expected) => {
+  const { service } = await createService({ 'POST /user/history': () => ({ body }) });
+  const outcome = await service.pushHistoryItem(row, 'p', source).catch((error) => {
+    expect(isHistoryNotAppliedError(error)).toBe(expected === 'not_applied');
+    return describeSyncFailure(error);
+  });
+  expect(outcome).toBe(expected);
+});
+
+test('deletions name no more than they mean, and without a title there is none', async () => {
+  const { service, backend } = await createService({ 'DELETE /user/history/tt1': () => ({ body: {} }) });
+  await service.deleteHistoryItem('tt1', null, undefined, 'p');
+  await service.deleteHistoryItem('tt1', 0, 3, 'p');
+  await service.deleteHistoryItem('', undefined, undefined, 'p');
+  expect(backend.requests.map(({ query }) => String(query))).toEqual(['profileId=p', 'profileId=p&season=0&episode=3']);
+});
+
+test('an empty list of add-ons is sent only once this account has shown its own', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { service, backend } = await createService({
+    'GET /sync/addons': () => ({ body: { addons: [{ id: 'a', manifestUrl: '' }], removedDefaultAddonIds: ['b', 1] } }),
+    'DELETE /sync/addons': () => ({ body: {} }),
+  });
+  const cleared = () => backend.requests.filter(({ method }) => method === 'DELETE').length;
+  await service.pushAddons([]);
+  expect(cleared()).toBe(0);
+  expect(await service.pullAddons()).toMatchObject({
+    addons: [{ disabledCapabilities: [] }],
+    removedDefaultAddonIds: ['b'],
+  });
+  await service.pushAddons([]);
+  expect(cleared()).toBe(1);
+  session += 1;
+  await service.pushAddons([]);
+  expect(cleared()).toBe(1);
+  const ids = [{ id: ' ', manifest: { id: 'x' } }, { manifestUrl: 'abc' }, {}].map(addonSyncId);
+  expect(ids).toEqual(['x', 'addon-375fut', 'addon-45h']);
+});
+
+test('failures are told apart without a word about the user', async () => {
+  const failureFor = async (status: number, body: object) => {
+    const { service } = await createService({ 'DELETE /user/history': () => ({ status, body }) });
+    return service.clearHistory('p').catch((error: unknown) => error);
+  };
+  const invalid = await failureFor(422, { details: [{ field: 'title' }, { field: 'title' }, { field: 'year' }, null] });
+  expect(describeSyncFailure(invalid)).toBe('http 422 title,year');
+  expect(syncPullFailureReport(invalid)).toEqual({
+    errorCode: 'http 422',
+    message: 'snapshot pull failed: http 422 title,year',
+  });
+  expect(syncPullFailureReport(await failureFor(403, {}))).toBeNull();
+  expect(syncPullFailureReport(await failureFor(404, { error: 'Profile not found' }))).toBeNull();
+  expect(httpStatusFromPlayerError({ errorString: 'Response code: 403' })).toBe('403');
+});
