@@ -80,7 +80,12 @@ export function heardPitch(page: Page): Promise<number> {
 }
 
 export async function expectPitch(page: Page, pitch: number): Promise<void> {
-  await expect.poll(async () => Math.round((await heardPitch(page)) / 50) * 50).toBe(Math.round(pitch / 50) * 50);
+  const heard = async () => {
+    // On a busy machine the film would end before anybody had listened.
+    if ((await pictureTime(page)) > 15) await seek(page, 1);
+    return Math.round((await heardPitch(page)) / 50) * 50;
+  };
+  await expect.poll(heard, { timeout: 20_000 }).toBe(Math.round(pitch / 50) * 50);
 }
 
 /** What the view last told under a name, as JSON. */

@@ -40,7 +40,9 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   const control = new Hono();
   // The film lives as long as the page reads this answer, which tells it how the bytes come in.
   control.post('/', async (context) => {
-    const film = new Film(await context.req.json<FilmRequest>());
+    const request = await context.req.json<FilmRequest>();
+    if (!URL.canParse(request.url)) return context.json({ message: 'No address' }, 400);
+    const film = new Film(request);
     open.set(film.token, film);
     const line = new PassThrough();
     const tell = (message: unknown) => line.write(`${JSON.stringify(message)}\n`);

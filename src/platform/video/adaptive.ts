@@ -192,7 +192,7 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
     },
     close() {
       isClosed = true;
-      player?.destroy().catch(() => {});
+      return player?.destroy();
     },
   };
 }

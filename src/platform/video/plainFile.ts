@@ -27,6 +27,8 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
   let contents: FilmContents | null = null;
   let feed: Feed | null = null;
   let playing = '';
+  /** Where somebody wants to go before there is a picture. */
+  let sought: number | null = null;
 
   const fail = async (explain: (traffic: OpenFilm['traffic']) => VideoFailure) => {
     const traffic = await film.askTraffic().catch(() => film.traffic);
@@ -83,7 +85,9 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
         },
         brokeOff: () => fail((traffic) => hostFailure(engine, traffic) ?? containerFailure(engine, traffic)),
       });
-      if (at > 0) element.currentTime = at;
+      // The first engine has already told where it began.
+      if (at > 0 && engine === 'exo') stage.skipTo(at);
+      else if (at > 0) element.currentTime = at;
     }
     feed.play(plan, at);
   }
@@ -104,7 +108,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
           if (ends.signal.aborted) return;
           contents = found;
           tell(found);
-          follow(element.currentTime || startAt);
+          follow(sought ?? stage.now());
         },
         (error: Error) => {
           if (engine === 'exo' || ends.signal.aborted) return;
@@ -138,7 +142,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     await look;
     if (ends.signal.aborted || feed) return;
     // The browser doesn't know the container, or gave up on the file; the companion repacks what it can read.
-    if (contents) follow(element.currentTime || startAt);
+    if (contents) follow(stage.now());
     else fail(() => containerFailure(engine, traffic));
   }
   element.addEventListener('error', () => void onElementError(), { signal: ends.signal });
@@ -151,7 +155,8 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
   return {
     seek(time) {
       if (feed) feed.seek(time);
-      else element.currentTime = time;
+      else if (engine === 'exo') element.currentTime = time;
+      else sought = time;
     },
     seekToLive() {
       const { seekable } = element;

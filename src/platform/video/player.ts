@@ -24,10 +24,13 @@ export function createPlayer(
   let road: Road | null = null;
   let film: OpenFilm | null = null;
   let run = 0;
+  let left: Promise<unknown> = Promise.resolve();
 
   function leave(): void {
     run++;
-    road?.close();
+    left = Promise.all([left, road?.close()]).catch(() => {});
+    element.pause();
+    if (element.readyState === HTMLMediaElement.HAVE_NOTHING) element.removeAttribute('src');
     film?.close();
     road = null;
     film = null;
@@ -37,14 +40,14 @@ export function createPlayer(
     leave();
     const own = run;
     const { uri, headers = {}, type, startPositionSeconds = 0 } = stage.wishes.source;
-    const opened = await openFilm({ url: uri, headers }).catch(() => null);
+    const [opened] = await Promise.all([openFilm({ url: uri, headers }).catch(() => null), left]);
     if (own !== run) return opened?.close();
     if (!opened) {
       const failure = { cause: 'address', isFilm: true, loadMs: 0 } as const;
       return emit('onError', { error: hostFailure(engine, { bytes: 0, rate: 0, failure })! });
     }
     film = opened;
-    stage.begin(opened);
+    stage.begin(opened, startPositionSeconds);
     road =
       type && engine === 'exo'
         ? playAdaptive(stage, opened, type, startPositionSeconds)

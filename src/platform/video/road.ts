@@ -5,5 +5,6 @@ export interface Road {
   seekToLive(): void;
   /** The wishes for audio, text or their timing have changed. */
   tracksWished(): void;
-  close(): void;
+  /** The element is free for another road once this has ended. */
+  close(): unknown;
 }

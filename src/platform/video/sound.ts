@@ -10,10 +10,13 @@ export interface SoundWishes {
  * element's sound back out of such a chain, so none is built before it is first wanted.
  */
 export function createSound(element: HTMLMediaElement) {
+  let applied = '';
   let chain: { context: AudioContext; source: MediaElementAudioSourceNode; stereo: GainNode } | undefined;
   return {
     apply({ nightMode, stereoDownmix }: SoundWishes): void {
-      if (!chain && !nightMode && !stereoDownmix) return;
+      const wanted = `${nightMode} ${stereoDownmix}`;
+      if (wanted === applied || (!chain && !nightMode && !stereoDownmix)) return;
+      applied = wanted;
       if (!chain) {
         const context = new AudioContext();
         const stereo = new GainNode(context, { channelCount: 2, channelCountMode: 'explicit' });

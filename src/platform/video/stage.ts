@@ -16,8 +16,8 @@ export interface Stage {
   origin: number;
   /** The film's time now. */
   now(): number;
-  /** Begins with a new source: nothing of the last one is told any more. */
-  begin(film: OpenFilm): void;
+  /** Begins with a new source, at a time of its own: nothing of the last one is told any more. */
+  begin(film: OpenFilm, startAt: number): void;
   /** The source can play; told once for each beginning. */
   loaded(facts: { duration?: number; isLive?: boolean }): void;
   /** The source is given up; told once for each beginning. */
@@ -35,6 +35,7 @@ export interface Stage {
 
 export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, firstWishes: VideoWishes): Stage {
   const sound = createSound(element);
+  element.preload = 'auto';
   const ends = new AbortController();
   let film: OpenFilm | null = null;
   let isLoaded = false;
@@ -51,12 +52,14 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
   let shown = '{}';
   let cueTimer: ReturnType<typeof setTimeout> | undefined;
   let metadataAt = 0;
+  // The last source's picture stays, standing still, until the new one knows its own time.
+  let pendingStart: number | null = null;
 
   const on = (name: keyof HTMLMediaElementEventMap, listener: () => void) =>
     element.addEventListener(name, listener, { signal: ends.signal });
 
   function tellBuffering(): void {
-    if (!film || isOver) return;
+    if (!film || isOver || pendingStart !== null) return;
     const now = !element.ended && element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
     if (now === buffering) return;
     buffering = now;
@@ -91,6 +94,7 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
 
   function bufferedEnd(): number {
     const { buffered, currentTime } = element;
+    if (pendingStart !== null) return pendingStart + stage.origin;
     for (let index = 0; index < buffered.length; index++) {
       if (buffered.start(index) <= currentTime + 0.5 && buffered.end(index) >= currentTime) return buffered.end(index);
     }
@@ -135,9 +139,10 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
     emit,
     wishes: firstWishes,
     origin: 0,
-    now: () => Math.max(0, element.currentTime - stage.origin),
-    begin(next) {
+    now: () => pendingStart ?? Math.max(0, element.currentTime - stage.origin),
+    begin(next, startAt) {
       film = next;
+      pendingStart = startAt;
       isLoaded = false;
       isOver = false;
       isLive = false;
@@ -171,6 +176,7 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
     failed(error) {
       if (isOver || !film) return;
       isOver = true;
+      element.pause();
       emit('onPlayerLog', { level: 'error', source: 'player', text: error.errorString });
       emit('onError', { error });
     },
@@ -210,12 +216,17 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
   for (const name of ['waiting', 'canplay', 'playing', 'seeked', 'loadeddata', 'ended'] as const)
     on(name, tellBuffering);
   on('loadedmetadata', () => {
-    metadataAt = performance.now();
+    metadataAt ||= performance.now();
+    pendingStart = null;
+  });
+  // A film that is fed in another way from now on begins anew for the element, which then stands still.
+  on('loadeddata', () => {
+    if (isLoaded && !isOver) stage.follow();
   });
   on('seeking', () => {
     const isOwn = skipping;
     skipping = false;
-    if (isOwn || !film || isOver) return;
+    if (isOwn || !film || isOver || pendingStart !== null) return;
     emit('onSeek', { seekTime: stage.now() });
     tellBuffering();
     // A film that has ended stands still by itself, and goes on from wherever it is taken back to.
