@@ -71,11 +71,9 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
   }
 
   const score = (mood: MoodName) =>
-    once(`scores/${mood}.m4a`, (file) => {
-      const input = ['-f', 's16le', '-ar', String(RATE), '-ac', '2', '-i', 'pipe:0'];
-      return make(file, [...input, ...AUDIO], {
-        input: new Uint8Array(compose(mood).buffer),
-      });
+    once(`scores/${mood}.m4a`, async (file) => {
+      const input = new Uint8Array((await compose(mood)).buffer);
+      return make(file, ['-f', 's16le', '-ar', String(RATE), '-ac', '2', '-i', 'pipe:0', ...AUDIO], { input });
     });
 
   const shot = ({ name, inputs, filter }: Shot) =>

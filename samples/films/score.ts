@@ -88,9 +88,13 @@ export function moodOf(title: Title): MoodName {
 
 export const RATE = 32_000;
 const STEP = 0.5;
+const SINE = Float32Array.from({ length: 4096 }, (_, index) => Math.sin((2 * Math.PI * index) / 4096));
 
-/** A piece of music that can be played round and round, as 16-bit stereo samples. */
-export function compose(name: MoodName): Int16Array {
+/**
+ * A piece of music that can be played round and round, as 16-bit stereo samples. It pauses after each chord, so that
+ * nobody waits for a picture meanwhile.
+ */
+export async function compose(name: MoodName): Promise<Int16Array> {
   const mood: Mood = MOODS[name];
   const rounds = Math.max(2, Math.round(48 / (mood.secondsPerChord * mood.chords.length)));
   const seconds = mood.secondsPerChord * mood.chords.length * rounds;
@@ -104,19 +108,22 @@ export function compose(name: MoodName): Int16Array {
   };
   const play = (at: number, lasts: number, frequency: number, volume: number, side: number, isPlucked: boolean) => {
     const count = Math.floor(lasts * RATE);
-    const turn = (2 * Math.PI * frequency) / RATE;
+    const turn = (4096 * frequency) / RATE;
     for (let i = 0; i < count; i++) {
       const t = i / count;
-      const shape = isPlucked ? Math.exp(-5 * t) * Math.min(1, i / 90) : Math.sin(Math.PI * t) ** 0.7;
+      const shape = isPlucked ? Math.exp(-5 * t) * Math.min(1, i / 90) : Math.sqrt(SINE[(2048 * t) & 4095]!);
       const overtones = mood.brightness * (isPlucked ? Math.exp(-9 * t) : 0.4);
       const wave =
-        Math.sin(turn * i) + overtones * Math.sin(2.003 * turn * i) + 0.4 * overtones * Math.sin(3.01 * turn * i);
+        SINE[(turn * i) & 4095]! +
+        overtones * SINE[(2.003 * turn * i) & 4095]! +
+        0.4 * overtones * SINE[(3.01 * turn * i) & 4095]!;
       const to = (Math.floor(at * RATE) + i) % length;
       left[to]! += wave * shape * volume * (1 - side);
       right[to]! += wave * shape * volume * side;
     }
   };
   for (let chord = 0; chord < mood.chords.length * rounds; chord++) {
+    await new Promise((resolve) => setImmediate(resolve));
     const notes = mood.chords[chord % mood.chords.length]!;
     const at = chord * mood.secondsPerChord;
     notes.forEach((note, index) => {
@@ -140,8 +147,9 @@ export function compose(name: MoodName): Int16Array {
   }
   const samples = new Int16Array(length * 2);
   for (let i = 0; i < length; i++) {
-    samples[2 * i] = Math.tanh(left[i]! * 1.5) * 26_000;
-    samples[2 * i + 1] = Math.tanh(right[i]! * 1.5) * 26_000;
+    if (i % RATE === 0) await new Promise((resolve) => setImmediate(resolve));
+    samples[2 * i] = Math.tanh(left[i]! * 2.4) * 26_000;
+    samples[2 * i + 1] = Math.tanh(right[i]! * 2.4) * 26_000;
   }
   return samples;
 }
