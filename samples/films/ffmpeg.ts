@@ -1,4 +1,5 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { rmSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { constants, setPriority } from 'node:os';
 import { basename, dirname, join } from 'node:path';
@@ -10,10 +11,14 @@ export class NoFfmpeg extends Error {
   }
 }
 
-const running = new Set<ReturnType<typeof spawn>>();
+/** What is being made, and the unfinished file of each. */
+const running = new Map<ChildProcess, string>();
 
 export function endAll(): void {
-  for (const child of running) child.kill('SIGKILL');
+  for (const [child, unfinished] of running) {
+    child.kill('SIGKILL');
+    rmSync(unfinished, { force: true });
+  }
 }
 
 export interface Work {
@@ -31,7 +36,7 @@ export async function make(file: string, args: string[], { input, isPatient }: W
   const child = spawn(program, ['-v', 'error', '-y', ...args, unfinished], {
     stdio: [input ? 'pipe' : 'ignore', 'ignore', 'pipe'],
   });
-  running.add(child);
+  running.set(child, unfinished);
   if (isPatient && child.pid) {
     try {
       setPriority(child.pid, constants.priority.PRIORITY_LOW);
