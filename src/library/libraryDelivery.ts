@@ -16,8 +16,11 @@ export interface SaveDelivery {
   failure?: unknown;
 }
 
-/** Sends what is queued. What does not arrive stays queued, and the next pull of its profile sends it again. */
-export function createLibraryDelivery({ lists, queues, sync, neighbours, accountProfileId }: LibraryShelf) {
+/** Sends what is queued. What does not arrive stays queued, and a later pull of its profile sends it again. */
+export function createLibraryDelivery(
+  { lists, queues, sync, neighbours, accountProfileId }: LibraryShelf,
+  retryLater: () => void,
+) {
   /** Deletions that the account has not answered yet, by profile and title. */
   const deletesUnderWay = new Map<string, Promise<unknown>>();
 
@@ -38,6 +41,7 @@ export function createLibraryDelivery({ lists, queues, sync, neighbours, account
     } catch (error) {
       if (!isHistoryDeleteSettled(error)) {
         console.warn('[Library] Delete history item failed, queued for the next pull:', failureWords(error));
+        retryLater();
         return false;
       }
     }
@@ -80,6 +84,7 @@ export function createLibraryDelivery({ lists, queues, sync, neighbours, account
       const isIgnored = isHistoryNotAppliedError(error);
       // The account has a later one, or will never take it.
       if (isIgnored || isPermanentlyRejected(error)) queues.settleSave(profileId, row);
+      else retryLater();
       return { isAccepted: false, ...(!isIgnored && { failure: error }) };
     }
   }
@@ -115,7 +120,7 @@ export function createLibraryDelivery({ lists, queues, sync, neighbours, account
         if (wasOnWatchlist) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
         await sync.removeFromLibrary(imdbId, profileId, at);
       } catch (error) {
-        if (!isLibraryDeleteSettled(error)) return;
+        if (!isLibraryDeleteSettled(error)) return retryLater();
       }
       queues.libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, entry));
     },

@@ -11,7 +11,7 @@ import { describeSyncFailure, syncPullFailureReport } from './sync/syncFailureDe
 
 /** The least time between two runs, and how long a run that came too early waits. */
 const PULL_THROTTLE_MS = 10_000;
-/** While something could not be sent, it is tried again this often. */
+/** How long after a failure it is tried again. */
 const RETRY_MS = 60_000;
 
 export interface LibraryPullServices {
@@ -71,6 +71,7 @@ export function createLibraryPull(shelf: LibraryShelf, services: LibraryPullServ
   async function run(profileId: string, source: SyncEngine, takesSnapshot: boolean): Promise<void> {
     const isActive = () => accountProfileId() === profileId;
     await deliverHistoryDeletes(profileId);
+    if (!isActive()) return;
     await (takesSnapshot ? source.bootstrap() : source.pullRevisions());
     if (!isActive()) return;
     await pullDismissals(profileId);
@@ -107,6 +108,11 @@ export function createLibraryPull(shelf: LibraryShelf, services: LibraryPullServ
     });
   }
 
+  /** While something could not be sent. */
+  function retryLater(): void {
+    endRetry ??= clock.after(RETRY_MS, () => void pullFromServer());
+  }
+
   async function pullFromServer({ snapshot = false } = {}): Promise<void> {
     const profileId = accountProfileId();
     if (!profileId) return;
@@ -134,7 +140,7 @@ export function createLibraryPull(shelf: LibraryShelf, services: LibraryPullServ
     runs -= 1;
     showLoading(runs > 0);
     if (accountProfileId() !== profileId) return;
-    if (hasLeftovers(profileId)) endRetry ??= clock.after(RETRY_MS, () => void pullFromServer());
+    if (hasLeftovers(profileId)) retryLater();
     else if (!events.isDeltaReady(profileId)) pullOnceMore();
   }
 
@@ -145,6 +151,7 @@ export function createLibraryPull(shelf: LibraryShelf, services: LibraryPullServ
       startedAt = Number.NEGATIVE_INFINITY;
       void pullFromServer();
     },
+    retryLater,
     cancel,
   };
 }

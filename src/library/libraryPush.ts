@@ -4,6 +4,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import type { LibraryItem } from './items/libraryItem';
 import { applyLibraryRenames } from './items/libraryRowRules';
 import type { LibraryDelivery } from './libraryDelivery';
+import type { LibraryPull } from './libraryPull';
 import type { LibraryShelf } from './libraryShelf';
 import type { LibraryPushReply } from './sync/libraryPushReplies';
 
@@ -11,7 +12,11 @@ import type { LibraryPushReply } from './sync/libraryPushReplies';
  * Sends the library a moment after its last edit. Only titles that the account does not have as they stand here go out;
  * after a start nobody remembers which those are, and all are sent once.
  */
-export function createLibraryPush(shelf: LibraryShelf, delivery: LibraryDelivery, pullAgain: () => void) {
+export function createLibraryPush(
+  shelf: LibraryShelf,
+  delivery: LibraryDelivery,
+  { pullAtOnce, retryLater }: Pick<LibraryPull, 'pullAtOnce' | 'retryLater'>,
+) {
   const { lists, queues, sync, clock, accountProfileId } = shelf;
   let known = new WeakSet<LibraryItem>();
   let endWait: Unsubscribe = () => {};
@@ -20,7 +25,7 @@ export function createLibraryPush(shelf: LibraryShelf, delivery: LibraryDelivery
     const { renamed, staleRewrites } = reply ?? {};
     if (!renamed?.length) return;
     lists.change(profileId, ({ library }) => ({ library: applyLibraryRenames(library, renamed, staleRewrites) }));
-    if (staleRewrites?.length && profileId === accountProfileId()) pullAgain();
+    if (staleRewrites?.length && profileId === accountProfileId()) pullAtOnce();
   }
 
   /** Fails when the account did not take all of it; the library then stays marked as unsent. */
@@ -38,7 +43,12 @@ export function createLibraryPush(shelf: LibraryShelf, delivery: LibraryDelivery
     endWait();
     const profileId = accountProfileId();
     if (!profileId) return;
-    await pushLibrary(profileId).catch((error) => console.warn('[Library] Push library failed:', failureWords(error)));
+    try {
+      await pushLibrary(profileId);
+    } catch (error) {
+      console.warn('[Library] Push library failed:', failureWords(error));
+      retryLater();
+    }
     const { failure } = await delivery.deliverSaves(profileId);
     if (failure) console.warn('[Library] Push history failed:', failureWords(failure));
   }

@@ -55,8 +55,10 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const queues = createLibraryQueues(storage, clock);
   const accountProfileId = () => serverProfileId(lists.loadedId());
   const shelf: LibraryShelf = { lists, queues, sync, neighbours, storage, clock, accountProfileId };
-  const delivery = createLibraryDelivery(shelf);
-  const push = createLibraryPush(shelf, delivery, () => pull.pullAtOnce());
+  // The pull is made last, of all the others.
+  const retryLater = () => pull.retryLater();
+  const delivery = createLibraryDelivery(shelf, retryLater);
+  const push = createLibraryPush(shelf, delivery, { retryLater, pullAtOnce: () => pull.pullAtOnce() });
   const events = createLibrarySyncEvents(shelf, {
     ...services,
     activeProfileId: lists.loadedId,

@@ -75,13 +75,13 @@ export function createSimulatedTime(start: number) {
     clock,
     async pass(ms: number): Promise<void> {
       const until = now + ms;
-      while (due[0] && due[0].at <= until) {
+      for (;;) {
+        // What was waited for runs on before anything else happens. No chain of promises here is longer.
+        for (let link = 0; link < 20; link++) await null;
+        if (!due[0] || due[0].at > until) break;
         const { at, run } = takeFirst();
         now = at;
-        if (!run) continue;
-        run();
-        // What waited for this runs on before anything else happens. No chain of promises here is longer.
-        for (let link = 0; link < 20; link++) await null;
+        run?.();
       }
       now = until;
     },

@@ -1,6 +1,7 @@
 import { createGuestSession } from '#/core/guestSession';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/store';
+import { Refusal } from '../../../backend/http/refusal';
 import { createLibraryStore } from '../libraryStore';
 import { createSyncEngine } from '../sync/syncEngine';
 import { createSyncService } from '../sync/syncService';
@@ -31,6 +32,9 @@ export function createSimulatedWorld(chance: Chance) {
   const time = createSimulatedTime(Date.parse('2026-03-01T12:00:00.000Z'));
   const { clock } = time;
   let weather = CALM;
+  const requests: SimulatedRequest[] = [];
+  /** The status with which a request is refused; nothing to let the account answer. */
+  let refuse: (request: SimulatedRequest) => number | undefined = () => undefined;
   const devices: { hear(event: string, payload: unknown): void; id: string }[] = [];
 
   const delay = () => (chance.happens(weather.slow) ? chance.between(500, 25_000) : chance.between(5, 80));
@@ -50,6 +54,7 @@ export function createSimulatedWorld(chance: Chance) {
     storage.setItem('kinzo.sync.deviceId', name);
     let isOnline = true;
     let profileId = firstProfileId;
+    const settings: unknown[] = [];
     /** Of the app's present run on this device. */
     let life = startLife();
 
@@ -73,7 +78,10 @@ export function createSimulatedWorld(chance: Chance) {
           if (!isOnline) return back(() => fail('offline'), 5);
           if (!arrives()) return back(() => fail('lost'), 30_000);
           const process = () => {
+            requests.push(request);
             try {
+              const status = refuse(request);
+              if (status) throw new Refusal(status as 500, {});
               const answer = account.answer(name, request);
               if (isOnline && arrives()) back(() => resolve(answer));
               else back(() => fail('lost'), 30_000);
@@ -130,7 +138,7 @@ export function createSimulatedWorld(chance: Chance) {
         onAppStateChange: listen(appStateListeners),
         watchNetwork: listen(networkListeners),
         emitAddonSync: ignore,
-        emitSettingsSync: ignore,
+        emitSettingsSync: async ({ values }) => void settings.push(values),
         emitProfileSync: ignore,
         report: () => {},
       });
@@ -172,6 +180,8 @@ export function createSimulatedWorld(chance: Chance) {
     const device = {
       id: name,
       storage,
+      /** What came of the account's settings, in order. */
+      settings,
       profileId: () => profileId,
       library: () => life.store.getState(),
       isOnline: () => isOnline,
@@ -199,6 +209,10 @@ export function createSimulatedWorld(chance: Chance) {
   return {
     clock,
     account,
+    requests,
+    refuseWhen(next: typeof refuse): void {
+      refuse = next;
+    },
     addDevice,
     pass: time.pass,
     setWeather(next: Weather): void {

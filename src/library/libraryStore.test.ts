@@ -1,0 +1,169 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { HistoryItem } from './history/historyItem';
+import { isoTime } from './times';
+import { createChance } from './world/simulatedTime';
+import { createSimulatedWorld, type SimulatedDevice, type SimulatedWorld } from './world/simulatedWorld';
+
+let world: SimulatedWorld;
+let phone: SimulatedDevice;
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  world = createSimulatedWorld(createChance(1));
+  phone = world.addDevice('phone', 'anna');
+  await world.pass(20_000);
+  world.requests.length = 0;
+});
+
+const asked = () => world.requests.map(({ method, path }) => `${method} ${path}`);
+const play = (device: SimulatedDevice, imdbId: string, currentTime: number, more: Partial<HistoryItem> = {}) =>
+  device.library().updateProgress({
+    imdbId,
+    type: 'movie',
+    duration: 6000,
+    currentTime,
+    progress: currentTime / 60,
+    watchedAt: isoTime(world.clock.now()),
+    ...more,
+  });
+const episodes = [1, 2, 3].map((episode) => ({ season: 1, episode }));
+const add = (device: SimulatedDevice, imdbId: string) =>
+  device.library().addToLibrary({ imdbId, type: 'movie', title: imdbId, addedAt: isoTime(world.clock.now()) });
+
+test('many reasons to ask at once are one question now and one later, and a wanted snapshot is not lost', async () => {
+  phone.appState('active');
+  await world.pass(1000);
+  phone.show('ben');
+  phone.appState('active');
+  await world.pass(8000);
+  expect(asked().filter((request) => /revisions|snapshot/.test(request))).toEqual(['GET /sync/revisions']);
+  await world.pass(2000);
+  expect(asked().filter((request) => request.includes('snapshot'))).toHaveLength(1);
+});
+
+test('a save while watching touches nothing but the history, and an edit sends only its own title', async () => {
+  add(phone, 'tt1');
+  play(phone, 'tt5', 6000);
+  await world.pass(5000);
+  const before = phone.library();
+  const written: string[] = [];
+  phone.storage.onChange((key) => written.push(key));
+  play(phone, 'tt2', 600);
+  expect(phone.library()).toMatchObject({ library: before.library, watchedIndex: before.watchedIndex });
+  expect(phone.library().library).toBe(before.library);
+  expect(phone.library().watchedIndex).toBe(before.watchedIndex);
+  expect(written).toEqual(['history_anna', 'pending_history_anna']);
+
+  add(phone, 'tt3');
+  await world.pass(5000);
+  const pushes = world.requests.filter(({ path }) => path === '/sync/library');
+  expect(pushes.map(({ body }) => (body as { library: object[] }).library)).toMatchObject([
+    [{ imdbId: 'tt1' }],
+    [{ imdbId: 'tt3' }],
+  ]);
+});
+
+test('at the end of a film its row is sent after the deletion that the player starts with', async () => {
+  play(phone, 'tt1', 5000);
+  await world.pass(1000);
+  world.requests.length = 0;
+  phone.library().removeFromHistory('tt1');
+  play(phone, 'tt1', 6000);
+  await world.pass(1000);
+  expect(asked()).toEqual(['DELETE /user/history/tt1', 'POST /user/history']);
+  expect(phone.library()).toMatchObject({ history: [{ imdbId: 'tt1', progress: 100 }], watchedIndex: ['tt1'] });
+});
+
+test('marks that the account refuses are undone for the profile they were made for, whoever watches by then', async () => {
+  play(phone, 'tt5', 3000, { type: 'series', season: 1, episode: 1 });
+  await world.pass(1000);
+  const before = phone.library();
+  world.refuseWhen(({ path }) => (path.endsWith('/mark') ? 500 : undefined));
+  const marked = phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
+  expect(phone.library().watchedIndex).toEqual(['tt5:1:1', 'tt5:1:2', 'tt5:1:3']);
+  phone.show('ben');
+  play(phone, 'tt9', 100);
+  const refused = expect(marked).rejects.toThrow();
+  await world.pass(1000);
+  await refused;
+  expect(phone.library().history.map(({ imdbId }) => imdbId)).toEqual(['tt9']);
+  phone.show('anna');
+  expect(phone.library()).toMatchObject({ history: before.history, watchedIndex: [] });
+  expect(phone.storage.getItem('pending_history_anna')).toBeNull();
+});
+
+test('a cleared history is the one of whoever asked, and stays when the account refuses', async () => {
+  play(phone, 'tt1', 600);
+  await world.pass(1000);
+  world.refuseWhen(() => 500);
+  const refused = expect(phone.library().clearHistory()).rejects.toThrow();
+  await world.pass(1000);
+  await refused;
+  expect(phone.library().history).toHaveLength(1);
+  world.refuseWhen(() => undefined);
+  const cleared = phone.library().clearHistory();
+  phone.show('ben');
+  play(phone, 'tt2', 600);
+  await world.pass(1000);
+  await cleared;
+  expect(phone.library().history).toHaveLength(1);
+  phone.show('anna');
+  expect(phone.library().history).toEqual([]);
+});
+
+test('a film stays watched when the account refuses to forget it', async () => {
+  play(phone, 'tt1', 6000);
+  await world.pass(1000);
+  world.refuseWhen(({ path }) => (path.endsWith('/watched') ? 500 : undefined));
+  phone.library().setWatched('tt1', false, 'movie');
+  expect(phone.library()).toMatchObject({ history: [], watchedIndex: [] });
+  await world.pass(1000);
+  expect(phone.library()).toMatchObject({ history: [{ imdbId: 'tt1' }], watchedIndex: ['tt1'] });
+});
+
+test('what was under way when the app ended is as the account has it, or is sent by the next run', async () => {
+  play(phone, 'tt1', 6000);
+  await world.pass(1000);
+  phone.goOnline(false);
+  phone.library().setWatched('tt1', false, 'movie');
+  void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
+  phone.restart();
+  expect(phone.library().watchedIndex).toEqual(['tt5:1:1', 'tt5:1:2', 'tt5:1:3']);
+  phone.goOnline(true);
+  await world.pass(30_000);
+  expect(phone.library().watchedIndex).toEqual(['tt1', 'tt5:1:1', 'tt5:1:2', 'tt5:1:3']);
+  expect(world.account.history.list('anna')).toHaveLength(4);
+});
+
+test('rows that a deletion kept away are back when it is called off', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  await world.pass(1000);
+  world.refuseWhen(({ method }) => (method === 'DELETE' ? 500 : undefined));
+  play(tablet, 'tt5', 100, { type: 'series', season: 1, episode: 1 });
+  await world.pass(1);
+  phone.library().removeFromContinueWatching('tt5');
+  await world.pass(30_000);
+  expect(phone.library().history).toEqual([]);
+  play(phone, 'tt5', 200, { type: 'series', season: 1, episode: 2 });
+  await world.pass(70_000);
+  expect(phone.library().history.map(({ episode }) => episode)).toEqual([2, 1]);
+});
+
+test("another profile's settings are not this one's", async () => {
+  phone.settings.length = 0;
+  const event = { resource: 'settings', at: isoTime(0), data: { values: { autoPlay: true } } };
+  phone.hear('sync:event', { ...event, profileId: 'ben' });
+  phone.hear('sync:event', { ...event, profileId: 'anna' });
+  expect(phone.settings).toEqual([{ autoPlay: true }]);
+});
+
+test('what could not be sent is tried again without anybody doing anything', async () => {
+  world.refuseWhen(({ path }) => (path === '/user/history' || path === '/sync/library' ? 503 : undefined));
+  play(phone, 'tt1', 600);
+  add(phone, 'tt1');
+  await world.pass(30_000);
+  world.refuseWhen(() => undefined);
+  await world.pass(90_000);
+  expect(world.account.history.list('anna')).toHaveLength(1);
+  expect(world.account.library.list('anna')).toHaveLength(1);
+});
