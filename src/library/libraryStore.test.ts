@@ -123,7 +123,7 @@ test('a film stays watched when the account refuses to forget it', async () => {
 
 test('what was under way when the app ended is as the account has it, or is sent by the next run', async () => {
   play(phone, 'tt1', 6000);
-  await world.pass(1000);
+  await world.pass(40_000);
   phone.goOnline(false);
   phone.library().setWatched('tt1', false, 'movie');
   void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
