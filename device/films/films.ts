@@ -5,10 +5,11 @@ import { type Context, Hono } from 'hono';
 import { findProgram } from '../../scripts/prepare.mjs';
 import { sendStream } from '../sendStream';
 import { probeFilm } from './contents';
+import { readCueTimes } from './cueTimes';
 import { startFeed } from './feed';
 import { Film } from './film';
 import { answerPart } from './parts';
-import type { FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
+import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
 const TELL_EVERY_MS = 500;
 const KEPT_CONTENTS = 32;
@@ -84,6 +85,21 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
       (contents) => context.json(contents),
       (error: Error) => context.json({ message: error.message }, 502),
     );
+  });
+  control.post('/:token/cue-times', async (context) => {
+    const film = filmOf(context);
+    if (!film || !ffmpeg) return context.notFound();
+    const read = async (start: number, length: number) => {
+      const range = `bytes=${start}-${start + length - 1}`;
+      const answer = await fetch(addressOf(film), { headers: { range }, signal: film.ended });
+      if (answer.status === 206) return Buffer.from(await answer.arrayBuffer());
+      await answer.body?.cancel();
+      throw new Error('The host gives no parts of the film');
+    };
+    const contents = await contentsOf(film).catch(() => null);
+    const times = await readCueTimes(contents?.container ?? '', read).catch(() => new Map<number, CueTimes>());
+    const tracks = (contents?.text ?? []).map(({ trackId = -1 }) => times.get(trackId) ?? null);
+    return context.json(tracks satisfies (CueTimes | null)[]);
   });
   control.post('/:token/feed', async (context) => {
     const film = filmOf(context);

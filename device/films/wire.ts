@@ -90,6 +90,12 @@ export interface FilmContents {
   chapters: { title?: string; start: number }[];
 }
 
+/** When the cues of a text track begin and how long they last, in milliseconds. */
+export interface CueTimes {
+  starts: number[];
+  durations: number[];
+}
+
 export type StreamPlan = { stream: number; convert: boolean };
 
 export interface FeedRequest {

@@ -1,4 +1,5 @@
 import {
+  type CueTimes,
   FEED_FRAME,
   type FeedMessage,
   type FeedRequest,
@@ -21,6 +22,8 @@ export interface OpenFilm extends FilmOpened {
   traffic: FilmTraffic;
   askTraffic(): Promise<FilmTraffic>;
   contents(): Promise<FilmContents>;
+  /** For each text track of the contents, or null where the file does not tell. */
+  cueTimes(): Promise<(CueTimes | null)[]>;
   feed(request: FeedRequest, signal: AbortSignal): AsyncGenerator<Uint8Array<ArrayBuffer> | FeedMessage>;
   close(): void;
 }
@@ -56,6 +59,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       contents ??= ask('contents');
       return contents;
     },
+    cueTimes: () => ask('cue-times'),
     async *feed(wanted, signal) {
       const { response, done } = await askDevice(`/films/${token}/feed`, {
         body: JSON.stringify(wanted),

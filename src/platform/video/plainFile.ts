@@ -1,4 +1,4 @@
-import type { FilmContents } from '../../../device/films/wire';
+import type { CueTimes, FilmContents } from '../../../device/films/wire';
 import { CueList } from './cues';
 import { containerFailure, decoderFailure, decodingFailure, type Engine, hostFailure } from './failures';
 import { Feed } from './feed';
@@ -100,6 +100,12 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     stage.emit('onAudioTracks', { audioTracks: listAudio(found, wishedAudio(found), isSupported) });
     stage.emit('onTextTracks', { textTracks: listText(found, text, engine === 'mpv') });
     stage.emit('onChapters', { chapters: found.chapters });
+    if (engine === 'exo' && found.text.some((track) => !track.isBitmap)) film.cueTimes().then(tellCueTimes, () => {});
+  }
+
+  function tellCueTimes(times: (CueTimes | null)[]): void {
+    const tracks = times.flatMap((known, index) => (known ? [{ index, ...known }] : []));
+    if (tracks.length > 0 && !ends.signal.aborted) stage.emit('onSubtitleCueTimes', { tracks });
   }
 
   const look = film.canConvert
