@@ -2,7 +2,7 @@ import { createGuestSession } from '#/core/guestSession';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/store';
 import { Refusal } from '../../../backend/http/refusal';
-import { createLibraryStore } from '../libraryStore';
+import { createLibraryStore } from '../holder/libraryStore';
 import { createSyncEngine } from '../sync/syncEngine';
 import { createSyncService } from '../sync/syncService';
 import type { SocketListeners } from '../sync/syncSocket';

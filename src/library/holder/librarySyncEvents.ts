@@ -1,14 +1,12 @@
 import { failureWords } from '#/core/requestClient';
 import type { AddonSyncEvent, ProfileSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
-import { parseDismissal, upsertDismissal } from './history/continueWatchingDismissals';
-import type { HistoryItem } from './history/historyItem';
-import { isPushableHistoryItem } from './history/historyProgressRules';
-import { keepIfSame, reconcileWatchedIndex } from './history/watchedIndexRules';
-import type { LibraryItem } from './items/libraryItem';
-import type { LibraryPush } from './libraryPush';
-import { type LibraryShelf, takeBackRemoval } from './libraryShelf';
-import { markHiding, withoutPendingDeletes } from './queues/pendingHistoryDeletes';
-import { isSavedAnew } from './queues/pendingLibraryDeletes';
+import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
+import type { HistoryItem } from '../history/historyItem';
+import { isPushableHistoryItem } from '../history/historyProgressRules';
+import { keepIfSame, reconcileWatchedIndex } from '../history/watchedIndexRules';
+import type { LibraryItem } from '../items/libraryItem';
+import { markHiding, withoutPendingDeletes } from '../queues/pendingHistoryDeletes';
+import { isSavedAnew } from '../queues/pendingLibraryDeletes';
 import {
   applyHistoryDelta,
   applyIndexDelta,
@@ -17,9 +15,11 @@ import {
   mergeHistory,
   mergeLibrary,
   reduceRevisions,
-} from './sync/libraryHistoryMerge';
-import type { SnapshotData, SyncEvent, SyncRevision } from './sync/syncRecords';
-import { timeOf } from './times';
+} from '../sync/libraryHistoryMerge';
+import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
+import { timeOf } from '../times';
+import type { LibraryPush } from './libraryPush';
+import { type LibraryShelf, takeBackRemoval } from './libraryShelf';
 
 /** The way to the holders of what else the account keeps. */
 export interface SyncRelays {

@@ -1,9 +1,9 @@
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
-import { type MarkEpisodesRequest, markedHistoryRows } from './episodes/markedHistoryRows';
-import { isFinishedForCwRemove, removeUnfinishedRowsOf, upsertDismissal } from './history/continueWatchingDismissals';
-import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from './history/historyItem';
-import { applyLocalRewatchSave } from './history/historyProgressRules';
-import { withNextMetadataOf } from './history/historyWireBodies';
+import { type MarkEpisodesRequest, markedHistoryRows } from '../episodes/markedHistoryRows';
+import { isFinishedForCwRemove, removeUnfinishedRowsOf, upsertDismissal } from '../history/continueWatchingDismissals';
+import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
+import { applyLocalRewatchSave } from '../history/historyProgressRules';
+import { withNextMetadataOf } from '../history/historyWireBodies';
 import {
   applyRowsToKeys,
   applyRowToIndex,
@@ -11,17 +11,17 @@ import {
   reconcileWatchedIndex,
   removeFromIndex,
   watchedKey,
-} from './history/watchedIndexRules';
-import { wireTitle } from './items/wireTitle';
-import type { LibraryDelivery } from './libraryDelivery';
-import type { LibraryShelf } from './libraryShelf';
+} from '../history/watchedIndexRules';
+import { wireTitle } from '../items/wireTitle';
 import {
   cancelHistoryDeletesFor,
   type HistoryDelete,
   queueHistoryDelete,
   settleHistoryDelete,
-} from './queues/pendingHistoryDeletes';
-import { isoTime, timeOf } from './times';
+} from '../queues/pendingHistoryDeletes';
+import { isoTime, timeOf } from '../times';
+import type { LibraryDelivery } from './libraryDelivery';
+import type { LibraryShelf } from './libraryShelf';
 
 /** More marks than this at once would keep a media server busy for long. */
 const MAX_SERVER_MARKS = 40;

@@ -1,12 +1,12 @@
 import { SYNC_DEBOUNCE_MS } from '#/core/constants';
 import { failureWords } from '#/core/requestClient';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { LibraryItem } from './items/libraryItem';
-import { applyLibraryRenames } from './items/libraryRowRules';
+import type { LibraryItem } from '../items/libraryItem';
+import { applyLibraryRenames } from '../items/libraryRowRules';
+import type { LibraryPushReply } from '../sync/libraryPushReplies';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryPull } from './libraryPull';
 import type { LibraryShelf } from './libraryShelf';
-import type { LibraryPushReply } from './sync/libraryPushReplies';
 
 /**
  * Sends the library a moment after its last edit. Only titles that the account does not have as they stand here go out;

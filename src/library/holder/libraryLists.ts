@@ -1,9 +1,9 @@
 import type { KeyValueStorage } from '#/core/storage';
-import type { Clock } from './clock';
-import { type CwDismissal, mergeDismissals, parseDismissals } from './history/continueWatchingDismissals';
-import type { HistoryItem } from './history/historyItem';
-import type { WatchedIndex } from './history/watchedIndexRules';
-import type { LibraryItem } from './items/libraryItem';
+import type { Clock } from '../clock';
+import { type CwDismissal, mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
+import type { HistoryItem } from '../history/historyItem';
+import type { WatchedIndex } from '../history/watchedIndexRules';
+import type { LibraryItem } from '../items/libraryItem';
 
 /** What a profile has gathered. */
 export interface ProfileLists {

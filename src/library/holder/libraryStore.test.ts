@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { HistoryItem } from './history/historyItem';
-import { isoTime } from './times';
-import { createChance } from './world/simulatedTime';
-import { createSimulatedWorld, type SimulatedDevice, type SimulatedWorld } from './world/simulatedWorld';
+import type { HistoryItem } from '../history/historyItem';
+import { isoTime } from '../times';
+import { createChance } from '../world/simulatedTime';
+import { createSimulatedWorld, type SimulatedDevice, type SimulatedWorld } from '../world/simulatedWorld';
 
 let world: SimulatedWorld;
 let phone: SimulatedDevice;

@@ -4,10 +4,13 @@ import type { GuestSession } from '#/core/guestSession';
 import type { KeyValueStorage } from '#/core/storage';
 import type { TelemetryEvent } from '#/core/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { Clock } from './clock';
-import type { HistoryItem } from './history/historyItem';
+import type { Clock } from '../clock';
+import type { HistoryItem } from '../history/historyItem';
+import type { LibraryItem } from '../items/libraryItem';
+import { createLibraryQueues } from '../queues/libraryQueues';
+import type { SyncEngine } from '../sync/syncEngine';
+import type { SyncService } from '../sync/syncService';
 import { createHistoryEdits } from './historyEdits';
-import type { LibraryItem } from './items/libraryItem';
 import { createLibraryDelivery } from './libraryDelivery';
 import { createLibraryEdits } from './libraryEdits';
 import { createLibraryLists, NO_LISTS, type ProfileLists } from './libraryLists';
@@ -15,9 +18,6 @@ import { createLibraryPull } from './libraryPull';
 import { createLibraryPush } from './libraryPush';
 import type { LibraryNeighbours, LibraryShelf } from './libraryShelf';
 import { createLibrarySyncEvents, type SyncRelays } from './librarySyncEvents';
-import { createLibraryQueues } from './queues/libraryQueues';
-import type { SyncEngine } from './sync/syncEngine';
-import type { SyncService } from './sync/syncService';
 
 type Edits = ReturnType<typeof createLibraryEdits> & ReturnType<typeof createHistoryEdits>;
 

@@ -1,13 +1,13 @@
 import { failureWords } from '#/core/requestClient';
 import type { TelemetryEvent } from '#/core/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
-import { mergeDismissals, parseDismissals } from './history/continueWatchingDismissals';
+import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
+import type { SyncEngine } from '../sync/syncEngine';
+import { describeSyncFailure, syncPullFailureReport } from '../sync/syncFailureDescription';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryPush } from './libraryPush';
 import type { LibraryShelf } from './libraryShelf';
 import type { LibrarySyncEvents } from './librarySyncEvents';
-import type { SyncEngine } from './sync/syncEngine';
-import { describeSyncFailure, syncPullFailureReport } from './sync/syncFailureDescription';
 
 /** The least time between two runs, and how long a run that came too early waits. */
 const PULL_THROTTLE_MS = 10_000;

@@ -1,11 +1,11 @@
 import type { KeyValueStorage } from '#/core/storage';
-import type { Clock } from './clock';
+import type { Clock } from '../clock';
+import type { MarkedTitle } from '../libraryNews';
+import type { LibraryQueues } from '../queues/libraryQueues';
+import { cancelPendingDelete } from '../queues/pendingLibraryDeletes';
+import type { SimklWrite } from '../queues/simklWriteQueue';
+import type { SyncService } from '../sync/syncService';
 import type { LibraryLists } from './libraryLists';
-import type { MarkedTitle } from './libraryNews';
-import type { LibraryQueues } from './queues/libraryQueues';
-import { cancelPendingDelete } from './queues/pendingLibraryDeletes';
-import type { SimklWrite } from './queues/simklWriteQueue';
-import type { SyncService } from './sync/syncService';
 
 /** Whom an edit tells besides the account. */
 export interface LibraryNeighbours {

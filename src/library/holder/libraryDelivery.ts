@@ -1,14 +1,14 @@
 import { failureWords } from '#/core/requestClient';
-import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from './history/historyItem';
-import { isPushableHistoryItem } from './history/historyProgressRules';
-import { removeFromIndex } from './history/watchedIndexRules';
+import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
+import { isPushableHistoryItem } from '../history/historyProgressRules';
+import { removeFromIndex } from '../history/watchedIndexRules';
+import { type HistoryDelete, isHistoryDeleteSettled, settleHistoryDelete } from '../queues/pendingHistoryDeletes';
+import { isLibraryDeleteSettled, type LibraryDelete, settlePendingDelete } from '../queues/pendingLibraryDeletes';
+import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
+import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
+import { isPermanentlyRejected } from '../sync/syncFailureDescription';
+import { timeOf } from '../times';
 import type { LibraryShelf } from './libraryShelf';
-import { type HistoryDelete, isHistoryDeleteSettled, settleHistoryDelete } from './queues/pendingHistoryDeletes';
-import { isLibraryDeleteSettled, type LibraryDelete, settlePendingDelete } from './queues/pendingLibraryDeletes';
-import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from './queues/simklWriteQueue';
-import { isHistoryNotAppliedError } from './sync/historyWriteCheck';
-import { isPermanentlyRejected } from './sync/syncFailureDescription';
-import { timeOf } from './times';
 
 export interface SaveDelivery {
   isAccepted: boolean;

@@ -1,0 +1,196 @@
+import type { AddonVideo } from '#/addons/addonTypes';
+import { formatLocale } from '#/i18n/localeState';
+import { t } from '#/i18n/messages';
+import type { HistoryItem } from '../history/historyItem';
+import { isWatchedRow } from '../history/watchedRule';
+import { numberOf } from '../numbers';
+import { timeOf } from '../times';
+
+/** An episode whose day is known. */
+export interface EpisodeRelease {
+  id: string;
+  title: string;
+  season: number;
+  episode: number;
+  /** As the add-on wrote it. */
+  released: string;
+  releaseDate: Date;
+  thumbnail?: string | undefined;
+  overview?: string | undefined;
+}
+
+/** What has happened in a series since someone last watched it. */
+export interface EpisodeAvailabilitySummary {
+  /** Out since that day, and not watched. */
+  newEpisodeCount: number;
+  /** The last of them came within 30 days. */
+  isRecent: boolean;
+  /** Where to go on: after the last episode watched, and out already. */
+  nextEpisode?: EpisodeRelease | undefined;
+  /** The new episodes begin with this season. */
+  newSeasonNumber?: number | undefined;
+  /** Due within 60 days. */
+  nextUpcomingEpisode?: EpisodeRelease | undefined;
+}
+
+export type EpisodeSignal =
+  | { kind: 'none' }
+  | { kind: 'new-episodes'; count: number; recent: boolean; label: string }
+  | { kind: 'new-season'; season: number; count: number; label: string }
+  | { kind: 'upcoming'; date: Date; label: string };
+
+export const COUNT_DISPLAY_CAP = 99;
+const RECENT_DAYS = 30;
+const UPCOMING_DAYS = 60;
+const DAY_MS = 24 * 60 * 60 * 1000;
+const SEASON = 10_000;
+const NO_SIGNAL: EpisodeSignal = { kind: 'none' };
+
+export function parseEpisodeReleaseDate(text: unknown): Date | null {
+  const at = timeOf(text);
+  return at === undefined ? null : new Date(at);
+}
+
+const episodeNumberOf = ({ episodeNumber, episode }: AddonVideo) => episodeNumber ?? episode;
+
+export function normalizeEpisodeRelease(video: AddonVideo): EpisodeRelease | null {
+  const episode = episodeNumberOf(video);
+  const releaseDate = parseEpisodeReleaseDate(video.released);
+  if (!releaseDate || episode === undefined) return null;
+  return {
+    id: video.id,
+    title: video.title || video.name || t('~1xco60z', { episodeNumber: String(episode) }),
+    season: video.season ?? 0,
+    episode,
+    released: video.released ?? '',
+    releaseDate,
+    thumbnail: video.thumbnail || video.still,
+    overview: video.overview,
+  };
+}
+
+/** An episode in the order of the story, read once for all the times that it is looked at. */
+interface Placed {
+  video: AddonVideo;
+  season: number;
+  episode: number;
+  /** Of the whole story, so that episodes of different seasons compare. */
+  position: number;
+  releasedAt: number;
+}
+
+const placedLists = new WeakMap<readonly AddonVideo[], Placed[]>();
+
+/** An episode of no season is neither out nor next; it stands last. */
+function placed(videos: readonly AddonVideo[]): Placed[] {
+  const known = placedLists.get(videos);
+  if (known) return known;
+  const list: Placed[] = [];
+  for (const video of videos) {
+    const episode = episodeNumberOf(video);
+    const releasedAt = timeOf(video.released);
+    if (episode === undefined || releasedAt === undefined) continue;
+    const season = numberOf(video.season);
+    const position = season === undefined ? Number.MAX_SAFE_INTEGER : season * SEASON + episode;
+    list.push({ video, season: season ?? 0, episode, position, releasedAt });
+  }
+  list.sort((a, b) => a.position - b.position);
+  placedLists.set(videos, list);
+  return list;
+}
+
+/** The local midnight before a time, some days on. Days are counted by the calendar: some have 23 hours. */
+function dayOf(at: number, daysOn = 0): number {
+  const day = new Date(at);
+  day.setHours(0, 0, 0, 0);
+  day.setDate(day.getDate() + daysOn);
+  return day.getTime();
+}
+
+/** Since when episodes count as new: the last time the series was watched, else when it was saved. */
+export function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAddedAt?: string): Date | null {
+  const times = history.filter((row) => row.imdbId === imdbId).map(({ watchedAt }) => timeOf(watchedAt) ?? 0);
+  const watchedAt = Math.max(0, ...times);
+  return watchedAt > 0 ? new Date(watchedAt) : parseEpisodeReleaseDate(libraryAddedAt);
+}
+
+const isCounted = (number: number | undefined): number is number => Number.isInteger(number) && number! > 0;
+
+/** Only what comes after the last episode watched counts: whoever skipped one is not sent back to it. */
+export function buildEpisodeAvailabilitySummary(
+  imdbId: string,
+  videos: readonly AddonVideo[],
+  history: readonly HistoryItem[],
+  { now = new Date(), libraryAddedAt }: { now?: Date; libraryAddedAt?: string | undefined } = {},
+): EpisodeAvailabilitySummary {
+  const at = now.getTime();
+  const rows = history.filter((row) => row.imdbId === imdbId);
+  const watched = new Set<number>();
+  let lastWatched = -1;
+  for (const row of rows) {
+    const season = numberOf(row.season);
+    const episode = numberOf(row.episode);
+    if (season === undefined || episode === undefined || !isWatchedRow(row)) continue;
+    watched.add(season * SEASON + episode);
+    if (isCounted(season) && isCounted(episode)) lastWatched = Math.max(lastWatched, season * SEASON + episode);
+  }
+
+  const episodes = placed(videos);
+  const unwatched = episodes.filter(
+    ({ season, releasedAt, position }) =>
+      season > 0 && releasedAt <= at && position > lastWatched && !watched.has(position),
+  );
+  const anchor = anchorFor(imdbId, rows, libraryAddedAt);
+  const anchorDay = anchor ? dayOf(anchor.getTime()) : Number.POSITIVE_INFINITY;
+  const fresh = unwatched.filter(({ releasedAt }) => dayOf(releasedAt) >= anchorDay);
+  const first = fresh[0];
+  const last = fresh.at(-1);
+  const opensSeason = first?.episode === 1 && lastWatched >= 0 && first.season > Math.floor(lastWatched / SEASON);
+
+  const lastUpcomingDay = dayOf(at, UPCOMING_DAYS);
+  const upcoming = episodes.find(({ releasedAt }) => releasedAt > at && dayOf(releasedAt) <= lastUpcomingDay);
+  const releaseOf = (episode: Placed | undefined) => (episode && normalizeEpisodeRelease(episode.video)) ?? undefined;
+  return {
+    newEpisodeCount: fresh.length,
+    isRecent: last !== undefined && dayOf(last.releasedAt) >= dayOf(at, -RECENT_DAYS),
+    nextEpisode: releaseOf(unwatched[0]),
+    newSeasonNumber: opensSeason ? first.season : undefined,
+    nextUpcomingEpisode: releaseOf(upcoming),
+  };
+}
+
+/** "Today", "Tomorrow", "Fri", "Mar 12" */
+export function formatUpcomingLabel(date: Date, now = new Date()): string {
+  const days = Math.round((dayOf(date.getTime()) - dayOf(now.getTime())) / DAY_MS);
+  if (days <= 0) return t('~1drb7cv');
+  if (days === 1) return t('~pvvm9h');
+  return date.toLocaleDateString(formatLocale(), days < 7 ? { weekday: 'short' } : { day: 'numeric', month: 'short' });
+}
+
+function newEpisodes({ newEpisodeCount: count, isRecent: recent }: EpisodeAvailabilitySummary): EpisodeSignal {
+  const isCapped = count > COUNT_DISPLAY_CAP;
+  const several = isCapped
+    ? t('~1p2llq', { COUNT_DISPLAY_CAP: String(COUNT_DISPLAY_CAP) })
+    : t('~1z27ap', { count: String(count) });
+  return { kind: 'new-episodes', count, recent, label: count === 1 ? t('~1gqk8up') : several };
+}
+
+/** The one thing that a series' card says. */
+export function episodeSignal(
+  summary: EpisodeAvailabilitySummary | null | undefined,
+  now = new Date(),
+  /** For cards that name the next episode anyway: a season that has just begun goes without saying. */
+  { suppressSeasonLabel = false } = {},
+): EpisodeSignal {
+  if (!summary) return NO_SIGNAL;
+  const { newSeasonNumber, newEpisodeCount: count, nextUpcomingEpisode } = summary;
+  if (newSeasonNumber !== undefined) {
+    if (suppressSeasonLabel) return count > 1 ? newEpisodes(summary) : NO_SIGNAL;
+    const label = t('~eawacr', { newSeasonNumber: String(newSeasonNumber) });
+    return { kind: 'new-season', season: newSeasonNumber, count, label };
+  }
+  if (count > 0) return newEpisodes(summary);
+  if (!nextUpcomingEpisode) return NO_SIGNAL;
+  const { releaseDate: date } = nextUpcomingEpisode;
+  return { kind: 'upcoming', date, label: formatUpcomingLabel(date, now) };
+}
