@@ -1,0 +1,97 @@
+import { timeOf } from '../times';
+
+type Compare = (a: string, b: string) => number;
+
+/** Letters are the same whatever their case and accents. */
+function titleComparison(locale?: string): Compare {
+  const options = { sensitivity: 'base' } as const;
+  let compare: Compare | undefined;
+  function make(): Compare {
+    try {
+      return new Intl.Collator(locale, options).compare;
+    } catch {
+      // Not every engine has collators, and this one will not get any.
+      return (a, b) => a.localeCompare(b, locale, options);
+    }
+  }
+  return (a, b) => {
+    compare ??= make();
+    return compare(a, b);
+  };
+}
+
+export const compareTitlesEn = titleComparison('en');
+export const compareTitlesDevice = titleComparison();
+
+export const compareIds: Compare = (a, b) => Number(a > b) - Number(a < b);
+
+/** Latest first. A key may cost a look-up, so each is asked for once. */
+export function sortByLibraryOrder<Item>(
+  items: readonly Item[],
+  keyOf: (item: Item) => number,
+  titleOf: (item: Item) => string | null | undefined,
+  idOf: (item: Item) => string,
+): Item[] {
+  return items
+    .map((item) => ({ item, key: keyOf(item), title: titleOf(item) ?? '', id: idOf(item) }))
+    .sort((a, b) => b.key - a.key || compareTitlesEn(a.title, b.title) || compareIds(a.id, b.id))
+    .map(({ item }) => item);
+}
+
+/** Times in epoch milliseconds. */
+interface KnownTimes {
+  activity: number[];
+  added: number[];
+}
+
+/** By IMDb id: all that the profile's history, its library and its trackers know about when a title was seen and added. */
+export type OrderSources = ReadonlyMap<string, KnownTimes>;
+
+/** Times as epoch milliseconds or in ISO form. */
+export interface TimedTitle {
+  imdbId?: string | null | undefined;
+  lastWatchedAt?: number | string | null | undefined;
+  addedAt?: number | string | null | undefined;
+}
+
+const msOf = (time: number | string | null | undefined) => (typeof time === 'number' ? time : (timeOf(time) ?? 0));
+
+export function collectOrderSources({
+  historyLastWatched,
+  library,
+  trackers,
+}: {
+  historyLastWatched: Iterable<readonly [imdbId: string, at: number]>;
+  library: readonly TimedTitle[];
+  trackers: readonly (readonly TimedTitle[])[];
+}): OrderSources {
+  const sources = new Map<string, KnownTimes>();
+  function timesOf(imdbId: string): KnownTimes {
+    const times = sources.get(imdbId) ?? { activity: [], added: [] };
+    sources.set(imdbId, times);
+    return times;
+  }
+  for (const [imdbId, at] of historyLastWatched) if (imdbId) timesOf(imdbId).activity.push(at);
+  for (const { imdbId, lastWatchedAt, addedAt } of [library, ...trackers].flat()) {
+    if (!imdbId) continue;
+    const times = timesOf(imdbId);
+    times.activity.push(msOf(lastWatchedAt));
+    times.added.push(msOf(addedAt));
+  }
+  return sources;
+}
+
+const valid = (times: readonly number[]) => times.filter((at) => Number.isFinite(at) && at > 0);
+
+/** What was ever watched stands by its last time, everything else by the day it was first added anywhere. */
+export function libraryOrderKey({ activity, added }: KnownTimes): number {
+  const watched = valid(activity);
+  if (watched.length > 0) return Math.max(...watched);
+  const firstAdded = Math.min(...valid(added));
+  return Number.isFinite(firstAdded) ? firstAdded : 0;
+}
+
+export function orderKeyFor(sources: OrderSources, { imdbId, lastWatchedAt, addedAt }: TimedTitle): number {
+  const known = imdbId ? sources.get(imdbId) : undefined;
+  return libraryOrderKey(known ?? { activity: [msOf(lastWatchedAt)], added: [msOf(addedAt)] });
+}

@@ -1,0 +1,193 @@
+import type { AddonVideo } from '#/addons/addonTypes';
+import { t } from '#/i18n/messages';
+import type { HistoryItem } from '../history/historyItem';
+import type { WatchedKey } from '../history/watchedIndexRules';
+import type { LibraryItem } from '../items/libraryItem';
+import { hasSeriesEnded } from '../items/libraryRemoval';
+import { numberOf } from '../numbers';
+import { isoTime, timeOf } from '../times';
+import { sortByLibraryOrder } from './libraryOrder';
+
+/** The profile's own rows, in their order, with the messages that name them. */
+export const KINZO_ROW_TITLES = {
+  watching: '~d4fjxv',
+  waiting: '~ys1xoa',
+  watchlist: '~10rx3tz',
+  favorites: '~17pw8xf',
+  watched: '~226vjo',
+} as const;
+
+export type KinzoRowId = keyof typeof KINZO_ROW_TITLES;
+type MainRowId = Exclude<KinzoRowId, 'favorites'>;
+const ROW_IDS = Object.keys(KINZO_ROW_TITLES) as KinzoRowId[];
+
+export interface LibraryRow<Item = LibraryItem> {
+  id: string;
+  title: string;
+  items: Item[];
+}
+
+/** What is known about a title besides its row in the library. */
+export interface LibraryFacts {
+  /** Someone is in the middle of it, and it is shown as such. */
+  inProgress: boolean;
+  /** Of a series. */
+  finishedEpisodes: number;
+  /** Null while nobody knows. */
+  airedEpisodes: number | null;
+  ended: boolean | null;
+  /** Epoch milliseconds. */
+  lastWatchedAt?: number | null | undefined;
+  /** Of a film. */
+  finishedPlay?: boolean | undefined;
+  /** The user put the series aside. */
+  dropped?: boolean | undefined;
+}
+
+export const NO_FACTS: LibraryFacts = { inProgress: false, finishedEpisodes: 0, airedEpisodes: null, ended: null };
+
+/** Rows stay for what else was marked about a title; those are not in the library. */
+export const isLibraryEntry = ({ isInLibrary, watchlist }: LibraryItem): boolean =>
+  isInLibrary !== false || !!watchlist;
+
+export const hasFinishedPlay = ({ type }: LibraryItem, { finishedEpisodes, finishedPlay }: LibraryFacts): boolean =>
+  type === 'series' ? finishedEpisodes > 0 : finishedPlay === true;
+
+/**
+ * Where a title stands. What is in progress has a list of its own and is in no row here, save a series of which every
+ * episode that is out has been watched: it waits for the next one, or is watched once it has ended.
+ */
+export function mainRowOf(item: LibraryItem, facts: LibraryFacts): MainRowId | null {
+  const { inProgress, finishedEpisodes, airedEpisodes, ended, dropped } = facts;
+  const isFinished = hasFinishedPlay(item, facts);
+  if (item.watched) return 'watched';
+  if (!isLibraryEntry(item) && !isFinished) return null;
+  if (!isFinished) return inProgress ? null : 'watchlist';
+  if (item.type !== 'series') return 'watched';
+  if (airedEpisodes === null || finishedEpisodes < airedEpisodes) return inProgress || dropped ? null : 'watching';
+  if (ended) return 'watched';
+  return dropped ? null : 'waiting';
+}
+
+export function rowsOf(item: LibraryItem, facts: LibraryFacts): KinzoRowId[] {
+  const main = mainRowOf(item, facts);
+  return ROW_IDS.filter((id) => (id === 'favorites' ? item.isFavorite : id === main));
+}
+
+export function dateAddedOf({ savedAt, watchlistedAt, addedAt }: LibraryItem): number {
+  return Math.max(timeOf(savedAt) ?? 0, timeOf(watchlistedAt) ?? 0) || (timeOf(addedAt) ?? 0);
+}
+
+export const lastWatchedOf = ({ watchedAt, addedAt }: LibraryItem, { lastWatchedAt }: LibraryFacts): number =>
+  lastWatchedAt || (timeOf(watchedAt) ?? timeOf(addedAt) ?? 0);
+
+/** A favourite stands in its own row as well. Rows without titles are left out. */
+export function projectLibraryRows(
+  items: readonly LibraryItem[],
+  factsOf: (item: LibraryItem) => LibraryFacts = () => NO_FACTS,
+  /** Epoch milliseconds: where a title stands in every row but the favourites. */
+  orderKey?: (item: LibraryItem) => number,
+): LibraryRow[] {
+  const placed = items.map((item) => {
+    const facts = factsOf(item);
+    return { item, facts, rows: rowsOf(item, facts) };
+  });
+  type Placed = (typeof placed)[number];
+  function timeIn(id: KinzoRowId, { item, facts }: Placed): number {
+    if (id === 'favorites') return timeOf(item.favoritedAt) ?? timeOf(item.addedAt) ?? 0;
+    if (orderKey) return orderKey(item);
+    return id === 'watchlist' ? dateAddedOf(item) : lastWatchedOf(item, facts);
+  }
+  return ROW_IDS.map((id) => {
+    const inRow = placed.filter(({ rows }) => rows.includes(id));
+    const titleOf = ({ item }: Placed) => (orderKey ? item.title : '');
+    const sorted = sortByLibraryOrder(
+      inRow,
+      (title) => timeIn(id, title),
+      titleOf,
+      ({ item }) => item.imdbId,
+    );
+    return { id, title: t(KINZO_ROW_TITLES[id]), items: sorted.map(({ item }) => item) };
+  }).filter((row) => row.items.length > 0);
+}
+
+/** Until it is known what the user put aside, the rows that leave it out can't be shown. */
+export const rowsWhenReady = (rows: readonly LibraryRow[], ready: boolean): readonly LibraryRow[] =>
+  ready ? rows : rows.filter(({ id }) => id !== 'watching' && id !== 'waiting');
+
+/** Without specials. An episode that is listed twice counts once. */
+export function airedEpisodeCount(videos: readonly AddonVideo[], now = new Date()): number {
+  const aired = new Set<string>();
+  for (const { season, episode, episodeNumber, released } of videos) {
+    const number = numberOf(episodeNumber ?? episode);
+    const releasedAt = timeOf(released);
+    const isOut = releasedAt !== undefined && releasedAt <= now.getTime();
+    if (isOut && number !== undefined && (numberOf(season) ?? 0) > 0) aired.add(`${season}:${number}`);
+  }
+  return aired.size;
+}
+
+/** Null when the add-on does not say. */
+export const seriesEndedFromStatus = (status: unknown): boolean | null =>
+  typeof status === 'string' && status.trim() ? hasSeriesEnded(status) : null;
+
+/** By IMDb id, without specials. */
+export function finishedEpisodeCounts(keys: Iterable<WatchedKey>): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const key of new Set(keys)) {
+    const [imdbId, season, episode, more] = key.split(':');
+    if (!imdbId || episode === undefined || more !== undefined || !((numberOf(season) ?? 0) > 0)) continue;
+    counts.set(imdbId, (counts.get(imdbId) ?? 0) + 1);
+  }
+  return counts;
+}
+
+export interface KnownTitle {
+  title?: string | null | undefined;
+  poster?: string | null | undefined;
+  year?: number | null | undefined;
+  /** Epoch milliseconds. */
+  lastWatchedAt?: number | null | undefined;
+}
+
+/** Rows for what was watched to its end and never saved, so that it shows beside the rest. */
+export function historyOnlyItems(
+  library: readonly LibraryItem[],
+  history: readonly HistoryItem[],
+  finishedEpisodes: ReadonlyMap<string, number>,
+  finishedMovies: Iterable<string>,
+  known: (imdbId: string) => KnownTitle | undefined = () => undefined,
+): LibraryItem[] {
+  const saved = new Set(library.map(({ imdbId }) => imdbId));
+  const latest = new Map<string, { row: HistoryItem; at: number }>();
+  for (const row of history) {
+    const at = timeOf(row.watchedAt) ?? 0;
+    const held = latest.get(row.imdbId);
+    if (!held || at > held.at) latest.set(row.imdbId, { row, at });
+  }
+  const movies = new Set(finishedMovies);
+  const isFinishedSeries = (imdbId: string) => (finishedEpisodes.get(imdbId) ?? 0) > 0;
+  const candidates = new Set([...[...finishedEpisodes.keys()].filter(isFinishedSeries), ...movies]);
+
+  return [...candidates].flatMap((imdbId) => {
+    const { row, at = 0 } = latest.get(imdbId) ?? {};
+    const type = row?.type ?? (isFinishedSeries(imdbId) ? 'series' : 'movie');
+    const isFinished = type === 'series' ? isFinishedSeries(imdbId) : movies.has(imdbId);
+    if (saved.has(imdbId) || !isFinished) return [];
+    const { title: knownTitle, poster, year, lastWatchedAt } = known(imdbId) ?? {};
+    const title = row?.title || knownTitle;
+    if (!title) return [];
+    const addedAt = isoTime(Math.max(at, lastWatchedAt ?? 0));
+    const membership = { isInLibrary: false, watchlist: false, savedAt: null };
+    return [{ imdbId, type, title, poster: row?.poster || poster, ...(year && { year }), addedAt, ...membership }];
+  });
+}
+
+/** What someone is in the middle of, as far as they have not put it aside. */
+export const libraryInProgress = <Entry extends { isNextUp?: boolean; imdbId: string }>(
+  entries: readonly Entry[],
+  hiddenIds: ReadonlySet<string>,
+): Entry[] => entries.filter(({ isNextUp, imdbId }) => !isNextUp && !hiddenIds.has(imdbId));
+
+/** By IMDb id, in epoch milliseconds. */
+export { newestActivityByTitle as lastWatchedById } from '../history/continueWatchingDismissals';

@@ -1,0 +1,105 @@
+import { useEffect, useState } from 'react';
+import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { parseRuntimeMinutes, parseYear } from '../items/yearAndRuntimeParsing';
+import { inGroups } from './inGroups';
+
+/** What a card needs of a title that is known only by its id. */
+export interface TitleMeta {
+  name: string;
+  poster?: string | undefined;
+  year?: number | undefined;
+  runtimeMinutes?: number | undefined;
+}
+
+export interface TitleId {
+  type: string;
+  imdbId: string;
+}
+
+export type TitleMetas = Readonly<Record<string, TitleMeta>>;
+
+const CACHE_KEY = 'kinzo.titleMeta.v2';
+const MOST_STORED = 400;
+const MOST_ASKED = 100;
+
+export interface TitleMetaServices {
+  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
+  getMetadata: CatalogService['getMetadata'];
+}
+
+/** Names don't change, so they are asked for once. Titles that nobody knows are left alone until the next start. */
+export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices) {
+  let table: Map<string, TitleMeta> | undefined;
+  const misses = new Set<string>();
+
+  function known(): Map<string, TitleMeta> {
+    const stored = table ? {} : (storage.getJSON<Record<string, TitleMeta | null>>(CACHE_KEY) ?? {});
+    table ??= new Map(Object.entries(stored).filter((entry): entry is [string, TitleMeta] => !!entry[1]?.name));
+    return table;
+  }
+
+  async function ask({ type, imdbId }: TitleId): Promise<void> {
+    const meta = await getMetadata(type, imdbId).catch(() => null);
+    if (!meta?.name) {
+      misses.add(imdbId);
+      return;
+    }
+    const { name, poster, year, runtime } = meta;
+    known().set(imdbId, { name, poster, year: parseYear(year), runtimeMinutes: parseRuntimeMinutes(runtime) });
+  }
+
+  return {
+    peek: (imdbId: string | null | undefined): TitleMeta | undefined => (imdbId ? known().get(imdbId) : undefined),
+
+    entriesOf(titles: readonly TitleId[]): TitleMetas {
+      const found = titles.map(({ imdbId }) => [imdbId, known().get(imdbId)] as const);
+      return Object.fromEntries(found.filter((entry): entry is [string, TitleMeta] => entry[1] !== undefined));
+    },
+
+    /** Tells after every few titles that there is more to see. */
+    async fetchMissing(titles: readonly TitleId[], isWanted: () => boolean, onMore: () => void): Promise<void> {
+      const missing = titles.filter(({ imdbId }) => !known().has(imdbId) && !misses.has(imdbId)).slice(0, MOST_ASKED);
+      const isWhole = await inGroups(missing, isWanted, async (group) => {
+        await Promise.all(group.map(ask));
+        if (isWanted()) onMore();
+      });
+      if (isWhole && missing.length > 0) {
+        storage.setJSON(CACHE_KEY, Object.fromEntries([...known()].slice(-MOST_STORED)));
+      }
+    },
+  };
+}
+
+export const titleMetaCache = createTitleMetaCache({
+  storage: keyValueStorage,
+  getMetadata: catalogService.getMetadata,
+});
+
+export const peekTitleMeta = titleMetaCache.peek;
+
+const keyOf = (titles: readonly TitleId[]) => titles.map(({ type, imdbId }) => `${type}:${imdbId}`).join('|');
+
+function titlesOf(key: string): TitleId[] {
+  const entries = key ? key.split('|') : [];
+  return entries.map((entry) => {
+    const colon = entry.indexOf(':');
+    return { type: entry.slice(0, colon), imdbId: entry.slice(colon + 1) };
+  });
+}
+
+/** By IMDb id: what is known of some titles, and more as it comes in. */
+export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
+  const key = keyOf(items);
+  const [held, setHeld] = useState({ key: '', found: {} as TitleMetas });
+  useEffect(() => {
+    const titles = titlesOf(key);
+    let isWanted = true;
+    const show = () => setHeld({ key, found: titleMetaCache.entriesOf(titles) });
+    void titleMetaCache.fetchMissing(titles, () => isWanted, show);
+    return () => {
+      isWanted = false;
+    };
+  }, [key]);
+  return held.key === key ? held.found : titleMetaCache.entriesOf(items);
+}
