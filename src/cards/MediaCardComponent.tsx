@@ -1,16 +1,17 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { TABLET_UI_SCALE } from '#/app/tabletUiScale';
-import { type ResponsiveLayout, useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { posterBadgeRating } from '#/core/posterRating';
 import { colors } from '#/ui/colors';
 import { Check, Star } from '#/ui/icons/icons';
 import { radius } from '#/ui/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/useThemedStyles';
 import { BADGE, BadgePlate } from './BadgePlate';
-import { type CardSize, type PosterShape, rowCardSize } from './cardShape';
+import type { PosterShape } from './cardShape';
 import { releaseYearText } from './cardText';
+import { drawnUnits } from './drawnUnits';
+import { mediaCardSize } from './mediaCardSize';
 import { NimboImage } from './NimboImage';
 import { useCardArt } from './useCardArt';
 
@@ -25,21 +26,8 @@ export interface MediaCardProps {
   onLongPress?: ((item: CatalogItem) => void) | undefined;
 }
 
-const EDGE = 16;
-const GAP = 12;
-
-/** On a phone, three posters and the row's paddings fill the screen. */
-export const mediaCardSize = ({ gridCardWidth }: ResponsiveLayout, shape: PosterShape): CardSize =>
-  rowCardSize(gridCardWidth(EDGE, GAP), shape);
-
-const scaled = (units: number) => Math.round(units * TABLET_UI_SCALE);
-
-/** As they are drawn on this device. */
-export const CARD_EDGE = scaled(EDGE);
-export const CARD_GAP = scaled(GAP);
-
 /** Below the picture: a name of two lines and a year. Rows keep this much for every card, so that none jumps. */
-export const CARD_TEXT_HEIGHT = scaled(7) + 2 * scaled(17) + scaled(1) + scaled(16);
+export const CARD_TEXT_HEIGHT = drawnUnits(7) + 2 * drawnUnits(17) + drawnUnits(1) + drawnUnits(16);
 
 export const cardKey = ({ type, id }: CatalogItem): string => `${type}-${id}`;
 

@@ -76,7 +76,7 @@ export function NimboImage({
     );
     return made;
   });
-  // Before the picture's own effects, which report to the controller.
+  // Before the picture's own effects, which may report at once.
   useInsertionEffect(() => void controller.setCandidates([first, second]), [controller, first, second]);
   useInsertionEffect(() => () => controller.dispose(), [controller]);
 

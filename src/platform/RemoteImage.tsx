@@ -1,6 +1,6 @@
 import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { onceNearWindow } from './nearWindow';
+import { watchNearWindow } from './nearWindow';
 
 export interface ImageLoadEvent {
   /** The picture's own size in pixels. */
@@ -17,7 +17,7 @@ export interface RemoteImageProps {
   transition?: number | undefined;
   /** What the picture shows. While it stays, the last picture is seen until the next has come. */
   recyclingKey?: string | undefined;
-  /** "high" is asked for at once and before others. */
+  /** "high" is loaded before others. */
   priority?: 'low' | 'normal' | 'high' | undefined;
   /** The blur's standard deviation in units. */
   blurRadius?: number | undefined;
@@ -32,15 +32,6 @@ export interface RemoteImageProps {
 
 /** What came as quickly as this was at hand, and a fade would only make it late. */
 const AT_ONCE_MS = 60;
-
-/** Pictures that the browser has at hand; they need not wait for anything. */
-const atHand = new Set<string>();
-const MOST_AT_HAND = 1000;
-
-function remember(uri: string) {
-  if (atHand.size >= MOST_AT_HAND) atHand.clear();
-  atHand.add(uri);
-}
 
 /**
  * A picture from the network. Its elements are made and removed by hand: a screen shows dozens of pictures, and none of
@@ -80,57 +71,43 @@ export function RemoteImage({
     }
     if (!uri) return;
 
-    const picture = document.createElement('img');
-    picture.alt = '';
-    picture.decoding = 'async';
-    picture.draggable = false;
-    picture.fetchPriority = priority === 'normal' ? 'auto' : priority;
-    picture.style.cssText = PICTURE_STYLE;
-    if (blurRadius > 0) {
-      // A blurred picture fades out towards its edges, so these lie outside the view.
-      const size = `calc(100% + ${4 * blurRadius}px)`;
-      Object.assign(picture.style, { inset: `${-2 * blurRadius}px`, width: size, height: size });
-      picture.style.filter = `blur(${blurRadius}px)`;
-    }
-    stage.append(picture);
-
-    let askedAt = 0;
-    const arrive = () => {
+    const picture = createPicture(blurRadius);
+    const arrive = (waited: number) => {
       if (picture.dataset.shown) return;
-      remember(uri);
       picture.dataset.shown = 'yes';
       loaded(picture);
       picture.style.opacity = '1';
       const removeOlder = () => {
         while (picture.previousSibling) picture.previousSibling.remove();
       };
-      const duration = performance.now() - askedAt < AT_ONCE_MS ? 0 : fadeTime();
+      const duration = waited < AT_ONCE_MS ? 0 : fadeTime();
       if (duration === 0) removeOlder();
       else picture.animate({ opacity: [0, 1] }, { duration, easing: 'ease-out' }).onfinish = removeOlder;
     };
-    picture.onload = arrive;
-    picture.onerror = () => {
-      atHand.delete(uri);
-      failed();
-    };
     const request = () => {
-      askedAt = performance.now();
+      const askedAt = performance.now();
+      picture.onload = () => arrive(performance.now() - askedAt);
+      picture.onerror = () => failed();
+      picture.fetchPriority = priority === 'normal' ? 'auto' : priority;
       picture.src = uri;
+      stage.append(picture);
       // At hand: it shows in this very frame, without waiting for the event.
-      if (picture.complete && picture.naturalWidth > 0) arrive();
+      if (picture.complete && picture.naturalWidth > 0) arrive(0);
     };
 
-    let forget: (() => void) | undefined;
-    if (priority === 'high' || atHand.has(uri)) request();
-    else {
-      waits();
-      forget = onceNearWindow(stage, () => {
+    let wasFar = false;
+    const forget = watchNearWindow(stage, {
+      onNear() {
+        if (wasFar) requested();
         request();
-        requested();
-      });
-    }
+      },
+      onFar() {
+        wasFar = true;
+        waits();
+      },
+    });
     return () => {
-      forget?.();
+      forget();
       picture.onload = null;
       picture.onerror = null;
     };
@@ -146,8 +123,23 @@ export function RemoteImage({
   );
 }
 
+// A finger resting on the picture means the card, not the browser's menu for pictures.
 const PICTURE_STYLE =
-  'position:absolute;inset:0;width:100%;height:100%;opacity:0;object-fit:inherit;object-position:inherit';
+  'position:absolute;inset:0;width:100%;height:100%;opacity:0;object-fit:inherit;object-position:inherit;pointer-events:none';
+
+function createPicture(blurRadius: number): HTMLImageElement {
+  const picture = document.createElement('img');
+  picture.alt = '';
+  picture.decoding = 'async';
+  picture.style.cssText = PICTURE_STYLE;
+  if (blurRadius > 0) {
+    // A blurred picture fades out towards its edges, so these lie outside the view.
+    const size = `calc(100% + ${4 * blurRadius}px)`;
+    Object.assign(picture.style, { inset: `${-2 * blurRadius}px`, width: size, height: size });
+    picture.style.filter = `blur(${blurRadius}px)`;
+  }
+  return picture;
+}
 
 const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
 

@@ -5,14 +5,10 @@ import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { BadgePlate } from '#/cards/BadgePlate';
 import { CardStrip } from '#/cards/CardStrip';
 import { rowCardShape } from '#/cards/cardShape';
+import { drawnUnits } from '#/cards/drawnUnits';
 import { metahubPosterUrl } from '#/cards/imageAddresses';
-import MediaCardComponent, {
-  CARD_EDGE,
-  CARD_GAP,
-  CARD_TEXT_HEIGHT,
-  cardKey,
-  mediaCardSize,
-} from '#/cards/MediaCardComponent';
+import MediaCardComponent, { CARD_TEXT_HEIGHT, cardKey } from '#/cards/MediaCardComponent';
+import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from '#/cards/mediaCardSize';
 import { NimboImage } from '#/cards/NimboImage';
 import { RatingCluster } from '#/cards/RatingCluster';
 import { RowHeading } from '#/cards/RowHeading';
@@ -36,7 +32,7 @@ function Row({ title, items }: { title: string; items: CatalogItem[] }) {
   const size = mediaCardSize(layout, shape);
   return (
     <View style={styles.row}>
-      <RowHeading title={title} edgePadding={CARD_EDGE} source="Cinemeta" onViewMorePress={() => {}} />
+      <RowHeading title={title} edgePadding={drawnUnits(MEDIA_ROW_EDGE)} source="Cinemeta" onViewMorePress={() => {}} />
       <CardStrip
         title={title}
         items={items}
@@ -44,8 +40,8 @@ function Row({ title, items }: { title: string; items: CatalogItem[] }) {
         cardWidth={size.width}
         height={size.height + CARD_TEXT_HEIGHT}
         pictureHeight={size.height}
-        gap={CARD_GAP}
-        edgePadding={CARD_EDGE}
+        gap={drawnUnits(MEDIA_ROW_GAP)}
+        edgePadding={drawnUnits(MEDIA_ROW_EDGE)}
         renderCard={(item, place) => (
           <MediaCardComponent item={item} rowShape={shape} finished={place === 1} onPress={() => {}} />
         )}

@@ -1,0 +1,132 @@
+import { memo } from 'react';
+import { View } from 'react-native';
+import { useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { t } from '#/i18n/messages';
+import { type EpisodeAvailabilitySummary, episodeSignal } from '#/library/episodes/episodeAvailability';
+import { CardStrip } from './CardStrip';
+import { BackdropContinueCard } from './continueWatching/BackdropContinueCard';
+import {
+  ContinueCardFrame,
+  type ContinueCardFrameProps,
+  type ContinueCardProps,
+} from './continueWatching/ContinueCard';
+import {
+  type ContinueEntry,
+  type ContinueLayout,
+  continueCardData,
+  continueCardSize,
+  dedupeItems,
+} from './continueWatching/continueCardData';
+import { POSTER_CARD_TEXT_HEIGHT, PosterContinueCard } from './continueWatching/PosterContinueCard';
+import { SidePosterContinueCard } from './continueWatching/SidePosterContinueCard';
+import { drawnUnits } from './drawnUnits';
+import { RowHeading } from './RowHeading';
+import { useSteadyCallback } from './useSteadyCallback';
+
+export interface ContinueWatchingRowProps {
+  items: readonly ContinueEntry[];
+  onPress: (entry: ContinueEntry) => void;
+  onLongPress?: ((entry: ContinueEntry) => void) | undefined;
+  layout?: ContinueLayout;
+  /** By IMDb id: what is new in each series. */
+  releaseSignals?: Readonly<Record<string, EpisodeAvailabilitySummary>>;
+  /** IMDb ids of what can be watched offline. */
+  downloadedIds?: ReadonlySet<string> | undefined;
+  edgePadding?: number;
+  title?: string;
+}
+
+interface CardProps
+  extends Omit<ContinueCardProps, 'data'>,
+    Pick<ContinueCardFrameProps, 'entry' | 'onPress' | 'onLongPress'> {
+  layout: ContinueLayout;
+}
+
+const isSameEntry = (a: ContinueEntry, b: ContinueEntry) => {
+  const keys = Object.keys(a) as (keyof ContinueEntry)[];
+  return keys.length === Object.keys(b).length && keys.every((key) => a[key] === b[key]);
+};
+
+const chipOf = (summary: EpisodeAvailabilitySummary | undefined) => {
+  const signal = episodeSignal(summary, new Date(), { suppressSeasonLabel: true });
+  return signal.kind === 'none' ? '' : signal.kind + signal.label;
+};
+
+/** The library makes all entries anew with each save. Only the one that says something else is drawn again. */
+const isSameCard = (a: CardProps, b: CardProps) =>
+  a.layout === b.layout &&
+  a.size.width === b.size.width &&
+  a.size.height === b.size.height &&
+  a.isDownloaded === b.isDownloaded &&
+  a.onPress === b.onPress &&
+  a.onLongPress === b.onLongPress &&
+  isSameEntry(a.entry, b.entry) &&
+  (a.summary === b.summary || chipOf(a.summary) === chipOf(b.summary));
+
+const Card = memo(function Card({ layout, onPress, onLongPress, ...card }: CardProps) {
+  const data = continueCardData(card.entry);
+  const Picture = LAYOUTS[layout].card;
+  return (
+    <ContinueCardFrame
+      entry={card.entry}
+      data={data}
+      width={card.size.width}
+      onPress={onPress}
+      onLongPress={onLongPress}
+    >
+      <Picture {...card} data={data} />
+    </ContinueCardFrame>
+  );
+}, isSameCard);
+
+const LAYOUTS = {
+  default: { card: PosterContinueCard, textHeight: POSTER_CARD_TEXT_HEIGHT },
+  'horizontal-poster': { card: SidePosterContinueCard, textHeight: 0 },
+  'horizontal-backdrop': { card: BackdropContinueCard, textHeight: 0 },
+};
+
+const GAP = drawnUnits(10);
+
+/** What a profile is in the middle of, and the episodes that are ready for it. */
+export default function ContinueWatchingRow({
+  items,
+  onPress,
+  onLongPress,
+  layout: wanted = 'default',
+  releaseSignals,
+  downloadedIds,
+  edgePadding = 20,
+  title = t('~64y9vm'),
+}: ContinueWatchingRowProps) {
+  const layout = wanted in LAYOUTS ? wanted : 'default';
+  const size = continueCardSize(layout, useResponsiveLayout());
+  const press = useSteadyCallback(onPress);
+  const longPress = useSteadyCallback((entry: ContinueEntry) => onLongPress?.(entry));
+  const edge = drawnUnits(edgePadding);
+  return (
+    <View>
+      <RowHeading title={title} edgePadding={edge} />
+      <CardStrip
+        title={title}
+        items={dedupeItems(items)}
+        keyOf={({ imdbId, type }, place) => imdbId || `${type}:${place}`}
+        cardWidth={size.width}
+        height={size.height + LAYOUTS[layout].textHeight}
+        pictureHeight={size.height}
+        gap={GAP}
+        edgePadding={edge}
+        renderCard={(entry) => (
+          <Card
+            entry={entry}
+            layout={layout}
+            size={size}
+            summary={releaseSignals?.[entry.imdbId]}
+            isDownloaded={downloadedIds?.has(entry.imdbId) ?? false}
+            onPress={press}
+            onLongPress={onLongPress && longPress}
+          />
+        )}
+      />
+    </View>
+  );
+}

@@ -1,0 +1,28 @@
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { radius } from '#/ui/layoutTokens';
+import { useThemeColors } from '#/ui/useThemedStyles';
+import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
+import { useWinter } from '#/ui/winter/winterSeason';
+
+interface ProgressBarProps {
+  /** Percent. */
+  progress: number;
+  height?: number;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** How far someone has come in a film or an episode. */
+export function ProgressBar({ progress, height = 4, style }: ProgressBarProps) {
+  const { primary } = useThemeColors();
+  const { render } = useWinter();
+  return (
+    <View style={[styles.track, { height }, style]}>
+      <View style={[styles.fill, { width: `${progress}%`, backgroundColor: primary }, render && CANDY_CANE_STYLE]} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  track: { overflow: 'hidden', borderRadius: radius.full, backgroundColor: 'rgba(255, 255, 255, 0.3)' },
+  fill: { height: '100%', borderRadius: radius.full },
+});

@@ -1,0 +1,93 @@
+import type { ReactNode } from 'react';
+import { Pressable, type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { t } from '#/i18n/messages';
+import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
+import { withAlpha } from '#/ui/colors';
+import { Download, SkipForward } from '#/ui/icons/icons';
+import { radius } from '#/ui/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { BADGE } from '../BadgePlate';
+import type { CardSize } from '../cardShape';
+import { backdropCardLine } from '../cardText';
+import type { ContinueCardData, ContinueEntry } from './continueCardData';
+
+/** What each layout draws a card from. */
+export interface ContinueCardProps {
+  entry: ContinueEntry;
+  data: ContinueCardData;
+  size: CardSize;
+  summary: EpisodeAvailabilitySummary | undefined;
+  isDownloaded: boolean;
+}
+
+export interface ContinueCardFrameProps extends Pick<ContinueCardProps, 'entry' | 'data'> {
+  onPress: (entry: ContinueEntry) => void;
+  onLongPress: ((entry: ContinueEntry) => void) | undefined;
+  width: number;
+  children: ReactNode;
+}
+
+/** The surface that is pressed, under the name that a screen reader says. */
+export function ContinueCardFrame({ entry, data, width, onPress, onLongPress, children }: ContinueCardFrameProps) {
+  const { displaySeason: season, displayEpisode: episode, isNextUp, subline } = data;
+  const line = backdropCardLine({ type: entry.type, season, episode, isNextUp, subline });
+  return (
+    <Pressable
+      role="button"
+      aria-label={[entry.title, line].filter(Boolean).join(', ')}
+      onPress={() => onPress(entry)}
+      onLongPress={onLongPress && (() => onLongPress(entry))}
+      style={({ pressed }) => [{ width }, pressed && styles.pressed]}
+    >
+      {children}
+    </Pressable>
+  );
+}
+
+/** Lies over the picture's edge, so that the picture is as large as on the cards beside it. */
+export function NextUpBorder() {
+  return <View style={[StyleSheet.absoluteFill, styles.border, useThemedStyles(themedStyles).border]} />;
+}
+
+/** "Next Up" with its sign. */
+export function NextUpMark() {
+  const { primary } = useThemeColors();
+  return (
+    <>
+      <SkipForward size={10} color={primary} />
+      <Text style={[styles.badgeText, { color: primary }]}>{t('~u1a37a')}</Text>
+    </>
+  );
+}
+
+/** The title is on this device. */
+export function OfflineBadge({ style }: { style?: StyleProp<ViewStyle> }) {
+  return (
+    <View style={[styles.offline, style]}>
+      <Download size={10} strokeWidth={3} color={OFFLINE_TEXT} />
+      <Text style={[styles.badgeText, { color: OFFLINE_TEXT }]}>{t('~96o3tr')}</Text>
+    </View>
+  );
+}
+
+const OFFLINE_TEXT = '#04210f';
+
+export const styles = StyleSheet.create({
+  pressed: { opacity: 0.8 },
+  border: { borderWidth: 1, borderRadius: radius.md, pointerEvents: 'none' },
+  badgeText: { color: '#ffffff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
+  offline: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    alignSelf: 'flex-start',
+    height: BADGE.height,
+    paddingHorizontal: BADGE.padX,
+    gap: BADGE.gap,
+    borderRadius: BADGE.radius,
+    backgroundColor: '#4ade80',
+  },
+});
+
+const themedStyles = themed((colors) => ({
+  border: { borderColor: withAlpha(colors.focus, 0.55) },
+}));

@@ -1,0 +1,62 @@
+import { StyleSheet, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { colors } from '#/ui/colors';
+import { radius } from '#/ui/layoutTokens';
+import { useThemeColors } from '#/ui/useThemedStyles';
+import { BadgePlate } from '../BadgePlate';
+import { drawnUnits } from '../drawnUnits';
+import { EpisodeChip } from '../EpisodeChip';
+import { NimboImage } from '../NimboImage';
+import { ProgressBar } from '../ProgressBar';
+import { type ContinueCardProps, NextUpBorder, NextUpMark, OfflineBadge, styles as shared } from './ContinueCard';
+
+/** Below the picture: a title of two lines. */
+export const POSTER_CARD_TEXT_HEIGHT = drawnUnits(7) + 2 * drawnUnits(17);
+
+export function PosterContinueCard({ entry, data, size, summary, isDownloaded }: ContinueCardProps) {
+  const { cardBackground } = useThemeColors();
+  const { isNextUp, displaySeason, displayEpisode, progress, subline, posterUri, posterFallbackUri } = data;
+  const beneath = { uri: posterUri, ...size };
+  return (
+    <>
+      <View style={[styles.box, size, { backgroundColor: cardBackground }]}>
+        <NimboImage
+          uri={posterUri}
+          fallbackUri={posterFallbackUri}
+          recyclingKey={entry.imdbId}
+          fallbackLabel={entry.title}
+          transition={180}
+          style={StyleSheet.absoluteFill}
+        />
+        {isNextUp ? <NextUpBorder /> : <ProgressBar progress={progress} style={styles.progress} />}
+        <View style={styles.badges}>
+          {entry.type === 'series' && displaySeason != null && displayEpisode != null && (
+            <BadgePlate blurSource={beneath}>
+              {isNextUp && <NextUpMark />}
+              <Text style={shared.badgeText}>{t('~cf7e28', { displaySeason, displayEpisode })}</Text>
+            </BadgePlate>
+          )}
+          <EpisodeChip summary={summary} suppressSeasonLabel blurSource={beneath} />
+        </View>
+        {subline && (
+          <BadgePlate blurSource={beneath} style={styles.subline}>
+            <Text style={shared.badgeText}>{subline}</Text>
+          </BadgePlate>
+        )}
+        {isDownloaded && <OfflineBadge style={styles.offline} />}
+      </View>
+      <Text numberOfLines={2} style={styles.title}>
+        {entry.title}
+      </Text>
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  box: { overflow: 'hidden', borderRadius: radius.md },
+  progress: { position: 'absolute', bottom: 8, start: 8, end: 8 },
+  badges: { position: 'absolute', top: 6, start: 6, alignItems: 'flex-start', gap: 5 },
+  subline: { position: 'absolute', top: 6, end: 6 },
+  offline: { position: 'absolute', bottom: 18, start: 6 },
+  title: { marginTop: 7, color: colors.text, fontSize: 13, lineHeight: 17, fontWeight: '600' },
+});

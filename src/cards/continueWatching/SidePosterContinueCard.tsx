@@ -1,0 +1,87 @@
+import { StyleSheet, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { withAlpha } from '#/ui/colors';
+import { radius } from '#/ui/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { BADGE } from '../BadgePlate';
+import { EpisodeChip } from '../EpisodeChip';
+import { NimboImage } from '../NimboImage';
+import { ProgressBar } from '../ProgressBar';
+import { type ContinueCardProps, NextUpBorder, NextUpMark, OfflineBadge, styles as shared } from './ContinueCard';
+import { SIDE_POSTER } from './continueCardData';
+
+/** A small poster with the texts beside it. */
+export function SidePosterContinueCard({ entry, data, size, summary, isDownloaded }: ContinueCardProps) {
+  const themedSheet = useThemedStyles(themedStyles);
+  const { isNextUp, displaySeason, displayEpisode, progress, subline, posterUri, posterFallbackUri } = data;
+  const isEpisode = (isNextUp || entry.type === 'series') && displaySeason != null && displayEpisode != null;
+  return (
+    <View style={[styles.card, themedSheet.card, size, isNextUp && themedSheet.nextUp]}>
+      <NimboImage
+        uri={posterUri}
+        fallbackUri={posterFallbackUri}
+        recyclingKey={entry.imdbId}
+        fallbackLabel={entry.title}
+        transition={180}
+        style={SIDE_POSTER}
+      />
+      <View style={styles.texts}>
+        <View style={styles.badges}>
+          {isEpisode && (
+            <View style={styles.episode}>
+              {isNextUp && <NextUpMark />}
+              <Text style={shared.badgeText}>{t('~gujckm', { displaySeason, displayEpisode })}</Text>
+            </View>
+          )}
+          <EpisodeChip summary={summary} suppressSeasonLabel />
+          {isDownloaded && <OfflineBadge />}
+        </View>
+        <Text numberOfLines={2} style={[styles.title, themedSheet.title]}>
+          {entry.title}
+        </Text>
+        {subline && (
+          <View style={styles.progress}>
+            <ProgressBar progress={progress} height={3} style={styles.bar} />
+            <Text numberOfLines={1} style={[styles.subline, themedSheet.subline]}>
+              {subline}
+            </Text>
+          </View>
+        )}
+        {isNextUp && (
+          <Text numberOfLines={1} style={[styles.subline, styles.ready, themedSheet.ready]}>
+            {t('~j4jwj3')}
+          </Text>
+        )}
+      </View>
+      {isNextUp && <NextUpBorder />}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { flexDirection: 'row', overflow: 'hidden', borderRadius: radius.md },
+  texts: { flex: 1, minWidth: 0, padding: 10, gap: 4 },
+  badges: { flexDirection: 'row', flexWrap: 'wrap', gap: 6 },
+  episode: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    height: BADGE.height,
+    paddingHorizontal: BADGE.padX,
+    gap: BADGE.gap,
+    borderRadius: BADGE.radius,
+    backgroundColor: 'rgba(255, 255, 255, 0.1)',
+  },
+  title: { fontSize: 14, lineHeight: 18, fontWeight: '700' },
+  progress: { flexDirection: 'row', alignItems: 'center', gap: 8, marginTop: 'auto' },
+  bar: { flex: 1 },
+  subline: { fontSize: 11, lineHeight: 14, fontWeight: '600' },
+  ready: { marginTop: 'auto' },
+});
+
+const themedStyles = themed((colors) => ({
+  card: { backgroundColor: colors.cardBackground },
+  nextUp: { backgroundImage: `linear-gradient(${withAlpha(colors.focus, 0.08)}, ${withAlpha(colors.focus, 0.08)})` },
+  title: { color: colors.text },
+  subline: { color: colors.textSecondary },
+  ready: { color: colors.focus },
+}));

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import type { ResponsiveLayout } from '#/app/useResponsiveLayout';
+import { type ContinueEntry, continueCardData, continueCardSize, dedupeItems } from './continueCardData';
+
+const entry = (facts: Partial<ContinueEntry>): ContinueEntry => ({ imdbId: 'tt1234567', watchedAt: '', ...facts });
+const at = (hour: number) => `2026-01-01T${hour}:00:00Z`;
+
+test('one card for each title: the last save, and the farther one of two at the same time', () => {
+  const rows = [
+    entry({ title: 'unreadable', watchedAt: 'yesterday', currentTime: 900 }),
+    entry({ title: 'behind', watchedAt: at(11), currentTime: 300 }),
+    entry({ title: 'ahead', watchedAt: at(11), currentTime: 600 }),
+    entry({ title: 'as far', watchedAt: at(11), currentTime: 600 }),
+    entry({ title: 'older', watchedAt: at(10), currentTime: 900 }),
+    entry({ title: 'newest', imdbId: 'tt2', watchedAt: at(10), sortAt: at(12) }),
+    entry({ title: 'without an id', imdbId: '' }),
+    entry({ title: 'another without', imdbId: undefined as never }),
+  ];
+  expect(dedupeItems(rows).map(({ title }) => title)).toEqual(['newest', 'ahead', 'without an id']);
+});
+
+test.each<[Partial<ContinueEntry>, object]>([
+  [
+    { progress: 150, duration: 3600 },
+    { progress: 100, subline: '1m left' },
+  ],
+  [{ progress: -5 }, { progress: 0, subline: null }],
+  [{ progress: 50, duration: 0, runtimeSeconds: 2700 }, { subline: '23m left' }],
+  [{ progress: 42, duration: 0 }, { subline: '42% watched' }],
+  [
+    { season: 1, episode: 8, progress: 99, duration: 3600 },
+    { displaySeason: 1, displayEpisode: 8 },
+  ],
+  [
+    { season: 1, episode: 8, progress: 99, duration: 3600, isNextUp: true, nextSeason: 2, nextEpisode: 1 },
+    { isNextUp: true, displaySeason: 2, displayEpisode: 1, progress: 0, subline: null },
+  ],
+  [{ imdbId: '' }, { imdbId: undefined, backdropUri: undefined, posterUri: undefined }],
+])('the card of %j', (facts, shown) => {
+  expect(continueCardData(entry(facts))).toMatchObject(shown);
+});
+
+test('cards follow the window', () => {
+  const sizes = (width: number, isTablet: boolean) =>
+    (['default', 'horizontal-poster', 'horizontal-backdrop'] as const).map((layout) => {
+      const size = continueCardSize(layout, {
+        width,
+        isTablet,
+        gridCardWidth: () => 165.85,
+      } as unknown as ResponsiveLayout);
+      return `${size.width} x ${size.height}`;
+    });
+  expect(sizes(390, false)).toEqual(['117 x 176', '281 x 116', '242 x 136']);
+  expect(sizes(1280, true)).toEqual(['166 x 249', '360 x 116', '340 x 190']);
+});

@@ -1,0 +1,82 @@
+import type { ResponsiveLayout } from '#/app/useResponsiveLayout';
+import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
+import { clamp, numberOf } from '#/library/numbers';
+import { timeOf } from '#/library/times';
+import type { CardSize } from '../cardShape';
+import { progressSubline } from '../cardText';
+import { artworkBackgroundUrl, getImdbId, getPosterSources } from '../imageAddresses';
+import { mediaCardSize } from '../mediaCardSize';
+
+/** An entry of the row. A tracker knows the length of a title but no position in it. */
+export interface ContinueEntry extends ContinueWatchingItem {
+  runtimeSeconds?: number | undefined;
+}
+
+export interface ContinueCardData {
+  isNextUp: boolean;
+  displaySeason: number | undefined;
+  displayEpisode: number | undefined;
+  /** Percent. */
+  progress: number;
+  /** The time left, or how much has been watched. */
+  subline: string | null;
+  posterUri: string | undefined;
+  posterFallbackUri: string | undefined;
+  imdbId: string | undefined;
+  backdropUri: string | undefined;
+}
+
+function sublineOf({ duration, currentTime, progress, runtimeSeconds }: ContinueEntry): string | null {
+  const known = numberOf(duration) ?? 0;
+  const facts = known > 0 ? { runtimeSeconds: known, positionSeconds: numberOf(currentTime) } : { runtimeSeconds };
+  return progressSubline({ ...facts, progress: numberOf(progress) });
+}
+
+export function continueCardData(entry: ContinueEntry): ContinueCardData {
+  const isNextUp = !!entry.isNextUp;
+  const { uri, fallbackUri } = getPosterSources(entry);
+  const imdbId = getImdbId(entry);
+  return {
+    isNextUp,
+    displaySeason: isNextUp ? entry.nextSeason : entry.season,
+    displayEpisode: isNextUp ? entry.nextEpisode : entry.episode,
+    progress: isNextUp ? 0 : clamp(numberOf(entry.progress) ?? 0, 0, 100),
+    subline: isNextUp ? null : sublineOf(entry),
+    posterUri: uri,
+    posterFallbackUri: fallbackUri,
+    imdbId,
+    backdropUri: imdbId && artworkBackgroundUrl(imdbId),
+  };
+}
+
+/** One card for each title: what was watched last, and of two saves of the same moment the farther one. */
+export function dedupeItems<Entry extends ContinueEntry>(items: readonly Entry[]): Entry[] {
+  const byTitle = new Map<string, Entry>();
+  for (const item of items) {
+    const title = item.imdbId || '';
+    const held = byTitle.get(title);
+    const isLater = (other: Entry) =>
+      (timeOf(item.watchedAt) ?? 0) - (timeOf(other.watchedAt) ?? 0) ||
+      (numberOf(item.currentTime) ?? 0) - (numberOf(other.currentTime) ?? 0);
+    if (!held || isLater(held) > 0) byTitle.set(title, item);
+  }
+  return [...byTitle.values()].sort((a, b) => continueWatchingSortTime(b) - continueWatchingSortTime(a));
+}
+
+export type ContinueLayout = 'default' | 'horizontal-poster' | 'horizontal-backdrop';
+
+/** The poster beside the texts of a wide card. */
+export const SIDE_POSTER = { width: 80, height: 116 } as const;
+
+export function continueCardSize(layout: ContinueLayout, screen: ResponsiveLayout): CardSize {
+  const { width, isTablet } = screen;
+  if (layout === 'horizontal-poster') {
+    return { width: Math.round(isTablet ? Math.min(0.34 * width, 360) : 0.72 * width), height: SIDE_POSTER.height };
+  }
+  if (layout === 'horizontal-backdrop') {
+    const card = Math.round(isTablet ? Math.min(0.31 * width, 340) : 0.62 * width);
+    return { width: card, height: Math.round(0.56 * card) };
+  }
+  const card = Math.round(isTablet ? mediaCardSize(screen, 'poster').width : 0.3 * width);
+  return { width: card, height: Math.round(1.5 * card) };
+}
