@@ -1,0 +1,46 @@
+import type { TitleLink } from '#/addons/addonTypes';
+import { isFullImdbId } from './fullImdbId';
+
+/** What a card tells of its title. Catalogues put an IMDb id in various places. */
+export interface FinishableCard {
+  id: string;
+  type?: string | undefined;
+  imdb_id?: unknown;
+  imdbId?: unknown;
+  behaviorHints?: { [hint: string]: unknown } | undefined;
+  links?: readonly TitleLink[] | undefined;
+}
+
+const TITLE_PAGE = /imdb\.com\/title\/(tt\d{7,})/i;
+
+export function imdbIdFromLinks(links: unknown): string | null {
+  for (const link of Array.isArray(links) ? links : []) {
+    const { category, url } = (link ?? {}) as Record<string, unknown>;
+    const isOfImdb = typeof category !== 'string' || category.toLowerCase() === 'imdb';
+    const [, imdbId] = (isOfImdb && typeof url === 'string' && TITLE_PAGE.exec(url)) || [];
+    if (imdbId) return imdbId.toLowerCase();
+  }
+  return null;
+}
+
+export function cardImdbId({ id, imdb_id, imdbId, behaviorHints, links }: FinishableCard): string | null {
+  const hints = behaviorHints ?? {};
+  return [id, imdb_id, imdbId, hints.imdb_id, hints.imdbId].find(isFullImdbId) ?? imdbIdFromLinks(links);
+}
+
+/** Ids such as "kitsu:42" are a catalogue's own, and the backend may know what they stand for. */
+export function needsImdbResolve(card: FinishableCard): boolean {
+  const colon = card.id.indexOf(':');
+  const isCatalogueId = colon > 0 && colon < card.id.length - 1 && !/^mediaserver:/i.test(card.id);
+  return isCatalogueId && cardImdbId(card) === null;
+}
+
+export function isCardFinished(
+  finished: ReadonlySet<string>,
+  card: FinishableCard,
+  resolvedId?: string | null,
+): boolean {
+  if (finished.size === 0) return false;
+  const imdbId = cardImdbId(card) ?? (isFullImdbId(resolvedId) ? resolvedId : null);
+  return finished.has(card.id) || (imdbId !== null && finished.has(imdbId));
+}

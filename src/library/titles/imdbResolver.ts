@@ -1,0 +1,165 @@
+import { apiClient } from '#/core/apiClient';
+import { authService } from '#/core/authService';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { createListeners, type Unsubscribe } from '#/platform/subscription';
+import { type Clock, systemClock } from '../clock';
+import { isFullImdbId } from './fullImdbId';
+
+export interface ImdbResolveRequest {
+  type: 'movie' | 'series';
+  id: string;
+}
+
+const CACHE_KEY = 'kinzo.imdbResolve.v1';
+const RESOLVE_ID_MAX_LENGTH = 200;
+const BATCH_DELAY_MS = 80;
+const MOST_IN_BATCH = 100;
+const RETRY_AFTER_MS = 60_000;
+const DAY_MS = 24 * 60 * 60 * 1000;
+const RESOLVED_TTL_MS = 30 * DAY_MS;
+/** Titles without an IMDb id get one now and then. */
+const UNRESOLVABLE_TTL_MS = 3 * DAY_MS;
+const MOST_KEPT = 4000;
+
+export const isResolvableId = (id: string): boolean => id.length > 0 && id.length <= RESOLVE_ID_MAX_LENGTH;
+
+/** For the backend everything that is not a film is a series. */
+const kindOf = (type: unknown) => (type === 'movie' ? 'movie' : 'series');
+
+export const resolveKey = (type: unknown, id: string): string => `${kindOf(type)}|${id}`;
+
+interface Answer {
+  /** Null for a title that has none. */
+  imdbId: string | null;
+  /** Epoch milliseconds. */
+  at: number;
+}
+
+interface StoredForm {
+  v: 1;
+  e: [key: string, imdbId: string | null, at: number][];
+}
+
+export interface ImdbResolverServices {
+  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
+  clock: Clock;
+  /** The backend's answers, one for each title that it has something to say about. */
+  fetchBatch(items: readonly ImdbResolveRequest[]): Promise<unknown>;
+}
+
+/** What one element of the backend's answer says; nothing when it does not tell. */
+function readAnswer(element: unknown): { key: string; imdbId: string | null } | undefined {
+  const { id, type, status, imdbId } = (element ?? {}) as Record<string, unknown>;
+  if (typeof id !== 'string') return undefined;
+  const key = resolveKey(type, id);
+  if (status === 'unresolvable') return { key, imdbId: null };
+  return (status === 'imdb' || status === 'resolved') && isFullImdbId(imdbId) ? { key, imdbId } : undefined;
+}
+
+/**
+ * Finds the IMDb ids of titles that come under other names. What many cards ask for at about the same time travels in one
+ * request, and the answers are kept for days.
+ */
+export function createImdbResolver({ storage, clock, fetchBatch }: ImdbResolverServices) {
+  const answered = createListeners<[]>('imdbResolver');
+  const queue = new Map<string, ImdbResolveRequest>();
+  const inFlight = new Set<string>();
+  const failedAt = new Map<string, number>();
+  let isScheduled = false;
+
+  const isValid = ({ imdbId, at }: Answer) => clock.now() - at < (imdbId ? RESOLVED_TTL_MS : UNRESOLVABLE_TTL_MS);
+
+  function readStored(): Map<string, Answer> {
+    const { v, e } = storage.getJSON<Partial<StoredForm>>(CACHE_KEY) ?? {};
+    const entries = v === 1 && Array.isArray(e) ? e.filter(Array.isArray) : [];
+    const table = new Map<string, Answer>();
+    for (const [key, imdbId, at] of entries) {
+      const answer = { imdbId: isFullImdbId(imdbId) ? imdbId : null, at };
+      if (typeof key === 'string' && typeof at === 'number' && isValid(answer)) table.set(key, answer);
+    }
+    return table;
+  }
+  /** The answer set longest ago comes first. */
+  const table = readStored();
+
+  function validAnswer(key: string): Answer | undefined {
+    const answer = table.get(key);
+    return answer && isValid(answer) ? answer : undefined;
+  }
+
+  function schedule(): void {
+    if (isScheduled) return;
+    isScheduled = true;
+    clock.after(BATCH_DELAY_MS, () => {
+      isScheduled = false;
+      void flush();
+    });
+  }
+
+  function keep(key: string, answer: Answer): void {
+    table.delete(key);
+    table.set(key, answer);
+    const [oldest] = table.keys();
+    if (table.size > MOST_KEPT && oldest !== undefined) table.delete(oldest);
+  }
+
+  async function flush(): Promise<void> {
+    const batch = [...queue].slice(0, MOST_IN_BATCH);
+    if (batch.length === 0) return;
+    for (const [key] of batch) {
+      queue.delete(key);
+      inFlight.add(key);
+    }
+    if (queue.size > 0) schedule();
+
+    const at = clock.now();
+    // Whoever still wants to know asks again later.
+    const answers = await fetchBatch(batch.map(([, request]) => request)).catch(() => []);
+    const found = (Array.isArray(answers) ? answers : [])
+      .map(readAnswer)
+      .filter((answer) => answer !== undefined && inFlight.has(answer.key)) as { key: string; imdbId: string | null }[];
+    for (const { key, imdbId } of found) keep(key, { imdbId, at });
+    const foundKeys = new Set(found.map(({ key }) => key));
+    for (const [key] of batch) {
+      inFlight.delete(key);
+      if (foundKeys.has(key)) failedAt.delete(key);
+      else failedAt.set(key, at);
+    }
+    if (found.length === 0) return;
+    const stored: StoredForm = { v: 1, e: [...table].map(([key, answer]) => [key, answer.imdbId, answer.at]) };
+    storage.setJSON(CACHE_KEY, stored);
+    answered.emit();
+  }
+
+  return {
+    /** Null for a title that has none, nothing while nobody knows. */
+    get(type: unknown, id: string): string | null | undefined {
+      return id.length > RESOLVE_ID_MAX_LENGTH ? null : validAnswer(resolveKey(type, id))?.imdbId;
+    },
+    request(type: unknown, id: string): void {
+      const key = resolveKey(type, id);
+      const isKnown = !isResolvableId(id) || validAnswer(key) !== undefined || inFlight.has(key) || queue.has(key);
+      if (isKnown || clock.now() - (failedAt.get(key) ?? Number.NEGATIVE_INFINITY) < RETRY_AFTER_MS) return;
+      queue.set(key, { type: kindOf(type), id });
+      schedule();
+    },
+    /** Told after new answers have come in. */
+    subscribe: (listener: () => void): Unsubscribe => answered.add(listener),
+    flush,
+  };
+}
+
+let resolver: ReturnType<typeof createImdbResolver> | undefined;
+
+export function imdbResolver(): ReturnType<typeof createImdbResolver> {
+  resolver ??= createImdbResolver({
+    storage: keyValueStorage,
+    clock: systemClock,
+    async fetchBatch(items) {
+      if (!authService.isAuthenticated()) throw new Error('not signed in');
+      const { data } = await apiClient.post('/metadata/resolve-imdb', { items });
+      return (data.data as { results?: unknown } | undefined)?.results;
+    },
+  });
+  return resolver;
+}

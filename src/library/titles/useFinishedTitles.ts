@@ -1,0 +1,39 @@
+import { finishedTitleIds } from '../history/finishedTitles';
+import type { WatchedIndex, WatchedKey } from '../history/watchedIndexRules';
+import type { ProfileLists } from '../holder/libraryLists';
+import { useLibrary } from '../LibraryProvider';
+
+type Finished = ReadonlySet<string>;
+
+const hasSameMembers = (a: Finished, b: Finished) => a.size === b.size && [...a].every((id) => b.has(id));
+
+/**
+ * Every row of cards asks for the same set, and it is the same object until its members change: a progress save must not
+ * draw all cards anew.
+ */
+function createFinishedSelector() {
+  let from: Omit<ProfileLists, 'cwDismissals'> = { library: [], history: [], watchedIndex: [] };
+  let finished: Finished = new Set();
+  return ({ library, history, watchedIndex }: ProfileLists): Finished => {
+    if (from.library === library && from.history === history && from.watchedIndex === watchedIndex) return finished;
+    from = { library, history, watchedIndex };
+    const next = finishedTitleIds(library, history, watchedIndex);
+    if (!hasSameMembers(finished, next)) finished = next;
+    return finished;
+  };
+}
+
+const selectFinished = createFinishedSelector();
+
+/** The ids of the active profile's finished titles. */
+export const useFinishedTitles = (): Finished => useLibrary(selectFinished);
+
+const indexSets = new WeakMap<WatchedIndex, ReadonlySet<WatchedKey>>();
+
+function watchedIndexSet({ watchedIndex }: ProfileLists): ReadonlySet<WatchedKey> {
+  const set = indexSets.get(watchedIndex) ?? new Set(watchedIndex);
+  indexSets.set(watchedIndex, set);
+  return set;
+}
+
+export const useWatchedIndexSet = (): ReadonlySet<WatchedKey> => useLibrary(watchedIndexSet);
