@@ -24,6 +24,18 @@ const KEYS: Readonly<Record<keyof ProfileLists, string>> = {
 };
 const NAMES = Object.keys(KEYS) as (keyof ProfileLists)[];
 
+/** Rows never change, so each is put into words once. Writing a list then costs little more than joining them. */
+const texts = new WeakMap<object, string>();
+
+function textOf(row: unknown): string {
+  if (typeof row !== 'object' || row === null) return JSON.stringify(row);
+  const text = texts.get(row) ?? JSON.stringify(row);
+  texts.set(row, text);
+  return text;
+}
+
+const listText = (rows: readonly unknown[]): string => `[${rows.map(textOf).join(',')}]`;
+
 /**
  * The lists of all profiles in the device's store, those of the loaded one also in memory. Each change is made to the
  * latest lists and written at once.
@@ -69,7 +81,7 @@ export function createLibraryLists(storage: KeyValueStorage, clock: Clock, show:
       const after = { ...before, ...edit(before) };
       const changed = NAMES.filter((name) => after[name] !== before[name]);
       if (changed.length === 0) return;
-      for (const name of profileId ? changed : []) storage.setJSON(KEYS[name] + profileId, after[name]);
+      for (const name of profileId ? changed : []) storage.setItem(KEYS[name] + profileId, listText(after[name]));
       if (!isLoaded) return;
       loaded = after;
       show(loaded);

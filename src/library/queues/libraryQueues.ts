@@ -13,17 +13,25 @@ const isSameSave = (a: HistoryItem, b: HistoryItem) => a.watchedAt === b.watched
 
 /** A value of the store for each profile. An empty one is not kept. */
 function createQueue<Queue extends object>(storage: KeyValueStorage, prefix: string, parse: (value: unknown) => Queue) {
-  const read = (profileId: string) => parse(storage.getJSON(prefix + profileId));
+  /** The last one that was read: a save while watching looks at it every few seconds. */
+  let last: { text: string | null; queue: Queue } = { text: null, queue: parse(null) };
+
+  function read(profileId: string): Queue {
+    const text = storage.getItem(prefix + profileId);
+    if (text !== last.text) last = { text, queue: parse(storage.getJSON(prefix + profileId)) };
+    return last.queue;
+  }
+
   return {
     read,
-    /** Whether the queue is another one than before. */
-    change(profileId: string, edit: (queue: Queue) => Queue): boolean {
-      const before = read(profileId);
-      const after = edit(before);
-      if (JSON.stringify(after) === JSON.stringify(before)) return false;
-      if (Object.keys(after).length === 0) storage.removeItem(prefix + profileId);
-      else storage.setJSON(prefix + profileId, after);
-      return true;
+    change(profileId: string, edit: (queue: Queue) => Queue): void {
+      const queue = edit(read(profileId));
+      if (queue === last.queue) return;
+      const text = Object.keys(queue).length > 0 ? JSON.stringify(queue) : null;
+      if (text === last.text) return;
+      if (text) storage.setItem(prefix + profileId, text);
+      else storage.removeItem(prefix + profileId);
+      last = { text, queue };
     },
   };
 }

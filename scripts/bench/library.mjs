@@ -1,0 +1,20 @@
+/** What a save while watching (every 5 s) and an edit of a title cost, with a CPU four times slower. */
+export default async ({ app, browser }) => {
+  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+  const page = await context.newPage();
+  const press = (name) => page.getByRole('button', { name, exact: true }).click();
+  await page.goto(`${app}/dev.html?page=library&titles=5000`);
+  await press('Continue without account');
+  await page.getByRole('listitem').first().waitFor();
+  await page.getByRole('textbox', { name: 'Title' }).fill('tt1000001');
+  const session = await context.newCDPSession(page);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+  await press('Measure');
+  const result = page.getByText(/for a save/);
+  const [save, edit] = (await result.textContent()).match(/[\d.]+(?= ms)/g).map(Number);
+  await context.close();
+  return [
+    ['Save while watching, 5,000 titles, CPU slowed 4 times', save, 'ms'],
+    ['Edit of one of 5,000 titles, CPU slowed 4 times', edit, 'ms'],
+  ];
+};

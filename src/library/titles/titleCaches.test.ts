@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import type { AddonMeta } from '#/addons/addonTypes';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/store';
+import { createSimulatedTime } from '../world/simulatedTime';
+import { cardImdbId, type FinishableCard, isCardFinished, needsImdbResolve } from './cardFinished';
+import { createImdbResolver, type ImdbResolveRequest } from './imdbResolver';
+import { createTitleMetaCache } from './titleMetaCache';
+
+const DAY = 24 * 60 * 60 * 1000;
+
+test('names are asked for a few at a time, once, and kept; titles without one are left alone until the next start', async () => {
+  const storage = createStorage(createMemoryStore());
+  const asked: string[] = [];
+  const getMetadata = async (type: string, id: string): Promise<AddonMeta | null> => {
+    asked.push(id);
+    if (id === 'tt3') throw new Error('offline');
+    return id === 'tt2' ? null : { id, type, name: `Name of ${id}`, year: '2014–', runtime: '1h 30min' };
+  };
+  const open = () => createTitleMetaCache({ storage, getMetadata });
+  const titles = Array.from({ length: 150 }, (_, index) => ({ type: 'movie', imdbId: `tt${index}` }));
+
+  const cache = open();
+  let steps = 0;
+  await cache.fetchMissing(titles, () => steps < 2, () => void steps++);
+  expect(asked).toHaveLength(12);
+  expect(open().peek('tt0')).toBeUndefined();
+
+  await cache.fetchMissing(titles, () => true, () => {});
+  expect([asked.length, new Set(asked).size]).toEqual([112, 112]);
+  expect(open().peek('tt0')).toEqual({ name: 'Name of tt0', year: 2014, runtimeMinutes: 90 });
+  expect(Object.keys(cache.entriesOf(titles.slice(0, 5)))).toEqual(['tt0', 'tt1', 'tt4']);
+});
+
+function setUpResolver() {
+  const { clock, pass } = createSimulatedTime(1_000_000);
+  const storage = createStorage(createMemoryStore());
+  const batches: string[][] = [];
+  let answer = (request: ImdbResolveRequest): unknown => ({ ...request, status: 'resolved', imdbId: 'tt1234567' });
+  const fetchBatch = async (items: readonly ImdbResolveRequest[]) => {
+    batches.push(items.map(({ id }) => id));
+    return items.map(answer);
+  };
+  return {
+    pass,
+    batches,
+    open: () => createImdbResolver({ storage, clock, fetchBatch }),
+    answerWith(next: typeof answer) {
+      answer = next;
+    },
+  };
+}
+
+test('what many cards ask for travels together, and is known from then on', async () => {
+  const { pass, batches, open } = setUpResolver();
+  const resolver = open();
+  let told = 0;
+  resolver.subscribe(() => void told++);
+  for (let index = 0; index < 150; index++) {
+    resolver.request('anime', `kitsu:${index}`);
+    resolver.request('series', `kitsu:${index}`);
+  }
+  resolver.request('series', 'x'.repeat(201));
+  await pass(80);
+  expect(batches.map(({ length }) => length)).toEqual([100]);
+  await pass(80);
+  expect([batches.map(({ length }) => length), told]).toEqual([[100, 50], 2]);
+  expect([resolver.get('anime', 'kitsu:7'), resolver.get('movie', 'kitsu:7')]).toEqual(['tt1234567', undefined]);
+  await pass(29 * DAY);
+  expect(open().get('series', 'kitsu:7')).toBe('tt1234567');
+  await pass(DAY);
+  expect(open().get('series', 'kitsu:7')).toBeUndefined();
+});
+
+test('a title without an IMDb id is asked again after days, a failure after a minute', async () => {
+  const { pass, batches, open, answerWith } = setUpResolver();
+  const resolver = open();
+  const ask = async (id: string) => {
+    resolver.request('series', id);
+    await pass(80);
+    return resolver.get('series', id);
+  };
+  answerWith((request) => ({ ...request, status: 'unresolvable' }));
+  expect([await ask('a:1'), await ask('a:1')]).toEqual([null, null]);
+  await pass(3 * DAY);
+  answerWith((request) => ({ ...request, status: 'resolved', imdbId: 'tt123' }));
+  expect(await ask('a:1')).toBeUndefined();
+  answerWith(() => {
+    throw new Error('offline');
+  });
+  await pass(60_000);
+  expect(await ask('a:1')).toBeUndefined();
+  expect(await ask('a:1')).toBeUndefined();
+  expect(batches).toHaveLength(3);
+});
+
+test.each<[string, FinishableCard, string | null, boolean]>([
+  ['its own id', { id: 'tt1234567' }, 'tt1234567', false],
+  ['a field', { id: 'kitsu:1', imdb_id: 'tt1', imdbId: 'tt1234567' }, 'tt1234567', false],
+  ['a hint', { id: 'kitsu:1', behaviorHints: { imdbId: 'tt1234567' } }, 'tt1234567', false],
+  [
+    'a link',
+    { id: 'kitsu:1', links: [{ category: 'Cast', url: 'https://imdb.com/title/tt7654321' }, { category: 'IMDb', url: 'https://www.IMDB.com/title/tt1234567/' }] },
+    'tt1234567',
+    false,
+  ],
+  ['nothing but a catalogue id', { id: 'kitsu:1' }, null, true],
+  ['the id of a media server', { id: 'MediaServer:1' }, null, false],
+  ['half an id', { id: 'kitsu:' }, null, false],
+])('a card is known by %s', (_, card, imdbId, needsResolve) => {
+  expect([cardImdbId(card), needsImdbResolve(card)]).toEqual([imdbId, needsResolve]);
+  expect(isCardFinished(new Set(['tt1234567']), card, 'tt1234567')).toBe(true);
+  expect(isCardFinished(new Set([card.id]), card)).toBe(true);
+  expect(isCardFinished(new Set(['tt0000000']), card, 'tt1234567')).toBe(false);
+});
