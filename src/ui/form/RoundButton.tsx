@@ -9,19 +9,28 @@ interface RoundButtonProps {
   label: string;
   onPress: () => void;
   size?: number;
+  /** How far beyond its edges it can be hit. */
+  reach?: number;
   /** Without a ground of its own, as inside a field. */
   bare?: boolean;
 }
 
 /** A small round button that shows an icon alone: back, close, show the password. */
-export function RoundButton({ icon: ButtonIcon, label, onPress, size = 40, bare = false }: RoundButtonProps) {
+export function RoundButton({
+  icon: ButtonIcon,
+  label,
+  onPress,
+  size = 40,
+  reach = Math.max(0, (48 - size) / 2),
+  bare = false,
+}: RoundButtonProps) {
   const styles = useThemedStyles(themedStyles);
   const { text, textSecondary } = useThemeColors();
   return (
     <Pressable
       role="button"
       aria-label={label}
-      hitSlop={Math.max(0, (48 - size) / 2)}
+      hitSlop={reach}
       onPress={onPress}
       style={({ pressed }) => [
         styles.button,

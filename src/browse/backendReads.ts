@@ -1,0 +1,34 @@
+import { type ApiClient, apiClient } from '#/core/apiClient';
+import type { Answer } from '#/core/requestClient';
+
+export type InsightsRange = 'month' | 'year';
+export type HistoryFormat = 'csv' | 'json' | 'mal';
+
+const step = encodeURIComponent;
+
+/**
+ * What screens ask the account backend for directly. They get the payload as it came and check what they use of it.
+ * Titles can be looked up without an account; insights and the history need one.
+ */
+export function createBackendReads(api: ApiClient) {
+  const payload = async (path: string, params: Record<string, string> = {}): Promise<unknown> =>
+    (await api.get(path, { params })).data.data;
+  /** The status is part of the answer: only without any answer these fail. */
+  const anyAnswer = (path: string): Promise<Answer<Record<string, unknown>>> =>
+    api.get(path, { acceptAnyStatus: true });
+
+  return {
+    findOnTmdb: (imdbId: string) => payload(`/metadata/tmdb/find/${step(imdbId)}`, { external_source: 'imdb_id' }),
+    tmdbImages: (kind: 'movie' | 'tv', tmdbId: number) => payload(`/metadata/tmdb/${kind}/${tmdbId}/images`),
+    tmdbSeason: (tmdbId: number, season: number) => payload(`/metadata/tmdb/tv/${tmdbId}/season/${season}`),
+    detailsExtra: (type: string, imdbId: string) => anyAnswer(`/metadata/details-extra/${step(type)}/${step(imdbId)}`),
+    episodeRatings: (imdbId: string) => anyAnswer(`/metadata/series/${step(imdbId)}/episode-ratings`),
+    insights: (range: InsightsRange, timeZone?: string) =>
+      payload('/insights', { range, ...(timeZone && { tz: timeZone }) }),
+    /** The file's text. */
+    exportHistory: async (format: HistoryFormat): Promise<string> =>
+      (await api.getText('/user/history/export', { params: { format } })).data,
+  };
+}
+
+export const backendReads = createBackendReads(apiClient);

@@ -1,0 +1,156 @@
+import { type ReactNode, useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import type { CatalogItem } from '#/addons/addonTypes';
+import { BADGE, BadgePlate } from '#/cards/BadgePlate';
+import { peekCardLogo } from '#/cards/cardArt';
+import { getBackgroundUrl, getImdbId, getLogoUrl } from '#/cards/imageAddresses';
+import { NimboImage } from '#/cards/NimboImage';
+import { RatingCluster } from '#/cards/RatingCluster';
+import { t } from '#/i18n/messages';
+import { withAlpha } from '#/ui/colors';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { Info, Play } from '#/ui/icons/icons';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import type { EnrichEntry } from './hero/enrichCache';
+import { heroBackdrop } from './hero/heroArt';
+
+export function compactHeroHeight(width: number, height: number): number {
+  return Math.round(width > height ? Math.min(0.54 * height, 460) : Math.min(0.42 * height, 440));
+}
+
+export interface CompactHeroProps {
+  item: CatalogItem;
+  height: number;
+  contentMaxWidth: number;
+  isLandscape: boolean;
+  topInset: number;
+  onInfo: (item: CatalogItem) => void;
+  onPlay: (item: CatalogItem) => void;
+  enrich: EnrichEntry | undefined;
+  /** Drawn over the picture. */
+  snow?: ReactNode;
+}
+
+const logoOf = (item: CatalogItem, enrich: EnrichEntry | undefined) =>
+  peekCardLogo(getImdbId(item)) ?? (enrich?.logo || getLogoUrl(item));
+
+/** One title across the top of a tablet's Home, ready to be played. */
+export function CompactHero(props: CompactHeroProps) {
+  const { item, height, contentMaxWidth, isLandscape, topInset, onInfo, onPlay, enrich, snow } = props;
+  const styles = useThemedStyles(themedStyles);
+  // Chosen when the title is first drawn: what the backend sends later must not swap it.
+  const [logo, setLogo] = useState({ id: item.id, uri: logoOf(item, enrich), failed: false });
+  if (logo.id !== item.id) setLogo({ id: item.id, uri: logoOf(item, enrich), failed: false });
+  const genres = item.genres?.slice(0, 2).join(' • ');
+
+  return (
+    <View style={[styles.hero, { height }]}>
+      <NimboImage
+        uri={heroBackdrop(getBackgroundUrl(item))}
+        recyclingKey={item.id}
+        priority="high"
+        placeholder={false}
+        transition={200}
+        contentPosition="center"
+        style={StyleSheet.absoluteFill}
+      />
+      {snow}
+      <View style={[StyleSheet.absoluteFill, styles.scrim, isLandscape && styles.sideScrim]} />
+      <View
+        style={[
+          styles.content,
+          { paddingTop: topInset },
+          isLandscape ? styles.atSide : [styles.inMiddle, { maxWidth: contentMaxWidth }],
+        ]}
+      >
+        <View role="heading" aria-level={1} aria-label={item.name}>
+          {logo.uri && !logo.failed ? (
+            <NimboImage
+              uri={logo.uri}
+              recyclingKey={item.id}
+              contentFit="contain"
+              contentPosition={isLandscape ? 'left bottom' : 'center'}
+              placeholder={false}
+              priority="high"
+              transition={200}
+              onFailed={() => setLogo((last) => ({ ...last, failed: true }))}
+              style={styles.logo}
+            />
+          ) : (
+            <Text numberOfLines={2} style={styles.name}>
+              {item.name}
+            </Text>
+          )}
+        </View>
+        <View style={styles.plates}>
+          <RatingCluster imdb={item.imdbRating} tmdb={enrich?.tmdb?.value} />
+          {[item.year, item.type === 'movie' ? t('~1gl2ila') : t('~6toeqf'), genres].map(
+            (fact) =>
+              !!fact && (
+                <BadgePlate key={fact}>
+                  <Text style={styles.fact}>{fact}</Text>
+                </BadgePlate>
+              ),
+          )}
+        </View>
+        {!!item.description && (
+          <Text numberOfLines={2} style={[styles.description, !isLandscape && styles.centred]}>
+            {item.description}
+          </Text>
+        )}
+        <View style={styles.buttons}>
+          <NimboButton label={t('~zpz1xc')} icon={Play} onPress={() => onPlay(item)} style={styles.button} />
+          <NimboButton
+            label={t('~g9910l')}
+            icon={Info}
+            kind="secondary"
+            onPress={() => onInfo(item)}
+            style={styles.button}
+          />
+        </View>
+      </View>
+    </View>
+  );
+}
+
+const fade = (color: string, direction: string, stops: readonly (readonly [opacity: number, at: number])[]) =>
+  `linear-gradient(to ${direction}, ${stops.map(([opacity, at]) => `${withAlpha(color, opacity)} ${at}%`).join(', ')})`;
+
+const themedStyles = themed((colors) => {
+  const ground = colors.rootBackground;
+  const fromBelow = fade(ground, 'top', [
+    [1, 0],
+    [0.82, 18],
+    [0.4, 48],
+    [0, 82],
+  ]);
+  const fromSide = fade(ground, 'right', [
+    [0.86, 0],
+    [0.62, 26],
+    [0.2, 52],
+    [0, 70],
+  ]);
+  return {
+    hero: { justifyContent: 'flex-end', overflow: 'hidden', backgroundColor: ground },
+    scrim: { backgroundImage: fromBelow, pointerEvents: 'none' },
+    sideScrim: { backgroundImage: `${fromSide}, ${fromBelow}` },
+    content: { width: '100%', gap: 12, paddingBottom: 24 },
+    atSide: { maxWidth: 660, alignItems: 'flex-start', paddingHorizontal: 48 },
+    inMiddle: { alignSelf: 'center', alignItems: 'center', paddingHorizontal: 28 },
+    logo: { width: 320, maxWidth: '70%', height: 68 },
+    name: {
+      color: '#ffffff',
+      fontSize: 34,
+      lineHeight: 39,
+      fontWeight: '800',
+      textShadow: '0 2px 12px rgba(0, 0, 0, 0.55)',
+    },
+    plates: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 6 },
+    fact: { color: '#ffffff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
+    description: { maxWidth: 560, color: colors.textSecondary, fontSize: 14, lineHeight: 20 },
+    // The dots of a text that is cut off hang over its last line.
+    centred: { paddingHorizontal: 12, textAlign: 'center' },
+    buttons: { flexDirection: 'row', gap: 10, marginTop: 4 },
+    button: { minWidth: 128 },
+  };
+});

@@ -1,0 +1,105 @@
+import { LegendList } from '@legendapp/list/react-native';
+import { type ReactElement, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { tabBarClearance } from '#/app/KinzoTabBar';
+import { useRootNavigation } from '#/app/routes';
+import { useSettings } from '#/core/SettingsProvider';
+import { useNetworkStatus } from '#/core/useNetworkStatus';
+import { t } from '#/i18n/messages';
+import { hasFinePointer } from '#/platform/pointer';
+import { PullToRefresh } from '#/ui/controls/PullToRefresh';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { RefreshCw, Users } from '#/ui/icons/icons';
+import { FestiveScope } from '#/ui/winter/FestiveScope';
+import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
+import { ContinueMenu } from './continue/ContinueMenu';
+import { useSharedContinueFeed } from './continue/useContinueFeed';
+import { ContinueRow, RowPlace, TitleRow } from './HomeRows';
+import type { HomeListEntry } from './homeFeed';
+import { OfflineIndicator } from './OfflineIndicator';
+import { useConnectionBanner } from './useConnectionBanner';
+import type { HomeFeed } from './useHomeData';
+
+export interface HomeFeedViewProps {
+  feed: HomeFeed;
+  /** Null where there is no title to show. */
+  hero: ReactElement | null;
+  /** The height of the hero. */
+  heroHeight: number;
+  rowHeight: number;
+  /** The widest that a row may be. */
+  rowWidth: number;
+  edge: number;
+}
+
+const keyOf = (entry: HomeListEntry) => (typeof entry === 'string' ? entry : entry.id);
+
+/** The hero and the rows below it, with what floats over them. */
+export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge }: HomeFeedViewProps) {
+  const navigation = useRootNavigation();
+  const insets = useSafeAreaInsets();
+  const { isConnected } = useNetworkStatus();
+  const banner = useConnectionBanner(isConnected);
+  const showsFriends = useSettings(({ settings }) => settings.showFriendsOnHome !== false);
+  const { scrollY, scrollProps } = useSnowScroll();
+  const [seen] = useState(() => new Set<string>());
+  const { entries, menuOf, closeMenu } = useSharedContinueFeed();
+  const hasContinue = entries.length > 0;
+  // They go with the page: over the rows they would lie on somebody's face.
+  const buttons = (
+    <View style={[styles.buttons, { top: insets.top + 8, right: edge }]}>
+      {hasFinePointer() && <RoundButton icon={RefreshCw} label={t('~gjrrit')} reach={0} onPress={feed.onRefresh} />}
+      {showsFriends && (
+        <RoundButton icon={Users} label={t('~fmacp7')} reach={8} onPress={() => navigation.navigate('Friends')} />
+      )}
+    </View>
+  );
+  const rows = feed.listData.filter((entry) => entry !== 'hero' && (entry !== 'continue' || hasContinue));
+
+  return (
+    <FestiveScope>
+      <View style={styles.screen}>
+        <WinterSnow fill scrollY={scrollY} />
+        <PullToRefresh refreshing={feed.refreshing} onRefresh={feed.onRefresh} offset={insets.top + 24}>
+          <LegendList
+            {...scrollProps}
+            data={rows}
+            keyExtractor={keyOf}
+            estimatedItemSize={rowHeight}
+            estimatedHeaderSize={hero ? heroHeight : 0}
+            drawDistance={600}
+            showsVerticalScrollIndicator={false}
+            style={styles.list}
+            contentContainerStyle={{ paddingBottom: tabBarClearance(insets.bottom) }}
+            ListHeaderComponent={
+              <View style={!hero && { height: insets.top + 56 }}>
+                {hero}
+                {buttons}
+              </View>
+            }
+            renderItem={({ item, index }: { item: HomeListEntry; index: number }) => (
+              <RowPlace id={keyOf(item)} index={index} seen={seen} width={rowWidth}>
+                {typeof item === 'string' ? (
+                  <ContinueRow />
+                ) : item.continueItems ? (
+                  <ContinueRow row={item} />
+                ) : (
+                  <TitleRow row={item} />
+                )}
+              </RowPlace>
+            )}
+          />
+        </PullToRefresh>
+        {banner && <OfflineIndicator top={insets.top} mode={banner} onPress={() => {}} />}
+        <ContinueMenu entry={menuOf} onClose={closeMenu} />
+      </View>
+    </FestiveScope>
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, overflow: 'hidden' },
+  list: { flex: 1 },
+  buttons: { position: 'absolute', flexDirection: 'row', gap: 10 },
+});

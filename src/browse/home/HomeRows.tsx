@@ -1,0 +1,66 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useRootNavigation } from '#/app/routes';
+import ContinueWatchingRow from '#/cards/ContinueWatchingRow';
+import MediaRow from '#/cards/MediaRow';
+import { useSettings } from '#/core/SettingsProvider';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { useSharedContinueFeed } from './continue/useContinueFeed';
+import type { HomeRow } from './homeFeed';
+import { openCatalog, openTitle } from './homePresses';
+
+const EDGE = 16;
+
+/** What the profile is in the middle of, or what it is in the middle of on its media servers. */
+export function ContinueRow({ row }: { row?: HomeRow }) {
+  const { entries, episodeSignals, open, openMenu } = useSharedContinueFeed();
+  const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
+  const shared = { layout, edgePadding: EDGE, onPress: open };
+  return row ? (
+    <ContinueWatchingRow {...shared} title={row.title} items={row.continueItems ?? []} />
+  ) : (
+    <ContinueWatchingRow {...shared} items={entries} releaseSignals={episodeSignals} onLongPress={openMenu} />
+  );
+}
+
+export function TitleRow({ row }: { row: HomeRow }) {
+  const navigation = useRootNavigation();
+  return (
+    <MediaRow
+      title={row.title}
+      source={row.source}
+      items={row.items}
+      onItemPress={(item) => openTitle(navigation, item)}
+      onViewMorePress={() => openCatalog(navigation, row)}
+    />
+  );
+}
+
+const LAST_TO_ENTER = 5;
+
+interface RowPlaceProps {
+  id: string;
+  index: number;
+  /** Rows that have been seen. They are taken down out of sight, and come back without a show. */
+  seen: Set<string>;
+  width: number;
+  children: ReactNode;
+}
+
+/** The first rows rise into place one after another. */
+export function RowPlace({ id, index, seen, width, children }: RowPlaceProps) {
+  const [enters] = useState(() => index <= LAST_TO_ENTER && !seen.has(id));
+  useEffect(() => void seen.add(id), [id, seen]);
+  const style = [styles.place, { maxWidth: width }];
+  return enters ? (
+    <NimboIn index={index} style={style}>
+      {children}
+    </NimboIn>
+  ) : (
+    <View style={style}>{children}</View>
+  );
+}
+
+const styles = StyleSheet.create({
+  place: { width: '100%', alignSelf: 'center', paddingBottom: 26 },
+});

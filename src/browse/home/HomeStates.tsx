@@ -1,0 +1,128 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { useRootNavigation } from '#/app/routes';
+import { TABLET_UI_SCALE } from '#/app/tabletUiScale';
+import { useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { Layers, WifiOff } from '#/ui/icons/icons';
+import { LoadingHeroBase } from '#/ui/motion/LoadingHeroBase';
+import { NimboAurora } from '#/ui/motion/NimboAurora';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { NimboSkeleton } from '#/ui/motion/skeletons';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { compactHeroHeight } from './CompactHero';
+
+interface NoticeProps {
+  icon: Icon;
+  title: string;
+  text: string;
+  children: ReactNode;
+}
+
+function Notice({ icon: NoticeIcon, title, text, children }: NoticeProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  return (
+    <View style={styles.screen}>
+      <NimboAurora intensity={0.7} />
+      <NimboIn style={styles.notice}>
+        <View style={styles.mark}>
+          <NoticeIcon size={28} color={primary} />
+        </View>
+        <Text role="heading" style={styles.title}>
+          {title}
+        </Text>
+        <Text style={styles.text}>{text}</Text>
+        {children}
+      </NimboIn>
+    </View>
+  );
+}
+
+/** There is nothing to show, and nobody who could be asked. */
+export function HomeFailure({ onRetry }: { onRetry: () => void }) {
+  return (
+    <Notice icon={WifiOff} title={t('~8hrvoe')} text={t('~fqfxw')}>
+      <NimboButton label={t('~1wqs76t')} onPress={onRetry} style={plain.button} />
+    </Notice>
+  );
+}
+
+/** Everything on Home comes from add-ons, and none is installed. */
+export function HomeWithoutAddons() {
+  const navigation = useRootNavigation();
+  return (
+    <Notice icon={Layers} title={t('~7xrm57')} text={t('~10eufc3')}>
+      <NimboButton
+        label={t('~1cqq23a')}
+        onPress={() => navigation.navigate('Addons', { focusAdd: true })}
+        style={plain.button}
+      />
+    </Notice>
+  );
+}
+
+/** The places of the hero and the first rows, while they load. */
+export function HomeSkeleton() {
+  const styles = useThemedStyles(themedStyles);
+  const { darkBackground } = useThemeColors();
+  const { width, height, isTablet, columns, contentMaxWidth, gridCardWidth } = useResponsiveLayout();
+  const edge = isTablet ? 20 : 16;
+  const card = Math.round(gridCardWidth(edge, 12));
+  const posters = (
+    <View style={styles.posters}>
+      {[...Array(columns).keys()].map((place) => (
+        <NimboSkeleton key={place} width={card} height={Math.round(1.5 * card)} borderRadius={8} />
+      ))}
+    </View>
+  );
+  return (
+    <View role="progressbar" aria-label={t('~1xlvc4w')} style={styles.screen}>
+      <NimboAurora intensity={0.7} />
+      <NimboIn distance={10}>
+        <LoadingHeroBase
+          height={isTablet ? compactHeroHeight(width, height) : Math.round(0.52 * height)}
+          background={darkBackground}
+        />
+        <View
+          style={[styles.rows, { maxWidth: contentMaxWidth, paddingHorizontal: Math.round(edge * TABLET_UI_SCALE) }]}
+        >
+          <NimboSkeleton width={132} height={16} borderRadius={6} />
+          {posters}
+          <NimboSkeleton width={172} height={16} borderRadius={6} style={styles.later} />
+          {posters}
+        </View>
+      </NimboIn>
+    </View>
+  );
+}
+
+const plain = StyleSheet.create({ button: { minWidth: 160, marginTop: 8 } });
+
+const themedStyles = themed((colors) => ({
+  screen: { flex: 1, overflow: 'hidden' },
+  notice: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 12,
+    paddingHorizontal: 32,
+    paddingBottom: 72,
+  },
+  mark: {
+    alignItems: 'center',
+    justifyContent: 'center',
+    width: 64,
+    height: 64,
+    marginBottom: 6,
+    borderRadius: 9999,
+    backgroundColor: colors.primaryMuted,
+  },
+  title: { color: colors.text, fontSize: 21, fontWeight: '800', textAlign: 'center' },
+  text: { maxWidth: 360, color: colors.textSecondary, fontSize: 15, lineHeight: 22, textAlign: 'center' },
+  rows: { width: '100%', alignSelf: 'center', paddingTop: 24 },
+  posters: { flexDirection: 'row', columnGap: 12, marginTop: 14, overflow: 'hidden' },
+  later: { marginTop: 26 },
+}));

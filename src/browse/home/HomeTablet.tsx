@@ -1,0 +1,49 @@
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { CatalogItem } from '#/addons/addonTypes';
+import { type RootNavigation, useRootNavigation } from '#/app/routes';
+import { useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { getBackgroundUrl, getLogoUrl, getPosterUrl } from '#/cards/imageAddresses';
+import { WinterSnow } from '#/ui/winter/WinterSnow';
+import { CompactHero, compactHeroHeight } from './CompactHero';
+import { HomeFeedView } from './HomeFeedView';
+import { openTitle } from './homePresses';
+import type { HomeFeed } from './useHomeData';
+
+function play(navigation: RootNavigation, item: CatalogItem): void {
+  const { id, type = 'movie', name } = item;
+  const art = { poster: getPosterUrl(item), backdrop: getBackgroundUrl(item), logo: getLogoUrl(item) };
+  const known = Object.fromEntries(Object.entries({ title: name, ...art }).filter(([, value]) => value));
+  navigation.navigate('Streams', { id, type, ...known });
+}
+
+export function HomeTablet({ feed }: { feed: HomeFeed }) {
+  const navigation = useRootNavigation();
+  const insets = useSafeAreaInsets();
+  const { width, height, contentMaxWidth } = useResponsiveLayout();
+  const isLandscape = width > height;
+  const heroHeight = compactHeroHeight(width, height);
+  const [item] = feed.featuredItems;
+  const hero = item ? (
+    <CompactHero
+      item={item}
+      height={heroHeight}
+      contentMaxWidth={contentMaxWidth}
+      isLandscape={isLandscape}
+      topInset={insets.top}
+      enrich={feed.heroEnrich[item.imdb_id ?? item.id]}
+      snow={<WinterSnow fill />}
+      onInfo={(title) => openTitle(navigation, title)}
+      onPlay={(title) => play(navigation, title)}
+    />
+  ) : null;
+  return (
+    <HomeFeedView
+      feed={feed}
+      hero={hero}
+      heroHeight={heroHeight}
+      rowHeight={260}
+      rowWidth={isLandscape ? width : contentMaxWidth}
+      edge={20}
+    />
+  );
+}

@@ -1,0 +1,87 @@
+import { useEffect, useState } from 'react';
+import { Pressable, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import Animated, { css } from 'react-native-reanimated';
+import { t } from '#/i18n/messages';
+import { CheckCircle, WifiOff } from '#/ui/icons/icons';
+import { radius } from '#/ui/layoutTokens';
+import { springCurve } from '#/ui/motion/springCurve';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import type { ConnectionBanner } from './useConnectionBanner';
+
+const WIDTH = 258;
+const SIZE = 34;
+const READING_MS = 4000;
+const COLLAPSE_MS = 380;
+
+interface OfflineIndicatorProps {
+  /** Of the safe area. */
+  top: number;
+  onPress: () => void;
+  mode?: ConnectionBanner;
+}
+
+/** Says that the connection is gone, and after a while only shows it: a small mark stays until it is back. */
+export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndicatorProps) {
+  const styles = useThemedStyles(themedStyles);
+  // Decided when it shows up: what begins with good news has nothing to keep reminding of.
+  const [collapses] = useState(mode === 'offline');
+  const [stage, setStage] = useState<'wide' | 'collapsing' | 'dot'>('wide');
+  useEffect(() => {
+    if (!collapses) return;
+    const timers = [
+      setTimeout(() => setStage('collapsing'), READING_MS),
+      setTimeout(() => setStage('dot'), READING_MS + COLLAPSE_MS),
+    ];
+    return () => timers.forEach(clearTimeout);
+  }, [collapses]);
+
+  const isWide = stage === 'wide';
+  const text = mode === 'back' ? t('~ka4979') : t('~177o9ns');
+  const StateIcon = mode === 'back' ? CheckCircle : WifiOff;
+  const faded = (share: number, from = 0) => ({
+    transitionDuration: `${share * COLLAPSE_MS}ms`,
+    transitionDelay: `${from * COLLAPSE_MS}ms`,
+  });
+
+  return (
+    <Animated.View style={[styles.place, { top: top + 8, width: stage === 'dot' ? SIZE : WIDTH }, appearing]}>
+      <Pressable role="button" aria-label={text} onPress={onPress} style={styles.pill}>
+        <View style={[styles.plate, styles.fading, faded(0.6) as ViewStyle, !isWide && styles.gone]} />
+        <View style={[styles.dot, styles.fading, faded(0.6, 0.4) as ViewStyle, isWide && styles.gone]} />
+        <StateIcon size={16} color={mode === 'back' ? '#22C55E' : '#F59E0B'} />
+        <Text numberOfLines={1} style={[styles.text, styles.fading, faded(0.35) as ViewStyle, !isWide && styles.gone]}>
+          {text}
+        </Text>
+      </Pressable>
+    </Animated.View>
+  );
+}
+
+const { transitionDuration, transitionTimingFunction } = springCurve({ damping: 18, stiffness: 200, mass: 0.8 });
+
+const appearing = {
+  animationName: css.keyframes({
+    from: { opacity: 0, transform: [{ scale: 0.9 }] },
+    to: { opacity: 1, transform: [{ scale: 1 }] },
+  }),
+  animationDuration: transitionDuration,
+  animationTimingFunction: transitionTimingFunction,
+};
+
+const themedStyles = themed((colors) => ({
+  place: { position: 'absolute', left: 12, height: SIZE, zIndex: 10, overflow: 'hidden', borderRadius: radius.full },
+  pill: { flexDirection: 'row', alignItems: 'center', gap: 9, width: WIDTH, height: SIZE, paddingHorizontal: 9 },
+  plate: { ...StyleSheet.absoluteFill, borderRadius: radius.full, backgroundColor: colors.elevatedBackground },
+  dot: {
+    position: 'absolute',
+    top: 0,
+    left: 0,
+    width: SIZE,
+    height: SIZE,
+    borderRadius: radius.full,
+    backgroundColor: colors.elevatedBackground,
+  },
+  fading: { transitionProperty: 'opacity' } as ViewStyle,
+  gone: { opacity: 0 },
+  text: { flex: 1, color: colors.text, fontSize: 12.5, fontWeight: '600' },
+}));

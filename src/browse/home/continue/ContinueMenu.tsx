@@ -1,0 +1,56 @@
+import { useState } from 'react';
+import { useRootNavigation } from '#/app/routes';
+import { t } from '#/i18n/messages';
+import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
+import { useLibraryStore } from '#/library/LibraryProvider';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
+import { Info, Trash2 } from '#/ui/icons/icons';
+import { detailsOf } from './continueLaunch';
+
+export interface ContinueMenuProps {
+  /** Null while it is closed. */
+  entry: ContinueWatchingItem | null;
+  onClose: () => void;
+}
+
+/** What can be done with a title that is in progress, wherever its card stands. */
+export function ContinueMenu({ entry, onClose }: ContinueMenuProps) {
+  const navigation = useRootNavigation();
+  const library = useLibraryStore();
+  const { showDialog } = useDialog();
+  // It is still seen while it leaves.
+  const [shown, setShown] = useState(entry);
+  if (entry && entry !== shown) setShown(entry);
+
+  const confirmRemoval = ({ imdbId }: ContinueWatchingItem) =>
+    showDialog({
+      title: t('~52e9kw'),
+      message: t('~135vf2z'),
+      icon: Trash2,
+      destructive: true,
+      actions: [
+        { label: t('~korxk4') },
+        {
+          label: t('~wl4yyy'),
+          destructive: true,
+          onPress: () => library.getState().removeFromContinueWatching(imdbId),
+        },
+      ],
+    });
+
+  const actions = shown
+    ? [
+        { label: t('~11xkwyv'), icon: Info, onPress: () => navigation.navigate('Metadata', detailsOf(shown)) },
+        { label: t('~2axueq'), icon: Trash2, destructive: true, onPress: () => confirmRemoval(shown) },
+      ]
+    : [];
+  return (
+    <KinzoActionSheet
+      visible={entry !== null}
+      title={shown?.title || t('~vwzvo4')}
+      actions={actions}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,94 @@
+import type { MetadataRouteParams, PlayerRouteParams, RootNavigation, StreamsRouteParams } from '#/app/routes';
+import { type ContinueWatchingItem, continueWatchingLaunch } from '#/library/continue/continueWatchingList';
+import { startTiming } from '#/playback/startTiming';
+import { episodeToOpen } from './continueFeed';
+
+/** A finished download of what an entry opens. */
+export interface SavedCopy {
+  filePath: string;
+  infoHash?: string | undefined;
+  fileIdx?: number | undefined;
+}
+
+export type ContinueTarget =
+  | { route: 'Player'; params: PlayerRouteParams; isRemembered: boolean }
+  | { route: 'Streams'; params: StreamsRouteParams };
+
+/** Routes take a missing value as no value at all. */
+function present<Params extends object>(params: Params) {
+  const known = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
+  return Object.fromEntries(known) as { [Name in keyof Params]?: NonNullable<Params[Name]> };
+}
+
+/** The key under which downloads keep what an entry opens. */
+export function downloadKeyOf(entry: ContinueWatchingItem): string {
+  const { season, episode } = episodeToOpen(entry);
+  return `${entry.imdbId}:${season ?? ''}:${episode ?? ''}`;
+}
+
+/**
+ * Where going on with a title leads: to its downloaded file, else to the stream that was playing, else to its sources.
+ * Only Home brings back the player that was used last.
+ */
+export function continueTarget(
+  entry: ContinueWatchingItem,
+  saved: SavedCopy | null,
+  { keepsEngine }: { keepsEngine: boolean },
+): ContinueTarget {
+  const { imdbId, type = 'movie', title, isNextUp, poster, torrentInfoHash, torrentFileIdx, torrentTitle } = entry;
+  const { season, episode } = episodeToOpen(entry);
+  const resumeTime = isNextUp ? undefined : entry.currentTime;
+  const isEpisode = type === 'series' && season !== undefined && episode !== undefined;
+  const episodeId = isEpisode ? `${imdbId}:${season}:${episode}` : undefined;
+  const source = { torrentInfoHash, torrentFileIdx, torrentTitle };
+  const subtitles = { initialSubtitleId: entry.subtitleId, initialSubtitleOffset: entry.subtitleOffset };
+  const tracks = { ...subtitles, initialAudioTrackId: entry.audioTrackId };
+
+  const ofPlayer = {
+    ...{ id: imdbId, imdbId, type, title: title ?? '' },
+    ...present({ season, episode, episodeTitle: entry.episodeTitle, poster, resumeTime }),
+  };
+  if (saved) {
+    const { filePath: uri, infoHash, fileIdx } = saved;
+    const ofFile = present({ episodeId, torrentInfoHash: infoHash, torrentFileIdx: fileIdx });
+    return { route: 'Player', params: { ...ofPlayer, ...ofFile, uri, videoType: 'progressive' }, isRemembered: false };
+  }
+
+  const launch = continueWatchingLaunch(entry);
+  if (launch.kind === 'player' && entry.streamUrl) {
+    const { recoverWithSourceHints } = launch;
+    const preferredEngine = keepsEngine ? entry.preferredEngine : undefined;
+    const ofStream = present({ ...source, ...tracks, recoverWithSourceHints, preferredEngine });
+    return { route: 'Player', params: { ...ofPlayer, ...ofStream, uri: entry.streamUrl }, isRemembered: true };
+  }
+
+  const { forceAutoPlay = false } = launch;
+  const ofStreams = {
+    id: imdbId,
+    type,
+    forceAutoPlay,
+    ...present({ title: title || null, episodeId, poster, resumeTime }),
+  };
+  if (launch.kind === 'streams-hinted') {
+    return { route: 'Streams', params: { ...ofStreams, ...present({ ...source, ...tracks }) } };
+  }
+  // Subtitles that were set right for one episode are wrong for the next.
+  const chosen = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : tracks;
+  const autoPlayBest = launch.autoPlayBest || undefined;
+  return { route: 'Streams', params: { ...ofStreams, ...present({ ...chosen, autoPlayBest }) } };
+}
+
+export function openContinueTarget(navigation: RootNavigation, target: ContinueTarget): void {
+  if (target.route === 'Streams') {
+    navigation.navigate('Streams', target.params);
+    return;
+  }
+  if (target.isRemembered) startTiming.tap('resume_cached', Date.now());
+  navigation.navigate('Player', target.params);
+}
+
+/** The title's own page, on the season that the entry stands in. */
+export function detailsOf(entry: ContinueWatchingItem): MetadataRouteParams {
+  const { season } = episodeToOpen(entry);
+  return { id: entry.imdbId, type: entry.type ?? 'movie', ...(season !== undefined && { season }) };
+}

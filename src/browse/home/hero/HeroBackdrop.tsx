@@ -1,0 +1,119 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, View, type ViewStyle } from 'react-native';
+import Animated, { type SharedValue, useAnimatedStyle } from 'react-native-reanimated';
+import type { CatalogItem } from '#/addons/addonTypes';
+import { getBackgroundUrl, getImdbId } from '#/cards/imageAddresses';
+import { cardKey } from '#/cards/MediaCardComponent';
+import { NimboImage } from '#/cards/NimboImage';
+import { motion } from '#/ui/motion';
+import type { EnrichEntry } from './enrichCache';
+import { heroBackdrop, heroFallbackBackdrop, heroLayerSource, peekHeroArtUri } from './heroArt';
+import { heroLayerLook } from './heroLayers';
+import { useHeroArt } from './useHeroArt';
+
+/** A picture that takes longer is faded in before it has come. */
+const REVEAL_MS = 1200;
+const LOAD_TIMEOUT_MS = 30_000;
+
+export interface HeroBackdropProps {
+  item: CatalogItem;
+  index: number;
+  len: number;
+  position: SharedValue<number>;
+  drift: number;
+  overscanX: number;
+  overscanY: number;
+  wantsArt: boolean;
+  /** It may ask the network for art. */
+  lookup: boolean;
+  /** It is the one that is seen. */
+  isFirst: boolean;
+  pxWidth: number;
+  /** Its picture has loaded, or never will. */
+  onSettled: (key: string, uri: string) => void;
+  enrichEntry: EnrichEntry | undefined;
+  enrichPending: boolean;
+}
+
+type SourceProps = Pick<
+  HeroBackdropProps,
+  'item' | 'wantsArt' | 'lookup' | 'pxWidth' | 'enrichEntry' | 'enrichPending'
+>;
+
+/** The first picture that is sure stays: a better one that comes late would be swapped before the user's eyes. */
+function usePicture({ item, wantsArt, lookup, pxWidth, enrichEntry, enrichPending }: SourceProps): string | null {
+  const imdbId = getImdbId(item);
+  const asked = useHeroArt(imdbId, item.type ?? 'movie', wantsArt && lookup, pxWidth);
+  const atHand = wantsArt && !lookup ? peekHeroArtUri(imdbId, pxWidth) : undefined;
+  const backdrop = heroFallbackBackdrop({
+    own: heroBackdrop(getBackgroundUrl(item)),
+    enrich: enrichEntry,
+    enrichPending,
+    pxWidth,
+  });
+  const source = heroLayerSource({
+    wantsArt,
+    art: lookup ? asked : { uri: atHand, settled: true },
+    backdrop: backdrop.uri,
+    backdropSettled: backdrop.settled,
+  });
+  const [chosen, setChosen] = useState<{ uri: string | null; wantsArt: boolean }>();
+  const isChosen = chosen?.wantsArt === wantsArt;
+  if (!isChosen && source.settled) setChosen({ uri: source.uri ?? null, wantsArt });
+  return isChosen ? chosen.uri : null;
+}
+
+/** The picture of one slide. Where it stands follows from the carousel's position alone, frame by frame. */
+export function HeroBackdrop(props: HeroBackdropProps) {
+  const { item, index, len, position, drift, overscanX, overscanY, isFirst, onSettled } = props;
+  const uri = usePicture(props);
+  const [revealed, setRevealed] = useState<string>();
+  // With another priority a picture would be asked for again.
+  const [priority] = useState<'high' | 'normal'>(isFirst ? 'high' : 'normal');
+
+  const look = useAnimatedStyle(() => {
+    const { opacity, shift, scale } = heroLayerLook(index, position.get(), len);
+    return { opacity, transform: [{ translateX: shift * drift }, { scale }] };
+  });
+
+  useEffect(() => {
+    if (!uri) return;
+    const timer = setTimeout(() => setRevealed(uri), REVEAL_MS);
+    return () => clearTimeout(timer);
+  }, [uri]);
+
+  if (!uri) return null;
+  const settle = () => {
+    setRevealed(uri);
+    onSettled(cardKey(item), uri);
+  };
+  const place = { top: -overscanY, right: -overscanX, bottom: -overscanY, left: -overscanX };
+  return (
+    <Animated.View style={[styles.layer, place, look]}>
+      <View style={[StyleSheet.absoluteFill, styles.picture, revealed === uri && styles.revealed]}>
+        <NimboImage
+          uri={uri}
+          placeholder={false}
+          priority={priority}
+          loadTimeoutMs={LOAD_TIMEOUT_MS}
+          onLoad={settle}
+          onFailed={settle}
+          style={StyleSheet.absoluteFill}
+        />
+      </View>
+    </Animated.View>
+  );
+}
+
+const { x1, y1, x2, y2 } = motion.nimboEase;
+
+const styles = StyleSheet.create({
+  layer: { position: 'absolute', pointerEvents: 'none' },
+  picture: {
+    opacity: 0,
+    transitionProperty: 'opacity',
+    transitionDuration: `${motion.durations.base}ms`,
+    transitionTimingFunction: `cubic-bezier(${x1}, ${y1}, ${x2}, ${y2})`,
+  } as ViewStyle,
+  revealed: { opacity: 1 },
+});

@@ -1,0 +1,262 @@
+import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
+import { PixelRatio, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { GestureDetector, usePanGesture } from 'react-native-gesture-handler';
+import {
+  cancelAnimation,
+  type SharedValue,
+  useAnimatedReaction,
+  useSharedValue,
+  withTiming,
+} from 'react-native-reanimated';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { scheduleOnRN } from 'react-native-worklets';
+import type { CatalogItem } from '#/addons/addonTypes';
+import type { BlurSource } from '#/cards/BadgePlate';
+import { getImdbId } from '#/cards/imageAddresses';
+import { cardKey } from '#/cards/MediaCardComponent';
+import { currentAppState, onAppStateChange } from '#/platform/appState';
+import { isInSight } from '#/platform/sight';
+import { withAlpha } from '#/ui/colors';
+import { motion } from '#/ui/motion';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { useScreenFocused } from '#/ui/winter/useScreenFocused';
+import type { EnrichEntries } from './enrichCache';
+import { HeroBackdrop } from './HeroBackdrop';
+import { HeroInfo } from './HeroInfo';
+import { heroAreaWantsPortraitArt, heroArtLookupIndices } from './heroArt';
+import { HERO_TRAIL_MS, heroGeometry, heroLayerIndices, heroRelease, slideAt } from './heroLayers';
+
+const MOST_SLIDES = 8;
+const SLIDE_MS = 30_000;
+/** How far a finger moves before it counts as a swipe, or as scrolling the page. */
+const SWIPE_START = 14;
+const { durations, nimboEase } = motion;
+
+export interface HeroBannerProps {
+  items: readonly CatalogItem[];
+  onPress: (item: CatalogItem) => void;
+  enrich: EnrichEntries;
+  enrichPending: boolean;
+  /** Drawn over the pictures. */
+  snow?: ReactNode;
+}
+
+/** The first titles of Home, one at a time and as large as the screen allows. */
+export default function HeroBanner({ items, ...banner }: HeroBannerProps) {
+  const slides = items.slice(0, MOST_SLIDES);
+  if (slides.length === 0) return null;
+  // Other titles, or the same in another order, start over.
+  return <Carousel key={slides.map(cardKey).join('|')} slides={slides} {...banner} />;
+}
+
+/** Seen by somebody: the screen is the one in use, and so is the app. */
+function useIsLive(): boolean {
+  const isFocused = useScreenFocused();
+  const [isActive, setActive] = useState(() => currentAppState() === 'active');
+  useEffect(() => onAppStateChange((state) => setActive(state === 'active')), []);
+  return isFocused && isActive;
+}
+
+interface Ring {
+  /** In slides, never wrapped: it grows past the last one and falls below the first. */
+  position: SharedValue<number>;
+  dragging: SharedValue<boolean>;
+  /** Also while it settles after a swipe. */
+  animating: SharedValue<boolean>;
+}
+
+function moveRing({ position, dragging, animating }: Ring, target: number, duration: number): void {
+  'worklet';
+  animating.set(true);
+  position.set(
+    withTiming(target, { duration, easing: nimboEase }, (isFinished) => {
+      'worklet';
+      if (!isFinished) return;
+      dragging.set(false);
+      animating.set(false);
+    }),
+  );
+}
+
+/** The slide that is shown, and for a while the one before it. */
+function useShownSlides(ring: Ring, count: number) {
+  const { position, dragging } = ring;
+  const [shown, setShown] = useState<{ active: number; trail: number | null }>({ active: 0, trail: null });
+  const [isDragged, setDragged] = useState(false);
+  const show = (next: number) =>
+    setShown((last) => (last.active === next ? last : { active: next, trail: last.active }));
+  useAnimatedReaction(
+    () => slideAt(position.get(), count),
+    (next, last) => {
+      if (last !== null && next !== last) scheduleOnRN(show, next);
+    },
+  );
+  useAnimatedReaction(
+    () => dragging.get(),
+    (next, last) => {
+      if (last !== null && next !== last) scheduleOnRN(setDragged, next);
+    },
+  );
+  useEffect(() => {
+    if (shown.trail === null) return;
+    const timer = setTimeout(() => setShown(({ active }) => ({ active, trail: null })), HERO_TRAIL_MS);
+    return () => clearTimeout(timer);
+  }, [shown]);
+  return { ...shown, isDragged };
+}
+
+interface CarouselProps extends Omit<HeroBannerProps, 'items'> {
+  slides: readonly CatalogItem[];
+}
+
+function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProps) {
+  const styles = useThemedStyles(themedStyles);
+  const insets = useSafeAreaInsets();
+  const { width, height: windowHeight } = useWindowDimensions();
+  const { height, dragDistance, drift, overscanX, overscanY } = heroGeometry(width, windowHeight);
+  const pxWidth = Math.round(width * PixelRatio.get());
+  const wantsArt = heroAreaWantsPortraitArt(width, height);
+
+  const view = useRef<ComponentRef<typeof View>>(null);
+  const count = slides.length;
+  const position = useSharedValue(0);
+  const dragging = useSharedValue(false);
+  const animating = useSharedValue(false);
+  const dragStart = useSharedValue(0);
+  const { active, trail, isDragged } = useShownSlides({ position, dragging, animating }, count);
+  const [settledPictures, setSettledPictures] = useState<Readonly<Record<string, string>>>({});
+  const isLive = useIsLive();
+  const isMoving = isLive && count > 1;
+
+  useEffect(() => {
+    if (!isMoving) return;
+    // Left in the middle of a motion, it would stand between two pictures.
+    const nearest = Math.round(position.get());
+    if (position.get() !== nearest) moveRing({ position, dragging, animating }, nearest, durations.base);
+    return () => {
+      cancelAnimation(position);
+      dragging.set(false);
+      animating.set(false);
+    };
+  }, [isMoving, position, dragging, animating]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every slide is shown for the whole time, however it came
+  useEffect(() => {
+    if (!isMoving) return;
+    const timer = setInterval(() => {
+      if (animating.get() || dragging.get() || !isInSight(view.current)) return;
+      moveRing({ position, dragging, animating }, Math.round(position.get()) + 1, durations.drift);
+    }, SLIDE_MS);
+    return () => clearInterval(timer);
+  }, [isMoving, active, position, dragging, animating]);
+
+  const swipe = usePanGesture({
+    enabled: isMoving,
+    activeOffsetX: [-SWIPE_START, SWIPE_START],
+    failOffsetY: [-SWIPE_START, SWIPE_START],
+    onActivate: () => {
+      'worklet';
+      cancelAnimation(position);
+      dragging.set(true);
+      animating.set(true);
+      dragStart.set(position.get());
+    },
+    onUpdate: (event) => {
+      'worklet';
+      position.set(dragStart.get() - event.translationX / dragDistance);
+    },
+    onDeactivate: (event) => {
+      'worklet';
+      const { target, counts } = heroRelease(dragStart.get(), position.get(), event.velocityX);
+      moveRing({ position, dragging, animating }, target, counts ? durations.slow : durations.base);
+    },
+  });
+
+  const frost = (uri: string): BlurSource => ({
+    uri,
+    width: width + 2 * overscanX,
+    height: height + 2 * overscanY,
+    offsetX: -overscanX,
+    offsetY: -overscanY,
+    anchor: view,
+    strength: 0.55,
+  });
+  const lookups = heroArtLookupIndices(count, active);
+
+  return (
+    <GestureDetector gesture={swipe} touchAction="pan-y">
+      <View ref={view} style={[styles.banner, { width, height }]}>
+        {heroLayerIndices(count, active, { trail, dragging: isDragged }).map((index) => {
+          const item = slides[index]!;
+          const imdbId = getImdbId(item);
+          return (
+            <HeroBackdrop
+              key={cardKey(item)}
+              item={item}
+              index={index}
+              len={count}
+              position={position}
+              drift={drift}
+              overscanX={overscanX}
+              overscanY={overscanY}
+              wantsArt={wantsArt}
+              lookup={lookups.includes(index)}
+              isFirst={index === active}
+              pxWidth={pxWidth}
+              onSettled={(key, uri) =>
+                setSettledPictures((last) => (last[key] === uri ? last : { ...last, [key]: uri }))
+              }
+              enrichEntry={imdbId ? enrich[imdbId] : undefined}
+              enrichPending={enrichPending}
+            />
+          );
+        })}
+        <View style={[StyleSheet.absoluteFill, styles.vignette]} />
+        {snow}
+        <HeroInfo
+          item={slides[active] ?? slides[0]!}
+          insets={insets}
+          onPress={onPress}
+          enrich={enrich}
+          enrichPending={enrichPending}
+          frost={frost}
+          settledPictures={settledPictures}
+        />
+      </View>
+    </GestureDetector>
+  );
+}
+
+type Stop = readonly [opacity: number, place: string];
+
+const gradient = (color: string, direction: string, stops: readonly Stop[]) =>
+  `linear-gradient(to ${direction}, ${stops.map(([opacity, place]) => `${withAlpha(color, opacity)} ${place}`).join(', ')})`;
+
+/** Keeps the status bar and the texts legible, and lets the pictures run into the page below. */
+const vignette = (color: string) =>
+  [
+    gradient(color, 'bottom', [
+      [0.6, '0px'],
+      [0, '130px'],
+    ]),
+    gradient(color, 'bottom', [
+      [0, '16%'],
+      [0.42, '46%'],
+      [0.8, '68%'],
+      [0.96, '86%'],
+      [1, '100%'],
+    ]),
+    ...['right', 'left'].map((side) =>
+      gradient(color, side, [
+        [0.5, '0%'],
+        [0.22, '8%'],
+        [0.06, '14.4%'],
+        [0, '20%'],
+      ]),
+    ),
+  ].join(', ');
+
+const themedStyles = themed((colors) => ({
+  banner: { overflow: 'hidden', backgroundColor: colors.rootBackground },
+  vignette: { backgroundImage: vignette(colors.rootBackground), pointerEvents: 'none' },
+}));

@@ -1,0 +1,213 @@
+import { useEffect, useState } from 'react';
+import { Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
+import type { EdgeInsets } from 'react-native-safe-area-context';
+import type { CatalogItem } from '#/addons/addonTypes';
+import { BADGE, BadgePlate, type BlurSource } from '#/cards/BadgePlate';
+import { peekCardLogo } from '#/cards/cardArt';
+import { getImdbId, getLogoUrl } from '#/cards/imageAddresses';
+import { cardKey } from '#/cards/MediaCardComponent';
+import { NimboImage } from '#/cards/NimboImage';
+import { RatingCluster } from '#/cards/RatingCluster';
+import { t } from '#/i18n/messages';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { Info } from '#/ui/icons/icons';
+import { radius } from '#/ui/layoutTokens';
+import { motion } from '#/ui/motion';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import type { EnrichEntries, EnrichEntry } from './enrichCache';
+
+/** How long the texts wait for what they stand on. */
+const LOGO_WAIT_MS = 500;
+const PICTURE_WAIT_MS = 1500;
+
+export interface HeroInfoProps {
+  item: CatalogItem;
+  insets: EdgeInsets;
+  onPress: (item: CatalogItem) => void;
+  enrich: EnrichEntries;
+  enrichPending: boolean;
+  /** What lies beneath the plates, from the picture's address. */
+  frost: (uri: string) => BlurSource;
+  /** The address of each slide's picture, by the slide's key. */
+  settledPictures: Readonly<Record<string, string>>;
+}
+
+/** The title on the carousel's picture. It fades out before it tells of another one. */
+export function HeroInfo({ item, settledPictures, enrich, ...block }: HeroInfoProps) {
+  const [shown, setShown] = useState(item);
+  const [failedLogo, setFailedLogo] = useState<string>();
+  const [logos] = useState(() => new Map<string, string | undefined>());
+  const key = cardKey(shown);
+  const isCurrent = key === cardKey(item);
+
+  useEffect(() => {
+    if (isCurrent) return;
+    const timer = setTimeout(() => setShown(item), motion.durations.fast);
+    return () => clearTimeout(timer);
+  }, [isCurrent, item]);
+
+  const current = isCurrent ? item : shown;
+  const imdbId = getImdbId(current);
+  return (
+    <TitleBlock
+      key={key}
+      {...block}
+      item={current}
+      isCurrent={isCurrent}
+      enrichEntry={imdbId ? enrich[imdbId] : undefined}
+      picture={settledPictures[key]}
+      logos={logos}
+      hasFailedLogo={failedLogo === key}
+      onLogoFailed={() => setFailedLogo(key)}
+    />
+  );
+}
+
+/** Chosen when the slide is first shown: a better logo that comes later waits for the next start. */
+function logoOf(item: CatalogItem, enrichEntry: EnrichEntry | undefined): string | undefined {
+  return peekCardLogo(getImdbId(item)) ?? (enrichEntry?.logo || getLogoUrl(item));
+}
+
+function useLater(ms: number): boolean {
+  const [isLater, setLater] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLater(true), ms);
+    return () => clearTimeout(timer);
+  }, [ms]);
+  return isLater;
+}
+
+interface TitleBlockProps extends Omit<HeroInfoProps, 'enrich' | 'settledPictures'> {
+  isCurrent: boolean;
+  enrichEntry: EnrichEntry | undefined;
+  picture: string | undefined;
+  logos: Map<string, string | undefined>;
+  hasFailedLogo: boolean;
+  onLogoFailed: () => void;
+}
+
+function TitleBlock(props: TitleBlockProps) {
+  const { item, insets, isCurrent, enrichEntry, enrichPending, picture, frost, logos, hasFailedLogo } = props;
+  const styles = useThemedStyles(themedStyles);
+  const { text } = useThemeColors();
+  const window = useWindowDimensions();
+  const [logo] = useState(() => {
+    const key = cardKey(item);
+    if (!logos.has(key)) logos.set(key, logoOf(item, enrichEntry));
+    return logos.get(key);
+  });
+  const [isLogoSettled, setLogoSettled] = useState(false);
+  const isLogoLate = useLater(LOGO_WAIT_MS);
+  const isPictureLate = useLater(PICTURE_WAIT_MS);
+  const hasLogo = !!logo && !hasFailedLogo;
+  const isReady = (!hasLogo || isLogoSettled || isLogoLate) && (picture !== undefined || isPictureLate);
+  const isVisible = isCurrent && isReady;
+  const blurSource = isVisible && picture ? frost(picture) : undefined;
+  const genres = item.genres?.slice(0, 2).join(' • ');
+
+  return (
+    <View
+      aria-hidden={!isVisible}
+      style={[
+        styles.block,
+        { paddingBottom: Math.max(insets.bottom + 20, 24) },
+        isVisible ? styles.visible : styles.hidden,
+      ]}
+    >
+      <View role="heading" aria-level={1} aria-label={item.name}>
+        {hasLogo ? (
+          <NimboImage
+            uri={logo}
+            contentFit="contain"
+            placeholder={false}
+            priority="high"
+            onLoad={() => setLogoSettled(true)}
+            onFailed={props.onLogoFailed}
+            style={{ width: Math.min(0.65 * window.width, 300), height: 76 }}
+          />
+        ) : (
+          <Text numberOfLines={2} style={[styles.name, window.height < 700 && styles.smallName]}>
+            {item.name}
+          </Text>
+        )}
+      </View>
+      <View style={styles.plates}>
+        <RatingCluster
+          imdb={item.imdbRating}
+          tmdb={enrichEntry?.tmdb?.value}
+          tmdbPending={enrichPending}
+          blurSource={blurSource}
+        />
+        {[item.year, item.type === 'movie' ? t('~1gl2ila') : t('~6toeqf'), genres].map(
+          (fact) =>
+            !!fact && (
+              <BadgePlate key={fact} blurSource={blurSource}>
+                <Text style={styles.fact}>{fact}</Text>
+              </BadgePlate>
+            ),
+        )}
+      </View>
+      {!!item.description && (
+        <Text numberOfLines={3} style={styles.description}>
+          {item.description}
+        </Text>
+      )}
+      <NimboPressable role="button" onPress={() => props.onPress(item)} style={styles.more}>
+        <Info size={17} color={text} />
+        <Text style={styles.moreLabel}>{t('~hz5hj')}</Text>
+      </NimboPressable>
+    </View>
+  );
+}
+
+const { x1, y1, x2, y2 } = motion.nimboEase;
+const fading = (duration: number) =>
+  ({
+    transitionProperty: 'opacity',
+    transitionDuration: `${duration}ms`,
+    transitionTimingFunction: `cubic-bezier(${x1}, ${y1}, ${x2}, ${y2})`,
+  }) as ViewStyle;
+
+const themedStyles = themed((colors) => ({
+  block: { position: 'absolute', right: 0, bottom: 0, left: 0, alignItems: 'center', paddingHorizontal: 12, gap: 12 },
+  visible: { opacity: 1, ...fading(motion.durations.base) },
+  hidden: { opacity: 0, pointerEvents: 'none', ...fading(motion.durations.fast) },
+  name: {
+    color: '#ffffff',
+    fontSize: 30,
+    lineHeight: 35,
+    fontWeight: '800',
+    textAlign: 'center',
+    textShadow: '0 2px 12px rgba(0, 0, 0, 0.55)',
+  },
+  smallName: { fontSize: 26, lineHeight: 31 },
+  plates: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    paddingHorizontal: 12,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 6,
+  },
+  fact: { color: '#ffffff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
+  description: {
+    maxWidth: 464,
+    // The dots of a text that is cut off hang over its last line.
+    paddingHorizontal: 12,
+    color: colors.textSecondary,
+    fontSize: 14,
+    lineHeight: 20,
+    textAlign: 'center',
+  },
+  more: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 8,
+    height: 44,
+    marginTop: 4,
+    paddingHorizontal: 22,
+    borderRadius: radius.full,
+    backgroundColor: colors.buttonSlate,
+  },
+  moreLabel: { color: colors.text, fontSize: 15, fontWeight: '700' },
+}));

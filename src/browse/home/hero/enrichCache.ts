@@ -1,0 +1,60 @@
+import type { KeyValueStorage } from '#/core/storage';
+
+/** What the account backend adds to a title. */
+export interface EnrichEntry {
+  /** Addresses. */
+  logo?: string | null;
+  backdrop?: string | null;
+  /** 0 to 10. */
+  tmdb?: { value?: number } | null;
+}
+
+/** By IMDb id. */
+export type EnrichEntries = Readonly<Record<string, EnrichEntry>>;
+
+export const ENRICH_CACHE_KEY = 'kinzo.enrich.v1';
+export const ENRICH_TTL_MS = 24 * 60 * 60 * 1000;
+export const ENRICH_CACHE_MAX = 400;
+
+interface Kept {
+  /** Epoch milliseconds of the writing. */
+  at: number;
+  entry: EnrichEntry;
+}
+
+type Store = Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const isKept = (value: unknown): value is Kept =>
+  isRecord(value) && typeof value.at === 'number' && isRecord(value.entry);
+
+function keptIn(store: Store): Map<string, Kept> {
+  const stored = store.getJSON(ENRICH_CACHE_KEY);
+  const entries = Object.entries(isRecord(stored) ? stored : {});
+  return new Map(entries.filter((entry): entry is [string, Kept] => isKept(entry[1])));
+}
+
+export function readEnrichCache(store: Store, ids: readonly string[], now: number): EnrichEntries {
+  const kept = keptIn(store);
+  const fresh = ids.flatMap((id) => {
+    const { at, entry } = kept.get(id) ?? {};
+    return at !== undefined && entry && now - at < ENRICH_TTL_MS ? [[id, entry] as const] : [];
+  });
+  return Object.fromEntries(fresh);
+}
+
+export function writeEnrichCache(store: Store, entries: EnrichEntries, at: number): void {
+  const added = Object.entries(entries);
+  if (added.length === 0) return;
+  const kept = keptIn(store);
+  for (const [id, entry] of added) kept.set(id, { at, entry });
+  const newest = [...kept].sort(([, a], [, b]) => b.at - a.at).slice(0, ENRICH_CACHE_MAX);
+  store.setJSON(ENRICH_CACHE_KEY, Object.fromEntries(newest));
+}
+
+/** The backend's answer without what is no entry. */
+export function enrichEntriesIn(answer: Readonly<Record<string, unknown>>): EnrichEntries {
+  return Object.fromEntries(Object.entries(answer).filter((pair): pair is [string, EnrichEntry] => isRecord(pair[1])));
+}

@@ -1,0 +1,223 @@
+import { backendReads } from '#/browse/backendReads';
+import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/imageHosts';
+import { keyValueStorage } from '#/core/storage';
+import type { EnrichEntry } from './enrichCache';
+
+export const HERO_ART_MIN_VOTES = 4;
+export const HERO_ART_MIN_RATING = 5;
+export const HERO_ART_MAX_ENTRIES = 300;
+const DAY = 24 * 60 * 60 * 1000;
+export const HERO_ART_TTL_MS = 30 * DAY;
+/** A title without a usable poster may get one. */
+export const HERO_ART_NONE_TTL_MS = 7 * DAY;
+export const HERO_ART_STORE_KEY = 'hero_art_v1';
+/** Width over height, below which a poster fills the area better than a backdrop does. */
+export const HERO_PORTRAIT_MAX_ASPECT = Math.sqrt(32 / 27);
+/** Nobody waits longer than this for art. */
+export const SETTLE_MS = 1200;
+
+/** The picture of a hero area, as far as it is known. */
+export interface HeroArtState {
+  uri: string | null | undefined;
+  /** The area may draw what it has. */
+  settled: boolean;
+}
+
+type Fields = Record<string, unknown>;
+const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
+const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+const isPath = (value: unknown): value is string => typeof value === 'string' && value.startsWith('/');
+const numberIn = (value: unknown) => (typeof value === 'number' ? value : 0);
+
+/** The path of the best poster without text, as far as enough people have judged it. */
+export function pickHeroArt(images: unknown): string | null {
+  const [best] = recordsIn(isFields(images) ? images.posters : undefined)
+    .map(({ file_path, iso_639_1, vote_count, vote_average }) => ({
+      path: file_path,
+      isTextless: !iso_639_1 || iso_639_1 === 'xx',
+      votes: numberIn(vote_count),
+      rating: numberIn(vote_average),
+    }))
+    .filter(({ path, isTextless, votes, rating }) => {
+      return isPath(path) && isTextless && votes >= HERO_ART_MIN_VOTES && rating >= HERO_ART_MIN_RATING;
+    })
+    .sort((a, b) => b.rating - a.rating || b.votes - a.votes);
+  return best ? (best.path as string) : null;
+}
+
+/** Widths are in pixels of the device. */
+export function heroArtUrl(path: string, pixelWidth = 0): string {
+  const size = pixelWidth > 0 && pixelWidth <= 900 ? 'w780' : 'w1280';
+  return `${TMDB_IMAGE_BASE_URL}/t/p/${size}${path}`;
+}
+
+export interface HeroArtServices {
+  /** What TMDB has under an IMDb id. */
+  find(imdbId: string): Promise<unknown>;
+  images(kind: 'movie' | 'tv', tmdbId: number): Promise<unknown>;
+  load(): string | null;
+  save(text: string): void;
+  now(): number;
+}
+
+export interface HeroArtLookup {
+  /** The poster's path, null when there is none, undefined when nobody could tell. */
+  promise: Promise<string | null | undefined>;
+  startedAt: number;
+}
+
+interface Remembered {
+  /** The poster's path, or null. */
+  p: string | null;
+  /** Epoch milliseconds. */
+  t: number;
+}
+
+/** Finds posters for heroes, and remembers them over restarts. All who ask for one title share one look-up. */
+export function createHeroArtResolver({ find, images, load, save, now }: HeroArtServices) {
+  const underWay = new Map<string, HeroArtLookup>();
+  /** Oldest first. */
+  let remembered: Map<string, Remembered> | undefined;
+
+  function known(): Map<string, Remembered> {
+    if (remembered) return remembered;
+    remembered = new Map();
+    try {
+      for (const [imdbId, entry] of Object.entries(JSON.parse(load() || '{}') as Fields)) {
+        if (!isFields(entry) || typeof entry.t !== 'number') continue;
+        if (entry.p === null || isPath(entry.p)) remembered.set(imdbId, { p: entry.p, t: entry.t });
+      }
+    } catch {
+      // Unreadable: everything is looked up anew.
+    }
+    return remembered;
+  }
+
+  function remember(imdbId: string, path: string | null): void {
+    const entries = known();
+    entries.delete(imdbId);
+    entries.set(imdbId, { p: path, t: now() });
+    for (const oldest of entries.keys()) {
+      if (entries.size <= HERO_ART_MAX_ENTRIES) break;
+      entries.delete(oldest);
+    }
+    save(JSON.stringify(Object.fromEntries(entries)));
+  }
+
+  async function lookUp(imdbId: string, type: string): Promise<string | null> {
+    const found = await find(imdbId);
+    const [series] = recordsIn(isFields(found) ? found.tv_results : undefined);
+    const [film] = recordsIn(isFields(found) ? found.movie_results : undefined);
+    const chosen = type === 'series' ? (series ?? film) : (film ?? series);
+    if (typeof chosen?.id !== 'number') return null;
+    return pickHeroArt(await images(chosen === series ? 'tv' : 'movie', chosen.id));
+  }
+
+  return {
+    /** Nothing while nothing fresh is known. */
+    peek(imdbId: string): { path: string | null } | undefined {
+      const entry = known().get(imdbId);
+      if (!entry) return undefined;
+      const life = entry.p === null ? HERO_ART_NONE_TTL_MS : HERO_ART_TTL_MS;
+      return now() - entry.t < life ? { path: entry.p } : undefined;
+    },
+
+    start(imdbId: string, type: string): HeroArtLookup {
+      const running = underWay.get(imdbId);
+      if (running) return running;
+      const end = () => underWay.delete(imdbId);
+      const promise = lookUp(imdbId, type).then(
+        (path) => {
+          end();
+          remember(imdbId, path);
+          return path;
+        },
+        () => {
+          // The hero shows its backdrop, and the next one for this title asks again.
+          end();
+          return undefined;
+        },
+      );
+      const started = { promise, startedAt: now() };
+      underWay.set(imdbId, started);
+      return started;
+    },
+  };
+}
+
+export const heroArtResolver = createHeroArtResolver({
+  find: backendReads.findOnTmdb,
+  images: backendReads.tmdbImages,
+  load: () => keyValueStorage.getItem(HERO_ART_STORE_KEY),
+  save: (text) => keyValueStorage.setItem(HERO_ART_STORE_KEY, text),
+  now: Date.now,
+});
+
+/** Art can be looked up by nothing else. */
+export const isLookedUpBy = (imdbId: string | null | undefined): imdbId is string => /^tt\d+$/.test(imdbId ?? '');
+
+/** What is known already: an address, null for a title without art, undefined before a look-up. */
+export function peekHeroArtUri(imdbId: string | null | undefined, pixelWidth: number): string | null | undefined {
+  const known = isLookedUpBy(imdbId) ? heroArtResolver.peek(imdbId) : undefined;
+  return known && (known.path === null ? null : heroArtUrl(known.path, pixelWidth));
+}
+
+export function heroAreaWantsPortraitArt(width: number, height: number): boolean {
+  return width > 0 && height > 0 && width / height < HERO_PORTRAIT_MAX_ASPECT;
+}
+
+/** The slides that may ask for art: the one that is seen, and the one that comes next. */
+export function heroArtLookupIndices(count: number, current: number): number[] {
+  if (count <= 0) return [];
+  const shown = ((current % count) + count) % count;
+  return count === 1 ? [shown] : [shown, (shown + 1) % count];
+}
+
+interface HeroSourceFacts {
+  wantsArt: boolean;
+  art: HeroArtState;
+  backdrop: string | null | undefined;
+  backdropSettled: boolean;
+}
+
+/** A hero that wants art shows it when there is some, and the backdrop once it is clear that there is none. */
+export function heroLayerSource({ wantsArt, art, backdrop, backdropSettled }: HeroSourceFacts): HeroArtState {
+  const own = backdropSettled ? { uri: backdrop, settled: true } : { uri: null, settled: false };
+  if (!wantsArt) return own;
+  if (art.uri) return { uri: art.uri, settled: true };
+  return art.settled ? own : { uri: null, settled: false };
+}
+
+/** The artwork service's backgrounds in the size that a hero needs; any other address as it is. */
+export function heroBackdrop(address: string | undefined): string | undefined {
+  const start = `${ARTWORK_BASE_URL}/background/`;
+  if (!address?.startsWith(start)) return address;
+  return start + address.slice(start.length).replace(/^(?:small|medium)\//, 'large/');
+}
+
+const TMDB_BACKDROP = /^\/t\/p\/(?:w300|w780|w1280|w1920|original)\/([^/?#]+)$/;
+
+function sizedBackdrop(address: string, pixelWidth: number): string | undefined {
+  const path = address.startsWith(TMDB_IMAGE_BASE_URL) ? address.slice(TMDB_IMAGE_BASE_URL.length) : '';
+  const file = TMDB_BACKDROP.exec(path)?.[1];
+  const size = pixelWidth > 0 && pixelWidth <= 1280 ? 'w1280' : pixelWidth > 2400 ? 'original' : 'w1920';
+  return file && `${TMDB_IMAGE_BASE_URL}/t/p/${size}/${file}`;
+}
+
+interface FallbackFacts {
+  /** The title's own background. */
+  own: string | undefined;
+  enrich: EnrichEntry | undefined;
+  enrichPending: boolean;
+  pxWidth: number;
+}
+
+/**
+ * The backend's backdrop was chosen without the title in it, so it only serves together with a logo. While the backend
+ * is still being asked nothing is decided: a picture that is swapped before the user's eyes is worse than a late one.
+ */
+export function heroFallbackBackdrop({ own, enrich, enrichPending, pxWidth }: FallbackFacts): HeroArtState {
+  const better = enrich?.logo && enrich.backdrop ? sizedBackdrop(enrich.backdrop, pxWidth) : undefined;
+  if (better) return { uri: better, settled: true };
+  return !enrich && enrichPending ? { uri: null, settled: false } : { uri: own, settled: true };
+}

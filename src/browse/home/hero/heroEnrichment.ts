@@ -1,0 +1,42 @@
+import { createStore } from 'zustand/vanilla';
+import type { CatalogItem } from '#/addons/addonTypes';
+import type { CatalogService } from '#/addons/titles/catalogService';
+import { createNewestRun } from '#/core/newestRun';
+import type { KeyValueStorage } from '#/core/storage';
+import { type EnrichEntries, enrichEntriesIn, readEnrichCache, writeEnrichCache } from './enrichCache';
+
+export interface HeroEnrichment {
+  entries: EnrichEntries;
+  /** The backend is being asked. */
+  isPending: boolean;
+}
+
+export interface HeroEnrichmentServices {
+  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
+  enrich: CatalogService['enrichMetadata'];
+  now(): number;
+}
+
+export const enrichedIdsOf = (items: readonly CatalogItem[]): string[] =>
+  items.map(({ imdb_id, id }) => imdb_id ?? id).filter((id) => /^tt\d/.test(id));
+
+/** Logos, backdrops and ratings of the hero's titles: first what was kept, then what the backend says today. */
+export function createHeroEnrichment({ storage, enrich, now }: HeroEnrichmentServices) {
+  const store = createStore<HeroEnrichment>(() => ({ entries: {}, isPending: false }));
+  const newest = createNewestRun();
+
+  return {
+    store,
+    async follow(ids: readonly string[]): Promise<void> {
+      const isNewest = newest.begin();
+      const kept = readEnrichCache(storage, ids, now());
+      store.setState(({ entries }) => ({ entries: { ...kept, ...entries }, isPending: ids.length > 0 }));
+      if (ids.length === 0) return;
+      const found = enrichEntriesIn(await enrich(ids));
+      writeEnrichCache(storage, found, now());
+      if (!isNewest()) return;
+      store.setState(({ entries }) => ({ entries: { ...entries, ...found }, isPending: false }));
+    },
+    end: newest.end,
+  };
+}

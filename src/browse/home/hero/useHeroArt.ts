@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react';
+import { type HeroArtState, heroArtResolver, heroArtUrl, isLookedUpBy, SETTLE_MS } from './heroArt';
+
+/** The poster for a hero, looked up when `enabled` and not known yet. Settles without one when that takes too long. */
+export function useHeroArt(
+  imdbId: string | null | undefined,
+  type: string,
+  enabled: boolean,
+  pixelWidth: number,
+): HeroArtState {
+  const key = enabled && isLookedUpBy(imdbId) ? imdbId : null;
+  const known = key === null ? undefined : heroArtResolver.peek(key);
+  const isKnown = known !== undefined;
+  const [answer, setAnswer] = useState<{ key: string; path: string | null }>();
+
+  useEffect(() => {
+    if (key === null || isKnown) return;
+    let isOver = false;
+    const settle = (path: string | null) => {
+      if (!isOver) setAnswer({ key, path });
+      isOver = true;
+    };
+    const { promise, startedAt } = heroArtResolver.start(key, type);
+    const timer = setTimeout(() => settle(null), startedAt + SETTLE_MS - Date.now());
+    promise.then((path) => settle(path ?? null));
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
+  }, [key, type, isKnown]);
+
+  if (key === null) return { uri: null, settled: true };
+  const settled = known ?? (answer?.key === key ? answer : undefined);
+  if (!settled) return { uri: null, settled: false };
+  return { uri: settled.path && heroArtUrl(settled.path, pixelWidth), settled: true };
+}

@@ -1,0 +1,83 @@
+import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
+import { catalogAddonLabelIds } from '#/addons/catalogs/catalogRows';
+import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
+import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/serverContinue';
+import { visibleHomeRows } from './homeRowOrder';
+
+/** A row of titles: a catalogue of an add-on, or what a media server gives. */
+export interface HomeRow {
+  id: string;
+  title: string;
+  /** "movie", "series" or a type that an add-on declares. */
+  type: string;
+  /** The catalogue's own id. */
+  catalog: string;
+  addonId: string;
+  addonName: string;
+  /** Empty until it has loaded. */
+  items: readonly CatalogItem[];
+  /** Only what is in progress on the linked servers. */
+  continueItems?: readonly ContinueWatchingItem[];
+  /** Shown beside the title, where that tells rows apart. */
+  source?: string;
+}
+
+/** "hero" and "continue" stand for what Home brings itself. */
+export type HomeListEntry = 'hero' | 'continue' | HomeRow;
+
+/** By row key. */
+export type RowItems = Readonly<Record<string, readonly CatalogItem[]>>;
+
+export const MOST_FEATURED = 5;
+
+export const catalogHomeRows = (rows: readonly CatalogRow[], items: RowItems): HomeRow[] =>
+  rows.map(({ key, title, type, catalogId, addonId, addonName }) => ({
+    id: key,
+    title,
+    type,
+    catalog: catalogId,
+    addonId,
+    addonName,
+    items: items[key] ?? [],
+  }));
+
+/** The hero shows the best of the first films there are, whatever order the user gave the rows. */
+export function featuredItems(rows: readonly Pick<CatalogRow, 'key' | 'type'>[], items: RowItems): CatalogItem[] {
+  const first = rows.find(({ key, type }) => type === 'movie' && (items[key]?.length ?? 0) > 0);
+  return first ? (items[first.key] ?? []).slice(0, MOST_FEATURED) : [];
+}
+
+export interface HomeRowChoices {
+  homeRowOrder: readonly string[];
+  hiddenHomeRows: readonly string[];
+}
+
+/** A row that nobody has placed yet: what is in progress elsewhere stands beside what is in progress here. */
+function besideContinue(ids: readonly string[]): string[] {
+  const others = ids.filter((id) => id !== SERVER_CONTINUE_ROW_ID);
+  return others.toSpliced(others.indexOf('continue') + 1, 0, SERVER_CONTINUE_ROW_ID);
+}
+
+const isServerRow = ({ id }: HomeRow) => id.startsWith('mediaserver:');
+const isEmpty = ({ items, continueItems = [] }: HomeRow) => items.length === 0 && continueItems.length === 0;
+
+/** What stands on Home, from top to bottom. Rows without anything in them are left out. */
+export function homeListData(rows: readonly HomeRow[], choices: HomeRowChoices): HomeListEntry[] {
+  const { homeRowOrder, hiddenHomeRows } = choices;
+  const byId = new Map(rows.map((row) => [row.id, row]));
+  const chosen = visibleHomeRows(homeRowOrder, hiddenHomeRows, ['continue', ...byId.keys()]);
+  const isUnplaced = chosen.includes(SERVER_CONTINUE_ROW_ID) && !homeRowOrder.includes(SERVER_CONTINUE_ROW_ID);
+  const ids = isUnplaced ? besideContinue(chosen) : chosen;
+  const visible = ids.map((id) => byId.get(id)).filter((row) => row !== undefined);
+  const labelled = catalogAddonLabelIds(visible.filter((row) => !isServerRow(row)));
+  const entries = ids.flatMap((id): HomeListEntry[] => {
+    if (id === 'continue') return ['continue'];
+    const row = byId.get(id);
+    if (!row || isEmpty(row)) return [];
+    return [labelled.has(row.addonId) ? { ...row, source: row.addonName } : row];
+  });
+  return ['hero', ...entries];
+}
+
+export const hasRows = (entries: readonly HomeListEntry[]): boolean =>
+  entries.some((entry) => typeof entry !== 'string');

@@ -1,0 +1,20 @@
+import { useEffect, useState } from 'react';
+
+export type ConnectionBanner = 'offline' | 'back';
+
+const BACK_MS = 2600;
+
+/** What to say about the connection: that it is gone, for a while that it is back, and else nothing. */
+export function useConnectionBanner(isConnected: boolean): ConnectionBanner | null {
+  const [last, setLast] = useState({
+    isConnected,
+    banner: isConnected ? null : ('offline' as ConnectionBanner | null),
+  });
+  if (last.isConnected !== isConnected) setLast({ isConnected, banner: isConnected ? 'back' : 'offline' });
+  useEffect(() => {
+    if (last.banner !== 'back') return;
+    const timer = setTimeout(() => setLast({ isConnected: true, banner: null }), BACK_MS);
+    return () => clearTimeout(timer);
+  }, [last.banner]);
+  return last.banner;
+}

@@ -1,0 +1,104 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useProfiles } from '#/account/ProfileProvider';
+import { useAddons, useAddonsStore } from '#/addons/AddonProvider';
+import type { CatalogItem } from '#/addons/addonTypes';
+import { buildHomeCatalogRows, catalogRowService } from '#/addons/catalogs/catalogRowService';
+import { catalogService } from '#/addons/titles/catalogService';
+import { useSettings } from '#/core/SettingsProvider';
+import { keyValueStorage } from '#/core/storage';
+import type { EnrichEntries } from './hero/enrichCache';
+import { createHeroEnrichment, enrichedIdsOf } from './hero/heroEnrichment';
+import { catalogHomeRows, featuredItems, type HomeListEntry, homeListData, type RowItems } from './homeFeed';
+import { createHomeRowsStore } from './homeRowsStore';
+
+export interface HomeFeed {
+  /** The titles of the hero. */
+  featuredItems: CatalogItem[];
+  heroEnrich: EnrichEntries;
+  heroEnrichPending: boolean;
+  /** What stands below it, from top to bottom. */
+  listData: HomeListEntry[];
+  isLoading: boolean;
+  /** No add-on could be reached. */
+  loadFailed: boolean;
+  /** There is no catalogue to ask. */
+  hasNoCatalogs: boolean;
+  refreshing: boolean;
+  onRefresh(): void;
+  retryCatalogs(): void;
+}
+
+const NO_ITEMS: RowItems = {};
+
+/** The catalogue rows of the installed add-ons, for the profile that is watching. */
+function useCatalogRows() {
+  const addonsStore = useAddonsStore();
+  const addons = useAddons((state) => state.addons);
+  const pullFailed = useAddons((state) => state.pullFailed);
+  const isPulling = useAddons((state) => state.isLoading);
+  const owner = useProfiles(
+    ({ activeProfile }) => `${activeProfile?.id ?? ''}|${activeProfile?.isKid ? 'kid' : 'all'}`,
+  );
+  const [home] = useState(() =>
+    createHomeRowsStore({
+      catalogs: catalogRowService,
+      addons: {
+        hasPullFailed: () => addonsStore.getState().pullFailed,
+        pullAddons: () => addonsStore.getState().pullAddons(),
+      },
+    }),
+  );
+  const state = useStore(home.store);
+  const rows = buildHomeCatalogRows(addons);
+  const rowSet = rows.map(({ key }) => key).join('|');
+
+  const show = useEffectEvent(() => home.show(rows, owner));
+  // Before the next frame: the titles of one profile are never seen with another's name.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same catalogues need no new load when the list is made anew
+  useLayoutEffect(() => show(), [rowSet, owner]);
+  useEffect(() => home.noteAddonPull(pullFailed), [home, pullFailed]);
+  useEffect(() => home.end, [home]);
+
+  return {
+    ...state,
+    rows,
+    items: state.owner === owner ? state.items : NO_ITEMS,
+    // An account's add-ons are on their way.
+    isLoading: state.isLoading || (rows.length === 0 && isPulling),
+    refresh: home.refresh,
+    retry: home.retry,
+  };
+}
+
+function useHeroEnrichment(items: readonly CatalogItem[]) {
+  const [enrichment] = useState(() =>
+    createHeroEnrichment({ storage: keyValueStorage, enrich: catalogService.enrichMetadata, now: Date.now }),
+  );
+  const ids = enrichedIdsOf(items).join('|');
+  useEffect(() => void enrichment.follow(ids === '' ? [] : ids.split('|')), [enrichment, ids]);
+  useEffect(() => enrichment.end, [enrichment]);
+  return useStore(enrichment.store);
+}
+
+/** All that Home shows beside what the profile is in the middle of. */
+export function useHomeData(): HomeFeed {
+  const catalogs = useCatalogRows();
+  const { rows, items } = catalogs;
+  const homeRowOrder = useSettings(({ settings }) => settings.homeRowOrder);
+  const hiddenHomeRows = useSettings(({ settings }) => settings.hiddenHomeRows);
+  const featured = featuredItems(rows, items);
+  const { entries, isPending } = useHeroEnrichment(featured);
+  return {
+    featuredItems: featured,
+    heroEnrich: entries,
+    heroEnrichPending: isPending,
+    listData: homeListData(catalogHomeRows(rows, items), { homeRowOrder, hiddenHomeRows }),
+    isLoading: catalogs.isLoading,
+    loadFailed: catalogs.loadFailed,
+    hasNoCatalogs: rows.length === 0,
+    refreshing: catalogs.refreshing,
+    onRefresh: () => void catalogs.refresh(),
+    retryCatalogs: () => void catalogs.retry(),
+  };
+}

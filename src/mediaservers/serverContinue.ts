@@ -1,0 +1,7 @@
+/** The Home row with what is in progress on all linked servers. */
+export const SERVER_CONTINUE_ROW_ID = 'mediaserver:all:continue';
+
+/** Tells a film or an episode in progress apart, wherever it is being watched. */
+export function kinzoContinueKey(imdbId: string, season?: number | null, episode?: number | null): string {
+  return season == null || episode == null ? imdbId : `${imdbId}:${season}:${episode}`;
+}

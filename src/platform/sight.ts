@@ -1,0 +1,6 @@
+/** Whether any part of a view that is laid out now lies within the window. */
+export function isInSight(view: unknown): boolean {
+  if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return false;
+  const { top, right, bottom, left } = view.getBoundingClientRect();
+  return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
+}
