@@ -47,7 +47,12 @@ test.each([
   ['only a position', {}, 'streams', true, true],
   ['no position', { currentTime: 0, progress: 0 }, 'streams', false, false],
   ['the next episode', { isNextUp: true, streamUrl: 'http://a' }, 'streams', true, false],
-  ['the next episode, with a hint', { isNextUp: true, streamUrl: 'http://a', torrentTitle: 'x' }, 'streams-hinted', true],
+  [
+    'the next episode, with a hint',
+    { isNextUp: true, streamUrl: 'http://a', torrentTitle: 'x' },
+    'streams-hinted',
+    true,
+  ],
 ])('an entry with %s opens where it can go on', (_, facts, kind, isAutomatic, autoPlayBest?) => {
   const launch = continueWatchingLaunch({ ...row('tt1', 1), ...facts } as ContinueWatchingItem);
   const { recoverWithSourceHints, forceAutoPlay } = launch;

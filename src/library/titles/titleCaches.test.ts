@@ -22,11 +22,19 @@ test('names are asked for a few at a time, once, and kept; titles without one ar
 
   const cache = open();
   let steps = 0;
-  await cache.fetchMissing(titles, () => steps < 2, () => void steps++);
+  await cache.fetchMissing(
+    titles,
+    () => steps < 2,
+    () => void steps++,
+  );
   expect(asked).toHaveLength(12);
   expect(open().peek('tt0')).toBeUndefined();
 
-  await cache.fetchMissing(titles, () => true, () => {});
+  await cache.fetchMissing(
+    titles,
+    () => true,
+    () => {},
+  );
   expect([asked.length, new Set(asked).size]).toEqual([112, 112]);
   expect(open().peek('tt0')).toEqual({ name: 'Name of tt0', year: 2014, runtimeMinutes: 90 });
   expect(Object.keys(cache.entriesOf(titles.slice(0, 5)))).toEqual(['tt0', 'tt1', 'tt4']);
@@ -100,7 +108,13 @@ test.each<[string, FinishableCard, string | null, boolean]>([
   ['a hint', { id: 'kitsu:1', behaviorHints: { imdbId: 'tt1234567' } }, 'tt1234567', false],
   [
     'a link',
-    { id: 'kitsu:1', links: [{ category: 'Cast', url: 'https://imdb.com/title/tt7654321' }, { category: 'IMDb', url: 'https://www.IMDB.com/title/tt1234567/' }] },
+    {
+      id: 'kitsu:1',
+      links: [
+        { category: 'Cast', url: 'https://imdb.com/title/tt7654321' },
+        { category: 'IMDb', url: 'https://www.IMDB.com/title/tt1234567/' },
+      ],
+    },
     'tt1234567',
     false,
   ],
