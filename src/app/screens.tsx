@@ -17,7 +17,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, ComponentType> 
   LibraryRow: PlainScreen,
   Streams: PlainScreen,
   Player: PlainScreen,
-  Addons: PlainScreen,
+  Addons: screen(async () => (await import('#/addons/screens/AddonsScreen')).AddonsScreen),
   WatchParty: PlainScreen,
   WatchPartyLobby: PlainScreen,
   Friends: PlainScreen,
@@ -29,7 +29,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, ComponentType> 
 };
 
 export const tabScreens: Record<TabRoute, ComponentType> = {
-  Home: PlainTab,
+  Home: screen(async () => (await import('#/browse/home/HomeScreen')).HomeScreen),
   Search: PlainTab,
   Library: PlainTab,
   Calendar: PlainTab,

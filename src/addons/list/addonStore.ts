@@ -32,6 +32,8 @@ export interface AddonsState {
   installAddon(manifestUrl: string, manifest?: AddonManifest): Promise<InstalledAddon>;
   /** For several in a row: `deferSync` leaves the push to `pushAddonList` at their end. */
   installAddonWithOutcome(manifestUrl: string, options?: { deferSync?: boolean }): Promise<AddonInstallOutcome>;
+  /** The same for an add-on of the list. Nothing comes of it when the user removed that one meanwhile. */
+  updateAddon(manifestUrl: string, options?: { deferSync?: boolean }): Promise<AddonInstallOutcome | undefined>;
   pushAddonList(): void;
   removeAddon(id: string): void;
   toggleAddon(id: string, isOn: boolean): void;
@@ -281,6 +283,23 @@ export function createAddonStore(services: AddonStoreServices) {
     updateRetry();
   }
 
+  async function installFetched(manifestUrl: string, manifest: AddonManifest, deferSync: boolean) {
+    const before = service.getInstalledAddons();
+    const previous =
+      before.find((addon) => addon.manifestUrl === manifestUrl) ??
+      before.find((addon) => addon.manifest.id === manifest.id);
+    await service.installAddon(manifestUrl, manifest);
+    show();
+    const status = addonChange(previous?.manifest, manifest);
+    if (status !== 'unchanged') {
+      if (deferSync) noteEdit();
+      else push();
+    }
+    return { name: manifest.name || manifest.id, status, from: previous?.manifest.version, to: manifest.version };
+  }
+
+  const isInstalled = (url: string) => service.getInstalledAddons().some(({ manifestUrl }) => manifestUrl === url);
+
   const store: StoreApi<AddonsState> = createStore<AddonsState>(() => ({
     addons: shown.addons,
     activeAddons: shown.active,
@@ -296,20 +315,13 @@ export function createAddonStore(services: AddonStoreServices) {
         return addon;
       }),
 
-    async installAddonWithOutcome(manifestUrl, { deferSync = false } = {}) {
+    installAddonWithOutcome: async (manifestUrl, { deferSync = false } = {}) =>
+      installFetched(manifestUrl, await fetchManifest(manifestUrl), deferSync),
+
+    async updateAddon(manifestUrl, { deferSync = false } = {}) {
+      if (!isInstalled(manifestUrl)) return undefined;
       const manifest = await fetchManifest(manifestUrl);
-      const before = service.getInstalledAddons();
-      const previous =
-        before.find((addon) => addon.manifestUrl === manifestUrl) ??
-        before.find((addon) => addon.manifest.id === manifest.id);
-      await service.installAddon(manifestUrl, manifest);
-      show();
-      const status = addonChange(previous?.manifest, manifest);
-      if (status !== 'unchanged') {
-        if (deferSync) noteEdit();
-        else push();
-      }
-      return { name: manifest.name || manifest.id, status, from: previous?.manifest.version, to: manifest.version };
+      return isInstalled(manifestUrl) ? installFetched(manifestUrl, manifest, deferSync) : undefined;
     },
 
     pushAddonList: push,

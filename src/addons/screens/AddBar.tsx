@@ -1,0 +1,99 @@
+import { type ComponentRef, useEffect, useRef } from 'react';
+import { ActivityIndicator, Text, TextInput, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { withAlpha } from '#/ui/colors';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { Plus } from '#/ui/icons/icons';
+import { radius, spacing } from '#/ui/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+
+/** Until the screen has come to rest, so that a keyboard doesn't disturb its arrival. */
+const FOCUS_AFTER_MS = 450;
+
+interface AddBarProps {
+  text: string;
+  onText: (text: string) => void;
+  isAdding: boolean;
+  onAdd: () => void;
+  /** Whether the cursor goes into the field by itself. */
+  takesFocus: boolean;
+}
+
+export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary, textDark, textMuted } = useThemeColors();
+  const field = useRef<ComponentRef<typeof TextInput>>(null);
+  useEffect(() => {
+    if (!takesFocus) return;
+    const arrival = setTimeout(() => field.current?.focus(), FOCUS_AFTER_MS);
+    return () => clearTimeout(arrival);
+  }, [takesFocus]);
+  const isBlocked = isAdding || text.trim() === '';
+
+  return (
+    <View style={styles.bar}>
+      <TextInput
+        ref={field}
+        aria-label={t('~3o5qyt')}
+        placeholder="https://…/manifest.json"
+        placeholderTextColor={textMuted}
+        selectionColor={withAlpha(primary, 0.35)}
+        value={text}
+        onChangeText={onText}
+        onSubmitEditing={onAdd}
+        autoCapitalize="none"
+        autoCorrect={false}
+        autoComplete="off"
+        spellCheck={false}
+        inputMode="url"
+        enterKeyHint="go"
+        style={styles.field}
+      />
+      <NimboPressable
+        role="button"
+        aria-label={t('~1cqq23a')}
+        aria-busy={isAdding}
+        disabled={isBlocked}
+        haptic="selection"
+        onPress={onAdd}
+        style={[styles.button, isBlocked && styles.blocked]}
+      >
+        {isAdding ? (
+          <ActivityIndicator size="small" color={textDark} />
+        ) : (
+          <>
+            <Plus size={16} color={textDark} />
+            <Text style={styles.label}>{t('~m6ugst')}</Text>
+          </>
+        )}
+      </NimboPressable>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  bar: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    padding: 5,
+    borderWidth: 1,
+    borderColor: colors.border,
+    borderRadius: radius.full,
+    backgroundColor: colors.surfaceBackground,
+  },
+  field: { flex: 1, minWidth: 0, height: 44, paddingLeft: 16, color: colors.text, fontSize: 15 },
+  button: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 6,
+    minWidth: 84,
+    height: 44,
+    paddingHorizontal: 16,
+    borderRadius: radius.full,
+    backgroundColor: colors.primary,
+  },
+  blocked: { opacity: 0.45 },
+  label: { color: colors.textDark, fontSize: 14, fontWeight: '800' },
+}));

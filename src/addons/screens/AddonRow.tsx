@@ -1,0 +1,206 @@
+import { Pressable, Switch, Text, View } from 'react-native';
+import { normalizeRemoteImageUrl } from '#/cards/imageAddresses';
+import { NimboImage } from '#/cards/NimboImage';
+import { t } from '#/i18n/messages';
+import { Package } from '#/ui/icons/icons';
+import { radius, spacing } from '#/ui/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import type { InstalledAddon } from '../addonTypes';
+import type { AddonConsent } from '../consent/useTrackingConsents';
+import { addonSubtitle } from '../links/addonCapabilities';
+import { CONSENT_NEEDS_ACCOUNT, CONSENT_TOGGLE_LABEL } from '../protocol/addonProtocolHelpers';
+import { AddonRowActions } from './AddonRowActions';
+import { CapabilityChips } from './CapabilityChips';
+
+export interface AddonRowProps {
+  item: InstalledAddon;
+  /** From 0 on. */
+  index: number;
+  count: number;
+  expanded: boolean;
+  offForThisProfile: boolean;
+  hasMultipleProfiles: boolean;
+  updating: boolean;
+  /** Only for add-ons that want to know what is watched. */
+  trackingConsent: AddonConsent | undefined;
+  onToggleExpanded: (id: string) => void;
+  onToggleEnabled: (id: string, isOn: boolean) => void;
+  onToggleCapability: (id: string, capability: string) => void;
+  onToggleProfile: (id: string, isOn: boolean) => void;
+  onMove: (id: string, step: -1 | 1) => void;
+  onConfigure: (item: InstalledAddon) => void;
+  onUpdate: (item: InstalledAddon) => void;
+  onRemove: (item: InstalledAddon) => void;
+  onToggleConsent: (item: InstalledAddon, isOn: boolean) => void;
+}
+
+/** An installed add-on: who it is and whether it is on, and opened, everything that can be done with it. */
+export function AddonRow(props: AddonRowProps) {
+  const { item, index, expanded, offForThisProfile, onToggleExpanded, onToggleEnabled } = props;
+  const styles = useThemedStyles(themedStyles);
+  const { id, manifest, enabled } = item;
+  const name = manifest.name || id;
+  const subtitle = addonSubtitle(item, offForThisProfile);
+
+  return (
+    <View style={[styles.card, expanded && styles.openCard]}>
+      <View style={styles.top}>
+        <Pressable
+          role="button"
+          aria-label={t('~1mg5me4', { name, value: String(index + 1), subtitle })}
+          accessibilityHint={t(expanded ? '~14diu2b' : '~12njeg')}
+          aria-expanded={expanded}
+          onPress={() => onToggleExpanded(id)}
+          style={({ pressed }) => [styles.main, pressed && styles.pressed]}
+        >
+          <View style={[styles.identity, !enabled && styles.off]}>
+            <Text style={styles.position}>{index + 1}</Text>
+            <Logo item={item} />
+            <View style={styles.texts}>
+              <Text numberOfLines={1} style={styles.name}>
+                {name}
+              </Text>
+              <Text numberOfLines={1} style={styles.subtitle}>
+                {subtitle}
+              </Text>
+            </View>
+          </View>
+        </Pressable>
+        <Toggle
+          label={t('~1fvbxbi', { name, when: String(enabled) })}
+          isOn={enabled}
+          onChange={(isOn) => onToggleEnabled(id, isOn)}
+        />
+      </View>
+      {expanded && <Panel {...props} name={name} />}
+    </View>
+  );
+}
+
+function Logo({ item: { manifest, manifestUrl } }: { item: InstalledAddon }) {
+  const styles = useThemedStyles(themedStyles);
+  const { textMuted } = useThemeColors();
+  if (!manifest.logo) {
+    return (
+      <View style={[styles.logo, styles.noLogo]}>
+        <Package size={20} color={textMuted} />
+      </View>
+    );
+  }
+  return (
+    <NimboImage
+      uri={normalizeRemoteImageUrl(manifest.logo) ?? manifest.logo}
+      contentFit="contain"
+      recyclingKey={manifestUrl}
+      style={styles.logo}
+    />
+  );
+}
+
+function Panel({
+  item,
+  name,
+  index,
+  count,
+  offForThisProfile,
+  hasMultipleProfiles,
+  updating,
+  trackingConsent,
+  ...on
+}: AddonRowProps & { name: string }) {
+  const styles = useThemedStyles(themedStyles);
+  const { id, manifest, enabled } = item;
+  return (
+    <View style={styles.panel}>
+      <CapabilityChips addon={item} onToggle={(capability) => on.onToggleCapability(id, capability)} />
+      <AddonRowActions
+        name={name}
+        canMoveUp={index > 0}
+        canMoveDown={index < count - 1}
+        configurable={manifest.behaviorHints?.configurable === true}
+        updating={updating}
+        onMoveUp={() => on.onMove(id, -1)}
+        onMoveDown={() => on.onMove(id, 1)}
+        onConfigure={() => on.onConfigure(item)}
+        onUpdate={() => on.onUpdate(item)}
+        onRemove={() => on.onRemove(item)}
+      />
+      {trackingConsent && (
+        <View>
+          <View style={styles.line}>
+            <Text style={styles.lineLabel}>{CONSENT_TOGGLE_LABEL}</Text>
+            <Toggle
+              label={`${name}: ${CONSENT_TOGGLE_LABEL}`}
+              isOn={trackingConsent.canConsent && trackingConsent.on === true}
+              isDisabled={!trackingConsent.canConsent || trackingConsent.on === undefined || trackingConsent.busy}
+              onChange={(isOn) => on.onToggleConsent(item, isOn)}
+            />
+          </View>
+          {!trackingConsent.canConsent && <Text style={styles.subtitle}>{CONSENT_NEEDS_ACCOUNT}</Text>}
+        </View>
+      )}
+      {hasMultipleProfiles && enabled && (
+        <View style={styles.line}>
+          <Text style={styles.lineLabel}>{t('~1q6w90m')}</Text>
+          <Toggle
+            label={t('~uclblo', { name })}
+            isOn={!offForThisProfile}
+            onChange={(isOn) => on.onToggleProfile(id, isOn)}
+          />
+        </View>
+      )}
+    </View>
+  );
+}
+
+interface ToggleProps {
+  label: string;
+  isOn: boolean;
+  isDisabled?: boolean;
+  onChange: (isOn: boolean) => void;
+}
+
+function Toggle({ label, isOn, isDisabled = false, onChange }: ToggleProps) {
+  const { primary, elevatedBackground } = useThemeColors();
+  return (
+    <Switch
+      aria-label={label}
+      value={isOn}
+      disabled={isDisabled}
+      onValueChange={onChange}
+      thumbColor="#fff"
+      trackColor={{ true: primary, false: elevatedBackground }}
+    />
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  card: {
+    borderWidth: 1,
+    borderColor: 'transparent',
+    borderRadius: radius.lg,
+    backgroundColor: colors.cardBackground,
+  },
+  openCard: { borderColor: colors.border },
+  top: { flexDirection: 'row', alignItems: 'center', paddingRight: 14 },
+  main: { flex: 1, minWidth: 0, paddingVertical: 12, paddingLeft: 12, paddingRight: 12, borderRadius: radius.lg },
+  pressed: { backgroundColor: 'rgba(255, 255, 255, 0.04)' },
+  identity: { flexDirection: 'row', alignItems: 'center', gap: 12 },
+  off: { opacity: 0.5 },
+  position: {
+    minWidth: 16,
+    color: colors.textMuted,
+    fontSize: 13,
+    fontWeight: '700',
+    fontVariant: ['tabular-nums'],
+    textAlign: 'center',
+  },
+  logo: { width: 40, height: 40, borderRadius: radius.md },
+  noLogo: { alignItems: 'center', justifyContent: 'center', backgroundColor: colors.surfaceBackground },
+  texts: { flex: 1, minWidth: 0, gap: 2 },
+  name: { color: colors.text, fontSize: 15, fontWeight: '700' },
+  subtitle: { color: colors.textSecondary, fontSize: 12, lineHeight: 16 },
+  panel: { gap: spacing.md, paddingHorizontal: 12, paddingBottom: 12, paddingTop: 2 },
+  line: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, minHeight: 40, paddingRight: 2 },
+  lineLabel: { flex: 1, color: colors.text, fontSize: 14, lineHeight: 19 },
+}));

@@ -1,0 +1,106 @@
+import { Pressable, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { withAlpha } from '#/ui/colors';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { ChevronDown, ChevronUp, RotateCcw, Settings2, Trash2 } from '#/ui/icons/icons';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+
+interface AddonRowActionsProps {
+  name: string;
+  canMoveUp: boolean;
+  canMoveDown: boolean;
+  configurable: boolean;
+  updating: boolean;
+  onMoveUp: () => void;
+  onMoveDown: () => void;
+  onConfigure: () => void;
+  onUpdate: () => void;
+  onRemove: () => void;
+}
+
+export function AddonRowActions({ name, canMoveUp, canMoveDown, configurable, updating, ...on }: AddonRowActionsProps) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <View style={styles.row}>
+      <Action
+        icon={ChevronUp}
+        label={t('~3xkhgt')}
+        spoken={`Move ${name} up`}
+        disabled={!canMoveUp}
+        onPress={on.onMoveUp}
+      />
+      <Action
+        icon={ChevronDown}
+        label={t('~t1hh8s')}
+        spoken={`Move ${name} down`}
+        disabled={!canMoveDown}
+        onPress={on.onMoveDown}
+      />
+      {configurable && (
+        <Action icon={Settings2} label={t('~2a72ez')} spoken={`Open settings for ${name}`} onPress={on.onConfigure} />
+      )}
+      <Action
+        icon={RotateCcw}
+        label={t(updating ? '~1bw89oy' : '~m9n05z')}
+        spoken={`Update ${name}`}
+        disabled={updating}
+        onPress={on.onUpdate}
+      />
+      <Action icon={Trash2} label={t('~wl4yyy')} spoken={`Remove ${name}`} danger onPress={on.onRemove} />
+    </View>
+  );
+}
+
+interface ActionProps {
+  icon: Icon;
+  label: string;
+  spoken: string;
+  disabled?: boolean;
+  danger?: boolean;
+  onPress: () => void;
+}
+
+function Action({ icon: ActionIcon, label, spoken, disabled = false, danger = false, onPress }: ActionProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { error, text } = useThemeColors();
+  const color = danger ? error : text;
+  return (
+    <Pressable
+      role="button"
+      aria-label={spoken}
+      disabled={disabled}
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.action,
+        danger && styles.danger,
+        pressed && styles.pressed,
+        disabled && styles.disabled,
+      ]}
+    >
+      <ActionIcon size={20} color={color} />
+      <Text numberOfLines={1} style={[styles.label, { color }]}>
+        {label}
+      </Text>
+    </Pressable>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  row: { flexDirection: 'row', gap: 4 },
+  action: {
+    flex: 1,
+    minWidth: 44,
+    minHeight: 56,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 4,
+    paddingHorizontal: 2,
+    paddingVertical: 8,
+    borderRadius: 12,
+    backgroundColor: colors.buttonSlate,
+  },
+  danger: { backgroundColor: withAlpha(colors.error, 0.1) },
+  pressed: { opacity: 0.6 },
+  disabled: { opacity: 0.35 },
+  label: { fontSize: 11, fontWeight: '600' },
+}));

@@ -1,0 +1,263 @@
+import { useState } from 'react';
+import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useRootNavigation, useRouteParams } from '#/app/routes';
+import { useHardwareBackGoBack } from '#/app/useHardwareBack';
+import { useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { t } from '#/i18n/messages';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { ArrowLeft, Info, Package } from '#/ui/icons/icons';
+import { radius, spacing } from '#/ui/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { useAddons } from '../AddonProvider';
+import { addonService } from '../addonService';
+import { TrackingConsentDialog } from '../consent/TrackingConsentDialog';
+import { AddBar } from './AddBar';
+import { AddonRow } from './AddonRow';
+import { AddonsHeaderMenu } from './AddonsHeaderMenu';
+import { ExportAddonsDialog } from './ExportAddonsDialog';
+import { HelpButton } from './HelpButton';
+import { ImportAddonsDialog } from './ImportAddonsDialog';
+import { useAddonAdding } from './useAddonAdding';
+import { type UpdateProgress, useAddonUpdates } from './useAddonUpdates';
+import { useInstalledList } from './useInstalledList';
+
+const ABOUT_ADDONS = [
+  'Addons are what Kinzo gets its content from. Each one you add can supply catalogs of titles, details about them, subtitles, or the sources a title can play from.',
+  'You add an addon by pasting the link to its manifest, which usually ends in manifest.json, and pressing Add. If you add an addon you already have, it replaces the existing one and keeps its position and all of its switches.',
+  'Kinzo does not host or recommend any: what you add is entirely up to you.',
+].join('\n\n');
+
+const ABOUT_THE_LIST = [
+  'The addon nearest the top is asked first, so its results appear before the others. Tap an addon to move it, update it or remove it.',
+  'Each addon has a switch to turn it off completely. Inside, small chips show what it provides. Tapping a chip turns just that part off, so you can keep an addon’s sources while hiding its catalog rows, for example.',
+].join('\n\n');
+
+/** Where the user adds add-ons, puts them in order and switches them. */
+export function AddonsScreen() {
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  const insets = useSafeAreaInsets();
+  const { isTablet } = useResponsiveLayout();
+  const navigation = useRootNavigation();
+  const { focusAdd = false } = useRouteParams<'Addons'>() ?? {};
+  const { addons, isLoading, pullFailed, toggleAddon, toggleAddonCapability } = useAddons();
+  const adding = useAddonAdding();
+  const updates = useAddonUpdates();
+  const list = useInstalledList();
+  const [opened, setOpened] = useState<'menu' | 'import' | 'export'>();
+  const close = () => setOpened(undefined);
+  useHardwareBackGoBack();
+
+  const column = [styles.column, isTablet && styles.tabletColumn];
+  const { consents } = adding;
+  const isEmpty = addons.length === 0;
+
+  return (
+    <View style={[styles.screen, { paddingTop: insets.top }]}>
+      <View style={[styles.header, ...column]}>
+        <RoundButton icon={ArrowLeft} label={t('~1ccas5j')} onPress={() => navigation.goBack()} />
+        <View style={styles.heading}>
+          <Text role="heading" style={styles.title}>
+            {t('~araic1')}
+          </Text>
+          <HelpButton title={t('~araic1')} body={ABOUT_ADDONS} size={15} />
+        </View>
+        <AddonsHeaderMenu
+          visible={opened === 'menu'}
+          onOpen={() => setOpened('menu')}
+          onClose={close}
+          actions={[
+            { key: 'import', label: t('~1dz75w2'), onPress: () => setOpened('import') },
+            { key: 'export', label: t('~qhw6yk'), onPress: () => setOpened('export'), disabled: isEmpty },
+            {
+              key: 'update-all',
+              label: t('~p12xtv'),
+              onPress: updates.updateAll,
+              disabled: isEmpty || updates.isUpdatingAll,
+            },
+            ...(list.isDefaultMissing
+              ? [{ key: 'restore', label: t('~pk9e8n'), onPress: list.restore, disabled: isLoading }]
+              : []),
+          ]}
+        />
+      </View>
+      <ScrollView
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={[styles.body, ...column, { paddingBottom: insets.bottom + 32 }]}
+      >
+        <AddBar
+          text={adding.text}
+          onText={adding.setText}
+          isAdding={adding.isAdding}
+          onAdd={adding.add}
+          takesFocus={focusAdd}
+        />
+        {pullFailed && (
+          <Text role="status" style={styles.failure}>
+            {t('~e5d2b8')}
+          </Text>
+        )}
+        {/* Its place is kept free, so that the list stands still while it comes and goes. */}
+        <View role="status" style={styles.loading}>
+          {isLoading && (
+            <>
+              <ActivityIndicator size={14} color={primary} />
+              <Text style={styles.loadingText}>{t(updates.isUpdatingAll ? '~1bzi4hr' : '~1d1v902')}</Text>
+            </>
+          )}
+        </View>
+        {!addonService.hasMetaAddon(addons) && (
+          <View style={styles.notice}>
+            <Info size={18} color={primary} />
+            <Text style={styles.noticeText}>{t('~10id2rb')}</Text>
+          </View>
+        )}
+        {isEmpty ? (
+          <NoAddons onRestore={list.isDefaultMissing ? list.restore : undefined} isLoading={isLoading} />
+        ) : (
+          <>
+            <ListHeader
+              count={addons.length}
+              isUpdating={updates.isUpdatingAll}
+              progress={updates.progress}
+              onUpdateAll={updates.updateAll}
+            />
+            {addons.map((addon, index) => (
+              <AddonRow
+                key={addon.id}
+                item={addon}
+                index={index}
+                count={addons.length}
+                expanded={addon.id === list.expandedId}
+                offForThisProfile={list.offIds.includes(addon.id)}
+                hasMultipleProfiles={list.hasMultipleProfiles}
+                updating={updates.isUpdatingAll || addon.id === updates.updatingId}
+                trackingConsent={consents.consentOf(addon)}
+                onToggleExpanded={list.toggleExpanded}
+                onToggleEnabled={toggleAddon}
+                onToggleCapability={toggleAddonCapability}
+                onToggleProfile={list.toggleProfile}
+                onMove={list.move}
+                onConfigure={list.openSettings}
+                onUpdate={updates.update}
+                onRemove={list.remove}
+                onToggleConsent={consents.change}
+              />
+            ))}
+          </>
+        )}
+      </ScrollView>
+      <ImportAddonsDialog visible={opened === 'import'} onClose={close} />
+      <ExportAddonsDialog visible={opened === 'export'} onClose={close} />
+      <TrackingConsentDialog {...consents.dialog} />
+    </View>
+  );
+}
+
+interface ListHeaderProps {
+  count: number;
+  isUpdating: boolean;
+  progress: UpdateProgress | undefined;
+  onUpdateAll: () => void;
+}
+
+function ListHeader({ count, isUpdating, progress, onUpdateAll }: ListHeaderProps) {
+  const styles = useThemedStyles(themedStyles);
+  const label = progress
+    ? t('~7wcyhe', { current: progress.current, total: progress.total })
+    : t(isUpdating ? '~trrey3' : '~p12xtv');
+  return (
+    <View style={styles.listHeader}>
+      <Text style={styles.count}>
+        {count === 1 ? t('~zqd8a2') : t('~14w5y4m', { length: String(count), lengthCount: count })}
+      </Text>
+      <HelpButton title={t('~50h9dl')} body={ABOUT_THE_LIST} />
+      <View style={styles.fill} />
+      <Pressable
+        role="button"
+        aria-label={t('~1lyes78')}
+        disabled={isUpdating}
+        hitSlop={10}
+        onPress={onUpdateAll}
+        style={({ pressed }) => (pressed || isUpdating) && styles.dimmed}
+      >
+        <Text style={styles.updateAll}>{label}</Text>
+      </Pressable>
+    </View>
+  );
+}
+
+interface NoAddonsProps {
+  /** There while there is something to restore. */
+  onRestore: (() => void) | undefined;
+  isLoading: boolean;
+}
+
+function NoAddons({ onRestore, isLoading }: NoAddonsProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  return (
+    <View style={styles.empty}>
+      <View style={styles.emptyIcon}>
+        <Package size={32} color={primary} />
+      </View>
+      <Text role="heading" style={styles.emptyTitle}>
+        {t('~7xrm57')}
+      </Text>
+      <Text style={styles.emptyText}>{t('~11mkowg')}</Text>
+      {onRestore && (
+        <Pressable
+          role="button"
+          disabled={isLoading}
+          hitSlop={10}
+          onPress={onRestore}
+          style={({ pressed }) => [styles.restore, (pressed || isLoading) && styles.dimmed]}
+        >
+          <Text style={styles.restoreText}>{t('~pk9e8n')}</Text>
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  screen: { flex: 1, backgroundColor: colors.darkBackground },
+  fill: { flex: 1 },
+  column: { width: '100%', paddingHorizontal: spacing.lg },
+  tabletColumn: { maxWidth: 820, alignSelf: 'center' },
+  header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.sm },
+  heading: { flex: 1, flexDirection: 'row', alignItems: 'center' },
+  title: { color: colors.text, fontSize: 20, fontWeight: '800' },
+  body: { gap: spacing.sm, paddingTop: spacing.sm },
+  failure: { marginTop: 4, marginHorizontal: 4, color: colors.error, fontSize: 13, lineHeight: 18 },
+  loading: { flexDirection: 'row', alignItems: 'center', gap: 8, minHeight: 20, marginHorizontal: 4 },
+  loadingText: { color: colors.textSecondary, fontSize: 13 },
+  notice: {
+    flexDirection: 'row',
+    gap: 10,
+    marginBottom: 12,
+    padding: 14,
+    borderRadius: radius.lg,
+    backgroundColor: colors.primaryMuted,
+  },
+  noticeText: { flex: 1, color: colors.textSecondary, fontSize: 13, lineHeight: 19 },
+  listHeader: { flexDirection: 'row', alignItems: 'center', marginBottom: 4, marginHorizontal: 4 },
+  count: { color: colors.textSecondary, fontSize: 14, fontWeight: '700' },
+  updateAll: { color: colors.primary, fontSize: 14, fontWeight: '700', fontVariant: ['tabular-nums'] },
+  dimmed: { opacity: 0.5 },
+  empty: { alignItems: 'center', paddingVertical: 48, paddingHorizontal: spacing.xl },
+  emptyIcon: {
+    width: 72,
+    height: 72,
+    alignItems: 'center',
+    justifyContent: 'center',
+    marginBottom: spacing.lg,
+    borderRadius: radius.full,
+    backgroundColor: colors.primaryMuted,
+  },
+  emptyTitle: { color: colors.text, fontSize: 18, fontWeight: '800', textAlign: 'center' },
+  emptyText: { marginTop: 6, color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center' },
+  restore: { marginTop: spacing.xl },
+  restoreText: { color: colors.primary, fontSize: 14, fontWeight: '700', textDecorationLine: 'underline' },
+}));

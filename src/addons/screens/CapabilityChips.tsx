@@ -1,0 +1,68 @@
+import { Pressable, Text, View } from 'react-native';
+import { withAlpha } from '#/ui/colors';
+import { radius } from '#/ui/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import type { AddonCapability, InstalledAddon } from '../addonTypes';
+import { CAPABILITY_LABELS, declaredCapabilities, isToggleableCapability } from '../links/addonCapabilities';
+import { isCapabilityDisabled } from '../list/addonListOps';
+
+const SPOKEN: Readonly<Record<AddonCapability, string>> = {
+  catalog: 'Use this addon for catalogs',
+  meta: 'Use this addon for metadata',
+  stream: 'Use this addon for sources',
+  subtitles: 'Use this addon for subtitles',
+};
+
+interface CapabilityChipsProps {
+  addon: InstalledAddon;
+  onToggle: (capability: AddonCapability) => void;
+}
+
+/** What an add-on offers. The parts that the app asks for can be switched off one by one. */
+export function CapabilityChips({ addon, onToggle }: CapabilityChipsProps) {
+  const styles = useThemedStyles(themedStyles);
+  // Some add-ons name a part twice, for different kinds of titles.
+  const names = [...new Set(declaredCapabilities(addon.manifest))];
+  if (names.length === 0) return null;
+  return (
+    <View style={styles.chips}>
+      {names.map((name) => {
+        const label = CAPABILITY_LABELS[name] ?? name;
+        if (!isToggleableCapability(name)) {
+          return (
+            <View key={name} style={[styles.chip, styles.fixed]}>
+              <Text style={[styles.label, styles.fixedLabel]}>{label}</Text>
+            </View>
+          );
+        }
+        const isOn = !isCapabilityDisabled(addon, name);
+        return (
+          <Pressable
+            key={name}
+            role="switch"
+            aria-label={SPOKEN[name]}
+            aria-checked={isOn}
+            hitSlop={{ top: 8, bottom: 8, left: 2, right: 2 }}
+            onPress={() => onToggle(name)}
+            style={({ pressed }) => [styles.chip, isOn ? styles.on : styles.off, pressed && styles.pressed]}
+          >
+            <Text style={[styles.label, isOn ? styles.onLabel : styles.offLabel]}>{label}</Text>
+          </Pressable>
+        );
+      })}
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  chips: { flexDirection: 'row', flexWrap: 'wrap', columnGap: 6, rowGap: 10 },
+  chip: { paddingVertical: 6, paddingHorizontal: 12, borderWidth: 1, borderRadius: radius.full },
+  fixed: { opacity: 0.75, borderColor: 'transparent', backgroundColor: colors.buttonSlate },
+  on: { borderColor: 'transparent', backgroundColor: withAlpha(colors.primary, 0.16) },
+  off: { borderColor: colors.border },
+  pressed: { opacity: 0.6 },
+  label: { fontSize: 12, fontWeight: '700' },
+  fixedLabel: { color: colors.textSecondary },
+  onLabel: { color: colors.primary },
+  offLabel: { color: colors.textMuted, textDecorationLine: 'line-through' },
+}));

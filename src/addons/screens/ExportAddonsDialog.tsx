@@ -1,0 +1,95 @@
+import { useEffect, useState } from 'react';
+import { ScrollView, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { writeClipboard } from '#/platform/clipboard';
+import { shareText } from '#/platform/share';
+import { withAlpha } from '#/ui/colors';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { Check, Copy, Share2 } from '#/ui/icons/icons';
+import { radius, spacing } from '#/ui/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { useAddons } from '../AddonProvider';
+import { type ExportFormat, exportAddons } from './addonExport';
+import { ListDialog } from './ListDialog';
+
+const COPIED_SHOWN_MS = 2000;
+
+interface ExportAddonsDialogProps {
+  visible: boolean;
+  onClose: () => void;
+}
+
+/** Hands the installed list out as a text. */
+export function ExportAddonsDialog({ visible, onClose }: ExportAddonsDialogProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { addons } = useAddons();
+  const [format, setFormat] = useState<ExportFormat>('urls');
+  /** Counts the times, so that each is shown for its full while. */
+  const [copied, setCopied] = useState(0);
+  useEffect(() => {
+    if (copied === 0) return;
+    const end = setTimeout(() => setCopied(0), COPIED_SHOWN_MS);
+    return () => clearTimeout(end);
+  }, [copied]);
+  const showCopied = () => setCopied((count) => count + 1);
+
+  const text = visible ? exportAddons(addons, format) : '';
+  // Where the browser refuses either, the text can still be marked and copied by hand.
+  const copy = () => writeClipboard(text).then(showCopied, () => {});
+  const share = () =>
+    shareText(text, t(format === 'urls' ? '~fcxf4k' : '~u5eq0p')).then(
+      (result) => result === 'copied' && showCopied(),
+      () => {},
+    );
+
+  return (
+    <ListDialog
+      visible={visible}
+      title={t('~1eyr1x7')}
+      format={format}
+      onFormat={(next) => {
+        setFormat(next);
+        setCopied(0);
+      }}
+      onClose={() => {
+        onClose();
+        setCopied(0);
+      }}
+      head={
+        <Text style={styles.hint}>{t('~8xppsf', { length: String(addons.length), lengthCount: addons.length })}</Text>
+      }
+    >
+      <ScrollView style={styles.box} contentContainerStyle={styles.boxContent}>
+        <Text selectable style={styles.text}>
+          {text}
+        </Text>
+      </ScrollView>
+      <View style={styles.buttons}>
+        <NimboButton
+          kind="secondary"
+          icon={copied ? Check : Copy}
+          label={t(copied ? '~leo8cy' : '~1f66gjn')}
+          onPress={copy}
+          style={[styles.button, copied > 0 && styles.copied]}
+        />
+        <NimboButton icon={Share2} label={t('~1bf1yb9')} onPress={share} style={styles.button} />
+      </View>
+    </ListDialog>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  hint: { color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
+  box: {
+    maxHeight: 180,
+    borderWidth: 1,
+    borderColor: colors.border,
+    borderRadius: radius.lg,
+    backgroundColor: 'rgba(0, 0, 0, 0.24)',
+  },
+  boxContent: { padding: spacing.md },
+  text: { color: colors.textSecondary, fontFamily: 'monospace', fontSize: 11, lineHeight: 17 },
+  buttons: { flexDirection: 'row', gap: 10 },
+  button: { flex: 1 },
+  copied: { backgroundColor: withAlpha(colors.success, 0.22) },
+}));

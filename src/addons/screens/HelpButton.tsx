@@ -1,0 +1,30 @@
+import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { t } from '#/i18n/messages';
+import { colors } from '#/ui/colors';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { Info } from '#/ui/icons/icons';
+
+interface HelpButtonProps {
+  title: string;
+  body: string;
+  size?: number;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** Stands behind a heading and explains what it is about. */
+export function HelpButton({ title, body, size = 13, style }: HelpButtonProps) {
+  const { showDialog } = useDialog();
+  return (
+    <Pressable
+      role="button"
+      aria-label={t('~znvxo1', { title })}
+      hitSlop={10}
+      onPress={() => showDialog({ title, message: body })}
+      style={[styles.button, style]}
+    >
+      <Info size={size} color={colors.textMuted} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({ button: { marginLeft: 6 } });

@@ -1,0 +1,104 @@
+import { useState } from 'react';
+import { ScrollView, Text, TextInput, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { withAlpha } from '#/ui/colors';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { radius, spacing } from '#/ui/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { useAddons } from '../AddonProvider';
+import { parseAddonList } from '../links/addonLinks';
+import { summarizeAddonAdd } from '../links/addonSummaries';
+import type { ExportFormat } from './addonExport';
+import { installAddonBatch } from './installAddonBatch';
+import { ListDialog } from './ListDialog';
+
+const EXAMPLE_LINKS = 'https://addon.example.com/manifest.json\nhttps://…';
+
+interface ImportAddonsDialogProps {
+  visible: boolean;
+  onClose: () => void;
+}
+
+/** Takes a pasted list. An import goes on when the dialog is closed, and its result stands there when it is reopened. */
+export function ImportAddonsDialog({ visible, onClose }: ImportAddonsDialogProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary, textMuted } = useThemeColors();
+  const { installAddonWithOutcome, pushAddonList } = useAddons();
+  const [format, setFormat] = useState<ExportFormat>('urls');
+  const [text, setText] = useState('');
+  const [result, setResult] = useState<string>();
+  const [isImporting, setImporting] = useState(false);
+
+  const close = () => {
+    onClose();
+    setText('');
+    setResult(undefined);
+  };
+
+  const importList = async () => {
+    setResult(undefined);
+    const list = parseAddonList(text);
+    if (list.urls.length + list.invalid.length === 0) return setResult(t('~64x1s9'));
+    setImporting(true);
+    const outcomes = await installAddonBatch(list, { installAddonWithOutcome, pushAddonList });
+    setImporting(false);
+    setResult(summarizeAddonAdd(outcomes));
+  };
+
+  return (
+    <ListDialog
+      visible={visible}
+      title={t('~1p827us')}
+      format={format}
+      onFormat={(next) => {
+        setFormat(next);
+        setResult(undefined);
+      }}
+      onClose={close}
+    >
+      <Text style={styles.hint}>{t(format === 'urls' ? '~1p6t9b1' : '~1suj9ev')}</Text>
+      <TextInput
+        multiline
+        numberOfLines={8}
+        aria-label={t(format === 'urls' ? '~1x3sk6c' : '~1tjnr8a')}
+        value={text}
+        onChangeText={setText}
+        placeholder={format === 'urls' ? EXAMPLE_LINKS : t('~1wzs4n6')}
+        placeholderTextColor={textMuted}
+        selectionColor={withAlpha(primary, 0.35)}
+        autoCapitalize="none"
+        autoCorrect={false}
+        spellCheck={false}
+        style={styles.area}
+      />
+      <View aria-live="polite">
+        {result !== undefined && (
+          <ScrollView style={styles.result}>
+            <Text style={styles.resultText}>{result}</Text>
+          </ScrollView>
+        )}
+      </View>
+      <NimboButton label={t('~1xav2b')} busy={isImporting} disabled={text.trim() === ''} onPress={importList} />
+    </ListDialog>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  hint: { color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
+  area: {
+    minHeight: 120,
+    maxHeight: 200,
+    padding: spacing.md,
+    borderWidth: 1,
+    borderColor: colors.border,
+    borderRadius: radius.lg,
+    backgroundColor: 'rgba(0, 0, 0, 0.24)',
+    color: colors.text,
+    fontFamily: 'monospace',
+    fontSize: 12,
+    lineHeight: 18,
+    textAlignVertical: 'top',
+  },
+  result: { maxHeight: 100 },
+  resultText: { color: colors.text, fontSize: 13, lineHeight: 19 },
+}));

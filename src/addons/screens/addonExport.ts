@@ -1,0 +1,14 @@
+import type { InstalledAddon } from '../addonTypes';
+
+export type ExportFormat = 'urls' | 'json';
+
+/** The list as other apps of the standard add-on format read and write it. Switches stay behind. */
+export function exportAddons(addons: readonly InstalledAddon[], format: ExportFormat): string {
+  if (format === 'urls') return addons.map(({ manifestUrl }) => manifestUrl).join('\n');
+  const entries = addons.map(({ manifestUrl, manifest }) => ({
+    transportUrl: manifestUrl,
+    transportName: 'HTTP',
+    manifest,
+  }));
+  return JSON.stringify(entries, null, 2);
+}

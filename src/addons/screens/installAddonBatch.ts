@@ -1,0 +1,44 @@
+import { reportError } from '#/core/telemetry';
+import { addonInstallContext, addonInstallFailure, addonInstallMessage } from '../links/addonInstallFailure';
+import type { ParsedAddonList } from '../links/addonLinks';
+import { type AddonInstallOutcome, addonFailureWord, notAnAddonLinkReason } from '../links/addonSummaries';
+import type { AddonsState } from '../list/addonStore';
+
+/** Tells the app's makers, and answers what the user is told. */
+export function reportInstallFailure(error: unknown, link: string): string {
+  const errorCode = addonInstallFailure(error);
+  reportError({
+    category: 'addon',
+    errorType: 'install_failed',
+    errorCode,
+    message: 'addon install failed',
+    context: addonInstallContext(error, link),
+  });
+  return addonInstallMessage(errorCode);
+}
+
+const nameOfLink = (link: string): string => (URL.canParse(link) ? new URL(link).host : link.slice(0, 40));
+
+/** Installs links one after the other, and tells the account once. Whatever fails is one of the outcomes. */
+export async function installAddonBatch(
+  { urls, invalid }: ParsedAddonList,
+  { installAddonWithOutcome, pushAddonList }: Pick<AddonsState, 'installAddonWithOutcome' | 'pushAddonList'>,
+): Promise<AddonInstallOutcome[]> {
+  const outcomes = invalid.map(
+    (name): AddonInstallOutcome => ({ name, status: 'failed', reason: notAnAddonLinkReason() }),
+  );
+  for (const url of urls) {
+    try {
+      outcomes.push(await installAddonWithOutcome(url, { deferSync: true }));
+    } catch (error) {
+      reportInstallFailure(error, url);
+      outcomes.push({ name: nameOfLink(url), status: 'failed', reason: addonFailureWord(addonInstallFailure(error)) });
+    }
+  }
+  if (hasChanges(outcomes)) pushAddonList();
+  return outcomes;
+}
+
+/** Whether the account must be told. */
+export const hasChanges = (outcomes: readonly AddonInstallOutcome[]): boolean =>
+  outcomes.some(({ status }) => status === 'added' || status === 'updated');

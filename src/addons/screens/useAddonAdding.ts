@@ -1,0 +1,52 @@
+import { useState } from 'react';
+import { t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { TriangleAlert } from '#/ui/icons/icons';
+import { useAddons } from '../AddonProvider';
+import { addonService } from '../addonService';
+import { useTrackingConsents } from '../consent/useTrackingConsents';
+import { normalizeAddonInput, parseAddonList } from '../links/addonLinks';
+import { summarizeAddonAdd } from '../links/addonSummaries';
+import { manifestTracking } from '../protocol/addonProtocolHelpers';
+import { installAddonBatch, reportInstallFailure } from './installAddonBatch';
+
+/** The field for new add-ons: one link, or several at once. */
+export function useAddonAdding() {
+  const { showDialog } = useDialog();
+  const { installAddon, installAddonWithOutcome, pushAddonList } = useAddons();
+  const [text, setText] = useState('');
+  const [underWay, setUnderWay] = useState(0);
+
+  const tellFailure = (error: unknown, link: string) =>
+    showDialog({ title: t('~qo4fw9'), message: reportInstallFailure(error, link), icon: TriangleAlert });
+  const consents = useTrackingConsents({ onInstalled: () => setText(''), onInstallFailed: tellFailure });
+
+  /** What was typed while the add-on was being fetched stays. */
+  const clear = (added: string) => setText((current) => (current === added ? '' : current));
+
+  async function addOne(link: string): Promise<void> {
+    try {
+      const manifest = await addonService.fetchManifest(link);
+      if (manifestTracking(manifest).needsConsent) return consents.ask(link, manifest);
+      await installAddon(link, manifest);
+      clear(text);
+    } catch (error) {
+      tellFailure(error, link);
+    }
+  }
+
+  async function add(): Promise<void> {
+    const list = parseAddonList(text);
+    const [only = normalizeAddonInput(text)] = list.urls;
+    if (!only) return;
+    setUnderWay((count) => count + 1);
+    if (list.urls.length + list.invalid.length > 1) {
+      const outcomes = await installAddonBatch(list, { installAddonWithOutcome, pushAddonList });
+      if (outcomes.every(({ status }) => status !== 'failed')) clear(text);
+      showDialog({ title: t('~araic1'), message: summarizeAddonAdd(outcomes) });
+    } else await addOne(only);
+    setUnderWay((count) => count - 1);
+  }
+
+  return { text, setText, isAdding: underWay > 0, add, consents };
+}

@@ -1,0 +1,56 @@
+import { useState } from 'react';
+import { t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { useAddons } from '../AddonProvider';
+import type { InstalledAddon } from '../addonTypes';
+import { addonInstallFailure } from '../links/addonInstallFailure';
+import { type AddonInstallOutcome, addonFailureWord, summarizeAddonUpdate } from '../links/addonSummaries';
+import { hasChanges } from './installAddonBatch';
+
+export interface UpdateProgress {
+  /** From 1 on. */
+  current: number;
+  total: number;
+}
+
+/** Fetches one add-on or all of them anew, and says what came of it. */
+export function useAddonUpdates() {
+  const { showDialog } = useDialog();
+  const { addons, updateAddon, pushAddonList } = useAddons();
+  const [updatingId, setUpdatingId] = useState<string>();
+  const [isUpdatingAll, setUpdatingAll] = useState(false);
+  const [progress, setProgress] = useState<UpdateProgress>();
+
+  async function outcomeOf({ id, manifest, manifestUrl }: InstalledAddon, deferSync: boolean) {
+    try {
+      const outcome = await updateAddon(manifestUrl, { deferSync });
+      return outcome ? [outcome] : [];
+    } catch (error) {
+      const reason = addonFailureWord(addonInstallFailure(error));
+      return [{ name: manifest.name || id, status: 'failed', reason } satisfies AddonInstallOutcome];
+    }
+  }
+
+  async function update(addon: InstalledAddon): Promise<void> {
+    setUpdatingId(addon.id);
+    const outcomes = await outcomeOf(addon, false);
+    if (outcomes.length > 0) showDialog({ title: t('~m9n05z'), message: summarizeAddonUpdate(outcomes) });
+    setUpdatingId(undefined);
+  }
+
+  async function updateAll(): Promise<void> {
+    if (isUpdatingAll || addons.length === 0) return;
+    setUpdatingAll(true);
+    const outcomes: AddonInstallOutcome[] = [];
+    for (const [index, addon] of addons.entries()) {
+      setProgress({ current: index + 1, total: addons.length });
+      outcomes.push(...(await outcomeOf(addon, true)));
+    }
+    if (hasChanges(outcomes)) pushAddonList();
+    setProgress(undefined);
+    setUpdatingAll(false);
+    showDialog({ title: t('~p12xtv'), message: summarizeAddonUpdate(outcomes) });
+  }
+
+  return { updatingId, isUpdatingAll, progress, update, updateAll };
+}

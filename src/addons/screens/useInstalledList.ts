@@ -1,0 +1,71 @@
+import { useState } from 'react';
+import { useProfiles } from '#/account/ProfileProvider';
+import { useSettings } from '#/core/SettingsProvider';
+import { t } from '#/i18n/messages';
+import { openLink } from '#/platform/links';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { Trash2, TriangleAlert } from '#/ui/icons/icons';
+import { useAddons } from '../AddonProvider';
+import { addonService } from '../addonService';
+import type { InstalledAddon } from '../addonTypes';
+import { moveInList } from '../links/addonCapabilities';
+import { addonAddress, getAddonBaseUrl } from '../protocol/addonAddress';
+
+/** What can be done with the add-ons that are there. */
+export function useInstalledList() {
+  const { showDialog } = useDialog();
+  const { addons, removeAddon, reorderAddons, restoreDefaults } = useAddons();
+  const hasMultipleProfiles = useProfiles(({ profiles }) => profiles.length > 1);
+  const offIds = useSettings(({ settings }) => settings.disabledAddonIds) ?? [];
+  const updateSettings = useSettings((state) => state.updateSettings);
+  const [expandedId, setExpandedId] = useState<string>();
+
+  return {
+    hasMultipleProfiles,
+    offIds,
+    expandedId,
+    isDefaultMissing: addonService.getMissingDefaultSeeds(addons).length > 0,
+
+    toggleExpanded: (id: string) => setExpandedId((current) => (current === id ? undefined : id)),
+
+    toggleProfile(id: string, isOn: boolean): void {
+      const others = offIds.filter((one) => one !== id);
+      updateSettings({ disabledAddonIds: isOn ? others : [...others, id] });
+    },
+
+    move(id: string, step: -1 | 1): void {
+      const ids = addons.map((addon) => addon.id);
+      const order = moveInList(ids, id, step);
+      if (order) reorderAddons(order);
+    },
+
+    async openSettings({ manifestUrl }: InstalledAddon): Promise<void> {
+      try {
+        await openLink(addonAddress(getAddonBaseUrl(manifestUrl), 'configure'));
+      } catch {
+        showDialog({ title: t('~149q5la'), message: t('~khqfjz'), icon: TriangleAlert });
+      }
+    },
+
+    remove({ id, manifest }: InstalledAddon): void {
+      const consequence =
+        'Its settings, including any account link in its address, are gone with it. You can add it again later.';
+      showDialog({
+        title: t('~ci8mak'),
+        message: `Remove "${manifest.name || id}"? ${consequence}`,
+        icon: Trash2,
+        destructive: true,
+        actions: [{ label: t('~korxk4') }, { label: t('~wl4yyy'), destructive: true, onPress: () => removeAddon(id) }],
+      });
+    },
+
+    async restore(): Promise<void> {
+      try {
+        await restoreDefaults();
+      } catch (error) {
+        const message = (error instanceof Error && error.message) || t('~17ntjvr');
+        showDialog({ title: t('~1tw0l2s'), message, icon: TriangleAlert });
+      }
+    },
+  };
+}
