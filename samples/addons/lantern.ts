@@ -39,7 +39,7 @@ function asItem(shelf: Shelf, title: Title, origin: string): object {
     return meta;
   }
   const item = preview(title, origin);
-  return shelf.wide ? { ...item, posterShape: 'landscape' } : item;
+  return shelf.wide ? { ...item, poster: item.background, posterShape: 'landscape' } : item;
 }
 
 function channelMeta(channel: (typeof channels)[number], origin: string) {

@@ -2,14 +2,10 @@ import { memo } from 'react';
 import { View } from 'react-native';
 import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { t } from '#/i18n/messages';
-import { type EpisodeAvailabilitySummary, episodeSignal } from '#/library/episodes/episodeAvailability';
+import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { CardStrip } from './CardStrip';
 import { BackdropContinueCard } from './continueWatching/BackdropContinueCard';
-import {
-  ContinueCardFrame,
-  type ContinueCardFrameProps,
-  type ContinueCardProps,
-} from './continueWatching/ContinueCard';
+import { ContinueCardFrame } from './continueWatching/ContinueCard';
 import {
   type ContinueEntry,
   type ContinueLayout,
@@ -17,6 +13,7 @@ import {
   continueCardSize,
   dedupeItems,
 } from './continueWatching/continueCardData';
+import { type ContinueCardInput, isSameCard } from './continueWatching/isSameCard';
 import { POSTER_CARD_TEXT_HEIGHT, PosterContinueCard } from './continueWatching/PosterContinueCard';
 import { SidePosterContinueCard } from './continueWatching/SidePosterContinueCard';
 import { drawnUnits } from './drawnUnits';
@@ -36,34 +33,7 @@ export interface ContinueWatchingRowProps {
   title?: string;
 }
 
-interface CardProps
-  extends Omit<ContinueCardProps, 'data'>,
-    Pick<ContinueCardFrameProps, 'entry' | 'onPress' | 'onLongPress'> {
-  layout: ContinueLayout;
-}
-
-const isSameEntry = (a: ContinueEntry, b: ContinueEntry) => {
-  const keys = Object.keys(a) as (keyof ContinueEntry)[];
-  return keys.length === Object.keys(b).length && keys.every((key) => a[key] === b[key]);
-};
-
-const chipOf = (summary: EpisodeAvailabilitySummary | undefined) => {
-  const signal = episodeSignal(summary, new Date(), { suppressSeasonLabel: true });
-  return signal.kind === 'none' ? '' : signal.kind + signal.label;
-};
-
-/** The library makes all entries anew with each save. Only the one that says something else is drawn again. */
-const isSameCard = (a: CardProps, b: CardProps) =>
-  a.layout === b.layout &&
-  a.size.width === b.size.width &&
-  a.size.height === b.size.height &&
-  a.isDownloaded === b.isDownloaded &&
-  a.onPress === b.onPress &&
-  a.onLongPress === b.onLongPress &&
-  isSameEntry(a.entry, b.entry) &&
-  (a.summary === b.summary || chipOf(a.summary) === chipOf(b.summary));
-
-const Card = memo(function Card({ layout, onPress, onLongPress, ...card }: CardProps) {
+const Card = memo(function Card({ layout, onPress, onLongPress, ...card }: ContinueCardInput) {
   const data = continueCardData(card.entry);
   const Picture = LAYOUTS[layout].card;
   return (

@@ -83,7 +83,7 @@ const styles = StyleSheet.create({
   card: { overflow: 'hidden', borderRadius: radius.md },
   shade: {
     backgroundImage:
-      'linear-gradient(to bottom, rgba(5, 8, 15, 0.1) 0%, rgba(5, 8, 15, 0.25) 40%, rgba(5, 8, 15, 0.88) 100%)',
+      'linear-gradient(to bottom, rgba(5, 8, 15, 0.04) 0%, rgba(5, 8, 15, 0.14) 40%, rgba(5, 8, 15, 0.86) 100%)',
     pointerEvents: 'none',
   },
   badges: { position: 'absolute', top: 10, start: 10, end: 10, flexDirection: 'row', flexWrap: 'wrap', gap: 6 },
@@ -97,7 +97,7 @@ const styles = StyleSheet.create({
 const themedStyles = themed((colors) => ({
   card: { backgroundColor: colors.cardBackground },
   nextUpShade: {
-    backgroundImage: `linear-gradient(to bottom, ${withAlpha(colors.focus, 0.04)} 0%, rgba(5, 8, 15, 0.25) 40%, rgba(5, 8, 15, 0.9) 100%)`,
+    backgroundImage: `linear-gradient(to bottom, ${withAlpha(colors.focus, 0.06)} 0%, rgba(5, 8, 15, 0.16) 40%, rgba(5, 8, 15, 0.9) 100%)`,
   },
   nextUpLine: { color: colors.primary, fontWeight: '700' },
 }));

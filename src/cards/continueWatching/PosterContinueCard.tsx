@@ -36,13 +36,15 @@ export function PosterContinueCard({ entry, data, size, summary, isDownloaded }:
               <Text style={shared.badgeText}>{t('~cf7e28', { displaySeason, displayEpisode })}</Text>
             </BadgePlate>
           )}
-          <EpisodeChip summary={summary} suppressSeasonLabel blurSource={beneath} />
+          {subline && (
+            <BadgePlate blurSource={beneath} style={styles.subline}>
+              <Text style={shared.badgeText}>{subline}</Text>
+            </BadgePlate>
+          )}
+          <View style={styles.chip}>
+            <EpisodeChip summary={summary} suppressSeasonLabel blurSource={beneath} />
+          </View>
         </View>
-        {subline && (
-          <BadgePlate blurSource={beneath} style={styles.subline}>
-            <Text style={shared.badgeText}>{subline}</Text>
-          </BadgePlate>
-        )}
         {isDownloaded && <OfflineBadge style={styles.offline} />}
       </View>
       <Text numberOfLines={2} style={styles.title}>
@@ -55,8 +57,10 @@ export function PosterContinueCard({ entry, data, size, summary, isDownloaded }:
 const styles = StyleSheet.create({
   box: { overflow: 'hidden', borderRadius: radius.md },
   progress: { position: 'absolute', bottom: 8, start: 8, end: 8 },
-  badges: { position: 'absolute', top: 6, start: 6, alignItems: 'flex-start', gap: 5 },
-  subline: { position: 'absolute', top: 6, end: 6 },
+  badges: { position: 'absolute', top: 6, start: 6, end: 6, flexDirection: 'row', flexWrap: 'wrap', gap: 5 },
+  // In the corner, or in the next line where a long episode number leaves no room.
+  subline: { marginStart: 'auto' },
+  chip: { width: '100%', alignItems: 'flex-start' },
   offline: { position: 'absolute', bottom: 18, start: 6 },
   title: { marginTop: 7, color: colors.text, fontSize: 13, lineHeight: 17, fontWeight: '600' },
 });

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ResponsiveLayout } from '#/app/useResponsiveLayout';
 import { type ContinueEntry, continueCardData, continueCardSize, dedupeItems } from './continueCardData';
+import { type ContinueCardInput, isSameCard } from './isSameCard';
 
 const entry = (facts: Partial<ContinueEntry>): ContinueEntry => ({ imdbId: 'tt1234567', watchedAt: '', ...facts });
 const at = (hour: number) => `2026-01-01T${hour}:00:00Z`;
@@ -52,4 +53,21 @@ test('cards follow the window', () => {
     });
   expect(sizes(390, false)).toEqual(['117 x 176', '281 x 116', '242 x 136']);
   expect(sizes(1280, true)).toEqual(['166 x 249', '360 x 116', '340 x 190']);
+});
+
+test('a save redraws its own card alone', () => {
+  const card = (facts: Partial<ContinueEntry>, newEpisodeCount = 2): ContinueCardInput => ({
+    entry: entry({ progress: 10, ...facts }),
+    layout: 'default',
+    size: { width: 100, height: 150 },
+    summary: { newEpisodeCount, isRecent: true },
+    isDownloaded: false,
+    onPress,
+    onLongPress: undefined,
+  });
+  const onPress = () => {};
+  expect(isSameCard(card({}), card({}))).toBe(true);
+  expect(isSameCard(card({}), card({ progress: 11 }))).toBe(false);
+  expect(isSameCard(card({}), card({ title: 'Known now' }))).toBe(false);
+  expect(isSameCard(card({}), card({}, 3))).toBe(false);
 });

@@ -1,18 +1,17 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { ProfileProvider } from '#/account/ProfileProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { useResponsiveLayout } from '#/app/useResponsiveLayout';
-import { BadgePlate } from '#/cards/BadgePlate';
-import { CardStrip } from '#/cards/CardStrip';
-import { rowCardShape } from '#/cards/cardShape';
-import { drawnUnits } from '#/cards/drawnUnits';
+import ContinueWatchingRow from '#/cards/ContinueWatchingRow';
+import type { ContinueEntry } from '#/cards/continueWatching/continueCardData';
 import { metahubPosterUrl } from '#/cards/imageAddresses';
-import MediaCardComponent, { CARD_TEXT_HEIGHT, cardKey } from '#/cards/MediaCardComponent';
-import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from '#/cards/mediaCardSize';
+import MediaRow from '#/cards/MediaRow';
 import { NimboImage } from '#/cards/NimboImage';
 import { RatingCluster } from '#/cards/RatingCluster';
-import { RowHeading } from '#/cards/RowHeading';
+import { AuthProvider } from '#/core/AuthProvider';
 import { CINEMETA_BASE_URL } from '#/core/constants';
+import { SettingsProvider } from '#/core/SettingsProvider';
+import { LibraryProvider } from '#/library/LibraryProvider';
 import { httpRequest } from '#/platform/http';
 import { Examples, Section } from '../Section';
 
@@ -26,41 +25,86 @@ function useTitles(catalog: string): CatalogItem[] {
   return titles;
 }
 
-function Row({ title, items }: { title: string; items: CatalogItem[] }) {
-  const layout = useResponsiveLayout();
-  const shape = rowCardShape(items);
-  const size = mediaCardSize(layout, shape);
+const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
+
+/** As the library makes them: all anew whenever one of them changes. */
+function entriesOf(films: CatalogItem[], series: CatalogItem[], progress: number): ContinueEntry[] {
+  const common = { duration: 6000, season: 1, episode: 4 };
+  return [
+    ...films.slice(0, 4).map(({ id, name }, place) => ({
+      imdbId: id,
+      type: 'movie' as const,
+      title: name,
+      progress: place === 0 ? progress : 20 * place,
+      duration: place === 3 ? 0 : 6000,
+      watchedAt: hoursAgo(place * 2),
+    })),
+    ...series.slice(0, 3).map(({ id, name }, place) => ({
+      ...common,
+      imdbId: id,
+      type: 'series' as const,
+      title: name,
+      progress: 35,
+      watchedAt: hoursAgo(place * 2 + 1),
+      ...(place === 1 && { isNextUp: true, nextSeason: 2, nextEpisode: 1 }),
+    })),
+  ];
+}
+
+function Rows() {
+  const films = useTitles('movie/top');
+  const series = useTitles('series/top');
+  const [progress, setProgress] = useState(40);
+  const entries = entriesOf(films, series, progress);
+  const signals = { [series[0]?.id ?? '']: { newEpisodeCount: 3, isRecent: true } };
+  const downloaded = new Set([films[1]?.id ?? '']);
+  const wide = films.map((film) => ({ ...film, poster: film.background, posterShape: 'landscape' }));
+  const nothing = () => {};
   return (
-    <View style={styles.row}>
-      <RowHeading title={title} edgePadding={drawnUnits(MEDIA_ROW_EDGE)} source="Cinemeta" onViewMorePress={() => {}} />
-      <CardStrip
-        title={title}
-        items={items}
-        keyOf={cardKey}
-        cardWidth={size.width}
-        height={size.height + CARD_TEXT_HEIGHT}
-        pictureHeight={size.height}
-        gap={drawnUnits(MEDIA_ROW_GAP)}
-        edgePadding={drawnUnits(MEDIA_ROW_EDGE)}
-        renderCard={(item, place) => (
-          <MediaCardComponent item={item} rowShape={shape} finished={place === 1} onPress={() => {}} />
-        )}
-      />
+    <View style={styles.rows}>
+      {(['horizontal-backdrop', 'default', 'horizontal-poster'] as const).map((layout) => (
+        <ContinueWatchingRow
+          key={layout}
+          items={entries}
+          layout={layout}
+          releaseSignals={signals}
+          downloadedIds={downloaded}
+          edgePadding={16}
+          onPress={() => setProgress((progress + 10) % 100)}
+        />
+      ))}
+      <MediaRow title="Popular films" source="Cinemeta" items={films} onItemPress={nothing} onViewMorePress={nothing} />
+      <MediaRow title="Popular series" items={series} onItemPress={nothing} />
+      <MediaRow title="On the big screen" items={wide} onItemPress={nothing} />
     </View>
   );
 }
 
-export default function Cards() {
-  const films = useTitles('movie/top');
-  const series = useTitles('series/top');
+function Holders({ children }: { children: ReactNode }) {
   return (
-    <>
-      <Row title="Popular films" items={films} />
-      <Row title="Popular series" items={series} />
-      <Row title="Wide" items={films.map((film) => ({ ...film, poster: undefined, posterShape: 'landscape' }))} />
-      <Section title="Pictures">
+    <AuthProvider>
+      <ProfileProvider>
+        <SettingsProvider profileId={null}>
+          <LibraryProvider>{children}</LibraryProvider>
+        </SettingsProvider>
+      </ProfileProvider>
+    </AuthProvider>
+  );
+}
+
+export default function Cards() {
+  return (
+    <Holders>
+      <Rows />
+      <Section title="Pictures: the second address, the label, and nothing">
         <Examples>
-          <NimboImage uri={metahubPosterUrl('tt9910001')} style={styles.poster} />
+          <View role="figure" aria-label="Second address">
+            <NimboImage
+              uri={metahubPosterUrl('tt9999999')}
+              fallbackUri={metahubPosterUrl('tt9910001')}
+              style={styles.poster}
+            />
+          </View>
           <NimboImage uri={metahubPosterUrl('tt9999999')} fallbackLabel="No picture anywhere" style={styles.poster} />
           <NimboImage style={styles.poster} />
         </Examples>
@@ -68,15 +112,14 @@ export default function Cards() {
       <Section title="Badges">
         <Examples>
           <RatingCluster imdb="7.8" tmdb={7.84} />
-          <RatingCluster imdb="0" tmdbPending />
-          <BadgePlate />
+          <RatingCluster imdb="6.1" tmdbPending />
         </Examples>
       </Section>
-    </>
+    </Holders>
   );
 }
 
 const styles = StyleSheet.create({
-  row: { marginHorizontal: -16, marginTop: 20 },
+  rows: { marginHorizontal: -16, marginTop: 20, gap: 28 },
   poster: { width: 110, height: 165, borderRadius: 8 },
 });

@@ -1,0 +1,37 @@
+import { type EpisodeAvailabilitySummary, episodeSignal } from '#/library/episodes/episodeAvailability';
+import type { CardSize } from '../cardShape';
+import type { ContinueEntry, ContinueLayout } from './continueCardData';
+
+export interface ContinueCardInput {
+  entry: ContinueEntry;
+  layout: ContinueLayout;
+  size: CardSize;
+  summary: EpisodeAvailabilitySummary | undefined;
+  isDownloaded: boolean;
+  onPress: (entry: ContinueEntry) => void;
+  onLongPress: ((entry: ContinueEntry) => void) | undefined;
+}
+
+function isSameEntry(a: ContinueEntry, b: ContinueEntry): boolean {
+  const keys = Object.keys(a) as (keyof ContinueEntry)[];
+  return keys.length === Object.keys(b).length && keys.every((key) => a[key] === b[key]);
+}
+
+function chipOf(summary: EpisodeAvailabilitySummary | undefined): string {
+  const signal = episodeSignal(summary, new Date(), { suppressSeasonLabel: true });
+  return signal.kind === 'none' ? '' : `${signal.kind} ${signal.label}`;
+}
+
+/** The library makes all entries and summaries anew with each save. Only a card that says something else is redrawn. */
+export function isSameCard(a: ContinueCardInput, b: ContinueCardInput): boolean {
+  return (
+    a.layout === b.layout &&
+    a.size.width === b.size.width &&
+    a.size.height === b.size.height &&
+    a.isDownloaded === b.isDownloaded &&
+    a.onPress === b.onPress &&
+    a.onLongPress === b.onLongPress &&
+    isSameEntry(a.entry, b.entry) &&
+    (a.summary === b.summary || chipOf(a.summary) === chipOf(b.summary))
+  );
+}
