@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import type { AddonVideo } from '#/addons/addonTypes';
+import {
+  episodeDisplayTitle,
+  findCurrentEpisodeIndex,
+  groupEpisodesBySeason,
+  nextEpisodeKeyForHistory,
+} from './episodeHelpers';
+import { episodeMarkItems } from './episodeMarkActions';
+import { partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from './partyEpisodes';
+
+const SHOW = 'tt1234567';
+const LATER = '2999-01-01T00:00:00Z';
+const episode = (season: number, number: number, more: Partial<AddonVideo> = {}): AddonVideo => ({
+  ...{ id: `${SHOW}:${season}:${number}`, season, episode: number },
+  ...more,
+});
+
+test('episodes stand by season, each once, under whatever name there is', () => {
+  const videos = [episode(1, 2), episode(1, 1, { name: ' ', title: 'Pilot' }), episode(1, 1), { id: 'trailer' }];
+  const [[season, listed] = []] = groupEpisodesBySeason(videos);
+  expect([season, listed?.map(episodeDisplayTitle)]).toEqual([1, ['Pilot', 'Episode 2']]);
+});
+
+test('what plays is found by its id, and by its numbers only where those are the same everywhere', () => {
+  const videos = [episode(1, 1), episode(1, 2, { id: 'b' })];
+  expect(findCurrentEpisodeIndex(videos, { videoId: 'b', season: 1, episode: 1 }, 'x:1')).toBe(1);
+  expect(findCurrentEpisodeIndex(videos, { videoId: 'c', season: 1, episode: 2 }, 'x:1')).toBe(1);
+  expect(findCurrentEpisodeIndex(videos, { season: 1, episode: 2 }, 'kitsu:1')).toBe(-1);
+});
+
+test.each([
+  ['an episode that is out', [episode(1, 1), episode(2, 1)], SHOW, { season: 2, episode: 1 }],
+  ['one that is not out yet', [episode(1, 1), episode(1, 2, { released: LATER })], SHOW, null],
+  ['nothing', [episode(1, 1)], SHOW, null],
+  ['nothing in an anime entry', [episode(1, 1)], 'kitsu:1', undefined],
+  ['an episode of another title', [episode(1, 1), episode(1, 2, { id: 'tt7654321:1:2' })], SHOW, undefined],
+])('before %s a history row says so', (_, videos, catalogId, next) => {
+  expect(nextEpisodeKeyForHistory(videos, 0, { catalogId, titleImdbId: SHOW })).toEqual(next);
+  expect(nextEpisodeKeyForHistory(videos, 9, { catalogId, titleImdbId: SHOW })).toBeUndefined();
+});
+
+/** "1x2+" is a watched episode, "1x2" one that is not, "1x2~" one that is not out yet. */
+const candidateOf = (text: string) => ({
+  season: Number(text[0]),
+  episode: Number(text[2]),
+  watched: text.endsWith('+'),
+  released: text.endsWith('~') ? LATER : undefined,
+  key: text,
+});
+
+test.each([
+  ['1x3', '0x1 1x1+ 1x2 1x3 1x4~ 2x1', ['watch-one 1x3', 'watch-season 1x2 1x3', 'watch-previous 1x2']],
+  ['2x1+', '1x2 1x1 2x1+ 2x2+', ['unwatch-one 2x1+', 'unwatch-season 2x1+ 2x2+', 'watch-previous 1x1 1x2']],
+  ['1x2+', '1x1+ 1x2+ 1x3', ['unwatch-one 1x2+', 'watch-season 1x3']],
+  ['1x2~', '1x1+ 1x2~', ['unwatch-season 1x1+']],
+  ['0x2', '0x1 0x2 1x1', ['watch-one 0x2', 'watch-season 0x1 0x2']],
+])('a long press on %s of %s', (pressed, listed, offers) => {
+  const candidates = listed.split(' ').map(candidateOf);
+  const target = candidates.find(({ key }) => key === pressed)!;
+  const items = episodeMarkItems(candidates, target);
+  expect(items.map(({ action, episodes }) => [action, ...episodes.map(({ key }) => key)].join(' '))).toEqual(offers);
+  expect(episodeMarkItems(candidates, { ...target, key: '' })).toEqual([]);
+});
+
+test('a watch party names an episode the same way on every device', () => {
+  const numbers = { season: 1, episode: 2 };
+  const plain = partyEpisodeIdentity({ catalogId: SHOW, ...numbers, videoId: `${SHOW}:1:2` });
+  expect([plain.videoId, partyRoomKey(plain)]).toEqual([undefined, `${SHOW}:1:2`]);
+  const film = partyEpisodeIdentity({ catalogId: 'x:1', trackingImdbId: SHOW, season: null, videoId: 'x:1' });
+  expect([film, partyRoomKey(film)]).toMatchObject([{ imdbId: SHOW, videoId: 'x:1' }, `${SHOW}::`]);
+
+  expect(partyStreamsParams({ ...film, type: 'movie' })).toEqual({ id: 'x:1', type: 'movie', trackingImdbId: SHOW });
+  expect(partyStreamsParams({ ...plain, type: 'series' })).toEqual({
+    ...{ id: SHOW, type: 'series', episodeId: `${SHOW}:1:2` },
+    ...{ ...numbers, trackingImdbId: SHOW },
+  });
+  expect(partyStreamsParams({ imdbId: 'kitsu:1', type: 'series', ...numbers, videoId: 'kitsu:1:2' })).toEqual({
+    ...{ id: 'kitsu:1', type: 'series', episodeId: 'kitsu:1:2' },
+    untracked: true,
+  });
+});

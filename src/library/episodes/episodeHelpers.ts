@@ -1,0 +1,65 @@
+import type { AddonVideo } from '#/addons/addonTypes';
+import { t } from '#/i18n/messages';
+import { timeOf } from '../times';
+import { isAnimeCatalogId } from './animeRefs';
+import { type EpisodeContext, type EpisodeKey, episodeKeyFor } from './episodeIdMapping';
+
+const ownTitle = ({ name, title }: AddonVideo) => name?.trim() || title?.trim() || '';
+
+export const episodeDisplayTitle = (video: AddonVideo): string =>
+  ownTitle(video) || t('~bs6dnn', { episode: String(video.episode ?? '') });
+
+export const withEpisodeTitles = (videos: readonly AddonVideo[]): AddonVideo[] =>
+  videos.map((video) => ({ ...video, title: ownTitle(video) }));
+
+/** By season, each in the order of its episodes. An episode that is listed twice shows once. */
+export function groupEpisodesBySeason<Video extends AddonVideo>(videos: readonly Video[]): Map<number, Video[]> {
+  const seasons = new Map<number, Map<number, Video>>();
+  for (const video of videos) {
+    const { season, episode } = video;
+    if (season === undefined || episode === undefined || !Number.isFinite(season + episode)) continue;
+    const episodes = seasons.get(season) ?? new Map<number, Video>();
+    seasons.set(season, episodes);
+    if (!episodes.has(episode)) episodes.set(episode, video);
+  }
+  return new Map(
+    [...seasons].map(([season, episodes]) => [
+      season,
+      [...episodes].sort(([a], [b]) => a - b).map(([, video]) => video),
+    ]),
+  );
+}
+
+/** Where the episode that plays stands in the list; -1 for nowhere. An anime catalogue's numbers are not the history's. */
+export function findCurrentEpisodeIndex(
+  videos: readonly AddonVideo[],
+  playing: { videoId?: string | null; season?: number | null; episode?: number | null },
+  catalogId: string | null | undefined,
+): number {
+  const { videoId, season, episode } = playing;
+  const byId = videoId ? videos.findIndex(({ id }) => id === videoId) : -1;
+  if (byId >= 0 || isAnimeCatalogId(catalogId) || season == null || episode == null) return byId;
+  return videos.findIndex((video) => video.season === season && video.episode === episode);
+}
+
+/** What has no readable day is taken to be out. */
+export const hasAired = (video: { released?: unknown } | null | undefined, now = Date.now()): boolean =>
+  (timeOf(video?.released) ?? now) <= now;
+
+/**
+ * What a history row says about the episode after it, from a list in playing order: its numbers, null when there is none
+ * yet, and nothing when nobody can tell. An anime goes on in another entry of its catalogue.
+ */
+export function nextEpisodeKeyForHistory(
+  videos: readonly AddonVideo[],
+  index: number,
+  context: EpisodeContext,
+): Pick<EpisodeKey, 'season' | 'episode'> | null | undefined {
+  if (!videos[index]) return undefined;
+  const next = videos[index + 1];
+  if (!next) return isAnimeCatalogId(context.catalogId) ? undefined : null;
+  if (!hasAired(next)) return null;
+  const key = episodeKeyFor(next, context);
+  const isOfTitle = key && (!context.titleImdbId || key.imdbId === context.titleImdbId);
+  return isOfTitle ? { season: key.season, episode: key.episode } : undefined;
+}

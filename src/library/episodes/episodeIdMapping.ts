@@ -1,0 +1,143 @@
+import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
+import type { ServerEpisodeMap } from '#/addons/titles/catalogService';
+import { isFullImdbId } from '../titles/fullImdbId';
+import {
+  type AnimeRef,
+  animeRefFor,
+  catalogEpisodeNumber,
+  decodedId,
+  encodeAnimeRef,
+  isAnimeCatalogId,
+} from './animeRefs';
+
+/** An episode as everybody outside the catalogues knows it. */
+export interface EpisodeKey {
+  imdbId: string;
+  season: number;
+  episode: number;
+}
+
+/** What is known of the title whose videos are mapped. */
+export interface EpisodeContext {
+  /** The id that the title was opened under. */
+  catalogId?: string | null | undefined;
+  titleImdbId?: string | null | undefined;
+  /** For an anime catalogue whose videos don't tell; see `needsServerEpisodeMap`. */
+  serverMap?: ServerEpisodeMap | null | undefined;
+}
+
+const EPISODE_VIDEO_ID = /^(tt\d{7,}):(\d{1,4}):(\d{1,5})$/;
+
+const isWhole = (number: unknown, least: number): number is number =>
+  Number.isInteger(number) && (number as number) >= least;
+
+export const episodeKeyString = ({ imdbId, season, episode }: EpisodeKey): string => `${imdbId}:${season}:${episode}`;
+
+/** By what the video itself says. Null when it names an episode of a title that nobody knows, undefined when it is silent. */
+function ownKey(video: AddonVideo, titleImdbId: string | null | undefined): EpisodeKey | null | undefined {
+  const [, ofId, seasonText, episodeText] = EPISODE_VIDEO_ID.exec(video.id ?? '') ?? [];
+  if (ofId) return { imdbId: ofId, season: Number(seasonText), episode: Number(episodeText) };
+  const { imdbSeason: season, imdbEpisode: episode } = video;
+  if (!isWhole(season, 0) || !isWhole(episode, 1)) return undefined;
+  const imdbId = [video.imdb_id, titleImdbId].find(isFullImdbId);
+  return imdbId ? { imdbId, season, episode } : null;
+}
+
+function mappedKey(video: AddonVideo, { titleImdbId, serverMap }: EpisodeContext): EpisodeKey | undefined {
+  const number = catalogEpisodeNumber(video);
+  if (!serverMap || !isFullImdbId(serverMap.imdbId) || number === undefined) return undefined;
+  if (titleImdbId && titleImdbId !== serverMap.imdbId) return undefined;
+  const [, season, episode] = serverMap.episodes.find(([catalogNumber]) => catalogNumber === number) ?? [];
+  return season === undefined || episode === undefined ? undefined : { imdbId: serverMap.imdbId, season, episode };
+}
+
+/**
+ * Which episode a catalogue's video is. What the video says itself comes first. An anime catalogue numbers each of its
+ * entries from 1, so there only the backend's map tells; everywhere else seasons and episodes are the same as IMDb's.
+ */
+export function episodeKeyFor(video: AddonVideo, context: EpisodeContext): EpisodeKey | undefined {
+  const { catalogId, titleImdbId } = context;
+  const own = ownKey(video, titleImdbId);
+  if (own !== undefined) return own ?? undefined;
+  if (isAnimeCatalogId(catalogId)) return mappedKey(video, context);
+  const { season, episode } = video;
+  const isKnown = isFullImdbId(titleImdbId) && isWhole(season, 0) && isWhole(episode, 0);
+  return isKnown ? { imdbId: titleImdbId, season, episode } : undefined;
+}
+
+/** Whether the backend has to be asked which episodes an anime catalogue's videos are. */
+export const needsServerEpisodeMap = (videos: readonly AddonVideo[], catalogId: string | null | undefined): boolean =>
+  isAnimeCatalogId(catalogId) && videos.length > 0 && !videos.some((video) => ownKey(video, null));
+
+/** What to keep in the history for an episode that is about to be played. */
+export interface EpisodeTracking {
+  season?: number | undefined;
+  episode?: number | undefined;
+  trackingImdbId?: string;
+  /** Nobody outside its catalogue knows it, so it leaves no trace. */
+  untracked?: true;
+  anime?: string | undefined;
+}
+
+export function episodeTrackingFor(video: AddonVideo, context: EpisodeContext): EpisodeTracking {
+  const anime = encodeAnimeRef(animeRefFor(video, context.catalogId));
+  const key = episodeKeyFor(video, context);
+  if (key) return { season: key.season, episode: key.episode, trackingImdbId: key.imdbId, anime };
+  if (isAnimeCatalogId(context.catalogId)) return { untracked: true, anime };
+  return { season: video.season, episode: video.episode };
+}
+
+const SEQUEL_PAGE = /^[a-z][a-z\d+.-]*:\/\/\/detail\/(?:series|anime)\/([^/?#]+)$/;
+
+/** The entries that an anime catalogue links as going on with the show. */
+export function sequelCatalogIds(meta: Pick<AddonMeta, 'links'> | null | undefined): string[] {
+  const ids = new Set<string>();
+  for (const { name, url, category } of Array.isArray(meta?.links) ? meta.links : []) {
+    const isFranchise = typeof category !== 'string' || category.toLowerCase() === 'franchise';
+    if (!isFranchise || typeof name !== 'string' || typeof url !== 'string' || !/^\s*sequel\b/i.test(name)) continue;
+    const id = decodedId(SEQUEL_PAGE.exec(url.trim())?.[1] ?? '');
+    if (isAnimeCatalogId(id)) ids.add(id);
+  }
+  return [...ids];
+}
+
+type EpisodeNumbers = Pick<EpisodeKey, 'season' | 'episode'>;
+
+/** By IMDb's own list. */
+export function nextImdbEpisode(
+  videos: readonly AddonVideo[],
+  { season, episode }: EpisodeNumbers,
+): EpisodeNumbers | undefined {
+  const episodes = videos
+    .filter((video): video is AddonVideo & EpisodeNumbers => isWhole(video.season, 1) && isWhole(video.episode, 1))
+    .sort((a, b) => a.season - b.season || a.episode - b.episode);
+  const isCurrent = (video: EpisodeNumbers) => video.season === season && video.episode === episode;
+  const at = episodes.findIndex(isCurrent);
+  const next = at < 0 ? undefined : episodes[at + 1];
+  return next && !isCurrent(next) ? { season: next.season, episode: next.episode } : undefined;
+}
+
+export interface NextCourHit {
+  key: EpisodeKey;
+  videoId: string;
+  animeRef: AnimeRef | undefined;
+  catalogId: string;
+  video: AddonVideo;
+}
+
+/** The one video of some anime entries that is a certain episode. When several claim to be, none is believed. */
+export function findNextCourEpisode(
+  target: EpisodeKey,
+  catalogs: readonly { catalogId: string; videos: readonly AddonVideo[] }[],
+): NextCourHit | undefined {
+  const hits: NextCourHit[] = [];
+  for (const { catalogId, videos } of catalogs) {
+    if (!isAnimeCatalogId(catalogId)) continue;
+    for (const video of videos) {
+      const key = video.id ? episodeKeyFor(video, { catalogId, titleImdbId: target.imdbId }) : undefined;
+      if (!key || episodeKeyString(key) !== episodeKeyString(target)) continue;
+      hits.push({ key, videoId: video.id, animeRef: animeRefFor(video, catalogId), catalogId, video });
+    }
+  }
+  return hits.length === 1 ? hits[0] : undefined;
+}

@@ -1,0 +1,62 @@
+import { hasAired } from './episodeHelpers';
+import { bySeasonAndEpisode } from './markedHistoryRows';
+
+/** An episode that can be marked. */
+export interface EpisodeMarkCandidate {
+  /** As the catalogue shows them. */
+  season: number;
+  episode: number;
+  released?: string | undefined;
+  watched: boolean;
+  /** Whatever the caller knows it by elsewhere. Without it there is nothing to mark. */
+  key?: unknown;
+}
+
+export const EPISODE_MARK_LABELS = {
+  'watch-one': 'Mark as watched',
+  'unwatch-one': 'Mark as unwatched',
+  'watch-season': 'Mark season as watched',
+  'unwatch-season': 'Mark season as unwatched',
+  'watch-previous': 'Mark previous as watched',
+} as const;
+
+export const EPISODE_MARK_FAILED_MESSAGE = 'Could not update. Try again.';
+
+export type EpisodeMarkAction = keyof typeof EPISODE_MARK_LABELS;
+
+export interface EpisodeMarkItem<Candidate extends EpisodeMarkCandidate = EpisodeMarkCandidate> {
+  action: EpisodeMarkAction;
+  label: string;
+  /** What the episodes become. */
+  watched: boolean;
+  /** In their order. */
+  episodes: Candidate[];
+}
+
+/** What a long press on an episode offers: to mark it, its season, or all that comes before it. */
+export function episodeMarkItems<Candidate extends EpisodeMarkCandidate>(
+  candidates: readonly Candidate[],
+  target: Candidate,
+  now = Date.now(),
+): EpisodeMarkItem<Candidate>[] {
+  if (!target.key) return [];
+  const markable = candidates.filter((candidate) => candidate.key && hasAired(candidate, now));
+  const season = markable.filter((candidate) => candidate.season === target.season);
+  const unwatched = season.filter(({ watched }) => !watched);
+  const isBefore = (candidate: Candidate) => candidate.season >= 1 && bySeasonAndEpisode(candidate, target) < 0;
+  const previous = target.season === 0 ? [] : markable.filter((other) => !other.watched && isBefore(other));
+
+  const offers: [EpisodeMarkAction, Candidate[]][] = [
+    [target.watched ? 'unwatch-one' : 'watch-one', hasAired(target, now) ? [target] : []],
+    unwatched.length > 0 ? ['watch-season', unwatched] : ['unwatch-season', season],
+    ['watch-previous', previous],
+  ];
+  return offers
+    .filter(([, episodes]) => episodes.length > 0)
+    .map(([action, episodes]) => ({
+      action,
+      label: EPISODE_MARK_LABELS[action],
+      watched: !action.startsWith('unwatch'),
+      episodes: episodes.toSorted(bySeasonAndEpisode),
+    }));
+}

@@ -1,0 +1,71 @@
+import { isFullImdbId } from '../titles/fullImdbId';
+import { isAnimeCatalogId } from './animeRefs';
+
+/** What the members of a watch party agree on. */
+export interface PartyEpisode {
+  imdbId: string;
+  season?: number | undefined;
+  episode?: number | undefined;
+  /** Where sources are asked for under another id. */
+  videoId?: string;
+}
+
+type Numbers = { season?: number | null | undefined; episode?: number | null | undefined };
+
+const idWithNumbers = (imdbId: string, { season, episode }: Numbers) =>
+  season == null || episode == null ? imdbId : `${imdbId}:${season}:${episode}`;
+
+export function partyEpisodeIdentity({
+  trackingImdbId,
+  catalogId,
+  season,
+  episode,
+  videoId,
+}: Numbers & {
+  trackingImdbId?: string | null | undefined;
+  catalogId: string;
+  videoId?: string | null | undefined;
+}): PartyEpisode {
+  const imdbId = trackingImdbId || catalogId;
+  const isOther = videoId && videoId !== idWithNumbers(imdbId, { season, episode });
+  return { imdbId, season: season ?? undefined, episode: episode ?? undefined, ...(isOther && { videoId }) };
+}
+
+/** The same for all who watch the same. */
+export const partyRoomKey = ({ imdbId, season, episode }: Numbers & { imdbId: string }): string =>
+  `${imdbId}:${season ?? ''}:${episode ?? ''}`;
+
+interface PartyItem extends Numbers {
+  imdbId: string;
+  type?: string | null | undefined;
+  videoId?: string | null | undefined;
+}
+
+const isEpisode = ({ type, season, episode }: PartyItem) => type === 'series' && season != null && episode != null;
+
+/** What add-ons are asked for. */
+export function partyStreamId(item: PartyItem): string {
+  return item.videoId?.trim() || (isEpisode(item) ? idWithNumbers(item.imdbId, item) : item.imdbId);
+}
+
+export interface PartyStreamsParams {
+  id: string;
+  type: 'movie' | 'series';
+  episodeId?: string;
+  season?: number;
+  episode?: number;
+  trackingImdbId?: string;
+  untracked?: boolean;
+}
+
+/** Opens the sources of what a party watches. */
+export function partyStreamsParams(item: PartyItem): PartyStreamsParams {
+  const { imdbId, type, season, episode } = item;
+  const tracking = isFullImdbId(imdbId) && { trackingImdbId: imdbId };
+  if (!isEpisode(item) || season == null || episode == null) {
+    return { id: partyStreamId(item), type: type === 'series' ? 'series' : 'movie', ...tracking };
+  }
+  const isUntracked = !tracking && isAnimeCatalogId(imdbId);
+  const numbers = isUntracked ? { untracked: true } : { season, episode, ...tracking };
+  return { id: imdbId, type: 'series', episodeId: partyStreamId(item), ...numbers };
+}
