@@ -13,7 +13,7 @@ const json = (answer: ServerResponse, body: unknown) => {
   answer.end(JSON.stringify(body));
 };
 
-/** Many catalogue add-ons of strangers, each with some catalogues of ten films. */
+/** Many add-ons of strangers, each with some catalogues of ten films and one source for every title. */
 export async function startAddonHost(addons: number, catalogs: number): Promise<AddonHost> {
   let isSilent = (_addon: number) => false;
   const server = createServer(({ url = '' }, answer) => {
@@ -26,7 +26,10 @@ export async function startAddonHost(addons: number, catalogs: number): Promise<
         name: `Films ${at}`,
         extraSupported: ['search'],
       }));
-      json(answer, { id: `test.${number}`, name: `Addon ${number}`, resources: ['catalog'], catalogs: offered });
+      const resources = ['catalog', 'stream'];
+      json(answer, { id: `test.${number}`, name: `Addon ${number}`, resources, catalogs: offered });
+    } else if (resource === 'stream') {
+      json(answer, { streams: [{ name: `Source ${number}`, url: 'http://film.test/1.mp4' }] });
     } else {
       const film = (at: number) => ({ id: `test${number}:${id}:${at}`, type: 'movie', name: `Film ${at}` });
       json(answer, { metas: Array.from({ length: 10 }, (_, at) => film(at)) });

@@ -1,9 +1,29 @@
-import type { Page } from '@playwright/test';
+import type { Browser, Page } from '@playwright/test';
 import { type AddonHost, startAddonHost } from './addonHost';
+import { backendClient } from './backend';
+import { enterAsGuest, openOverHome, signIn } from './enter';
 import { expect, test } from './kinzo';
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const lines = (page: Page) => page.getByRole('listitem');
+const cards = (page: Page) => page.getByRole('button', { name: /, position \d/ });
+const namesOf = async (page: Page) =>
+  (await cards(page).all()).length
+    ? cards(page).evaluateAll((all) => all.map((one) => one.ariaLabel?.split(',')[0]))
+    : [];
+
+async function add(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Addon link' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+async function chooseFromMenu(page: Page, name: string): Promise<void> {
+  await press(page, 'More addon actions');
+  await press(page, name);
+}
+
+const anotherDevice = (browser: Browser, baseURL: string) =>
+  browser.newPage({ baseURL, viewport: { width: 1280, height: 800 } });
 
 let host: AddonHost;
 test.beforeAll(async () => {
@@ -24,4 +44,130 @@ test('with half of twenty add-ons dead, the rows and hits of the others are ther
   await page.getByRole('textbox', { name: 'Text' }).fill('film');
   await press(page, 'Search');
   await expect(lines(page)).toHaveCount(400);
+  host.silence(() => false);
+});
+
+test('an add-on from a pasted link has its rows on Home, and its sources until they are switched off', async ({
+  page,
+}) => {
+  const findSources = async () => {
+    await page.goto('/dev.html?page=addons');
+    await page.getByRole('textbox', { name: 'Text' }).fill('tt1');
+    await press(page, 'Sources');
+  };
+  await enterAsGuest(page);
+  await openOverHome(page, 'Addons');
+  // Twice, as a hasty finger pastes it.
+  await add(page, `${host.manifestUrls[0]};\n${host.manifestUrls[0]}`);
+  await expect(cards(page)).toHaveCount(3);
+  await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue('');
+  await press(page, 'Go back');
+  await expect(page.getByRole('heading', { name: 'Films 0' })).toBeVisible();
+
+  await findSources();
+  await expect(lines(page)).toHaveText(['Addon 0: Source 0', '1 sources']);
+  await openOverHome(page, 'Addons');
+  await cards(page).last().click();
+  await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
+  await expect(cards(page).last()).toHaveAccessibleName('Addon 0, position 3. Catalog');
+  await findSources();
+  await expect(lines(page)).toHaveText(['0 sources']);
+});
+
+test('bad links are refused in words that fit, and stay in the field', async ({ page, world }) => {
+  const link = `${world.samples}/lantern/manifest.json`;
+  await enterAsGuest(page);
+  await openOverHome(page, 'Addons');
+  for (const [answer, words] of [
+    [{ status: 404 }, 'No addon was found at this link.'],
+    [{ status: 503 }, 'The addon could not be loaded right now.'],
+    [{ body: '<h1>Welcome</h1>' }, "This link doesn't lead to an addon."],
+    [{ status: 302, headers: { location: link }, times: 99 }, 'Could not connect.'],
+  ] as const) {
+    const plan = JSON.stringify({ path: '/lantern', ...answer });
+    await fetch(`${world.samples}/test/next`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: plan,
+    });
+    await add(page, link);
+    await expect(page.getByRole('dialog', { name: 'Install failed' })).toContainText(words);
+    await press(page, 'OK');
+    await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue(link);
+  }
+  await fetch(`${world.samples}/test/reset`, { method: 'POST' });
+  await expect(cards(page)).toHaveCount(2);
+});
+
+test('a list goes from one account to another by its export, in the same order', async ({ page, browser, world }) => {
+  const backend = backendClient(world.backend);
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await signIn(page, await backend.createAccount());
+  await openOverHome(page, 'Addons');
+  const [, second, third, fourth] = host.manifestUrls;
+  await add(page, `${third} ${second}\nhello ${fourth}`);
+  const summary = page.getByRole('dialog', { name: 'Addons' });
+  await expect(summary).toContainText('Added: Addon 2, Addon 1, Addon 3. Could not add: hello (not an addon link).');
+  await press(page, 'OK');
+  await press(page, 'OpenSubtitles V3, position 2. v1.0.0 · Subtitles');
+  await press(page, 'Move OpenSubtitles V3 up');
+  await chooseFromMenu(page, 'Export your list');
+  await page.getByRole('radio', { name: 'Addon JSON' }).click();
+  await press(page, 'Copy');
+  await press(page, 'Copied!');
+  const exported = await page.evaluate(() => navigator.clipboard.readText());
+
+  const other = await anotherDevice(browser, world.app);
+  await signIn(other, await backend.createAccount());
+  await openOverHome(other, 'Addons');
+  for (const name of ['Cinemeta', 'OpenSubtitles V3']) {
+    await cards(other).first().click();
+    await press(other, `Remove ${name}`);
+    await press(other, 'Remove');
+    await expect(other.getByRole('dialog')).toBeHidden();
+  }
+  await expect(other.getByRole('heading', { name: 'Add your first addon' })).toBeVisible();
+  await chooseFromMenu(other, 'Import a list');
+  await other.getByRole('textbox', { name: 'URLs' }).fill(exported);
+  await press(other, 'Import');
+  await expect(other.getByText('Added: OpenSubtitles V3, Cinemeta, Addon 2 and 2 more.')).toBeVisible();
+  await press(other, 'Close');
+  expect(await namesOf(other)).toEqual(await namesOf(page));
+  await other.close();
+});
+
+test('the account’s devices have the same add-ons, and one that cannot reach it says so', async ({
+  page,
+  browser,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await signIn(page, account);
+  await openOverHome(page, 'Addons');
+  const other = await anotherDevice(browser, world.app);
+  await signIn(other, account);
+  await openOverHome(other, 'Addons');
+  await expect(cards(other)).toHaveCount(2);
+
+  await add(page, host.manifestUrls[0]!);
+  await expect(cards(other)).toHaveCount(3);
+
+  const failure = other.getByText('Could not sync your addons. Showing what is saved on this device.');
+  await backend.planAnswer({ path: '/sync/addons', method: 'GET', status: 503, times: 1000 });
+  await page.getByRole('switch', { name: 'Turn Addon 0 off' }).click();
+  await expect(failure).toBeVisible();
+  await expect(cards(other).last()).toHaveAccessibleName('Addon 0, position 3. Catalog, Sources');
+  await backend.reset();
+  await expect(cards(other).last()).toHaveAccessibleName('Addon 0, position 3. Off');
+  await expect(failure).toBeHidden();
+  await other.close();
+});
+
+test('on a kid’s profile Home shows what is for kids', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
+  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account, 'Tim');
+  await expect(page.getByRole('button', { name: /^Pip and the Cloud Whale/ }).first()).toBeVisible();
+  await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toHaveCount(0);
 });

@@ -40,7 +40,7 @@ function Action({ label, run }: { label: string; run: () => unknown }) {
 }
 
 function Addons() {
-  const { addons, installAddon } = useAddons();
+  const { addons, installAddon, queryAllStreams } = useAddons();
   const [text, setText] = useState('');
   const [lines, setLines] = useState<string[]>([]);
   const tell = (line: string) => setLines((before) => [...before, line]);
@@ -85,6 +85,12 @@ function Addons() {
     show(await searchCatalogs(text, null, show));
   };
 
+  const findSources = async () => {
+    setLines([]);
+    const streams = await queryAllStreams('movie', text);
+    setLines([...streams.map(({ addonName, name }) => `${addonName}: ${name}`), `${streams.length} sources`]);
+  };
+
   const rank = () => {
     const lists = manyHits();
     const began = performance.now();
@@ -99,6 +105,7 @@ function Addons() {
         <Action label="Install" run={install} />
         <Action label="Load rows" run={loadRows} />
         <Action label="Search" run={search} />
+        <Action label="Sources" run={findSources} />
         <Action label="Rank" run={rank} />
       </View>
       <Text style={styles.text}>Installed: {addons.map(({ manifest, id }) => manifest.name ?? id).join(', ')}</Text>
