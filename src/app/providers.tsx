@@ -5,6 +5,7 @@ import { AddonProvider } from '#/addons/AddonProvider';
 import { AuthProvider } from '#/core/AuthProvider';
 import { SettingsProvider } from '#/core/SettingsProvider';
 import { LibraryProvider } from '#/library/LibraryProvider';
+import { PindleProvider, SimklProvider } from '#/library/trackers/TrackerProviders';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
 import { ThemeProvider } from '#/ui/ThemeProvider';
 
@@ -25,6 +26,8 @@ const holders: readonly Holder[] = [
   ActiveProfileSettings,
   AddonProvider,
   LibraryProvider,
+  SimklProvider,
+  PindleProvider,
 ];
 
 export function StateHolders({ children }: { children: ReactNode }) {

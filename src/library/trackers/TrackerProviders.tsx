@@ -1,0 +1,67 @@
+// biome-ignore-all lint/correctness/noComponentHookFactories: called once for each tracker, while this module loads
+import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
+import { useProfilesStore } from '#/account/ProfileProvider';
+import { useAuthStore } from '#/core/AuthProvider';
+import { createHolder } from '#/core/holder';
+import { watchNetwork } from '#/core/network';
+import { keyValueStorage } from '#/core/storage';
+import { onAppStateChange } from '#/platform/appState';
+import { systemClock } from '../clock';
+import { pindleToTrackerItem, simklToTrackerItem } from './trackerItems';
+import { TRACKERS, type TrackerDescriptor, type TrackerId } from './trackerRegistry';
+import { pindleService, simklService, type TrackerService } from './trackerServices';
+import { createTrackerStore, type TrackerState, type TrackerStoreServices } from './trackerStore';
+
+function createTrackerContext(
+  descriptor: TrackerDescriptor,
+  service: TrackerService,
+  toItem: TrackerStoreServices['toItem'],
+) {
+  const holder = createHolder<TrackerState>(`The ${descriptor.name} context must be used within its provider`);
+
+  function Provider({ children }: { children: ReactNode }) {
+    const account = useAuthStore();
+    const profiles = useProfilesStore();
+    const [{ store, setSession, connect }] = useState(() =>
+      createTrackerStore({
+        ...{ descriptor, service, toItem, watchNetwork, onAppStateChange },
+        storage: keyValueStorage,
+        clock: systemClock,
+      }),
+    );
+    useLayoutEffect(() => {
+      const follow = () => {
+        const { activeProfile, isReady } = profiles.getState();
+        const accountId = account.getState().user?.id ?? null;
+        setSession({ accountId, profileId: activeProfile?.id ?? null, isReady });
+      };
+      follow();
+      const ends = [account.subscribe(follow), profiles.subscribe(follow)];
+      return () => {
+        for (const end of ends) end();
+      };
+    }, [account, profiles, setSession]);
+    useEffect(() => connect(), [connect]);
+    return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+  }
+
+  return { Provider, useTracker: holder.useHolder };
+}
+
+export const { Provider: SimklProvider, useTracker: useSimkl } = createTrackerContext(
+  TRACKERS.simkl,
+  simklService,
+  simklToTrackerItem,
+);
+
+export const { Provider: PindleProvider, useTracker: usePindle } = createTrackerContext(
+  TRACKERS.pindle,
+  pindleService,
+  pindleToTrackerItem,
+);
+
+export function useTrackers(): Readonly<Record<TrackerId, TrackerState>> {
+  const simkl = useSimkl();
+  const pindle = usePindle();
+  return { simkl, pindle };
+}

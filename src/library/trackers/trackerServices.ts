@@ -1,0 +1,149 @@
+import { apiClient } from '#/core/apiClient';
+import { failureStatus } from '../failureStatus';
+import type { RawTrackerItem } from './trackerItems';
+import { TRACKERS, type TrackerId, type TrackerSettings, type TrackerStatus } from './trackerRegistry';
+
+/** A profile's lists on the tracker, as the backend last fetched them. */
+export interface TrackerLibrary {
+  connected: boolean;
+  enabled: boolean;
+  /** ISO. */
+  refreshedAt?: string;
+  username?: string;
+  items?: readonly RawTrackerItem[];
+}
+
+/** Something that was left in the middle, wherever it was watched. */
+export interface TrackerPlayback {
+  imdbId: string | null;
+  type: 'movie' | 'series';
+  title: string | null;
+  season: number | null;
+  episode: number | null;
+  episodeTitle: string | null;
+  /** Percent. */
+  progress: number;
+  runtimeSeconds: number | null;
+  /** ISO. */
+  pausedAt: string | null;
+}
+
+export interface TrackerContent {
+  imdbId: string;
+  type: string;
+  season?: number | null | undefined;
+  episode?: number | null | undefined;
+}
+
+/** A code that the user types on the tracker's site. */
+export interface TrackerPinStart {
+  userCode: string;
+  verificationUrl: string;
+  /** Seconds between two questions whether it was typed. */
+  interval?: number;
+  /** Seconds. */
+  expiresIn?: number;
+}
+
+export interface TrackerPinPoll {
+  /** "connected", "expired", or any other word while it was not typed yet. */
+  status: string;
+  slowDown?: boolean;
+}
+
+/** The active profile's account on a tracker. The backend keeps the link and talks to the tracker. */
+export interface TrackerService {
+  getStatus(): Promise<TrackerStatus>;
+  /** The page on which the user lets Kinzo in. */
+  startOAuth(): Promise<{ authorizationUrl: string }>;
+  enable(): Promise<TrackerStatus>;
+  disable(): Promise<TrackerStatus>;
+  setSettings(patch: TrackerSettings): Promise<{ settings: TrackerSettings }>;
+  syncNow(options?: { force?: boolean }): Promise<unknown>;
+  getLibrary(): Promise<TrackerLibrary>;
+  getPlaybacks(): Promise<{ playbacks?: TrackerPlayback[] }>;
+  removePlaybackByContent(content: TrackerContent): Promise<unknown>;
+  disconnect(): Promise<void>;
+  startPin?(): Promise<TrackerPinStart>;
+  pollPin?(userCode: string): Promise<TrackerPinPoll>;
+}
+
+async function read<Payload>(path: string): Promise<Payload> {
+  return (await apiClient.get<Payload>(path)).data.data as Payload;
+}
+
+async function send<Payload>(path: string, body?: unknown): Promise<Payload> {
+  return (await apiClient.post<Payload>(path, body)).data.data as Payload;
+}
+
+function createTrackerService(
+  id: TrackerId,
+  paths: { playbacks: string; removePlayback: string },
+  syncBody: (force: boolean) => object | undefined,
+): TrackerService {
+  const at = (path: string) => TRACKERS[id].routePrefix + path;
+  return {
+    getStatus: () => read(at('/status')),
+    startOAuth: () => send(at('/oauth/start')),
+    enable: () => send(at('/enable')),
+    disable: () => send(at('/disable')),
+    setSettings: (patch) => send(at('/settings'), patch),
+    syncNow: ({ force = false } = {}) => send(at('/sync'), syncBody(force)),
+    getLibrary: () => read(at('/library')),
+    getPlaybacks: () => read(at(paths.playbacks)),
+    removePlaybackByContent: ({ imdbId, season = null, episode = null, type }) =>
+      send(at(paths.removePlayback), { imdbId, season, episode, type }),
+    disconnect: () => send(at('/disconnect')),
+  };
+}
+
+interface WatchlistChange {
+  to: 'plantowatch';
+  items: { imdbId: string; type: 'movie' | 'series' }[];
+  /** Off the list instead of onto it. */
+  remove: boolean;
+}
+
+export const simklService = {
+  ...createTrackerService('simkl', { playbacks: '/playback', removePlayback: '/playback/remove' }, () => undefined),
+  startPin: () => send<TrackerPinStart>('/simkl/pin/start'),
+  pollPin: (userCode: string) => send<TrackerPinPoll>('/simkl/pin/poll', { userCode }),
+  watchlistSync: (change: WatchlistChange) => send<unknown>('/simkl/watchlist/sync', change),
+  markWatched: (mark: { imdbId: string; type: 'movie' | 'series'; watched: boolean }) =>
+    send<unknown>('/simkl/mark-watched', mark),
+};
+
+const NOT_OFFERED: TrackerStatus = {
+  configured: false,
+  connected: false,
+  enabled: false,
+  username: null,
+  profileUrl: null,
+  needsReauth: false,
+  lastSyncAt: null,
+  lastError: null,
+  stats: null,
+  settings: { importWatchedHistory: true, syncWatchlist: true },
+};
+
+const pindle = createTrackerService('pindle', { playbacks: '/playing', removePlayback: '/playing/remove' }, (force) =>
+  force ? { force } : {},
+);
+
+export const pindleService: TrackerService = {
+  ...pindle,
+  async getStatus() {
+    try {
+      return await pindle.getStatus();
+    } catch (error) {
+      // A backend without this tracker does not know the address.
+      if (failureStatus(error) === 404) return NOT_OFFERED;
+      throw error;
+    }
+  },
+};
+
+export const TRACKER_CLIENTS: Readonly<Record<TrackerId, TrackerService>> = {
+  simkl: simklService,
+  pindle: pindleService,
+};

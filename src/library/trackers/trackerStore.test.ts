@@ -1,0 +1,189 @@
+import { expect, test } from 'vitest';
+import { RequestFailure } from '#/core/requestClient';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/store';
+import { isoTime } from '../times';
+import { createSimulatedTime } from '../world/simulatedTime';
+import { simklToTrackerItem } from './trackerItems';
+import { TRACKERS, type TrackerStatus } from './trackerRegistry';
+import type { TrackerService } from './trackerServices';
+import { createTrackerStore } from './trackerStore';
+
+const MINUTE = 60_000;
+
+function refusal(status: number, message?: string): RequestFailure {
+  const request = { method: 'GET', baseURL: '', url: '/' };
+  const failure = new RequestFailure('ERR_BAD_STATUS', `Request failed with status code ${status}`, request);
+  failure.response = { status, headers: {}, data: { message } };
+  return failure;
+}
+
+function setUp() {
+  const { clock, pass } = createSimulatedTime(Date.parse('2026-03-10T12:00:00Z'));
+  const storage = createStorage(createMemoryStore());
+  const asked: string[] = [];
+  /** What a call answers with instead of the usual. */
+  const answers: Partial<Record<keyof TrackerService, () => unknown>> = {};
+  const answer = (name: keyof TrackerService, usual: () => unknown) => async () => {
+    asked.push(name);
+    return (answers[name] ?? usual)();
+  };
+  const status =
+    (more: Partial<TrackerStatus> = {}) =>
+    () => ({ configured: true, connected: true, enabled: true, ...more });
+  const service = {
+    getStatus: answer('getStatus', status()),
+    getLibrary: answer('getLibrary', () => ({
+      ...{ connected: true, refreshedAt: isoTime(clock.now()) },
+      items: [{ type: 'movie', imdbId: 'tt1', simklStatus: 'completed' }],
+    })),
+    getPlaybacks: answer('getPlaybacks', () => ({ playbacks: [] })),
+    syncNow: answer('syncNow', () => 'done'),
+    disable: answer('disable', status({ enabled: false })),
+    disconnect: answer('disconnect', () => undefined),
+    setSettings: answer('setSettings', () => ({ settings: { syncWatchlist: false } })),
+  } as unknown as TrackerService;
+  let tellNetwork = (_: { isConnected: boolean }) => {};
+  let tellAppState = (_: string) => {};
+  const open = () =>
+    createTrackerStore({
+      ...{ descriptor: TRACKERS.simkl, service, toItem: simklToTrackerItem, storage, clock },
+      watchNetwork(listener) {
+        tellNetwork = listener;
+        return () => {};
+      },
+      onAppStateChange(listener) {
+        tellAppState = listener;
+        return () => {};
+      },
+    });
+  return {
+    ...{ open, storage, answers, status, pass },
+    /** What was asked since the last look, once all is quiet. */
+    async asked() {
+      await pass(0);
+      return asked.splice(0).join(' ');
+    },
+    online: (isConnected: boolean) => tellNetwork({ isConnected }),
+    comeBack: () => tellAppState('active'),
+    watch(store: ReturnType<typeof open>, profileId: string | null, accountId: string | null = 'a') {
+      storage.setItem('activeProfileId', profileId ?? '');
+      store.setSession({ accountId, profileId, isReady: true });
+    },
+  };
+}
+
+const SYNC = 'getStatus syncNow getLibrary getStatus getPlaybacks getLibrary';
+
+test('a linked tracker syncs by itself now and then, and its lists show at once the next time', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  tracker.connect();
+  world.watch(tracker, null);
+  expect(await world.asked()).toBe('');
+  world.watch(tracker, 'p1');
+  expect(await world.asked()).toBe(SYNC);
+  expect(tracker.store.getState()).toMatchObject({
+    items: [{ status: 'completed' }],
+    isSyncing: false,
+    isLoading: false,
+  });
+
+  world.online(false);
+  world.comeBack();
+  expect(await tracker.store.getState().syncNow()).toBeNull();
+  expect(await world.asked()).toBe('');
+  world.online(true);
+  expect(await world.asked()).toBe('getStatus');
+  await world.pass(15 * MINUTE);
+  world.comeBack();
+  expect(await world.asked()).toBe(SYNC);
+
+  const next = world.open();
+  world.watch(next, 'p1');
+  expect(next.store.getState()).toMatchObject({ status: null, library: { connected: true }, playbacks: [] });
+  world.watch(next, 'p2');
+  expect(next.store.getState()).toMatchObject({ library: null, items: [] });
+});
+
+test('an answer for one profile never lands in another', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  let deliver = (_: unknown) => {};
+  world.answers.getLibrary = () => new Promise((resolve) => (deliver = resolve));
+  world.answers.getStatus = world.status({ connected: false });
+  world.watch(tracker, 'p1');
+  await world.asked();
+  const loading = tracker.store.getState().loadLibrary();
+  expect(tracker.store.getState().isLoading).toBe(true);
+  await world.asked();
+  world.watch(tracker, 'p2');
+  deliver({ connected: true, items: [] });
+  expect(await loading).toBeNull();
+  expect(tracker.store.getState()).toMatchObject({ library: null, isLoading: false });
+  expect(world.storage.getAllKeys().filter((key) => key.includes('libraryCache'))).toEqual([]);
+
+  // The backend's client would still speak for the other one.
+  world.storage.setItem('activeProfileId', 'p1');
+  await world.asked();
+  expect(await tracker.store.getState().loadStatus()).toBeNull();
+  expect(await world.asked()).toBe('');
+});
+
+test('lists a few minutes old are good enough for whoever says so', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  world.answers.getStatus = world.status({ connected: false });
+  world.watch(tracker, 'p1');
+  const { loadLibrary } = tracker.store.getState();
+  await loadLibrary();
+  await world.asked();
+  await world.pass(14 * MINUTE);
+  expect(await loadLibrary({ refreshIfStale: true })).toMatchObject({ connected: true });
+  expect(await world.asked()).toBe('');
+  await world.pass(2 * MINUTE);
+  await loadLibrary({ refreshIfStale: true });
+  expect(await world.asked()).toBe('getLibrary');
+});
+
+test('a failure is told in the words of the backend, and a refused sign-in not at all', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  const fail = (status: number, message?: string) => () => {
+    throw refusal(status, message);
+  };
+  world.watch(tracker, 'p1');
+  await world.asked();
+  const { loadLibrary, loadStatus, syncNow, setSettings } = tracker.store.getState();
+  const error = () => tracker.store.getState().error;
+  world.answers.getLibrary = fail(500, 'Simkl is resting');
+  await loadLibrary();
+  expect(error()).toBe('Simkl is resting');
+  world.answers.getStatus = fail(401);
+  await loadStatus();
+  expect(error()).toBe('Simkl is resting');
+
+  // What can't be read after a sync stays as it was.
+  await syncNow();
+  expect(tracker.store.getState()).toMatchObject({ error: null, library: { connected: true }, isSyncing: false });
+  world.answers.setSettings = fail(500);
+  await setSettings({ syncWatchlist: false });
+  expect(error()).toBe('Failed to save Simkl settings');
+});
+
+test('a paused tracker and one that is no longer linked leave nothing behind', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  const { setEnabled, disconnect, syncNow } = tracker.store.getState();
+  const kept = () => world.storage.getItem('simkl.libraryCache.p1');
+  for (const leave of [() => setEnabled(false), disconnect]) {
+    world.watch(tracker, 'p1');
+    await syncNow();
+    expect(kept()).not.toBeNull();
+    await leave();
+    expect([kept(), tracker.store.getState().library]).toEqual([null, null]);
+  }
+  world.answers.getLibrary = () => ({ connected: false });
+  await syncNow();
+  expect(kept()).toBeNull();
+});

@@ -1,0 +1,299 @@
+import { createStore } from 'zustand/vanilla';
+import { apiErrorMessage } from '#/core/apiErrorMessage';
+import type { KeyValueStorage } from '#/core/storage';
+import { t } from '#/i18n/messages';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { Clock } from '../clock';
+import { failureStatus } from '../failureStatus';
+import { timeOf } from '../times';
+import { AUTO_SYNC_MS, autoSyncAllowed, clearTrackerCache, readTrackerCache, writeTrackerCache } from './trackerCache';
+import type { RawTrackerItem, TrackerItem } from './trackerItems';
+import type { TrackerDescriptor, TrackerSettings, TrackerStatus } from './trackerRegistry';
+import type { TrackerContent, TrackerLibrary, TrackerPlayback, TrackerService } from './trackerServices';
+
+export interface TrackerState {
+  /** Null while it is not known. */
+  status: TrackerStatus | null;
+  library: TrackerLibrary | null;
+  items: readonly TrackerItem[];
+  /** What the tracker has as in progress. */
+  playbacks: readonly TrackerPlayback[] | null;
+  isLoading: boolean;
+  isSyncing: boolean;
+  /** For the user. */
+  error: string | null;
+  loadStatus(): Promise<TrackerStatus | null>;
+  /** `refreshIfStale` is content with lists a few minutes old, `background` does not show that it loads. */
+  loadLibrary(options?: { refreshIfStale?: boolean; background?: boolean }): Promise<TrackerLibrary | null>;
+  loadPlaybacks(): Promise<readonly TrackerPlayback[] | null>;
+  syncNow(): Promise<unknown>;
+  /** Fails when the tracker could not be told. */
+  removePlaybackByContent(content: TrackerContent): Promise<void>;
+  setEnabled(enabled: boolean): Promise<TrackerStatus | null>;
+  setSettings(patch: TrackerSettings): Promise<void>;
+  disconnect(): Promise<void>;
+  clearLibrary(): void;
+}
+
+/** Who uses the app. */
+export interface TrackerSession {
+  accountId: string | null;
+  profileId: string | null;
+  /** The account's profiles are known. */
+  isReady: boolean;
+}
+
+export interface TrackerStoreServices {
+  descriptor: TrackerDescriptor;
+  service: TrackerService;
+  toItem(raw: RawTrackerItem): TrackerItem;
+  storage: KeyValueStorage;
+  clock: Clock;
+  watchNetwork(listener: (state: { isConnected: boolean }) => void): Unsubscribe;
+  onAppStateChange(listener: (state: string) => void): Unsubscribe;
+}
+
+const NO_ITEMS: readonly TrackerItem[] = [];
+const NOTHING = { status: null, library: null, items: NO_ITEMS, playbacks: null, error: null };
+
+interface Request<Answer, Result> {
+  ask(): Promise<Answer>;
+  /** Only called while the profile that asked is still the active one. */
+  take(answer: Answer): Result;
+  /** The message for a failure without words of its own. */
+  failure: string;
+  /** The session takes care of a refused sign-in; nobody who only reads has to hear of it. */
+  isReading?: boolean;
+}
+
+/**
+ * One tracker, as the active profile has it. What was last seen shows at once, the rest follows. An answer that comes when
+ * another profile is active is dropped.
+ */
+export function createTrackerStore(services: TrackerStoreServices) {
+  const { descriptor, service, toItem, storage, clock } = services;
+  const { id } = descriptor;
+  let session: TrackerSession = { accountId: null, profileId: null, isReady: false };
+  let isOnline = true;
+
+  /** The backend's client speaks for the profile that the device has stored. */
+  const canAsk = () => !!session.profileId && storage.getItem('activeProfileId') === session.profileId;
+
+  const showLibrary = (library: TrackerLibrary | null) => ({
+    library,
+    items: library?.items?.map(toItem) ?? NO_ITEMS,
+  });
+
+  function isCurrentFor({ accountId, profileId }: TrackerSession): boolean {
+    return accountId === session.accountId && profileId === session.profileId;
+  }
+
+  function wordsOf(error: unknown, message: string): string {
+    const said = (error as { response?: { data?: { message?: unknown } } } | null)?.response?.data?.message;
+    return typeof said === 'string' && said ? said : apiErrorMessage(error, t(message, { name: descriptor.name }));
+  }
+
+  async function request<Answer, Result>({
+    ask,
+    take,
+    failure,
+    isReading = false,
+  }: Request<Answer, Result>): Promise<Result | null> {
+    const asked = session;
+    if (!asked.accountId || (isReading && !canAsk())) return null;
+    try {
+      const answer = await ask();
+      return isCurrentFor(asked) ? take(answer) : null;
+    } catch (error) {
+      const isSilent = isReading && failureStatus(error) === 401;
+      if (isCurrentFor(asked) && !isSilent) store.setState({ error: wordsOf(error, failure) });
+      return null;
+    }
+  }
+
+  /** Shows that something runs, for as long as its profile is the active one. */
+  async function shown<Result>(flag: 'isLoading' | 'isSyncing', run: () => Promise<Result>): Promise<Result> {
+    const asked = session;
+    store.setState({ [flag]: true });
+    const result = await run();
+    if (isCurrentFor(asked)) store.setState({ [flag]: false });
+    return result;
+  }
+
+  const loadStatus = () =>
+    request({
+      ask: service.getStatus,
+      take(status) {
+        store.setState({ status, error: null });
+        return status;
+      },
+      failure: '~1v60n1s',
+      isReading: true,
+    });
+
+  function isStale(library: TrackerLibrary | null): boolean {
+    const refreshedAt = timeOf(library?.refreshedAt);
+    return refreshedAt === undefined || clock.now() - refreshedAt > AUTO_SYNC_MS;
+  }
+
+  async function loadLibrary({ refreshIfStale = false, background = false } = {}): Promise<TrackerLibrary | null> {
+    const { library: held } = store.getState();
+    if (refreshIfStale && session.accountId && !isStale(held)) return held;
+    const load = () =>
+      request({
+        ask: service.getLibrary,
+        take(library) {
+          store.setState({ ...showLibrary(library), error: null });
+          writeTrackerCache(storage, id, session.profileId, { library });
+          return library;
+        },
+        failure: '~e81q5d',
+        isReading: true,
+      });
+    return background || !canAsk() ? load() : shown('isLoading', load);
+  }
+
+  const loadPlaybacks = () =>
+    request({
+      ask: service.getPlaybacks,
+      take({ playbacks = [] }) {
+        store.setState({ playbacks, error: null });
+        writeTrackerCache(storage, id, session.profileId, { playbacks });
+        return playbacks;
+      },
+      failure: '~p6mo5d',
+      isReading: true,
+    });
+
+  /** The tracker's news, and then all that is shown of it. */
+  async function sync(force: boolean): Promise<unknown> {
+    if (!session.accountId || !isOnline || !canAsk()) return null;
+    store.setState({ error: null });
+    const orNothing = <Answer>(answer: Promise<Answer>) => answer.catch(() => undefined);
+    return shown('isSyncing', () =>
+      request({
+        async ask() {
+          const answer = await service.syncNow({ force });
+          const [library, status, playing] = await Promise.all([
+            orNothing(service.getLibrary()),
+            orNothing(service.getStatus()),
+            orNothing(service.getPlaybacks()),
+          ]);
+          return { answer, library, status, playing };
+        },
+        take({ answer, library, status, playing }) {
+          const playbacks = playing && (playing.playbacks ?? []);
+          store.setState({
+            ...(library && showLibrary(library)),
+            ...(status && { status }),
+            ...(playbacks && { playbacks }),
+          });
+          if (library || playbacks) {
+            const news = { ...(library && { library }), ...(playbacks && { playbacks }) };
+            writeTrackerCache(storage, id, session.profileId, news);
+          }
+          return answer;
+        },
+        failure: '~lwp5u0',
+        isReading: true,
+      }),
+    );
+  }
+
+  const setEnabled = (enabled: boolean) =>
+    request({
+      ask: enabled ? service.enable : service.disable,
+      take(status) {
+        store.setState({ status, ...(!enabled && { ...showLibrary(null), playbacks: null }) });
+        if (!enabled) clearTrackerCache(storage, id, session.profileId);
+        return status;
+      },
+      failure: '~e8v0fk',
+    });
+
+  async function setSettings(patch: TrackerSettings): Promise<void> {
+    await request({
+      ask: () => service.setSettings(patch),
+      take({ settings }) {
+        const { status } = store.getState();
+        store.setState({ status: status && { ...status, settings }, error: null });
+      },
+      failure: '~r6hjsm',
+    });
+  }
+
+  async function disconnect(): Promise<void> {
+    const { profileId } = session;
+    await request({
+      async ask() {
+        await service.disconnect();
+        clearTrackerCache(storage, id, profileId);
+      },
+      take() {
+        clearLibrary();
+        void loadStatus();
+      },
+      failure: '~f3pnyo',
+    });
+  }
+
+  const clearLibrary = () => store.setState(NOTHING);
+
+  const store = createStore<TrackerState>(() => ({
+    ...NOTHING,
+    isLoading: false,
+    isSyncing: false,
+    loadStatus,
+    loadLibrary,
+    loadPlaybacks,
+    syncNow: () => sync(true),
+    async removePlaybackByContent(content) {
+      await service.removePlaybackByContent(content);
+    },
+    setEnabled,
+    setSettings,
+    disconnect,
+    clearLibrary,
+  }));
+
+  /** Sees how the link stands, and now and then has the tracker's news fetched. */
+  async function check(): Promise<void> {
+    const { accountId, profileId, isReady } = session;
+    if (!accountId || !profileId || !isReady || !isOnline) return;
+    const status = await loadStatus();
+    if (!status?.connected || !autoSyncAllowed(storage, id, profileId, clock.now())) return;
+    await sync(false);
+    await loadLibrary();
+  }
+
+  function setSession(next: TrackerSession): void {
+    const before = session;
+    session = next;
+    if (!isCurrentFor(before)) {
+      // Whatever ran for the former profile no longer says when it ends.
+      store.setState({ ...NOTHING, isLoading: false, isSyncing: false });
+      const cached = next.accountId ? readTrackerCache(storage, id, next.profileId) : null;
+      if (cached?.library) store.setState({ ...showLibrary(cached.library), playbacks: cached.playbacks });
+    } else if (before.isReady === next.isReady) return;
+    void check();
+  }
+
+  /** Follows the device's network and the user's presence until the answer is called. */
+  function connect(): Unsubscribe {
+    const ends = [
+      services.watchNetwork(({ isConnected }) => {
+        const isBack = isConnected && !isOnline;
+        isOnline = isConnected;
+        if (isBack) void check();
+      }),
+      services.onAppStateChange((state) => {
+        if (state === 'active') void check();
+      }),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  return { store, setSession, connect };
+}
