@@ -1,5 +1,5 @@
 import { type ComponentRef, Fragment, type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { type NativeScrollEvent, ScrollView, useWindowDimensions, View } from 'react-native';
+import { type NativeScrollEvent, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { isRightToLeft } from '#/platform/locales';
 import { useReducedMotion } from '#/platform/motion';
 import { StripArrows } from './StripArrows';
@@ -19,6 +19,9 @@ export interface CardStripProps<Item> {
   gap: number;
   edgePadding: number;
 }
+
+/** Room for the line around the card that has the keyboard, which the scroller would cut off. */
+const FOCUS_ROOM = 4;
 
 /** Where each list was left: a row far from the window is taken down, and comes back as it was. */
 const offsets = new WeakMap<object, number>();
@@ -61,10 +64,13 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
         horizontal
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}
+        style={styles.scroller}
         onScroll={({ nativeEvent }) => onScroll(nativeEvent)}
         contentContainerStyle={{
           width: stripLength(geometry),
-          height,
+          height: height + 2 * FOCUS_ROOM,
+          paddingVertical: FOCUS_ROOM,
+          alignItems: 'flex-start',
           paddingStart: edgePadding + view.first * (cardWidth + gap),
           columnGap: gap,
         }}
@@ -85,3 +91,5 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
     </View>
   );
 }
+
+const styles = StyleSheet.create({ scroller: { marginVertical: -FOCUS_ROOM } });

@@ -52,7 +52,7 @@ function MediaCardComponent({
       aria-label={facts.filter(Boolean).join(', ')}
       onPress={() => onPress(item)}
       onLongPress={onLongPress && (() => onLongPress(item))}
-      style={({ pressed }) => [{ width: size.width }, pressed && styles.pressed]}
+      style={({ pressed }) => [styles.card, { width: size.width }, pressed && styles.pressed]}
     >
       <View style={[styles.box, themedSheet.box, size]}>
         <NimboImage
@@ -92,6 +92,7 @@ export default memo(MediaCardComponent);
 const FADE_MS = 180;
 
 const styles = StyleSheet.create({
+  card: { borderRadius: radius.md },
   pressed: { opacity: 0.75 },
   box: { overflow: 'hidden', borderRadius: radius.md },
   rating: { position: 'absolute', top: BADGE.inset, end: BADGE.inset },

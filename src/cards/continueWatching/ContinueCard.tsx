@@ -37,7 +37,7 @@ export function ContinueCardFrame({ entry, data, width, onPress, onLongPress, ch
       aria-label={[entry.title, line].filter(Boolean).join(', ')}
       onPress={() => onPress(entry)}
       onLongPress={onLongPress && (() => onLongPress(entry))}
-      style={({ pressed }) => [{ width }, pressed && styles.pressed]}
+      style={({ pressed }) => [styles.card, { width }, pressed && styles.pressed]}
     >
       {children}
     </Pressable>
@@ -73,6 +73,7 @@ export function OfflineBadge({ style }: { style?: StyleProp<ViewStyle> }) {
 const OFFLINE_TEXT = '#04210f';
 
 export const styles = StyleSheet.create({
+  card: { borderRadius: radius.md },
   pressed: { opacity: 0.8 },
   border: { borderWidth: 1, borderRadius: radius.md, pointerEvents: 'none' },
   badgeText: { color: '#ffffff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },

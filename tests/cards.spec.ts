@@ -1,0 +1,72 @@
+import type { Locator, Page } from '@playwright/test';
+import { expect, test } from './kinzo';
+
+const openCards = (page: Page) => page.goto('/dev.html?page=gallery&topic=cards');
+const row = (page: Page, title: string) =>
+  page.getByRole('heading', { name: title, exact: true }).locator('xpath=../..');
+
+/** The addresses of the pictures that can be seen. */
+const picturesIn = (place: Locator) =>
+  place
+    .locator('img')
+    .evaluateAll((pictures) =>
+      (pictures as HTMLImageElement[])
+        .filter((picture) => picture.naturalWidth > 0 && getComputedStyle(picture).opacity === '1')
+        .map((picture) => picture.src),
+    );
+
+test('a missing picture gives way to the second one, then to the title, and comes when the server is back', async ({
+  page,
+  request,
+  world,
+}) => {
+  await openCards(page);
+  await expect
+    .poll(() => picturesIn(page.getByRole('figure', { name: 'Second address' })))
+    .toEqual([expect.stringContaining('tt9910001')]);
+
+  const setPictures = (on: boolean) => request.post(`${world.samples}/test/pictures`, { data: { on } });
+  await setPictures(false);
+  const fresh = await page.context().browser()!.newContext();
+  const other = await fresh.newPage();
+  await other.goto(`${world.app}/dev.html?page=gallery&topic=cards`);
+  const card = row(other, 'Popular films').getByRole('button', { name: /^The Quiet Machine/ });
+  // The label in the picture's place, and the name below it.
+  await expect(card.getByText('The Quiet Machine')).toHaveCount(2);
+  await setPictures(true);
+  await expect.poll(() => picturesIn(card)).not.toEqual([]);
+  await expect(card.getByText('The Quiet Machine')).toHaveCount(1);
+  await fresh.close();
+});
+
+test.describe('at a desk', () => {
+  test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
+
+  test('arrows and keys reach the end of a row that only draws what is near', async ({ page }) => {
+    await openCards(page);
+    const films = row(page, 'Popular films');
+    const cards = films.getByRole('button', { name: /, rated/ });
+    await cards.first().hover();
+    const next = films.getByRole('button', { name: 'More of Popular films' });
+    await expect(next).toBeVisible();
+    const first = await cards.first().getAttribute('aria-label');
+    while (await next.isVisible()) {
+      const before = await cards.last().getAttribute('aria-label');
+      await next.click();
+      await expect
+        .poll(async () => (await next.isHidden()) || (await cards.last().getAttribute('aria-label')) !== before)
+        .toBe(true);
+    }
+    const last = await cards.last().getAttribute('aria-label');
+    expect(await cards.count()).toBeLessThan(16);
+    await expect(films.getByRole('button', { name: first! })).toHaveCount(0);
+
+    await page.reload();
+    await cards.first().focus();
+    for (let step = 0; step < 60 && (await page.evaluate(() => document.activeElement?.ariaLabel)) !== last; step++) {
+      await page.keyboard.press('Tab');
+    }
+    await expect(films.getByRole('button', { name: last! })).toBeFocused();
+    await expect(films.getByRole('button', { name: last! })).toBeInViewport({ ratio: 1 });
+  });
+});
