@@ -6,7 +6,13 @@ export default async ({ app, browser }) => {
   await page.goto(`${app}/dev.html?page=library&titles=5000`);
   await press('Continue without account');
   await page.getByRole('listitem').first().waitFor();
-  await page.getByRole('textbox', { name: 'Title' }).fill('tt1000001');
+  const type = (text) => page.getByRole('textbox', { name: 'Title' }).fill(text);
+  await type(`bench${Date.now()}`);
+  await press('Register');
+  await page.getByRole('heading', { name: 'bench' }).waitFor();
+  // Until the account has all that the guest gathered.
+  await page.waitForLoadState('networkidle');
+  await type('tt1000001');
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
   await press('Measure');

@@ -85,16 +85,16 @@ function Library() {
   const [id, setId] = useState('');
   const [times, setTimes] = useState('');
   const now = () => new Date().toISOString();
-  const watch = () =>
+  const watch = (deferPush = false) =>
     library
       .getState()
       .updateProgress(
         { imdbId: id, type: 'movie', title: id, duration: 5400, currentTime: 600, watchedAt: now() },
-        false,
+        deferPush,
         'exit',
       );
   const measure = async () => {
-    const save = await timeOf(watch);
+    const save = await timeOf(() => watch(true));
     const edit = await timeOf(() => library.getState().toggleFavorite('tt1000001'));
     setTimes(`${save.toFixed(1)} ms for a save, ${edit.toFixed(1)} ms for an edit`);
   };

@@ -74,11 +74,11 @@ export function createHistoryEdits(
           watchedIndex: applyRowToIndex(watchedIndex, saved),
         };
       });
-      if (!profileId) return;
-      cancelDeletesOf(profileId, [saved]);
-      const source = queues.queueSave(profileId, saved, updateSource) ?? updateSource;
       const accountId = accountProfileId();
-      if (accountId && !deferPush) void delivery.deliverSave(accountId, saved, source);
+      if (!accountId) return;
+      cancelDeletesOf(accountId, [saved]);
+      const source = queues.queueSave(accountId, saved, updateSource) ?? updateSource;
+      if (!deferPush) void delivery.deliverSave(accountId, saved, source);
     },
 
     reportNowPlaying(row: HistoryItem, positionSeconds: number, rewatch = false): void {

@@ -96,7 +96,10 @@ export function createLibraryDelivery(
       const delivery: SaveDelivery = { isAccepted: false };
       for (const queued of Object.values(queues.history.read(profileId)).filter(isPushableHistoryItem)) {
         const { updateSource, ...row } = queued;
-        const { isAccepted, failure } = await deliverSave(profileId, row, updateSource);
+        // A position that someone chose before a later save elsewhere is no longer worth insisting on.
+        const known = lists.of(profileId).history.find((other) => historyItemKey(other) === historyItemKey(row));
+        const isOutdated = (timeOf(known?.watchedAt) ?? 0) > (timeOf(row.watchedAt) ?? 0);
+        const { isAccepted, failure } = await deliverSave(profileId, row, isOutdated ? 'autosave' : updateSource);
         delivery.isAccepted ||= isAccepted;
         delivery.failure = failure ?? delivery.failure;
       }

@@ -41,7 +41,7 @@ export function createLibraryEdits(
       const known = touchLibraryRow({ ...item, ...change, isInLibrary: false, savedAt: null }, now());
       return { library: [known, ...library] };
     });
-    push.schedule(profileId);
+    push.schedule();
   }
 
   function mirrorWatchlist(imdbId: string, type: string | undefined, remove: boolean): void {
@@ -112,7 +112,7 @@ export function createLibraryEdits(
         return { library: [...library.filter((other) => other !== known), row] };
       });
       if (profileId) takeBackRemoval(shelf, profileId, imdbId);
-      push.schedule(profileId);
+      push.schedule();
       mirrorWatchlist(imdbId, item.type, false);
     },
 
@@ -130,7 +130,7 @@ export function createLibraryEdits(
           cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
         };
       });
-      push.schedule(profileId);
+      push.schedule();
       const accountId = accountProfileId();
       if (accountId && imdbId) {
         queues.libraryDeletes.change(accountId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));

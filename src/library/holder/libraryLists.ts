@@ -24,17 +24,10 @@ const KEYS: Readonly<Record<keyof ProfileLists, string>> = {
 };
 const NAMES = Object.keys(KEYS) as (keyof ProfileLists)[];
 
-/** Rows never change, so each is put into words once. Writing a list then costs little more than joining them. */
-const texts = new WeakMap<object, string>();
-
-function textOf(row: unknown): string {
-  if (typeof row !== 'object' || row === null) return JSON.stringify(row);
-  const text = texts.get(row) ?? JSON.stringify(row);
-  texts.set(row, text);
-  return text;
-}
-
-const listText = (rows: readonly unknown[]): string => `[${rows.map(textOf).join(',')}]`;
+const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
+  a === b ||
+  (a.length === b.length &&
+    a.every((row, place) => row === b[place] || JSON.stringify(row) === JSON.stringify(b[place])));
 
 /**
  * The lists of all profiles in the device's store, those of the loaded one also in memory. Each change is made to the
@@ -78,10 +71,12 @@ export function createLibraryLists(storage: KeyValueStorage, clock: Clock, show:
       const isLoaded = profileId === loadedId;
       if (!isLoaded && (!profileId || !isStored(profileId))) return;
       const before = isLoaded || !profileId ? loaded : read(profileId);
-      const after = { ...before, ...edit(before) };
-      const changed = NAMES.filter((name) => after[name] !== before[name]);
+      const edited = { ...before, ...edit(before) };
+      const changed = NAMES.filter((name) => !isSameList(edited[name], before[name]));
       if (changed.length === 0) return;
-      for (const name of profileId ? changed : []) storage.setItem(KEYS[name] + profileId, listText(after[name]));
+      // A list that says the same stays the same one, so that nobody redraws.
+      const after = { ...before, ...Object.fromEntries(changed.map((name) => [name, edited[name]])) };
+      for (const name of profileId ? changed : []) storage.setJSON(KEYS[name] + profileId, after[name]);
       if (!isLoaded) return;
       loaded = after;
       show(loaded);

@@ -63,7 +63,8 @@ export function createLibraryPush(
     },
     pushLibrary,
     pushLocalChanges,
-    schedule(profileId: string | null): void {
+    schedule(): void {
+      const profileId = accountProfileId();
       if (!profileId) return;
       queues.markLibraryDirty(profileId);
       endWait();

@@ -181,7 +181,7 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
         return emitProfileSync(change);
       case 'settings':
         // Another profile's settings are that profile's matter.
-        return profileId === null || isActive ? takeSettings(data) : undefined;
+        return profileId == null || isActive ? takeSettings(data) : undefined;
       case 'cwDismissal': {
         const dismissal = isActive && parseDismissal(data);
         if (dismissal) {
@@ -210,7 +210,9 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
       const wasReady = storage.getItem(deltaReadyKey(profileId));
       storage.removeItem(deltaReadyKey(profileId));
       return () => {
-        if (wasReady) storage.setItem(deltaReadyKey(profileId), wasReady);
+        // The profile may have left the device meanwhile.
+        const isHere = storage.getItem(lastSyncKey(profileId)) !== null;
+        if (wasReady && isHere) storage.setItem(deltaReadyKey(profileId), wasReady);
       };
     },
   };

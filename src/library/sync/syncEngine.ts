@@ -119,6 +119,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     if (!profileId) return false;
     const askedAt = clock.now();
     const answer = await api.get('/sync/snapshot', { params: { profileId } });
+    if (getProfileId() !== profileId) return false;
     const { data, serverTime, highWaterRevision } = answer.data as unknown as SyncSnapshot;
     const event = {
       resource: 'snapshot',
@@ -150,6 +151,7 @@ export function createSyncEngine(services: SyncEngineServices) {
       const askedAt = clock.now();
       const params = { afterRevision: String(cursor), limit: String(PAGE_SIZE), profileId };
       const { data: answer, headers } = await api.get('/sync/revisions', { params });
+      if (getProfileId() !== profileId) return;
       const { data: revisions = [], nextRevision, hasMore = false, code } = answer as RevisionPage;
       if (code === 'full_snapshot_required') return void (await bootstrap({ reset: true }));
       const shelf = revisions.filter(({ resource }) => SHELF_RESOURCES.includes(resource));
@@ -192,6 +194,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     if (!profileId) return;
     const since = storage.getItem(lastSyncKey(profileId));
     const answer = (await api.get('/sync/changes', { params: { profileId, since } })).data as ChangesAnswer;
+    if (getProfileId() !== profileId) return;
     const { data = {}, serverTime: at = isoTime(clock.now()) } = answer;
     storage.setItem(lastSyncKey(profileId), at);
     const deleted = new Set(data.deletions?.map(({ resource }) => resource));
