@@ -1,9 +1,9 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { claimData } from '../scripts/keeper';
 import { announce, portSetting, serve } from '../scripts/serve';
 import { createBackend } from './backend';
 import { openJournal } from './store/journal';
-import { claimData } from './store/keeper';
 import { siteOf } from './trackers/trackerSite';
 
 const isTest = process.env.KINZO_TEST === '1';
@@ -47,14 +47,14 @@ async function run(port: number): Promise<string> {
 if (inMemory) await run(portSetting(4200));
 else {
   let port = portSetting(4200);
-  let claim = await claimData(home);
+  let claim = await claimData(home, 'accounts');
   while ('gone' in claim) {
     console.log(`Another Kinzo keeps the accounts at ${claim.address}; this one uses them too.`);
     announceOnce(claim.address);
     // When the other ends, this one goes on in its place.
     port = Number(new URL(claim.address).port);
     await claim.gone;
-    claim = await claimData(home);
+    claim = await claimData(home, 'accounts');
   }
   claim.answersAt(await run(port));
 }

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { Hono } from 'hono';
 import { onlyOwnPage } from './access';
+import { createDownloads } from './downloads/downloads';
 import { createFilms } from './films/films';
 import { servePage } from './page';
 import { relay } from './relay';
@@ -11,6 +12,8 @@ export interface DeviceOptions {
   dist: string;
   /** The folder of the user's data. */
   home: string;
+  /** The folder of the user's downloads; a part of `home` when absent. */
+  downloads?: string | undefined;
   /** Addresses of outside services, handed to the page. */
   settings: Record<string, string>;
 }
@@ -32,15 +35,26 @@ export function createDevice(options: DeviceOptions): Device {
   const addresses: string[] = [];
   const app = new Hono();
   app.use(onlyOwnPage(() => addresses.map((address) => new URL(address).port)));
-  const films = createFilms({ downloads: join(options.home, 'downloads'), ownAddress: () => addresses.at(-1) ?? '' });
+  const folder = options.downloads || join(options.home, 'downloads');
+  const ownAddress = () => addresses.at(-1) ?? '';
+  const films = createFilms({ downloads: folder, ownAddress });
+  const downloads = createDownloads(options.home, folder);
   app.route(`${base}/http`, relay());
   app.route(`${base}/films`, films.control);
   app.route('/film', films.bytes);
+  app.route(`${base}/downloads`, downloads.control);
   // The page holds the secret of an earlier start when this header comes; it reads the new one and asks again.
   app.all('/device/*', (context) => context.text('Forbidden', 403, { 'x-device': 'other-start' }));
   app.get(
     '*',
     servePage(options.dist, () => ({ device: base, lanes: addresses.slice(1), settings: options.settings })),
   );
-  return { app, addresses, stop: async () => films.stop() };
+  return {
+    app,
+    addresses,
+    async stop() {
+      films.stop();
+      await downloads.stop();
+    },
+  };
 }

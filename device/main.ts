@@ -16,6 +16,7 @@ for (const name of SETTING_NAMES) {
 const dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
 const device = createDevice({
   home: process.env.KINZO_HOME || join(dataHome, 'kinzo'),
+  downloads: process.env.KINZO_DOWNLOADS,
   dist: process.env.KINZO_DIST ?? 'dist',
   settings,
 });

@@ -1,6 +1,5 @@
-import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test } from 'vitest';
 import { startTestDevice } from '../testDevice';
 import type { FilmOpened } from './wire';
@@ -54,21 +53,18 @@ test("a film's headers go to its host, and to another one without what proves wh
 
 test('of all files only the downloads open', async () => {
   const outside = join(home, 'private.txt');
-  const inside = join(home, 'downloads', 'film one.mp4');
-  await mkdir(join(home, 'downloads-of-another'));
   await Promise.all([
     writeFile(outside, 'private'),
-    writeFile(inside, '0123456789'),
-    writeFile(join(home, 'downloads-of-another', 'x'), 'private'),
+    writeFile(join(home, 'downloads', 'film one.mp4'), '0123456789'),
     symlink(outside, join(home, 'downloads', 'link.mp4')),
   ]);
-  const open = async (path: string, range?: string) => {
-    const answer = await fetch(await openFilm(pathToFileURL(path).href), range ? { headers: { range } } : {});
+  const open = async (address: string, range?: string) => {
+    const answer = await fetch(await openFilm(address), range ? { headers: { range } } : {});
     return [answer.status, await answer.text()];
   };
-  expect(await open(inside, 'bytes=2-4')).toEqual([206, '234']);
-  expect(await open(inside, 'bytes=-3')).toEqual([206, '789']);
-  for (const path of [outside, join(home, 'downloads', 'link.mp4'), join(home, 'downloads-of-another', 'x')]) {
-    expect(await open(path)).toEqual([502, '']);
+  expect(await open('file:///downloads/film one.mp4', 'bytes=2-4')).toEqual([206, '234']);
+  expect(await open('file:///downloads/film one.mp4', 'bytes=-3')).toEqual([206, '789']);
+  for (const name of [outside, '/downloads/link.mp4', '/downloads/..%2Fprivate.txt', '/private.txt']) {
+    expect(await open(`file://${name}`)).toEqual([502, '']);
   }
 });

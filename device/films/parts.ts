@@ -3,13 +3,12 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
 import { askOutside, headersForOtherHost, type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
 import { sendStream } from '../sendStream';
+import { watchSilence } from '../silence';
 import type { Film } from './film';
 import { askFile } from './localFiles';
 import { isPlaylist, ownAddresses } from './playlists';
 import type { FilmFailure } from './wire';
 
-/** A host that sends nothing for so long, while more is wanted, is asked anew. */
-const SILENCE_MS = 15_000;
 const MAX_RETRIES = 3;
 const MAX_PLAYLIST_BYTES = 16 * 1024 * 1024;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
@@ -137,24 +136,6 @@ async function* carry(
       else next.body.destroy();
     }
   }
-}
-
-/** Ends a body that stays silent while someone waits for it. A reader that takes its time is no silence. */
-function watchSilence(body: Readable) {
-  let since: number | null = null;
-  const clock = setInterval(() => {
-    if (since === null || performance.now() - since < SILENCE_MS) return;
-    body.destroy(new OutsideFailure('timeout', 'The host sent nothing more'));
-  }, 1000);
-  return {
-    wait: () => {
-      since = performance.now();
-    },
-    rest: () => {
-      since = null;
-    },
-    end: () => clearInterval(clock),
-  };
 }
 
 async function describeRefusal({ status, headers, body }: OutsideAnswer): Promise<Partial<FilmFailure>> {

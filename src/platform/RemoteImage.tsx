@@ -1,5 +1,6 @@
 import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { pictureAddress } from './files';
 import { watchNearWindow } from './nearWindow';
 
 export interface ImageLoadEvent {
@@ -34,7 +35,7 @@ export interface RemoteImageProps {
 const AT_ONCE_MS = 60;
 
 /**
- * A picture from the network. Its elements are made and removed by hand: a screen shows dozens of pictures, and none of
+ * A picture from the network or among the downloads. Its elements are made and removed by hand: a screen shows dozens of pictures, and none of
  * them redraws anything when it arrives.
  */
 export function RemoteImage({
@@ -89,7 +90,7 @@ export function RemoteImage({
       picture.onload = () => arrive(performance.now() - askedAt);
       picture.onerror = () => failed();
       picture.fetchPriority = priority === 'normal' ? 'auto' : priority;
-      picture.src = uri;
+      picture.src = pictureAddress(uri);
       stage.append(picture);
       // At hand: it shows in this very frame, without waiting for the event.
       if (picture.complete && picture.naturalWidth > 0) arrive(0);

@@ -11,3 +11,13 @@ export async function* streamChunks<Chunk>(stream: ReadableStream<Chunk> | null 
     reader?.cancel().catch(() => {});
   }
 }
+
+/** The lines of an answer as they come, each one JSON. */
+export async function* streamLines<Line>(answer: Response): AsyncGenerator<Line> {
+  let rest = '';
+  for await (const text of streamChunks(answer.body?.pipeThrough(new TextDecoderStream()))) {
+    const lines = (rest + text).split('\n');
+    rest = lines.pop() ?? '';
+    for (const line of lines) yield JSON.parse(line);
+  }
+}

@@ -5,6 +5,8 @@ import { join } from 'node:path';
 export interface Keeper {
   /** To be called once the others can be sent to this address. */
   answersAt(address: string): void;
+  /** Leaves the data to the next one. The end of the process does the same. */
+  leave(): void;
 }
 
 export interface Other {
@@ -15,13 +17,13 @@ export interface Other {
 
 /**
  * Only one process may keep the data of a folder, but Kinzo can be started twice on one computer. Whoever comes first is
- * the keeper; the next learns where the keeper answers, so that both show the same accounts, and when the keeper ends.
+ * the keeper; the next learns where the keeper answers, and when the keeper ends.
  */
-export async function claimData(folder: string): Promise<Keeper | Other> {
+export async function claimData(folder: string, what: string): Promise<Keeper | Other> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const path = join(folder, 'accounts.sock');
+  const path = join(folder, `${what}.sock`);
   // The system cuts longer names, and then strangers would meet there. Such a folder is not shared.
-  if (Buffer.byteLength(path) > 100) return { answersAt: () => {} };
+  if (Buffer.byteLength(path) > 100) return { answersAt: () => {}, leave: () => {} };
   for (;;) {
     const keeper = await listen(path);
     if (keeper) return keeper;
@@ -38,11 +40,11 @@ const timeOfFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.
 function listen(path: string): Promise<Keeper | null> {
   return new Promise((resolve, reject) => {
     let address: string | undefined;
-    const waiting = new Set<Socket>();
+    const others = new Set<Socket>();
     const server = createServer((socket) => {
-      socket.on('error', () => {});
+      others.add(socket);
+      socket.on('error', () => {}).once('close', () => others.delete(socket));
       if (address) socket.write(address);
-      else waiting.add(socket);
     });
     server.once('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
@@ -51,8 +53,11 @@ function listen(path: string): Promise<Keeper | null> {
       resolve({
         answersAt(own) {
           address = own;
-          for (const socket of waiting) socket.write(own);
-          waiting.clear();
+          for (const socket of others) socket.write(own);
+        },
+        leave() {
+          server.close();
+          for (const socket of others) socket.destroy();
         },
       }),
     );

@@ -1,0 +1,223 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { afterAll, expect, test } from 'vitest';
+import { createDownloads } from './downloads';
+import { pathInDownloads } from './folder';
+import { openTransfers, type Transfers } from './transfers';
+import type { TransferOrder, TransferReport } from './wire';
+
+const home = await mkdtemp(join(tmpdir(), 'kinzo-downloads-'));
+const downloads = join(home, 'downloads');
+const ends: (() => unknown)[] = [() => rm(home, { recursive: true, force: true })];
+afterAll(async () => {
+  for (const end of ends.reverse()) await end();
+});
+
+type Answer = (request: IncomingMessage, answer: ServerResponse, count: number) => void;
+
+async function startHost(respond: Answer): Promise<{ url: string; ranges: (string | undefined)[] }> {
+  const ranges: (string | undefined)[] = [];
+  const server = createServer((request, answer) => {
+    ranges.push(request.headers.range);
+    respond(request, answer, ranges.length);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  ends.push(() => server.close().closeAllConnections());
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/film.mp4`, ranges };
+}
+
+/** Sends a file as hosts do: whole, or from where it is asked for. */
+function send(request: IncomingMessage, answer: ServerResponse, file: Buffer, etag: string): void {
+  const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
+  const headers = { etag, 'content-length': file.length - from };
+  const range = { 'content-range': `bytes ${from}-${file.length - 1}/${file.length}` };
+  answer.writeHead(from ? 206 : 200, from ? { ...headers, ...range } : headers).end(file.subarray(from));
+}
+
+function makeOrder(id: string, url: string): TransferOrder {
+  return { id, ticket: id, url, headers: {}, path: `/downloads/${id}.mp4`, notes: { title: id } };
+}
+
+let folders = 0;
+const open = async (records = join(home, `records${folders++}`)) => {
+  const transfers = await openTransfers(records, downloads);
+  ends.push(() => transfers.close());
+  return { transfers, records };
+};
+
+const reportOf = (transfers: Transfers, id: string) => transfers.reports().find((report) => report.id === id);
+
+async function waitFor(transfers: Transfers, id: string, state: string): Promise<TransferReport> {
+  await expect.poll(() => reportOf(transfers, id)?.state, { timeout: 20_000 }).toBe(state);
+  return reportOf(transfers, id)!;
+}
+
+const older = Buffer.alloc(300_000, 'older ');
+const newer = Buffer.alloc(250_000, 'newer ');
+
+test.each<[string, Answer, Buffer, string[]]>([
+  ['goes on', (request, answer) => send(request, answer, older, '"1"'), older, []],
+  ['starts afresh when the host knows no ranges', (_request, answer) => answer.end(newer), newer, []],
+  [
+    'starts afresh when the file has changed, though the host gives the range',
+    (request, answer) => send(request, answer, newer, '"2"'),
+    newer,
+    ['none'],
+  ],
+])('a download that broke off %s', async (name, second, expected, further) => {
+  const { url, ranges } = await startHost((request, answer, count) => {
+    if (count > 1) return second(request, answer, count);
+    answer.writeHead(200, { etag: '"1"', 'content-length': older.length });
+    answer.write(older.subarray(0, 100_000), () => setTimeout(() => answer.destroy(), 100));
+  });
+  const { transfers } = await open();
+  const id = name.replaceAll(/\W/g, '');
+  await transfers.order(makeOrder(id, url));
+  expect(await waitFor(transfers, id, 'DONE')).toMatchObject({ received: expected.length, total: expected.length });
+  expect(expected.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
+  expect(ranges.map((range) => range ?? 'none')).toEqual(['none', 'bytes=100000-', ...further]);
+});
+
+test('a paused download is still paused after a restart, goes on when told to, and a stopped one leaves nothing', async () => {
+  const { url, ranges } = await startHost((request, answer, count) => {
+    if (count === 2) return send(request, answer, older, '"1"');
+    answer.writeHead(200, { etag: '"1"', 'content-length': older.length });
+    answer.write(older.subarray(0, 100_000));
+  });
+  const first = await open();
+  await first.transfers.order(makeOrder('paused', url));
+  await expect.poll(() => reportOf(first.transfers, 'paused')?.received).toBe(100_000);
+  await first.transfers.command({ id: 'paused', ticket: 'paused', command: 'pause' });
+  await first.transfers.close();
+
+  const { transfers } = await open(first.records);
+  expect(reportOf(transfers, 'paused')).toMatchObject({
+    state: 'PAUSED',
+    received: 100_000,
+    notes: { title: 'paused' },
+  });
+  await transfers.command({ id: 'paused', ticket: 'paused', command: 'resume' });
+  await waitFor(transfers, 'paused', 'DONE');
+  expect(ranges).toEqual([undefined, 'bytes=100000-']);
+  expect(older.equals(await readFile(join(downloads, 'paused.mp4')))).toBe(true);
+
+  await transfers.order(makeOrder('stopped', url));
+  await expect.poll(() => reportOf(transfers, 'stopped')?.received).toBe(100_000);
+  await transfers.command({ id: 'stopped', ticket: 'of an older order', command: 'stop' });
+  expect(reportOf(transfers, 'stopped')?.state).toBe('RUNNING');
+  await transfers.command({ id: 'stopped', ticket: 'stopped', command: 'stop' });
+  expect(reportOf(transfers, 'stopped')).toBeUndefined();
+  expect((await readdir(downloads)).filter((name) => name.startsWith('stopped'))).toEqual([]);
+});
+
+test.each<[string, Answer | string, object]>([
+  ['expired', (_request, answer) => answer.writeHead(403).end(), { text: 'HTTP 403', code: 403 }],
+  [
+    'larger than the disk',
+    (_request, answer) => answer.writeHead(200, { 'content-length': 1e15 }).write('x'),
+    { text: 'No space left', code: 1006 },
+  ],
+  ['away', 'http://127.0.0.1:1/', { text: 'Failed to connect' }],
+])('a source that is %s fails and leaves nothing', async (name, host, failure) => {
+  const url = typeof host === 'string' ? host : (await startHost(host)).url;
+  const { transfers } = await open();
+  const id = name.replaceAll(' ', '');
+  await transfers.order(makeOrder(id, url));
+  expect((await waitFor(transfers, id, 'FAILED')).failure).toEqual(failure);
+  expect((await readdir(downloads)).filter((file) => file.startsWith(id))).toEqual([]);
+});
+
+test('names from outside never leave the downloads', async () => {
+  await mkdir(downloads, { recursive: true });
+  await symlink(home, join(downloads, 'link'));
+  expect(await pathInDownloads(downloads, 'file:///downloads/new/film.mp4')).toBe(join(downloads, 'new', 'film.mp4'));
+  for (const name of ['/etc/passwd', '/downloads', '/downloads/../x', '/downloads/a\\..\\x', '/downloads/link/x']) {
+    await expect(pathInDownloads(downloads, name), name).rejects.toThrow('No such place');
+  }
+});
+
+test('of two Kinzos one keeps the downloads, and the other takes over when it ends', async () => {
+  const [first, second] = [1, 2].map(() => createDownloads(home, downloads));
+  const status = async () => (await second!.control.request('/list', { method: 'POST' })).status;
+  await first!.control.request('/list', { method: 'POST' });
+  expect(await status()).toBe(409);
+  await first!.stop();
+  await expect.poll(status).toBe(200);
+  await second!.stop();
+});
+
+const LARGE = 200 * 1024 * 1024;
+
+/** A large file that differs everywhere and needs no memory: each block is its own number, over and over. */
+function blockOf(index: number): Buffer {
+  const block = Buffer.alloc(65_536);
+  for (let at = 0; at < block.length; at += 4) block.writeUInt32LE((index * 2654435761 + at) >>> 0, at);
+  return block;
+}
+
+function* blocks(from: number, end: number): Generator<Buffer> {
+  for (let at = from; at < end; ) {
+    const block = blockOf(Math.floor(at / 65_536)).subarray(at % 65_536);
+    at += block.length;
+    yield block;
+  }
+}
+
+test('a download of 200 MB survives the killing of the companion halfway, byte for byte', async () => {
+  const whole = createHash('sha256');
+  for (const block of blocks(0, LARGE)) whole.update(block);
+  const { url, ranges } = await startHost((request, answer, count) => {
+    const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0);
+    answer.writeHead(from ? 206 : 200, {
+      'last-modified': 'Tue, 01 Dec 2026 10:00:00 GMT',
+      'content-length': LARGE - from,
+      ...(from && { 'content-range': `bytes ${from}-${LARGE - 1}/${LARGE}` }),
+    });
+    // The first answer falls silent in the middle.
+    const isFirst = count === 1;
+    Readable.from(blocks(from, isFirst ? LARGE / 2 : LARGE)).pipe(answer, { end: !isFirst });
+  });
+  const own = join(home, 'killed');
+  const first = await startCompanion(own);
+  await first.ask('order', makeOrder('large', url));
+  await expect.poll(async () => (await first.ask('list'))[0].received, { timeout: 30_000 }).toBe(LARGE / 2);
+  await expect.poll(() => savedBytes(own), { timeout: 10_000 }).toBe(LARGE / 2);
+  first.child.kill('SIGKILL');
+
+  const second = await startCompanion(own);
+  await expect.poll(async () => (await second.ask('list'))[0].state, { timeout: 60_000 }).toBe('DONE');
+  second.child.kill();
+  expect(ranges).toEqual([undefined, `bytes=${LARGE / 2}-`]);
+  const file = createHash('sha256').update(await readFile(join(own, 'downloads', 'large.mp4')));
+  expect(file.digest('hex')).toBe(whole.digest('hex'));
+}, 120_000);
+
+async function savedBytes(own: string): Promise<number> {
+  const [name] = (await readdir(join(own, 'transfers'))).filter((file) => file.endsWith('.json'));
+  return JSON.parse(await readFile(join(own, 'transfers', name!), 'utf8')).received;
+}
+
+async function startCompanion(own: string) {
+  const child: ChildProcess = spawn(process.execPath, ['--import', 'tsx', 'device/main.ts'], {
+    env: { ...process.env, KINZO_HOME: own, KINZO_DIST: '.', KINZO_PORT: '0' },
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  });
+  ends.push(() => child.kill('SIGKILL'));
+  const { address } = await new Promise<{ address: string }>((resolve) => child.once('message', resolve as () => void));
+  const page = await (await fetch(address)).text();
+  const secret = /"device":"([^"]+)"/.exec(page)?.[1];
+  const ask = async (path: string, request: object = {}) => {
+    const answer = await fetch(`${address}${secret}/downloads/${path}`, {
+      method: 'POST',
+      body: JSON.stringify(request),
+    });
+    return answer.json();
+  };
+  return { child, ask };
+}

@@ -1,0 +1,95 @@
+import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
+import { Hono } from 'hono';
+import { claimData, type Keeper } from '../../scripts/keeper';
+import { sendStream } from '../sendStream';
+import { downloadedFiles } from './files';
+import { openTransfers, type Transfers } from './transfers';
+import type { TransferCommand, TransferOrder, TransferReport } from './wire';
+
+export interface Downloads {
+  control: Hono;
+  stop(): Promise<void>;
+}
+
+const DEFAULT_INTERVAL_MS = 1000;
+
+/** Downloads under way and the files they leave. `home` holds the notes about them, `folder` the files. */
+export function createDownloads(home: string, folder: string): Downloads {
+  let transfers: Transfers | null = null;
+  let keeper: Keeper | null = null;
+  let stopped = false;
+
+  /** Two Kinzos that write to one file would break it: the second only takes over when the first has ended. */
+  async function takeOver(known: () => void): Promise<void> {
+    let claim = await claimData(home, 'downloads');
+    while ('gone' in claim) {
+      known();
+      await claim.gone;
+      claim = await claimData(home, 'downloads');
+    }
+    if (stopped) return claim.leave();
+    claim.answersAt('taken');
+    keeper = claim;
+    transfers = await openTransfers(join(home, 'transfers'), folder);
+    known();
+  }
+  const ready = new Promise<void>((resolve, reject) => {
+    takeOver(resolve).catch(reject);
+  });
+  ready.catch((error) => console.warn('Downloads can not be kept:', error.code ?? error));
+
+  const control = new Hono();
+  control.onError((error, context) => {
+    console.warn('A download could not be changed:', error);
+    return context.json({ text: 'Could not write the file' }, 500);
+  });
+  control.route('/files', downloadedFiles(folder));
+  control.use(async (context, next) => {
+    await ready.catch(() => {});
+    if (transfers) return next();
+    return context.json({ text: 'Another Kinzo keeps the downloads' }, 409);
+  });
+  control.post('/list', (context) => context.json(transfers!.reports()));
+  control.post('/order', async (context) => {
+    await transfers!.order(await context.req.json<TransferOrder>());
+    return context.json(null);
+  });
+  control.post('/command', async (context) => {
+    await transfers!.command(await context.req.json<TransferCommand>());
+    return context.json(null);
+  });
+  /** A line for every report: first how all transfers stand, then every change, and every so often what has come in. */
+  control.post('/reports', async (context) => {
+    const { everyMs = DEFAULT_INTERVAL_MS } = await context.req.json<{ everyMs?: number }>();
+    const line = new PassThrough();
+    const told = new Map<string, number>();
+    const tell = (report: TransferReport) => {
+      told.set(report.id, report.received);
+      line.write(`${JSON.stringify(report)}\n`);
+    };
+    const tellAll = (reports: TransferReport[]) => reports.forEach(tell);
+    const { reports, onChange } = transfers!;
+    const forget = onChange(tell);
+    const clock = setInterval(
+      () => tellAll(reports().filter(({ id, state, received }) => state === 'RUNNING' && told.get(id) !== received)),
+      Math.max(100, everyMs),
+    );
+    line.once('close', () => {
+      forget();
+      clearInterval(clock);
+    });
+    tellAll(reports());
+    return sendStream(context, line, { 'cache-control': 'no-store' });
+  });
+
+  return {
+    control,
+    async stop() {
+      stopped = true;
+      await ready.catch(() => {});
+      await transfers?.close();
+      keeper?.leave();
+    },
+  };
+}

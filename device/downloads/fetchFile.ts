@@ -1,0 +1,245 @@
+import { constants } from 'node:fs';
+import { type FileHandle, mkdir, open, rename, stat, statfs } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { askOutside, type OutsideAnswer, type OutsideCause, outsideFailure } from '../outside';
+import { watchSilence } from '../silence';
+import { TRANSFER_CODES, type TransferFailure, type TransferReport } from './wire';
+
+/** What is written down of a transfer, so that it goes on after a restart. */
+export interface TransferRecord extends TransferReport {
+  url: string;
+  headers: Record<string, string>;
+  /** Tells the file that was begun from one that has taken its place. */
+  etag?: string;
+  modified?: string;
+}
+
+/** Ends a transfer for good. */
+export class TransferFailed extends Error {
+  override name = 'TransferFailed';
+  constructor(readonly failure: TransferFailure) {
+    super(failure.text);
+  }
+}
+
+/** Something that passes: the host is asked again after a while. */
+class Hindrance extends Error {
+  constructor(
+    readonly failure: TransferFailure,
+    /** Nobody's fault but the network's, which may be away for hours. */
+    readonly isOffline = false,
+  ) {
+    super(failure.text);
+  }
+}
+
+/** Before each further try. A try that brings the file further than any before it starts the row anew. */
+const WAITS_MS = [1000, 2000, 4000, 8000, 15_000, 30_000, 30_000, 30_000];
+/** A host that never answered gets fewer. */
+const TRIES_TO_BEGIN = 3;
+const OFFLINE_WAIT_MS = 5000;
+const SAVE_EVERY_MS = 2000;
+/** A host that has not begun to answer by then is asked anew. */
+const ANSWER_MS = 30_000;
+const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504]);
+const OWN_HEADERS = /^(range|if-range|accept-encoding|connection|content-length|host)$/i;
+
+const TEXTS: Record<OutsideCause, TransferFailure> = {
+  dns: { text: 'Unable to resolve host' },
+  refused: { text: 'Failed to connect' },
+  reset: { text: 'Connection reset' },
+  timeout: { text: 'Connection timed out' },
+  tls: { text: 'SSL certificate refused' },
+  address: { text: 'Not an address' },
+  redirects: { text: 'Too many redirects', code: TRANSFER_CODES.redirects },
+  unknown: { text: 'Connection failed' },
+};
+const FINAL_CAUSES = new Set<OutsideCause>(['tls', 'address', 'redirects']);
+
+function networkHindrance(error: unknown): Error {
+  const { reason, message } = outsideFailure(error);
+  const failure = TEXTS[reason];
+  if (FINAL_CAUSES.has(reason)) return new TransferFailed(failure);
+  return new Hindrance(failure, /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(message));
+}
+
+async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
+  try {
+    return await work;
+  } catch (error) {
+    const { code = 'unknown' } = error as NodeJS.ErrnoException;
+    if (code === 'ENOSPC' || code === 'EDQUOT') throw noSpace();
+    const isGone = code === 'ENXIO' || code === 'ENODEV';
+    throw new TransferFailed({
+      text: `Could not write the file: ${code}`,
+      code: isGone ? TRANSFER_CODES.noDevice : TRANSFER_CODES.file,
+    });
+  }
+}
+
+const noSpace = () => new TransferFailed({ text: 'No space left', code: TRANSFER_CODES.noSpace });
+
+export interface FetchOptions {
+  /** The whole file stands here once it is whole, and its beginning under the same name with ".part" until then. */
+  path: string;
+  signal: AbortSignal;
+  /** Writes the record down, with the number of bytes that are sure to be on the disk. */
+  save(received: number): Promise<void>;
+  /** The host has answered. */
+  begun(): void;
+}
+
+export const partOf = (path: string) => `${path}.part`;
+
+/** Fetches a file to its end, however often the connection breaks, and keeps the record up to date. */
+export async function fetchFile(record: TransferRecord, options: FetchOptions): Promise<void> {
+  let furthest = record.received;
+  for (let tries = 0; ; ) {
+    try {
+      return await tryOnce(record, options);
+    } catch (error) {
+      if (options.signal.aborted || !(error instanceof Hindrance)) throw error;
+      if (record.received > furthest) tries = 0;
+      furthest = Math.max(furthest, record.received);
+      const most = record.state === 'PENDING' ? TRIES_TO_BEGIN : WAITS_MS.length;
+      if (!error.isOffline && tries >= most) throw new TransferFailed(error.failure);
+      await wait(error.isOffline ? OFFLINE_WAIT_MS : WAITS_MS[tries++], undefined, { signal: options.signal });
+    }
+  }
+}
+
+async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<void> {
+  const { path, signal, save } = options;
+  const part = partOf(path);
+  await onDisk(mkdir(dirname(path), { recursive: true }));
+  if (record.total > 0 && !(await sizeOf(part)) && (await sizeOf(path)) === record.total) {
+    // Ended between the file's last step and the record's.
+    record.received = record.total;
+    return;
+  }
+  const file = await onDisk(open(part, constants.O_RDWR | constants.O_CREAT, 0o644));
+  try {
+    // What came after the last record may not have reached the disk when the computer went down.
+    record.received = Math.min(record.received, (await file.stat()).size);
+    if (record.total === 0 || record.received < record.total) {
+      const answer = await ask(record, signal);
+      try {
+        await begin(record, answer, path);
+        await onDisk(file.truncate(record.received));
+        await save(record.received);
+        options.begun();
+        await receive(record, answer, file, save);
+      } finally {
+        answer.body.destroy();
+      }
+    }
+  } finally {
+    await file.datasync().catch(() => {});
+    await file.close();
+    await save(record.received);
+  }
+  if (record.total > 0 && record.received < record.total) throw new Hindrance(TEXTS.reset);
+  record.total = record.received;
+  await onDisk(rename(part, path));
+}
+
+async function sizeOf(path: string): Promise<number> {
+  return (await stat(path).catch(() => null))?.size ?? 0;
+}
+
+async function ask(record: TransferRecord, signal: AbortSignal): Promise<OutsideAnswer> {
+  const headers = Object.fromEntries(Object.entries(record.headers).filter(([name]) => !OWN_HEADERS.test(name)));
+  headers['accept-encoding'] = 'identity';
+  if (record.received > 0) {
+    headers.range = `bytes=${record.received}-`;
+    const version = record.etag?.startsWith('"') ? record.etag : record.modified;
+    if (version) headers['if-range'] = version;
+  }
+  const patience = new AbortController();
+  const timer = setTimeout(() => patience.abort(), ANSWER_MS);
+  const answer = await askOutside({ url: record.url, headers, signal: AbortSignal.any([signal, patience.signal]) })
+    .catch((error) => {
+      throw patience.signal.aborted ? new Hindrance(TEXTS.timeout) : networkHindrance(error);
+    })
+    .finally(() => clearTimeout(timer));
+  const { status } = answer;
+  if (status === 200 || status === 206) return answer;
+  answer.body.destroy();
+  if (status === 416 && record.received > 0) {
+    forgetFile(record);
+    throw new Hindrance({ text: 'The file has changed' });
+  }
+  const failure = { text: `HTTP ${status}`, code: status };
+  throw PASSING_STATUSES.has(status) ? new Hindrance(failure) : new TransferFailed(failure);
+}
+
+function forgetFile(record: TransferRecord): void {
+  record.received = 0;
+  record.total = 0;
+  delete record.etag;
+  delete record.modified;
+}
+
+/** Decides whether the answer continues what is there. If not, the file starts afresh: it is never pieced together. */
+async function begin(record: TransferRecord, { status, headers }: OutsideAnswer, path: string): Promise<void> {
+  const [, from = '0', size = '0'] = /^bytes (\d+)-\d+\/(\d+)/.exec(headers['content-range'] ?? '') ?? [];
+  const total = Number(status === 206 ? size : (headers['content-length'] ?? 0));
+  const { etag, 'last-modified': modified } = headers;
+  if (status === 206) {
+    const isSame =
+      Number(from) === record.received &&
+      (record.total === 0 || record.total === total) &&
+      (record.etag === undefined || record.etag === etag) &&
+      (record.modified === undefined || record.modified === modified);
+    if (!isSame) {
+      forgetFile(record);
+      throw new Hindrance({ text: 'The file has changed' });
+    }
+  } else forgetFile(record);
+  Object.assign(record, { total, ...(etag && { etag }), ...(modified && { modified }) });
+  const { bavail, bsize } = await onDisk(statfs(dirname(path)));
+  if (total - record.received > bavail * bsize) throw noSpace();
+}
+
+async function receive(
+  record: TransferRecord,
+  { body }: OutsideAnswer,
+  file: FileHandle,
+  save: (received: number) => Promise<void>,
+): Promise<void> {
+  const silence = watchSilence(body);
+  let saved = record.received;
+  let saving = Promise.resolve();
+  const saveAll = async () => {
+    const { received } = record;
+    if (received === saved) return;
+    await file.datasync();
+    await save(received);
+    saved = received;
+  };
+  const clock = setInterval(() => {
+    // A disk that fails fails the next write too.
+    saving = saving.then(saveAll).catch(() => {});
+  }, SAVE_EVERY_MS);
+  const chunks = body[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
+  try {
+    for (;;) {
+      silence.wait();
+      const { done, value } = await chunks.next().catch((error) => {
+        throw networkHindrance(error);
+      });
+      silence.rest();
+      if (done) return;
+      for (let written = 0; written < value.length; ) {
+        const left = value.length - written;
+        written += (await onDisk(file.write(value, written, left, record.received + written))).bytesWritten;
+      }
+      record.received += value.length;
+    }
+  } finally {
+    silence.end();
+    clearInterval(clock);
+    await saving;
+  }
+}

@@ -1,0 +1,81 @@
+import { createReadStream, createWriteStream } from 'node:fs';
+import { mkdir, rename, rm, stat, statfs, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { Hono } from 'hono';
+import { answerRange } from '../byteRange';
+import { askOutside } from '../outside';
+import { sendStream } from '../sendStream';
+import { OutsideDownloads, pathInDownloads } from './folder';
+import { DOWNLOADS_NAME } from './wire';
+
+interface FileRequest {
+  path: string;
+  text?: string;
+  url?: string;
+}
+
+/** The page's own small files among the downloads, and what it asks about the large ones. */
+export function downloadedFiles(folder: string): Hono {
+  const operations: Record<string, (path: string, request: FileRequest) => Promise<unknown>> = {
+    exists: async (path) => (await stat(path).catch(ignoreMissing)) !== null,
+    makeFolder: (path) => mkdir(path, { recursive: true }),
+    write: (path, { text = '' }) => writeFile(path, text),
+    delete: (path) => rm(path, { force: true }),
+    /** The status of the answer; its body becomes the file, whatever the status. */
+    async fetch(path, { url = '' }) {
+      const answer = await askOutside({ url });
+      const fresh = `${path}.new`;
+      try {
+        await pipeline(answer.body, createWriteStream(fresh));
+        await rename(fresh, path);
+      } catch (error) {
+        await rm(fresh, { force: true });
+        throw error;
+      }
+      return answer.status;
+    },
+  };
+
+  const app = new Hono();
+  app.onError((error, context) => {
+    const { code } = error as NodeJS.ErrnoException;
+    // The system's own words name real paths.
+    const message =
+      error instanceof OutsideDownloads ? error.message : `The file operation failed: ${code ?? 'unknown'}`;
+    return context.json({ message }, 500);
+  });
+  app.post('/free', async (context) => context.json(await freeBytes(folder)));
+  app.post('/:operation', async (context) => {
+    const operation = operations[context.req.param('operation')];
+    if (!operation) return context.notFound();
+    const request = await context.req.json<FileRequest>();
+    const result = await operation(await pathInDownloads(folder, request.path), request);
+    return context.json(result ?? null);
+  });
+  app.get(`${DOWNLOADS_NAME}/*`, async (context) => {
+    const { pathname } = new URL(context.req.url);
+    const name = decodeURIComponent(pathname.slice(pathname.indexOf(`${DOWNLOADS_NAME}/`)));
+    const path = await pathInDownloads(folder, name);
+    const facts = await stat(path).catch(ignoreMissing);
+    if (!facts?.isFile()) return context.notFound();
+    const { status, headers, part } = answerRange(path, facts.size, context.req.header('range'));
+    if (!part) return new Response(null, { status, headers });
+    return sendStream(context, createReadStream(path, part), headers, status);
+  });
+  return app;
+}
+
+function ignoreMissing(error: NodeJS.ErrnoException): null {
+  if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return null;
+  throw error;
+}
+
+/** What the user may still fill of the disk. The folder itself may not be there yet. */
+async function freeBytes(folder: string): Promise<number> {
+  const facts = await statfs(folder).catch((error) => {
+    if (error.code !== 'ENOENT' || dirname(folder) === folder) throw error;
+    return null;
+  });
+  return facts ? facts.bavail * facts.bsize : freeBytes(dirname(folder));
+}

@@ -1,0 +1,34 @@
+import { realpath } from 'node:fs/promises';
+import { dirname, join, sep } from 'node:path';
+import { DOWNLOADS_NAME } from './wire';
+
+export class OutsideDownloads extends Error {
+  override name = 'OutsideDownloads';
+}
+
+/** A part of a name that could lead elsewhere, on any system. */
+const LEADS_ELSEWHERE = /^\.{0,2}$|[\\:\0]/;
+
+/**
+ * The real path of a file that the page names, as a path or a "file://" address. Names come from outside: one that
+ * leads out of the folder, be it through a link, is refused.
+ */
+export async function pathInDownloads(folder: string, name: string): Promise<string> {
+  const plain = name.replace(/^file:\/\//, '');
+  const parts = plain.slice(DOWNLOADS_NAME.length + 1).split('/');
+  if (!plain.startsWith(`${DOWNLOADS_NAME}/`) || parts.some((part) => LEADS_ELSEWHERE.test(part))) {
+    throw new OutsideDownloads('No such place among the downloads');
+  }
+  const path = join(folder, ...parts);
+  const root = await realpath(folder).catch(() => null);
+  // Without the folder itself nothing in it can lead elsewhere.
+  if (root !== null && !`${await whereItLeads(path)}${sep}`.startsWith(root + sep)) {
+    throw new OutsideDownloads('No such place among the downloads');
+  }
+  return path;
+}
+
+/** The real place of the nearest part of a path that is there. */
+async function whereItLeads(path: string): Promise<string> {
+  return realpath(path).catch(() => whereItLeads(dirname(path)));
+}

@@ -1,0 +1,171 @@
+import { createHash } from 'node:crypto';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fetchFile, partOf, TransferFailed, type TransferRecord } from './fetchFile';
+import { pathInDownloads } from './folder';
+import type { TransferCommand, TransferOrder, TransferReport } from './wire';
+
+export interface Transfers {
+  order(order: TransferOrder): Promise<void>;
+  command(command: TransferCommand): Promise<void>;
+  reports(): TransferReport[];
+  /** Called whenever a transfer's state changes; received bytes alone are no such change. */
+  onChange(listener: (report: TransferReport) => void): () => void;
+  /** Lets go of everything. Transfers under way go on at the next start. */
+  close(): Promise<void>;
+}
+
+interface Transfer {
+  record: TransferRecord;
+  stop: AbortController;
+  ended: Promise<void>;
+}
+
+const IDLE = { stop: new AbortController(), ended: Promise.resolve() };
+
+/**
+ * The transfers that this companion works on. Each is written down in a file of its own, and goes on after a restart
+ * where its file on the disk ends.
+ */
+export async function openTransfers(recordsFolder: string, downloads: string): Promise<Transfers> {
+  const all = new Map<string, Transfer>();
+  const listeners = new Set<(report: TransferReport) => void>();
+  await mkdir(recordsFolder, { recursive: true, mode: 0o700 });
+
+  const recordPath = (id: string) => join(recordsFolder, `${createHash('sha256').update(id).digest('hex')}.json`);
+
+  async function save(record: TransferRecord): Promise<void> {
+    const path = recordPath(record.id);
+    try {
+      // Addresses and headers of sources are as good as passwords.
+      await writeFile(`${path}.new`, JSON.stringify(record), { mode: 0o600, flush: true });
+      await rename(`${path}.new`, path);
+    } catch (error) {
+      console.warn('A download could not be written down:', (error as NodeJS.ErrnoException).code);
+    }
+  }
+
+  function tell({ record }: Transfer): void {
+    for (const listener of listeners) listener(reportOf(record));
+  }
+
+  async function run(transfer: Transfer): Promise<void> {
+    const { record, stop } = transfer;
+    let path = '';
+    try {
+      path = await pathInDownloads(downloads, record.path);
+      await fetchFile(record, {
+        path,
+        signal: stop.signal,
+        save: (received) => save({ ...record, received }),
+        begun() {
+          record.state = 'RUNNING';
+          tell(transfer);
+        },
+      });
+      record.state = 'DONE';
+    } catch (error) {
+      if (stop.signal.aborted) return;
+      if (!(error instanceof TransferFailed)) console.warn('A download failed:', error);
+      record.state = 'FAILED';
+      record.failure = error instanceof TransferFailed ? error.failure : { text: 'Download failed' };
+      // It is only ever started afresh.
+      if (path) await rm(partOf(path), { force: true });
+    }
+    record.url = '';
+    record.headers = {};
+    await save(record);
+    tell(transfer);
+  }
+
+  function start(transfer: Transfer): void {
+    transfer.stop = new AbortController();
+    transfer.ended = run(transfer);
+  }
+
+  async function halt(transfer: Transfer): Promise<void> {
+    transfer.stop.abort();
+    await transfer.ended;
+  }
+
+  async function drop(id: string): Promise<void> {
+    const transfer = all.get(id);
+    if (!transfer) return;
+    await halt(transfer);
+    const { record } = transfer;
+    all.delete(id);
+    await rm(recordPath(id), { force: true });
+    const path = await pathInDownloads(downloads, record.path).catch(() => null);
+    if (path) await rm(partOf(path), { force: true });
+  }
+
+  const isActive = ({ state }: TransferRecord) => state === 'PENDING' || state === 'RUNNING';
+
+  for (const name of await readdir(recordsFolder)) {
+    if (!name.endsWith('.json')) continue;
+    const record = parseRecord(await readFile(join(recordsFolder, name), 'utf8'));
+    if (!record) continue;
+    const transfer = { record, ...IDLE };
+    all.set(record.id, transfer);
+    if (isActive(record)) start(transfer);
+  }
+
+  // One after another, so that an order and a command for the same file never meet.
+  let line: Promise<unknown> = Promise.resolve();
+  const inTurn = (work: () => Promise<void>): Promise<void> => {
+    const result = line.then(work);
+    line = result.catch(() => {});
+    return result;
+  };
+
+  return {
+    order: (order) =>
+      inTurn(async () => {
+        await pathInDownloads(downloads, order.path);
+        await drop(order.id);
+        const transfer = { record: { ...order, state: 'PENDING' as const, received: 0, total: 0 }, ...IDLE };
+        all.set(order.id, transfer);
+        await save(transfer.record);
+        start(transfer);
+      }),
+    command: ({ id, ticket, command }) =>
+      inTurn(async () => {
+        const transfer = all.get(id);
+        if (transfer?.record.ticket !== ticket) return;
+        const { record } = transfer;
+        if (command === 'pause' && isActive(record)) {
+          await halt(transfer);
+          // It may have ended just before.
+          if (!isActive(record)) return;
+          record.state = 'PAUSED';
+          await save(record);
+          tell(transfer);
+        } else if (command === 'resume' && record.state === 'PAUSED') {
+          record.state = record.total > 0 ? 'RUNNING' : 'PENDING';
+          await save(record);
+          tell(transfer);
+          start(transfer);
+        } else if (command === 'stop' || (command === 'forget' && !isActive(record))) await drop(id);
+      }),
+    reports: () => [...all.values()].map(({ record }) => reportOf(record)),
+    onChange(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    close: () => inTurn(async () => void (await Promise.all([...all.values()].map(halt)))),
+  };
+}
+
+function parseRecord(text: string): TransferRecord | null {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // Written by hand or by a broken disk: the page then finds the download interrupted.
+    return null;
+  }
+}
+
+function reportOf(record: TransferRecord): TransferReport {
+  const { id, ticket, state, received, total, path, notes, failure } = record;
+  return { id, ticket, state, received, total, path, notes, ...(failure && { failure }) };
+}
