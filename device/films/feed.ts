@@ -1,21 +1,45 @@
+import { execFile } from 'node:child_process';
 import { PassThrough, type Readable } from 'node:stream';
+import { promisify } from 'node:util';
 import { INPUT_PROTOCOLS, TEXT_CODECS } from './contents';
 import type { Film } from './film';
 import { FEED_FRAME, FEED_SHIFT_S, type FeedMessage, type FeedRequest, type FilmContents } from './wire';
 
 const MAX_HEIGHT = 1080;
+/** Bringing down a high range of brightness costs three times the rest of the work, which must not fall behind the film. */
+const MAX_TONE_MAPPED_HEIGHT = 720;
 /** The picture's brightness and colours as a plain screen shows them. */
 const TO_STANDARD_RANGE =
   'zscale=t=linear:npl=100,format=gbrpf32le,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv';
 const HIGH_RANGE = new Set(['smpte2084', 'arib-std-b67']);
 
-function videoArguments({ video: plan, burn, burnDelayMs = 0 }: FeedRequest, contents: FilmContents): string[] {
+/** Whether the film needs `TO_STANDARD_RANGE`; not every ffmpeg has its filters. */
+export function needsToneMapping({ video }: FeedRequest, contents: FilmContents): boolean {
+  const { transfer = '' } = contents.video.find(({ stream }) => stream === video?.stream) ?? {};
+  return video?.convert === true && HIGH_RANGE.has(transfer);
+}
+
+const filterLists = new Map<string, Promise<string>>();
+
+export async function canToneMap(ffmpeg: string): Promise<boolean> {
+  const list =
+    filterLists.get(ffmpeg) ??
+    promisify(execFile)(ffmpeg, ['-hide_banner', '-filters']).then(
+      ({ stdout }) => stdout,
+      () => '',
+    );
+  filterLists.set(ffmpeg, list);
+  return / zscale .*/.test(await list) && / tonemap /.test(await list);
+}
+
+function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: boolean): string[] {
+  const { video: plan, burn, burnDelayMs = 0 } = request;
   const video = contents.video.find(({ stream }) => stream === plan?.stream);
   if (!plan || !video) return [];
   if (!plan.convert)
     return ['-map', `0:${plan.stream}`, '-c:v', 'copy', ...(video.codec === 'hevc' ? ['-tag:v', 'hvc1'] : [])];
-  const steps = [`scale=-2:'min(${MAX_HEIGHT},ih)'`];
-  if (HIGH_RANGE.has(video.transfer ?? '')) steps.push(TO_STANDARD_RANGE);
+  const steps = [`scale=-2:'min(${toneMap ? MAX_TONE_MAPPED_HEIGHT : MAX_HEIGHT},ih)'`];
+  if (toneMap) steps.push(TO_STANDARD_RANGE);
   steps.push('format=yuv420p');
   const drawn = contents.text.some(({ stream, isBitmap }) => stream === burn && isBitmap);
   const picture = drawn
@@ -50,7 +74,7 @@ function textStreams(contents: FilmContents): { stream: number; isAss: boolean }
 
 const FIRST_TEXT_PIPE = 3;
 
-export function feedArguments(address: string, request: FeedRequest, contents: FilmContents): string[] {
+function feedArguments(address: string, request: FeedRequest, contents: FilmContents, toneMap: boolean): string[] {
   const text = textStreams(contents).flatMap(({ stream, isAss }, index) => [
     ...['-map', `0:${stream}`, '-c:s', isAss ? 'copy' : 'ass', '-ignore_readorder', '1', '-flush_packets', '1'],
     ...['-f', 'ass', `pipe:${FIRST_TEXT_PIPE + index}`],
@@ -61,7 +85,7 @@ export function feedArguments(address: string, request: FeedRequest, contents: F
     ...['-hide_banner', '-nostdin', '-loglevel', 'error', '-copyts', '-start_at_zero', ...from],
     ...(request.start > 0 ? ['-ss', request.start.toFixed(3)] : []),
     ...[...INPUT_PROTOCOLS, '-i', address],
-    ...videoArguments(request, contents),
+    ...videoArguments(request, contents, toneMap),
     ...audioArguments(request, contents),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
     ...['-movflags', 'frag_discont+delay_moov+default_base_moof', '-frag_duration', '400000', '-use_editlist', '0'],
@@ -97,9 +121,14 @@ export function startFeed(
   address: string,
   request: FeedRequest,
   contents: FilmContents,
+  toneMap: boolean,
 ): Readable {
   const texts = textStreams(contents);
-  const child = film.run(ffmpeg, feedArguments(address, request, contents), FIRST_TEXT_PIPE - 1 + texts.length);
+  const child = film.run(
+    ffmpeg,
+    feedArguments(address, request, contents, toneMap),
+    FIRST_TEXT_PIPE - 1 + texts.length,
+  );
   const wire = new PassThrough({ highWaterMark: 1024 * 1024 });
   const tell = (message: FeedMessage) => {
     if (wire.writable) wire.write(frame(FEED_FRAME.message, Buffer.from(JSON.stringify(message))));

@@ -6,7 +6,7 @@ import { findProgram } from '../../scripts/prepare.mjs';
 import { sendStream } from '../sendStream';
 import { probeFilm } from './contents';
 import { readCueTimes } from './cueTimes';
-import { startFeed } from './feed';
+import { canToneMap, needsToneMapping, startFeed } from './feed';
 import { Film } from './film';
 import { answerPart } from './parts';
 import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
@@ -107,7 +107,8 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const request = readFeedRequest(await context.req.json());
     const contents = await contentsOf(film).catch(() => null);
     if (!contents) return context.notFound();
-    return sendStream(context, startFeed(film, ffmpeg, addressOf(film), request, contents), UNKEPT);
+    const toneMap = needsToneMapping(request, contents) && (await canToneMap(ffmpeg));
+    return sendStream(context, startFeed(film, ffmpeg, addressOf(film), request, contents, toneMap), UNKEPT);
   });
 
   const bytes = new Hono();
@@ -115,7 +116,9 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const film = filmOf(context);
     const { pathname, search } = new URL(context.req.url);
     const [, , , scheme = '', host = '', ...path] = pathname.split('/');
-    if (!film || !['http', 'https', 'file'].includes(scheme)) return context.notFound();
+    // A playlist from outside names no files.
+    const isOpen = scheme === 'file' ? film?.source.protocol === 'file:' : scheme === 'http' || scheme === 'https';
+    if (!film || !isOpen) return context.notFound();
     const range = context.req.header('range');
     return answerPart(context, film, {
       address: `${scheme}://${scheme === 'file' ? '' : host}/${path.join('/')}${search}`,

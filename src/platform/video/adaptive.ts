@@ -151,7 +151,7 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
   async function tellFailure(error: shaka.util.Error): Promise<void> {
     // Severity 1 is a hitch that the player mends by itself.
     if (isClosed || error.severity === 1) return;
-    const traffic = await film.askTraffic().catch(() => film.traffic);
+    const traffic = await film.askTraffic();
     if (!isClosed) stage.failed(explain(error, traffic));
   }
 

@@ -9,7 +9,7 @@ import {
   type FilmTraffic,
 } from '../../../device/films/wire';
 import { askDevice } from '../launch';
-import { streamChunks } from '../streamChunks';
+import { streamChunks, streamLines } from '../streamChunks';
 
 /** Why the companion's ffmpeg could not read a film, in its own words. */
 export class UnreadableFilm extends Error {
@@ -28,20 +28,11 @@ export interface OpenFilm extends FilmOpened {
   close(): void;
 }
 
-async function* readLines(answer: Response): AsyncGenerator<unknown> {
-  let rest = '';
-  for await (const text of streamChunks(answer.body?.pipeThrough(new TextDecoderStream()))) {
-    const lines = (rest + text).split('\n');
-    rest = lines.pop() ?? '';
-    for (const line of lines) yield JSON.parse(line);
-  }
-}
-
 export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const ending = new AbortController();
   const { response } = await askDevice('/films', { body: JSON.stringify(request), signal: ending.signal });
   if (!response.ok) throw new UnreadableFilm('The address can not be opened');
-  const lines = readLines(response);
+  const lines = streamLines<FilmOpened | FilmTraffic>(response);
   const opened = (await lines.next()).value as FilmOpened;
   const token = opened.address.split('/')[2];
   const ask = async <Answer>(path: string): Promise<Answer> => {
@@ -54,7 +45,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const film: OpenFilm = {
     ...opened,
     traffic: { bytes: 0, rate: 0 },
-    askTraffic: () => ask('traffic'),
+    askTraffic: () => ask<FilmTraffic>('traffic').catch(() => film.traffic),
     contents: () => {
       contents ??= ask('contents');
       return contents;
@@ -77,8 +68,13 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const follow = async () => {
     for await (const traffic of lines) film.traffic = traffic as FilmTraffic;
   };
-  // The line ends with the film, or with the companion; the film's own requests then tell.
-  follow().catch(() => {});
+  follow()
+    .catch(() => {})
+    .then(() => {
+      if (ending.signal.aborted) return;
+      // The companion has gone, and its films with it. Whoever asks why nothing comes any more learns of a lost connection.
+      film.traffic = { ...film.traffic, rate: 0, failure: { cause: 'reset', isFilm: true, loadMs: 0 } };
+    });
   return film;
 }
 

@@ -31,7 +31,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
   let sought: number | null = null;
 
   const fail = async (explain: (traffic: OpenFilm['traffic']) => VideoFailure) => {
-    const traffic = await film.askTraffic().catch(() => film.traffic);
+    const traffic = await film.askTraffic();
     if (!ends.signal.aborted) stage.failed(explain(traffic));
   };
 
@@ -142,7 +142,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
   async function onElementError(): Promise<void> {
     const message = element.error?.message ?? '';
     if (feed) return fail(() => decodingFailure(message));
-    const traffic = await film.askTraffic().catch(() => film.traffic);
+    const traffic = await film.askTraffic();
     const host = hostFailure(engine, traffic);
     if (host) return fail(() => host);
     await look;

@@ -4,6 +4,8 @@ import { createSound } from './sound';
 import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoWishes } from './videoView';
 
 const PROGRESS_MS = 250;
+/** The keys for media would stop the element behind the app's back, and a film that stands still looks like a lost one. */
+const MEDIA_KEYS = ['play', 'pause', 'stop', 'seekto', 'seekbackward', 'seekforward'] as const;
 
 /**
  * The video element and what every way of feeding it has in common: it follows the wishes for pause, rate, size
@@ -36,6 +38,7 @@ export interface Stage {
 export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, firstWishes: VideoWishes): Stage {
   const sound = createSound(element);
   element.preload = 'auto';
+  for (const key of MEDIA_KEYS) navigator.mediaSession?.setActionHandler(key, () => {});
   const ends = new AbortController();
   let film: OpenFilm | null = null;
   let isLoaded = false;
@@ -208,6 +211,7 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
       clearInterval(clock);
       clearTimeout(cueTimer);
       sound.close();
+      for (const key of MEDIA_KEYS) navigator.mediaSession?.setActionHandler(key, null);
       element.removeAttribute('src');
       element.load();
     },
