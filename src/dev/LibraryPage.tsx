@@ -112,18 +112,7 @@ function Library() {
           run={() => library.getState().addToLibrary({ imdbId: id, type: 'movie', title: id, addedAt: now() })}
         />
         <Action label="Remove" run={() => library.getState().removeFromLibrary(id)} />
-        <Action
-          label="Watch ten minutes"
-          run={() =>
-            library
-              .getState()
-              .updateProgress(
-                { imdbId: id, type: 'movie', title: id, duration: 5400, currentTime: 600, watchedAt: now() },
-                false,
-                'exit',
-              )
-          }
-        />
+        <Action label="Watch ten minutes" run={() => watch()} />
         <Action label="Take off the list" run={() => library.getState().removeFromContinueWatching(id)} />
         <Action
           label="Register"

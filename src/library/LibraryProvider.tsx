@@ -17,6 +17,7 @@ import { tellHandoffNotice, tellTitleForgotten, tellTitleMarked } from './librar
 import { createSyncEngine } from './sync/syncEngine';
 import { syncService } from './sync/syncService';
 import { openSyncSocket } from './sync/syncSocket';
+import { simklService } from './trackers/trackerServices';
 
 const holder = createHolder<LibraryState>('useLibrary must be used within LibraryProvider');
 
@@ -30,10 +31,7 @@ const createStore = () =>
     sync: syncService,
     guest: guestSession,
     neighbours: {
-      simkl: {
-        markWatched: (body) => apiClient.post('/simkl/mark-watched', body),
-        watchlistSync: (body) => apiClient.post('/simkl/watchlist/sync', body),
-      },
+      simkl: simklService,
       tellTitleMarked,
       tellTitleForgotten,
     },
