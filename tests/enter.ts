@@ -2,23 +2,23 @@ import type { Page } from '@playwright/test';
 import type { AccountDevice } from './backend';
 import { expect } from './kinzo';
 
-const onHome = (page: Page) => expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
-
 export async function enterAsGuest(page: Page): Promise<void> {
-  await page.goto('/');
+  await page.goto('/dev.html?page=account');
   await page.getByRole('button', { name: 'Continue without account' }).click();
-  await onHome(page);
-}
-
-/** With one profile the account's app opens on Home; `profile` names the one to choose among several. */
-export async function signIn(page: Page, account: AccountDevice, profile?: string): Promise<void> {
+  await expect(page.getByRole('heading', { name: 'Guest' })).toBeVisible();
   await page.goto('/');
-  await page.getByRole('textbox', { name: 'Email' }).fill(account.email);
-  await page.getByRole('textbox', { name: 'Password' }).fill(account.password);
-  await page.getByRole('button', { name: 'Sign In', exact: true }).click();
-  if (profile) await page.getByRole('button', { name: `Use ${profile}` }).click();
-  await onHome(page);
 }
 
-/** The app with one more screen over Home. */
-export const openOverHome = (page: Page, route: string) => page.goto(`/dev.html?page=app&route=${route}`);
+/** With the one profile of the account, or with the one whose id is given. */
+export async function signIn(page: Page, { email, password, user }: AccountDevice, profileId = ''): Promise<void> {
+  await page.goto('/dev.html?page=account');
+  await page.getByLabel('E-mail').fill(email);
+  await page.getByLabel('Password').fill(password);
+  await page.getByRole('button', { name: 'Sign in' }).click();
+  await expect(page.getByRole('heading', { name: user.username })).toBeVisible();
+  if (profileId) {
+    await page.goto(`/dev.html?page=account&profile=${profileId}`);
+    await expect(page.getByText('The account has told its settings')).toBeVisible();
+  }
+  await page.goto('/');
+}

@@ -1,31 +1,12 @@
 import type { Page } from '@playwright/test';
-import { type AccountDevice, backendClient } from './backend';
+import { backendClient } from './backend';
+import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
 
 const sizes = { phone: { width: 412, height: 915 }, tablet: { width: 1280, height: 800 } };
 const splash = (page: Page) => page.getByLabel('Kinzo');
 const tab = (page: Page, name: string) => page.getByRole('tab', { name });
 const isShown = (page: Page, name: string) => expect(tab(page, name)).toHaveAttribute('aria-selected', 'true');
-
-async function enterAsGuest(page: Page): Promise<void> {
-  await page.goto('/dev.html?page=account');
-  await page.getByRole('button', { name: 'Continue without account' }).click();
-  await expect(page.getByRole('heading', { name: 'Guest' })).toBeVisible();
-  await page.goto('/');
-}
-
-async function signIn(page: Page, { email, password, user }: AccountDevice, profileId = ''): Promise<void> {
-  await page.goto('/dev.html?page=account');
-  await page.getByLabel('E-mail').fill(email);
-  await page.getByLabel('Password').fill(password);
-  await page.getByRole('button', { name: 'Sign in' }).click();
-  await expect(page.getByRole('heading', { name: user.username })).toBeVisible();
-  if (profileId) {
-    await page.goto(`/dev.html?page=account&profile=${profileId}`);
-    await expect(page.getByText('The account has told its settings')).toBeVisible();
-  }
-  await page.goto('/');
-}
 
 /** The app looks after its session and profiles again when the network is back. */
 async function loseNetworkBriefly(page: Page): Promise<void> {

@@ -9,6 +9,7 @@ import type { RootRoutes } from '#/app/routes';
 import { HomeScreen } from '#/browse/home/HomeScreen';
 import { useAuth } from '#/core/AuthProvider';
 import { CINEMETA_BASE_URL } from '#/core/constants';
+import { useSettings } from '#/core/SettingsProvider';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { httpRequest } from '#/platform/http';
 import { createScreenStack } from '#/platform/screens';
@@ -27,6 +28,7 @@ async function titlesOf(catalog: string): Promise<CatalogItem[]> {
 function WatchButtons() {
   const library = useLibraryStore();
   const { continueWithoutAccount } = useAuth();
+  const updateSettings = useSettings((state) => state.updateSettings);
   const [seconds, setSeconds] = useState(600);
 
   const watch = (item: CatalogItem, place: number, currentTime: number, minutesAgo: number) => {
@@ -65,6 +67,7 @@ function WatchButtons() {
         { label: 'Continue without account', run: continueWithoutAccount },
         { label: 'Watch some', run: watchSome },
         { label: 'Watch on', run: watchOn },
+        { label: 'Series first', run: () => updateSettings({ homeRowOrder: ['popularSeries', 'continue'] }) },
       ].map(({ label, run }) => (
         <Pressable key={label} role="button" onPress={run} style={styles.button}>
           <Text style={styles.text}>{label}</Text>

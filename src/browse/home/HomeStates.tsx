@@ -1,18 +1,22 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { useRootNavigation } from '#/app/routes';
-import { TABLET_UI_SCALE } from '#/app/tabletUiScale';
 import { useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { drawnUnits } from '#/cards/drawnUnits';
+import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from '#/cards/mediaCardSize';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { Layers, WifiOff } from '#/ui/icons/icons';
+import { radius } from '#/ui/layoutTokens';
 import { LoadingHeroBase } from '#/ui/motion/LoadingHeroBase';
 import { NimboAurora } from '#/ui/motion/NimboAurora';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
 import { compactHeroHeight } from './CompactHero';
+import { heroGeometry } from './hero/heroLayers';
+import { homeRowWidth } from './homeRowWidth';
 
 interface NoticeProps {
   icon: Icon;
@@ -64,37 +68,37 @@ export function HomeWithoutAddons() {
   );
 }
 
-/** The places of the hero and the first rows, while they load. */
+/** The hero and the first rows while they load, as large as they will be: nothing jumps when they come. */
 export function HomeSkeleton() {
   const styles = useThemedStyles(themedStyles);
   const { darkBackground } = useThemeColors();
-  const { width, height, isTablet, columns, contentMaxWidth, gridCardWidth } = useResponsiveLayout();
-  const edge = isTablet ? 20 : 16;
-  const card = Math.round(gridCardWidth(edge, 12));
+  const layout = useResponsiveLayout();
+  const { width, height, isTablet } = layout;
+  const rowWidth = homeRowWidth(layout);
+  const card = mediaCardSize(layout, 'poster');
+  const shown = Math.ceil(rowWidth / (card.width + drawnUnits(MEDIA_ROW_GAP)));
   const posters = (
     <View style={styles.posters}>
-      {[...Array(columns).keys()].map((place) => (
-        <NimboSkeleton key={place} width={card} height={Math.round(1.5 * card)} borderRadius={8} />
+      {[...Array(shown).keys()].map((place) => (
+        <NimboSkeleton key={place} {...card} borderRadius={radius.md} style={styles.poster} />
       ))}
     </View>
   );
   return (
     <View role="progressbar" aria-label={t('~1xlvc4w')} style={styles.screen}>
-      <NimboAurora intensity={0.7} />
       <NimboIn distance={10}>
         <LoadingHeroBase
-          height={isTablet ? compactHeroHeight(width, height) : Math.round(0.52 * height)}
+          height={isTablet ? compactHeroHeight(width, height) : heroGeometry(width, height).height}
           background={darkBackground}
         />
-        <View
-          style={[styles.rows, { maxWidth: contentMaxWidth, paddingHorizontal: Math.round(edge * TABLET_UI_SCALE) }]}
-        >
-          <NimboSkeleton width={132} height={16} borderRadius={6} />
+        <View style={[styles.rows, { maxWidth: rowWidth }]}>
+          <NimboSkeleton width={132} height={16} borderRadius={radius.sm} />
           {posters}
-          <NimboSkeleton width={172} height={16} borderRadius={6} style={styles.later} />
+          <NimboSkeleton width={172} height={16} borderRadius={radius.sm} style={styles.later} />
           {posters}
         </View>
       </NimboIn>
+      <NimboAurora intensity={0.7} />
     </View>
   );
 }
@@ -117,12 +121,13 @@ const themedStyles = themed((colors) => ({
     width: 64,
     height: 64,
     marginBottom: 6,
-    borderRadius: 9999,
+    borderRadius: radius.full,
     backgroundColor: colors.primaryMuted,
   },
   title: { color: colors.text, fontSize: 21, fontWeight: '800', textAlign: 'center' },
-  text: { maxWidth: 360, color: colors.textSecondary, fontSize: 15, lineHeight: 22, textAlign: 'center' },
-  rows: { width: '100%', alignSelf: 'center', paddingTop: 24 },
-  posters: { flexDirection: 'row', columnGap: 12, marginTop: 14, overflow: 'hidden' },
-  later: { marginTop: 26 },
+  text: { maxWidth: 300, color: colors.textSecondary, fontSize: 15, lineHeight: 22, textAlign: 'center' },
+  rows: { width: '100%', alignSelf: 'center', paddingTop: 4, paddingHorizontal: MEDIA_ROW_EDGE },
+  posters: { flexDirection: 'row', columnGap: MEDIA_ROW_GAP, marginTop: 16 },
+  poster: { flexShrink: 0 },
+  later: { marginTop: 84 },
 }));

@@ -7,6 +7,7 @@ import { WinterSnow } from '#/ui/winter/WinterSnow';
 import { CompactHero, compactHeroHeight } from './CompactHero';
 import { HomeFeedView } from './HomeFeedView';
 import { openTitle } from './homePresses';
+import { homeRowWidth } from './homeRowWidth';
 import type { HomeFeed } from './useHomeData';
 
 function play(navigation: RootNavigation, item: CatalogItem): void {
@@ -19,7 +20,8 @@ function play(navigation: RootNavigation, item: CatalogItem): void {
 export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const navigation = useRootNavigation();
   const insets = useSafeAreaInsets();
-  const { width, height, contentMaxWidth } = useResponsiveLayout();
+  const layout = useResponsiveLayout();
+  const { width, height, contentMaxWidth } = layout;
   const isLandscape = width > height;
   const heroHeight = compactHeroHeight(width, height);
   const [item] = feed.featuredItems;
@@ -42,7 +44,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
       hero={hero}
       heroHeight={heroHeight}
       rowHeight={260}
-      rowWidth={isLandscape ? width : contentMaxWidth}
+      rowWidth={homeRowWidth(layout)}
       edge={20}
     />
   );

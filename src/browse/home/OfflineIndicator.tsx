@@ -71,9 +71,15 @@ const appearing = {
 const themedStyles = themed((colors) => ({
   place: { position: 'absolute', left: 12, height: SIZE, zIndex: 10, overflow: 'hidden', borderRadius: radius.full },
   pill: { flexDirection: 'row', alignItems: 'center', gap: 9, width: WIDTH, height: SIZE, paddingHorizontal: 9 },
-  plate: { ...StyleSheet.absoluteFill, borderRadius: radius.full, backgroundColor: colors.elevatedBackground },
+  plate: {
+    ...StyleSheet.absoluteFill,
+    zIndex: -1,
+    borderRadius: radius.full,
+    backgroundColor: colors.elevatedBackground,
+  },
   dot: {
     position: 'absolute',
+    zIndex: -1,
     top: 0,
     left: 0,
     width: SIZE,

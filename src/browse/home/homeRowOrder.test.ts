@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { homeRowLabel, moveHomeRow, normalizeHomeRowOrder, toggleHiddenHomeRow, visibleHomeRows } from './homeRowOrder';
+import {
+  homeRowLabel,
+  moveHomeRow,
+  normalizeHiddenHomeRows,
+  normalizeHomeRowOrder,
+  toggleHiddenHomeRow,
+  visibleHomeRows,
+} from './homeRowOrder';
 
 const topMovies = 'catalog:com.stremio.cinemeta:movie:imdbRating';
 const series = 'catalog:com.stremio.cinemeta:series:top';
@@ -11,6 +18,12 @@ test('a stored order means the rows of today, and rows nobody placed come last',
   expect(normalizeHomeRowOrder(stored, available)).toEqual([topMovies, 'continue', series, 'catalog:new:movie:x']);
   expect(normalizeHomeRowOrder(stored, ['continue'])).toEqual(['continue']);
   expect(visibleHomeRows(stored, ['popularSeries'], available)).toEqual([topMovies, 'continue', 'catalog:new:movie:x']);
+});
+
+test('a row that was hidden under its older id can be shown again', () => {
+  const hidden = normalizeHiddenHomeRows(['popularSeries', 'gone'], available);
+  expect(hidden).toEqual([series, 'gone']);
+  expect(visibleHomeRows([], toggleHiddenHomeRow(hidden, series), available)).toContain(series);
 });
 
 test('rows move by one place and stay within the list', () => {

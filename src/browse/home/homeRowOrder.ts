@@ -29,15 +29,17 @@ export function normalizeHomeRowOrder(order: unknown, available?: readonly strin
   return [...new Set([...known, ...available])];
 }
 
-export function normalizeHiddenHomeRows(hidden: unknown): string[] {
-  return cleanIds(hidden);
+/** Given the rows that exist now, it names a row that was hidden under an older id by the one it has today. */
+export function normalizeHiddenHomeRows(hidden: unknown, available: readonly string[] = []): string[] {
+  return [...new Set(cleanIds(hidden).map((id) => resolveHomeRowId(id, available) ?? id))];
 }
 
 export function visibleHomeRows(order: unknown, hidden: unknown, available: readonly string[]): string[] {
-  const off = new Set(cleanIds(hidden).map((id) => resolveHomeRowId(id, available) ?? id));
-  return normalizeHomeRowOrder(order, available).filter((id) => !off.has(id));
+  const off = normalizeHiddenHomeRows(hidden, available);
+  return normalizeHomeRowOrder(order, available).filter((id) => !off.includes(id));
 }
 
+/** Takes the list as `normalizeHiddenHomeRows` gives it for the rows of today: only there is every hidden row found. */
 export function toggleHiddenHomeRow(hidden: unknown, id: string): string[] {
   const ids = cleanIds(hidden);
   return ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];

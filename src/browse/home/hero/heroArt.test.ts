@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest';
+import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/imageHosts';
+import {
+  createHeroArtResolver,
+  HERO_ART_MAX_ENTRIES,
+  HERO_ART_NONE_TTL_MS,
+  HERO_ART_TTL_MS,
+  heroArtLookupIndices,
+  heroBackdrop,
+  heroFallbackBackdrop,
+  heroLayerSource,
+  pickHeroArt,
+} from './heroArt';
+
+const poster = (file_path: string, vote_average: number, vote_count: number, iso_639_1: string | null = null) => ({
+  ...{ file_path, vote_average, vote_count, iso_639_1 },
+});
+
+test('the best poster without text wins, as far as enough people have judged it', () => {
+  const posters = [
+    poster('/titled', 9, 90, 'en'),
+    poster('/unknown', 9, 3),
+    poster('/few', 7, 10),
+    poster('/many', 7, 20, 'xx'),
+    poster('/poor', 4.9, 99),
+    poster('elsewhere', 9, 99),
+  ];
+  expect(pickHeroArt({ posters })).toBe('/many');
+  expect(pickHeroArt({ posters: posters.slice(4) })).toBeNull();
+  expect(pickHeroArt(null)).toBeNull();
+});
+
+function createWorld() {
+  const world = {
+    now: 1000,
+    stored: 'broken' as string | null,
+    asked: [] as string[],
+    found: { movie_results: [{ id: 1 }], tv_results: [{ id: 2 }] } as unknown,
+    posters: [poster('/p', 8, 9)],
+    open: () =>
+      createHeroArtResolver({
+        async find(imdbId) {
+          world.asked.push(imdbId);
+          if (world.found instanceof Error) throw world.found;
+          return world.found;
+        },
+        async images(kind, id) {
+          world.asked.push(`${kind} ${id}`);
+          return { posters: world.posters };
+        },
+        load: () => world.stored,
+        save: (text) => {
+          world.stored = text;
+        },
+        now: () => world.now,
+      }),
+  };
+  return world;
+}
+
+test('one look-up serves everybody who asks, and its answer outlives a restart', async () => {
+  const world = createWorld();
+  const art = world.open();
+  const paths = await Promise.all([art.start('tt1', 'series').promise, art.start('tt1', 'series').promise]);
+  expect(paths).toEqual(['/p', '/p']);
+  expect(world.asked).toEqual(['tt1', 'tv 2']);
+
+  world.now += HERO_ART_TTL_MS - 1;
+  expect(world.open().peek('tt1')).toEqual({ path: '/p' });
+  world.now += 1;
+  expect(world.open().peek('tt1')).toBeUndefined();
+});
+
+test('that there is no poster is remembered for a week, a failure not at all', async () => {
+  const world = createWorld();
+  const art = world.open();
+  world.found = new Error('offline');
+  expect(await art.start('tt1', 'movie').promise).toBeUndefined();
+  expect(art.peek('tt1')).toBeUndefined();
+
+  world.found = { movie_results: [] };
+  expect(await art.start('tt1', 'movie').promise).toBeNull();
+  world.now += HERO_ART_NONE_TTL_MS - 1;
+  expect(art.peek('tt1')).toEqual({ path: null });
+  world.now += 1;
+  expect(art.peek('tt1')).toBeUndefined();
+});
+
+test('the titles that were looked up longest ago make room', async () => {
+  const world = createWorld();
+  const art = world.open();
+  for (let title = 0; title <= HERO_ART_MAX_ENTRIES; title++) await art.start(`tt${title}`, 'movie').promise;
+  expect([art.peek('tt0'), art.peek('tt1')]).toEqual([undefined, { path: '/p' }]);
+});
+
+test('only the slide that is seen and the next one ask for art', () => {
+  expect([heroArtLookupIndices(5, 7), heroArtLookupIndices(5, -1), heroArtLookupIndices(1, 0)]).toEqual([
+    [2, 3],
+    [4, 0],
+    [0],
+  ]);
+  expect(heroArtLookupIndices(0, 0)).toEqual([]);
+});
+
+const none = { uri: null, settled: true };
+const waiting = { uri: null, settled: false };
+
+test.each([
+  ['a wide area shows the backdrop', { wantsArt: false, art: waiting, backdropSettled: true }, 'backdrop', true],
+  ['a tall one its art', { wantsArt: true, art: { uri: 'art', settled: true }, backdropSettled: false }, 'art', true],
+  ['which it waits for', { wantsArt: true, art: waiting, backdropSettled: true }, null, false],
+  ['and does without where there is none', { wantsArt: true, art: none, backdropSettled: true }, 'backdrop', true],
+  ['a backdrop may still change', { wantsArt: true, art: none, backdropSettled: false }, null, false],
+])('the picture of a hero: %s', (_, facts, uri, settled) => {
+  expect(heroLayerSource({ ...facts, backdrop: 'backdrop' })).toEqual({ uri, settled });
+});
+
+const tmdb = (size: string) => `${TMDB_IMAGE_BASE_URL}/t/p/${size}/b.jpg`;
+
+test.each([
+  ['the backend has a better one', { logo: 'l', backdrop: tmdb('w300') }, false, 1200, tmdb('w1280')],
+  ['in the size of the screen', { logo: 'l', backdrop: tmdb('w300') }, false, 2500, tmdb('original')],
+  ['which needs a logo to go with it', { backdrop: tmdb('w300') }, true, 1200, 'own'],
+  ['it has none', undefined, false, 1200, 'own'],
+])('the backdrop of a hero: %s', (_, enrich, enrichPending, pxWidth, uri) => {
+  expect(heroFallbackBackdrop({ own: 'own', enrich, enrichPending, pxWidth })).toEqual({ uri, settled: true });
+});
+
+test('while the backend is asked no backdrop is chosen', () => {
+  const facts = { own: 'own', enrich: undefined, enrichPending: true, pxWidth: 1200 };
+  expect(heroFallbackBackdrop(facts)).toEqual({ uri: null, settled: false });
+});
+
+test('a hero takes the large background', () => {
+  const background = (size: string) => `${ARTWORK_BASE_URL}/background/${size}/tt1/img`;
+  expect(heroBackdrop(background('medium'))).toBe(background('large'));
+  expect(heroBackdrop('https://a.org/background/medium/x')).toBe('https://a.org/background/medium/x');
+});

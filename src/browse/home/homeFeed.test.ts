@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
+import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/serverContinue';
+import { featuredItems, type HomeRow, homeListData } from './homeFeed';
+
+const film = { id: 'tt1', type: 'movie', name: 'A film' };
+const cinemeta = 'com.linvo.cinemeta';
+
+const row = (id: string, addonId: string, more: Partial<HomeRow> = {}): HomeRow => ({
+  ...{ id, title: id, type: 'movie', catalog: 'top', addonId, addonName: `${addonId}'s name`, items: [film] },
+  ...more,
+});
+
+const shown = (rows: HomeRow[], homeRowOrder: string[] = ['continue'], hiddenHomeRows: string[] = []) =>
+  homeListData(rows, { homeRowOrder, hiddenHomeRows }).map((entry) =>
+    typeof entry === 'string' ? entry : entry.id + (entry.source ? ` from ${entry.source}` : ''),
+  );
+
+test('rows stand in the chosen order, and only those with something in them', () => {
+  const rows = [row('a', 'x'), row('b', 'x', { items: [] }), row('c', 'x'), row('d', 'x')];
+  expect(shown(rows, ['c', 'b', 'gone', 'continue'], ['d'])).toEqual(['hero', 'c', 'continue', 'a']);
+});
+
+test('rows say where they come from as soon as there are several places', () => {
+  expect(shown([row('a', 'x'), row('b', 'x')])).toEqual(['hero', 'continue', 'a', 'b']);
+  expect(shown([row('a', 'x'), row('b', cinemeta, { items: [] }), row('c', cinemeta)])).toEqual([
+    ...['hero', 'continue', "a from x's name", 'c'],
+  ]);
+});
+
+test('what is in progress on the servers stands by what is in progress here, until somebody moves it', () => {
+  const entry = { imdbId: 'tt1', watchedAt: '' } satisfies ContinueWatchingItem;
+  const servers = row(SERVER_CONTINUE_ROW_ID, 'mediaserver:all', { items: [], continueItems: [entry] });
+  const rows = [row('a', 'x'), servers];
+  expect(shown(rows, ['a', 'continue'])).toEqual(['hero', 'a', 'continue', SERVER_CONTINUE_ROW_ID]);
+  expect(shown(rows, ['a', 'continue'], ['continue'])).toEqual(['hero', SERVER_CONTINUE_ROW_ID, 'a']);
+  expect(shown(rows, [SERVER_CONTINUE_ROW_ID, 'a'])).toEqual(['hero', SERVER_CONTINUE_ROW_ID, 'a', 'continue']);
+});
+
+test('the hero shows the first five of the first films there are', () => {
+  const rows = ['series', 'movie', 'movie'].map((type, at) => ({ key: `${at}`, type }));
+  const films = Array.from({ length: 9 }, (_, at) => ({ id: `tt${at}` }));
+  expect(featuredItems(rows, { 0: [film], 1: [], 2: films })).toEqual(films.slice(0, 5));
+  expect(featuredItems(rows, { 0: [film] })).toEqual([]);
+});

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
+import { later } from '#/core/fakeBackend';
+import { createHomeRowsStore } from './homeRowsStore';
+
+const rows = ['films', 'series', 'more'].map(
+  (key) => ({ key, type: key === 'series' ? 'series' : 'movie' }) as CatalogRow,
+);
+const items: CatalogItem[] = [{ id: 'tt1' }];
+
+/** Loads that the test lets run as it likes. */
+function createWorld() {
+  const loads: { onRow(key: string, items: CatalogItem[]): void; end(failed: number): void }[] = [];
+  const world = { pullFailed: false, pulls: 0, cleared: 0 };
+  const home = createHomeRowsStore({
+    catalogs: {
+      fetchCatalogRowsProgressive: (_, onRow) => {
+        const { promise, resolve } = later<{ failed: number }>();
+        loads.push({ onRow, end: (failed) => resolve({ failed }) });
+        return promise;
+      },
+      clearCatalogCache: () => void world.cleared++,
+    },
+    addons: { hasPullFailed: () => world.pullFailed, pullAddons: async () => world.pulls++ },
+  });
+  const settled = () => new Promise((resolve) => setTimeout(resolve));
+  return Object.assign(world, { home, loads, settled, state: home.store.getState });
+}
+
+test('Home shows itself with the hero and two rows, and the others join', () => {
+  const { home, loads, state } = createWorld();
+  home.show(rows, 'ann|all');
+  loads[0]!.onRow('series', items);
+  loads[0]!.onRow('more', []);
+  expect(state().isLoading).toBe(true);
+  loads[0]!.onRow('films', items);
+  expect(state()).toMatchObject({ isLoading: false, items: { series: items, films: items } });
+});
+
+test('what comes late for one profile is never seen by another, and ends nothing for it', async () => {
+  const { home, loads, settled, state } = createWorld();
+  home.show(rows, 'ann|all');
+  loads[0]!.onRow('films', items);
+  home.show(rows, 'kid|kid');
+  loads[0]!.onRow('series', items);
+  loads[0]!.end(3);
+  await settled();
+  expect(state()).toMatchObject({ owner: 'kid|kid', items: {}, isLoading: true, loadFailed: false });
+});
+
+test('only when nobody answered has it failed, and trying again asks for the add-ons first', async () => {
+  const world = createWorld();
+  const { home, loads, settled, state } = world;
+  home.show(rows, 'ann|all');
+  loads[0]!.end(2);
+  await settled();
+  expect(state()).toMatchObject({ isLoading: false, loadFailed: false });
+  world.pullFailed = true;
+  const retried = home.retry();
+  await settled();
+  expect(world.pulls).toBe(1);
+  expect(state().isLoading).toBe(true);
+  loads[1]!.end(3);
+  await retried;
+  expect(state()).toMatchObject({ isLoading: false, loadFailed: true });
+});
+
+test('without any catalogue it has failed when the list of add-ons could not be had', async () => {
+  const world = createWorld();
+  world.home.show([], 'ann|all');
+  world.loads[0]!.end(0);
+  await world.settled();
+  expect(world.state()).toMatchObject({ isLoading: false, loadFailed: false });
+  world.home.noteAddonPull(true);
+  expect(world.state().loadFailed).toBe(true);
+});
+
+test('a refresh leaves the rows where they are while it asks anew', async () => {
+  const world = createWorld();
+  const { home, loads, settled, state } = world;
+  home.show(rows, 'ann|all');
+  for (const { key } of rows) loads[0]!.onRow(key, items);
+  loads[0]!.end(0);
+  await settled();
+  const refreshed = home.refresh();
+  await settled();
+  expect(world.cleared).toBe(1);
+  expect(state()).toMatchObject({ refreshing: true, isLoading: false, items: { films: items } });
+  loads[1]!.end(0);
+  await refreshed;
+  expect(state().refreshing).toBe(false);
+});

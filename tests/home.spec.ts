@@ -1,0 +1,56 @@
+import type { Page } from '@playwright/test';
+import { enterAsGuest } from './enter';
+import { expect, test, type World } from './kinzo';
+
+const row = (page: Page, name: string) => page.getByRole('heading', { name, level: 2, exact: true });
+const rows = (page: Page) => page.getByRole('heading', { level: 2 });
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+
+async function turnKnob(world: World, knob: string, body: object = {}): Promise<void> {
+  const headers = { 'Content-Type': 'application/json' };
+  await fetch(`${world.samples}/test/${knob}`, { method: 'POST', headers, body: JSON.stringify(body) });
+}
+test.afterEach(({ world }) => turnKnob(world, 'reset'));
+
+const fail = (world: World, path: string) => turnKnob(world, 'next', { path, status: 500, times: 100 });
+
+test('a guest finds a film in the hero, what they were watching, and rows in the order they chose', async ({
+  page,
+}) => {
+  await page.goto('/dev.html?page=home');
+  await press(page, 'Continue without account');
+  await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
+  await press(page, 'Watch some');
+  await expect(rows(page).first()).toHaveText('Continue Watching');
+  await expect(rows(page).nth(1)).toHaveText('Popular Movies');
+  await press(page, 'Series first');
+  await expect(rows(page).first()).toHaveText('Popular TV Shows');
+  await expect(rows(page).nth(1)).toHaveText('Continue Watching');
+
+  // The newest of them, a series.
+  const watched = page.getByRole('button', { name: /S1 E1 · \d+m left$/ });
+  const title = (await watched.getAttribute('aria-label'))!.split(',')[0]!;
+  await watched.click({ delay: 700 });
+  await expect(page.getByRole('heading', { name: title })).toBeVisible();
+  await press(page, 'Remove from Continue Watching');
+  await press(page, 'Remove');
+  await expect(watched).toHaveCount(0);
+  await expect(row(page, 'Continue Watching')).toBeVisible();
+});
+
+test('the row of an add-on that fails is absent, and the others are there', async ({ page, world }) => {
+  await fail(world, '/cinemeta/catalog/series/top');
+  await enterAsGuest(page);
+  await expect(row(page, 'Popular Movies')).toBeVisible();
+  await expect(row(page, 'Featured Movies')).toBeVisible();
+  await expect(row(page, 'Popular TV Shows')).toHaveCount(0);
+});
+
+test('with all add-ons out of reach Home says so, and shows its rows once they are back', async ({ page, world }) => {
+  for (const addon of ['cinemeta', 'lantern']) await fail(world, `/${addon}/catalog`);
+  await enterAsGuest(page);
+  await expect(page.getByRole('heading', { name: "Couldn't reach your addons" })).toBeVisible();
+  await turnKnob(world, 'reset');
+  await press(page, 'Try again');
+  await expect(row(page, 'Popular Movies')).toBeVisible();
+});
