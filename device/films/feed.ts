@@ -50,7 +50,8 @@ function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: b
         '[out]',
       ]
     : ['-map', `0:${plan.stream}`, '-vf', steps.join(',')];
-  const quality = ['-preset', 'veryfast', '-crf', '21', '-maxrate', '12M', '-bufsize', '12M', '-profile:v', 'high'];
+  // The way to the page costs nothing, so size gives way to speed.
+  const quality = ['-preset', 'superfast', '-crf', '20', '-maxrate', '25M', '-bufsize', '25M', '-profile:v', 'high'];
   return [...picture, '-c:v', 'libx264', ...quality, '-g', '48', '-tune', 'zerolatency'];
 }
 
