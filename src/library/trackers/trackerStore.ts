@@ -8,7 +8,12 @@ import { failureStatus } from '../failureStatus';
 import { timeOf } from '../times';
 import { AUTO_SYNC_MS, autoSyncAllowed, clearTrackerCache, readTrackerCache, writeTrackerCache } from './trackerCache';
 import type { RawTrackerItem, TrackerItem } from './trackerItems';
-import type { TrackerDescriptor, TrackerSettings, TrackerStatus } from './trackerRegistry';
+import {
+  awaitingFirstImport,
+  type TrackerDescriptor,
+  type TrackerSettings,
+  type TrackerStatus,
+} from './trackerRegistry';
 import type { TrackerContent, TrackerLibrary, TrackerPlayback, TrackerService } from './trackerServices';
 
 export interface TrackerState {
@@ -124,7 +129,10 @@ export function createTrackerStore(services: TrackerStoreServices) {
     request({
       ask: service.getStatus,
       take(status) {
+        const isImported = awaitingFirstImport(store.getState().status) && !awaitingFirstImport(status);
         store.setState({ status, error: null });
+        // The lists that were read right after the link was made are still empty.
+        if (isImported && status.connected) void loadLibrary({ background: true });
         return status;
       },
       failure: '~1v60n1s',

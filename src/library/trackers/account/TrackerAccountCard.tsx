@@ -1,0 +1,100 @@
+import { Pressable, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { openLink } from '#/platform/links';
+import { SettingsGroup } from '#/settings/SettingsGroup';
+import { ExternalLink } from '#/ui/icons/icons';
+import { radius } from '#/ui/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { TrackerLogo } from '../TrackerLogo';
+import { TRACKER_LOGO_CLEAR_SPACE, trackerLogoAspect } from '../trackerLogoLayout';
+import type { TrackerDescriptor, TrackerStatus } from '../trackerRegistry';
+import { formatRelativeTime } from './syncedAgo';
+
+/** A wide mark stands by itself; a square one gets a tile. */
+export function TrackerLogoTile({ info: { logo } }: { info: TrackerDescriptor }) {
+  const styles = useThemedStyles(themedStyles);
+  const isWide = trackerLogoAspect(logo) > 1.2;
+  return (
+    <View style={[styles.logoSlot, isWide ? styles.wideLogo : styles.logoTile]}>
+      <TrackerLogo logo={logo} />
+    </View>
+  );
+}
+
+function stateOf(status: TrackerStatus | null): string {
+  if (!status?.connected) return t('~4enfz2');
+  const state = status.needsReauth ? 'Reconnect needed' : status.enabled ? 'Active' : 'Paused';
+  return [state, status.accountType].filter(Boolean).join(' · ');
+}
+
+function warningsOf({ copy }: TrackerDescriptor, status: TrackerStatus): string[] {
+  if (status.needsReauth) return [copy.reauth];
+  const { reconnectSuggested, lastError } = status;
+  return [...(reconnectSuggested ? [t('~1xtgnh4')] : []), ...(lastError ? [t('~1s126hk', { lastError })] : [])];
+}
+
+/** Whose account is linked, and how the link stands. */
+export function TrackerAccountCard({ info, status }: { info: TrackerDescriptor; status: TrackerStatus | null }) {
+  const styles = useThemedStyles(themedStyles);
+  const { textSecondary } = useThemeColors();
+  const { name } = info;
+  const linked = status?.connected ? status : null;
+  const isActive = linked?.enabled && !linked.needsReauth;
+  return (
+    <SettingsGroup>
+      <View style={styles.card}>
+        <View style={styles.top}>
+          <TrackerLogoTile info={info} />
+          <View style={styles.names}>
+            <Text numberOfLines={1} style={styles.name}>
+              {linked?.username || name}
+            </Text>
+            <View style={styles.state}>
+              <View style={[styles.dot, isActive && styles.activeDot, linked?.needsReauth && styles.warningDot]} />
+              <Text role="status" numberOfLines={1} style={styles.stateText}>
+                {stateOf(status)}
+              </Text>
+            </View>
+          </View>
+          <Pressable
+            role="link"
+            aria-label={t('~eij7kk', { name })}
+            hitSlop={14}
+            // A page that does not open is no trouble: nothing waits for it.
+            onPress={() => openLink(info.accountUrl(status)).catch(() => {})}
+          >
+            <ExternalLink size={18} color={textSecondary} />
+          </Pressable>
+        </View>
+        {linked?.lastSyncAt && (
+          <Text style={styles.note}>{t('~tfo2cd', { formatRelativeTime: formatRelativeTime(linked.lastSyncAt) })}</Text>
+        )}
+        {linked &&
+          warningsOf(info, linked).map((warning) => (
+            <Text key={warning} style={styles.warning}>
+              {warning}
+            </Text>
+          ))}
+      </View>
+    </SettingsGroup>
+  );
+}
+
+const AMBER = '#fbbf24';
+
+const themedStyles = themed((colors) => ({
+  card: { gap: 10, padding: 16 },
+  top: { flexDirection: 'row', alignItems: 'center', gap: 12 },
+  logoSlot: { height: 42, justifyContent: 'center', alignItems: 'center' },
+  logoTile: { width: 42, borderRadius: radius.lg, backgroundColor: 'rgba(255, 255, 255, 0.06)' },
+  wideLogo: { marginRight: TRACKER_LOGO_CLEAR_SPACE - 12 },
+  names: { flex: 1, minWidth: 0, gap: 3 },
+  name: { color: colors.text, fontSize: 16, fontWeight: '700' },
+  state: { flexDirection: 'row', alignItems: 'center', gap: 7 },
+  dot: { width: 7, height: 7, borderRadius: radius.full, backgroundColor: colors.textMuted },
+  activeDot: { backgroundColor: '#4ade80' },
+  warningDot: { backgroundColor: AMBER },
+  stateText: { flexShrink: 1, color: colors.textSecondary, fontSize: 13 },
+  note: { color: colors.textSecondary, fontSize: 12 },
+  warning: { color: AMBER, fontSize: 13, lineHeight: 18 },
+}));

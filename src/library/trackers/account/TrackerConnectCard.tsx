@@ -1,0 +1,107 @@
+import { ActivityIndicator, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { openLink } from '#/platform/links';
+import { SettingsGroup } from '#/settings/SettingsGroup';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { ExternalLink, Link2 } from '#/ui/icons/icons';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import type { TrackerDescriptor, TrackerStatus } from '../trackerRegistry';
+import type { TrackerPinStart } from '../trackerServices';
+import type { TrackerPageState } from './trackerPage';
+import { USUAL_CODE_LIFE_SECONDS } from './trackerPolling';
+
+interface ConnectCardProps {
+  info: TrackerDescriptor;
+  status: TrackerStatus | null;
+  page: TrackerPageState;
+  connect: () => void;
+}
+
+/** The way to a linked account: a button, then a code to type or a page to approve us on. */
+export function TrackerConnectCard({ info, status, page, connect }: ConnectCardProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  const { name, copy } = info;
+  const { pin, isStarting, isWaitingForApproval, sawNoApproval } = page;
+  const isAgain = status?.needsReauth || status?.reconnectSuggested;
+  const wish = isAgain ? `Reconnect ${name}` : `Connect ${name}`;
+  return (
+    <SettingsGroup>
+      <View style={styles.card}>
+        {pin ? (
+          <PinEntry info={info} pin={pin} page={page} connect={connect} />
+        ) : isWaitingForApproval ? (
+          <>
+            <Text style={styles.title}>{t('~df8siq', { name })}</Text>
+            <ActivityIndicator color={primary} />
+            <Text style={styles.hint}>{t('~bxb38p')}</Text>
+          </>
+        ) : (
+          <>
+            <NimboButton
+              icon={Link2}
+              label={isStarting ? t('~1q3kf76') : wish}
+              disabled={isStarting}
+              onPress={connect}
+              style={styles.button}
+            />
+            <Text style={styles.hint}>{sawNoApproval ? t('~1vca15o', { name }) : copy.connectHint}</Text>
+          </>
+        )}
+      </View>
+    </SettingsGroup>
+  );
+}
+
+interface PinEntryProps extends Omit<ConnectCardProps, 'status'> {
+  pin: TrackerPinStart;
+}
+
+function PinEntry({ info, pin, page, connect }: PinEntryProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { name, copy } = info;
+  const { hasCodeExpired, isStarting } = page;
+  const expiresIn = String(pin.expiresIn ?? USUAL_CODE_LIFE_SECONDS);
+  return (
+    <>
+      <Text style={styles.title}>{t('~1umufgn', { name })}</Text>
+      <Text selectable style={[styles.code, hasCodeExpired && styles.expired]}>
+        {pin.userCode}
+      </Text>
+      <NimboButton
+        kind={hasCodeExpired ? 'secondary' : 'primary'}
+        icon={ExternalLink}
+        label={copy.pinOpenLabel ?? t('~eij7kk', { name })}
+        // The address can be typed by hand as well.
+        onPress={() => openLink(pin.verificationUrl).catch(() => {})}
+        style={styles.button}
+      />
+      <Text style={styles.hint}>{hasCodeExpired ? t('~80oyks') : t('~1reql3', { expiresIn })}</Text>
+      {hasCodeExpired && (
+        <NimboButton
+          label={isStarting ? t('~1q3kf76') : t('~5nixfr')}
+          disabled={isStarting}
+          onPress={connect}
+          style={styles.button}
+        />
+      )}
+    </>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  card: { alignItems: 'center', gap: 14, padding: 20 },
+  title: { color: colors.text, fontSize: 15, fontWeight: '700', textAlign: 'center' },
+  code: {
+    color: colors.text,
+    fontSize: 30,
+    fontWeight: '800',
+    letterSpacing: 6,
+    // The space after the last letter would push the code off its middle.
+    marginRight: -6,
+    fontVariant: ['tabular-nums'],
+  },
+  expired: { color: colors.textMuted, textDecorationLine: 'line-through' },
+  button: { alignSelf: 'stretch' },
+  hint: { color: colors.textSecondary, fontSize: 13, lineHeight: 18, textAlign: 'center' },
+}));

@@ -1,0 +1,224 @@
+import { useEffect, useState } from 'react';
+import { ActivityIndicator, Pressable, Text, View } from 'react-native';
+import { useStore } from 'zustand';
+import { useProfiles } from '#/account/ProfileProvider';
+import { useSettings } from '#/core/SettingsProvider';
+import { keyValueStorage } from '#/core/storage';
+import { t } from '#/i18n/messages';
+import { openLink } from '#/platform/links';
+import { Row, ToggleRow } from '#/settings/Row';
+import { SettingsGroup } from '#/settings/SettingsGroup';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { CloudUpload, ExternalLink, Home, Link2, ListChecks, RefreshCw, Trash2 } from '#/ui/icons/icons';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { systemClock } from '../../clock';
+import { useTrackers } from '../TrackerProviders';
+import {
+  CATCH_UP_SENDING_LABEL,
+  catchUpActionLabel,
+  catchUpDescription,
+  catchUpSentText,
+  catchUpTitle,
+  catchUpVisible,
+  getTrackerCatchUp,
+  sendTrackerCatchUp,
+} from '../trackerCatchUp';
+import { awaitingFirstImport, type TrackerDescriptor, type TrackerStatus } from '../trackerRegistry';
+import { TRACKER_CLIENTS } from '../trackerServices';
+import type { TrackerState } from '../trackerStore';
+import { formatRelativeTime } from './syncedAgo';
+import { TrackerAccountCard } from './TrackerAccountCard';
+import { TrackerConnectCard } from './TrackerConnectCard';
+import { TrackerStats } from './TrackerStatChip';
+import { createTrackerPage, type TrackerPage, type TrackerPageState } from './trackerPage';
+import { pollFirstImport } from './trackerPolling';
+
+interface TrackerDetailProps {
+  info: TrackerDescriptor;
+  /** Back to the list of connections. */
+  onBack: () => void;
+}
+
+/** One tracker's account: to link it, to see how the link stands, and to end it. */
+export function TrackerDetail(props: TrackerDetailProps) {
+  const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
+  // A code, an offer and the like belong to the profile that asked for them.
+  return <ProfileTracker key={`${props.info.id} ${profileId}`} profileId={profileId} {...props} />;
+}
+
+function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { profileId: string | null }) {
+  const styles = useThemedStyles(themedStyles);
+  const { textSecondary } = useThemeColors();
+  const { showDialog } = useDialog();
+  const tracker = useTrackers()[info.id];
+  const { status, loadStatus } = tracker;
+  const [page] = useState(() =>
+    createTrackerPage({
+      ...{ info, profileId, tracker, openLink, showDialog },
+      service: TRACKER_CLIENTS[info.id],
+      catchUp: { read: getTrackerCatchUp, send: sendTrackerCatchUp },
+      storage: keyValueStorage,
+      clock: systemClock,
+      catchUpIcon: CloudUpload,
+    }),
+  );
+  const state = useStore(page.store);
+  const isAwaiting = awaitingFirstImport(status);
+  const isReady = !!status?.connected && !status.needsReauth && !isAwaiting;
+  useEffect(() => page.open(), [page]);
+  useEffect(() => (isAwaiting ? pollFirstImport(systemClock, loadStatus) : undefined), [isAwaiting, loadStatus]);
+  useEffect(() => void page.followLink(isReady), [page, isReady]);
+
+  if (status && !status.configured) {
+    return (
+      <SettingsGroup>
+        <Row icon={Link2} label={t('~a1bibs')} sublabel={t('~8b3zgf')} sublabelLines={3} last />
+      </SettingsGroup>
+    );
+  }
+  const needsConnecting = !status?.connected || status.needsReauth || status.reconnectSuggested;
+  const credit = info.settingsCredit;
+  return (
+    <View>
+      <TrackerAccountCard info={info} status={status} />
+      {needsConnecting && (
+        <TrackerConnectCard info={info} status={status} page={state} connect={() => void page.connect()} />
+      )}
+      {status?.connected && status.stats?.summary && <TrackerStats summary={status.stats.summary} />}
+      {tracker.error && (
+        <Text role="alert" style={styles.error}>
+          {tracker.error}
+        </Text>
+      )}
+      {status?.connected && (
+        <LinkedGroups info={info} tracker={tracker} status={status} page={page} state={state} onBack={onBack} />
+      )}
+      <Pressable
+        role="link"
+        onPress={() => openLink(credit.url(status)).catch(() => {})}
+        style={({ pressed }) => [styles.credit, pressed && styles.pressed]}
+      >
+        <ExternalLink size={13} color={textSecondary} />
+        <Text style={styles.creditText}>{credit.text}</Text>
+      </Pressable>
+    </View>
+  );
+}
+
+interface LinkedGroupsProps extends TrackerDetailProps {
+  tracker: TrackerState;
+  status: TrackerStatus;
+  page: TrackerPage;
+  state: TrackerPageState;
+}
+
+/** What can be done with a linked account. */
+function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGroupsProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  const { showDialog } = useDialog();
+  const { name, copy, cwToggleKey } = info;
+  const { dataNoun } = copy;
+  const isShownOnHome = useSettings(({ settings }) => settings[cwToggleKey] !== false);
+  const updateSettings = useSettings((settings) => settings.updateSettings);
+  const { lastSyncAt, settings } = status;
+  const { isSent, catchUpError } = state;
+  const offersCatchUp = isSent || catchUpVisible(state.offer);
+  const syncedAgo = { formatRelativeTime: formatRelativeTime(lastSyncAt), name, dataNoun };
+
+  function askToDisconnect(): void {
+    const disconnect = () => {
+      void tracker.disconnect();
+      onBack();
+    };
+    showDialog({
+      title: t('~t2bmup', { name }),
+      message: copy.disconnectMessage,
+      destructive: true,
+      actions: [{ label: t('~korxk4') }, { label: t('~14mf628'), destructive: true, onPress: disconnect }],
+    });
+  }
+
+  return (
+    <>
+      <SettingsGroup title={t('~13gwyh6')}>
+        <Row
+          icon={RefreshCw}
+          label={t('~1a5n1vz')}
+          sublabel={lastSyncAt ? t('~1sg1pu4', syncedAgo) : t('~bpesms', { name, dataNoun })}
+          sublabelLines={2}
+          onPress={() => void tracker.syncNow()}
+          right={tracker.isSyncing ? <ActivityIndicator color={primary} /> : undefined}
+          last={!offersCatchUp}
+        />
+        {offersCatchUp && <CatchUpRow name={name} state={state} send={() => void page.sendCatchUp()} />}
+      </SettingsGroup>
+      {catchUpError && (
+        <Text role="alert" style={styles.error}>
+          {catchUpError}
+        </Text>
+      )}
+      <SettingsGroup title={t('~rz8irx')}>
+        <ToggleRow
+          icon={RefreshCw}
+          label={t('~rz8irx')}
+          sublabel={t('~1bh0pit', { name })}
+          value={status.enabled}
+          onToggle={(isOn) => void tracker.setEnabled(isOn)}
+        />
+        <ToggleRow
+          icon={ListChecks}
+          label={t('~q41zi0')}
+          sublabel={t('~q5rh5n', { name })}
+          value={settings?.syncWatchlist !== false}
+          onToggle={(syncWatchlist) => void tracker.setSettings({ syncWatchlist })}
+          last
+        />
+      </SettingsGroup>
+      <SettingsGroup title={t('~lak04s')}>
+        <ToggleRow
+          icon={Home}
+          label={t('~10xe2zc', { name })}
+          value={isShownOnHome && settings?.importWatchedHistory !== false}
+          onToggle={(isOn) => {
+            updateSettings({ [cwToggleKey]: isOn });
+            void tracker.setSettings({ importWatchedHistory: isOn });
+          }}
+          last
+        />
+      </SettingsGroup>
+      <NimboButton
+        kind="danger"
+        icon={Trash2}
+        label={t('~1g751ie', { name })}
+        onPress={askToDisconnect}
+        style={styles.disconnect}
+      />
+    </>
+  );
+}
+
+function CatchUpRow({ name, state, send }: { name: string; state: TrackerPageState; send: () => void }) {
+  const { offer, isSending, isSent } = state;
+  const action = isSending ? CATCH_UP_SENDING_LABEL : catchUpActionLabel(name);
+  return (
+    <Row
+      icon={CloudUpload}
+      label={catchUpTitle(name)}
+      sublabel={isSent || !offer ? catchUpSentText(name) : catchUpDescription(name, offer)}
+      sublabelLines={4}
+      valueText={isSent ? undefined : action}
+      onPress={isSent ? undefined : send}
+      last
+    />
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  error: { marginTop: 12, marginHorizontal: 24, color: colors.error, fontSize: 13, lineHeight: 18 },
+  disconnect: { marginTop: 24, marginHorizontal: 20 },
+  credit: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: 6, paddingVertical: 16 },
+  pressed: { opacity: 0.7 },
+  creditText: { color: colors.textSecondary, fontSize: 12 },
+}));

@@ -1,0 +1,57 @@
+import { Text, View } from 'react-native';
+import { formatLocale } from '#/i18n/localeState';
+import { t } from '#/i18n/messages';
+import { radius } from '#/ui/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import type { TrackerSummary } from '../trackerRegistry';
+
+export function TrackerStatChip({ label, value }: { label: string; value: number }) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <View role="listitem" aria-label={`${label}: ${value}`} style={styles.chip}>
+      <Text numberOfLines={1} style={styles.value}>
+        {value.toLocaleString(formatLocale())}
+      </Text>
+      <Text numberOfLines={1} style={styles.label}>
+        {label}
+      </Text>
+    </View>
+  );
+}
+
+const STATS: readonly [keyof TrackerSummary, string][] = [
+  ['savedMovies', '~1q4qdh8'],
+  ['savedShows', '~u90sth'],
+  ['watchedMovies', '~1v3drt'],
+  ['watchedShows', '~1nq2bsq'],
+  ['watchedEpisodes', '~t9hccw'],
+  ['watchedHours', '~5g70r1'],
+];
+
+/** What the linked account holds, in figures. */
+export function TrackerStats({ summary }: { summary: TrackerSummary }) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <View role="list" style={styles.stats}>
+      {STATS.map(([name, label]) => (
+        <TrackerStatChip key={name} label={t(label)} value={summary[name] ?? 0} />
+      ))}
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  stats: { flexDirection: 'row', flexWrap: 'wrap', gap: 8, marginTop: 16, marginHorizontal: 20 },
+  chip: {
+    flexGrow: 1,
+    flexBasis: '30%',
+    minWidth: 90,
+    gap: 2,
+    paddingVertical: 12,
+    paddingHorizontal: 14,
+    borderRadius: radius.lg,
+    backgroundColor: 'rgba(255, 255, 255, 0.04)',
+  },
+  value: { color: colors.text, fontSize: 20, fontWeight: '800', fontVariant: ['tabular-nums'] },
+  label: { color: colors.textSecondary, fontSize: 12 },
+}));

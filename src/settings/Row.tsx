@@ -1,0 +1,173 @@
+import { type ReactNode, useState } from 'react';
+import { type ColorValue, Pressable, StyleSheet, Switch, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { useClippedText } from '#/platform/clippedText';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { ChevronRight, Info } from '#/ui/icons/icons';
+import { radius } from '#/ui/layoutTokens';
+import { FitLabel } from '#/ui/text/FitLabel';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+
+export interface RowProps {
+  icon: Icon;
+  iconColor?: ColorValue;
+  /** For marks with a ground of their own. */
+  bareIcon?: boolean;
+  label: string;
+  sublabel?: string | undefined;
+  /** How many lines it may take. What is cut off can be read in a dialog. */
+  sublabelLines?: number;
+  /** A longer explanation for that dialog. */
+  info?: string;
+  valueText?: string | undefined;
+  onPress?: (() => void) | undefined;
+  /** A control in place of the value and the arrow. */
+  right?: ReactNode;
+  /** Right after the label. */
+  badge?: ReactNode;
+  /** The last one of its card. */
+  last?: boolean;
+}
+
+/** One line of a settings card. */
+export function Row({
+  icon: RowIcon,
+  iconColor,
+  bareIcon = false,
+  label,
+  sublabel,
+  sublabelLines = 1,
+  info,
+  valueText,
+  onPress,
+  right,
+  badge,
+  last = false,
+}: RowProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary, textMuted } = useThemeColors();
+  const [isPressed, setPressed] = useState(false);
+  const showsValue = right === undefined && (valueText !== undefined || onPress !== undefined);
+  return (
+    <View>
+      <View style={[styles.row, isPressed && styles.pressed]}>
+        {onPress && (
+          // Under the texts, so that the row's other controls stand beside it and not within.
+          <Pressable
+            role="button"
+            aria-label={[label, valueText, sublabel].filter(Boolean).join(', ')}
+            onPress={onPress}
+            onPressIn={() => setPressed(true)}
+            onPressOut={() => setPressed(false)}
+            style={StyleSheet.absoluteFill}
+          />
+        )}
+        <View style={[styles.icon, !bareIcon && styles.iconTile]}>
+          <RowIcon size={19} strokeWidth={1.7} color={iconColor ?? primary} />
+        </View>
+        <View style={styles.texts}>
+          <View style={styles.labelLine}>
+            <FitLabel maxLines={3} style={styles.label}>
+              {label}
+            </FitLabel>
+            {badge}
+          </View>
+          {sublabel !== undefined && <Sublabel label={label} text={sublabel} lines={sublabelLines} info={info} />}
+        </View>
+        {right}
+        {showsValue && (
+          <View style={styles.value}>
+            {valueText !== undefined && (
+              <Text numberOfLines={2} style={styles.valueText}>
+                {valueText}
+              </Text>
+            )}
+            {onPress && <ChevronRight size={16} strokeWidth={1.5} color={textMuted} />}
+          </View>
+        )}
+      </View>
+      {!last && <View style={styles.divider} />}
+    </View>
+  );
+}
+
+interface SublabelProps {
+  label: string;
+  text: string;
+  lines: number;
+  info: string | undefined;
+}
+
+function Sublabel({ label, text, lines, info }: SublabelProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { textSecondary } = useThemeColors();
+  const { showDialog } = useDialog();
+  const { ref, isClipped } = useClippedText();
+  return (
+    <View style={styles.sublabelLine}>
+      <Text ref={ref} numberOfLines={lines} style={styles.sublabel}>
+        {text}
+      </Text>
+      {(info !== undefined || isClipped) && (
+        <Pressable
+          role="button"
+          aria-label={t('~znvxo1', { title: label })}
+          hitSlop={10}
+          onPress={() => showDialog({ title: label, message: info ?? text })}
+          style={styles.info}
+        >
+          <Info size={13} color={textSecondary} />
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+interface ToggleRowProps extends RowProps {
+  value: boolean;
+  onToggle: (isOn: boolean) => void;
+  /** The value has not arrived yet. */
+  pending?: boolean;
+}
+
+export function ToggleRow({ value, onToggle, pending = false, ...row }: ToggleRowProps) {
+  const { primary, buttonSlate } = useThemeColors();
+  const toggle = (
+    <Switch
+      aria-label={row.label}
+      value={value}
+      disabled={pending}
+      onValueChange={onToggle}
+      thumbColor="#fff"
+      trackColor={{ true: primary, false: buttonSlate }}
+      style={pending && pendingStyle}
+    />
+  );
+  return <Row {...row} right={toggle} />;
+}
+
+const pendingStyle = { opacity: 0.45 };
+
+const themedStyles = themed((colors) => ({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 14,
+    minHeight: 60,
+    paddingVertical: 12,
+    paddingHorizontal: 20,
+  },
+  pressed: { opacity: 0.7 },
+  icon: { width: 32, height: 32, alignItems: 'center', justifyContent: 'center', pointerEvents: 'none' },
+  iconTile: { borderRadius: radius.full, backgroundColor: 'rgba(255, 255, 255, 0.055)' },
+  texts: { flex: 1, minWidth: 0, gap: 3, pointerEvents: 'box-none' },
+  labelLine: { flexDirection: 'row', alignItems: 'center', gap: 8, pointerEvents: 'none' },
+  label: { flexShrink: 1, color: colors.text, fontSize: 15, fontWeight: '600' },
+  sublabelLine: { flexDirection: 'row', alignItems: 'flex-end', gap: 6, pointerEvents: 'box-none' },
+  sublabel: { flexShrink: 1, color: colors.textSecondary, fontSize: 12, lineHeight: 17, pointerEvents: 'none' },
+  info: { paddingBottom: 2 },
+  value: { flexDirection: 'row', alignItems: 'center', gap: 6, pointerEvents: 'none' },
+  valueText: { maxWidth: 120, color: colors.textSecondary, fontSize: 13, textAlign: 'right' },
+  divider: { height: StyleSheet.hairlineWidth, marginLeft: 54, backgroundColor: 'rgba(255, 255, 255, 0.06)' },
+}));
