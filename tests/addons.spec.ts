@@ -1,10 +1,12 @@
 import type { Browser, Page } from '@playwright/test';
 import { type AddonHost, startAddonHost } from './addonHost';
 import { backendClient } from './backend';
-import { enterAsGuest, openOverHome, signIn } from './enter';
+import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+/** The app with one more screen over Home. */
+const openOverHome = (page: Page, route: string) => page.goto(`/dev.html?page=app&route=${route}`);
 const lines = (page: Page) => page.getByRole('listitem');
 const cards = (page: Page) => page.getByRole('button', { name: /, position \d/ });
 const namesOf = async (page: Page) =>
@@ -166,8 +168,8 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
 
 test('on a kid’s profile Home shows what is for kids', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
-  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
-  await signIn(page, account, 'Tim');
+  const { profile } = await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account, profile.id);
   await expect(page.getByRole('button', { name: /^Pip and the Cloud Whale/ }).first()).toBeVisible();
   await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toHaveCount(0);
 });

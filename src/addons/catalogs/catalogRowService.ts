@@ -95,14 +95,16 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
     rows: readonly CatalogRow[],
     isKid: boolean,
     onPartial: ((items: CatalogItem[]) => void) | undefined,
-  ): Promise<CatalogItem[]> {
+  ): Promise<Loaded<CatalogItem[]>> {
     const dropUnmatched = rows.map(({ type }) => !isMovieOrSeriesType(type));
     const lists: CatalogItem[][] = rows.map(() => []);
     const ranked = () => rankSearchResults(query, lists, dropUnmatched);
+    let answered = 0;
     await Promise.all(
       rows.map(async ({ baseUrl, type, catalogId }, place) => {
         try {
           const items = await addons.fetchCatalog(baseUrl, type, catalogId, { search: query });
+          answered += 1;
           lists[place] = forAudience(withType(items, type), isKid);
           if (items.length > 0) onPartial?.(ranked());
         } catch {
@@ -110,7 +112,8 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
         }
       }),
     );
-    return ranked();
+    // Without a network nobody answers, and that is nothing to remember.
+    return answered > 0 ? { value: ranked(), policy: SEARCH_POLICY } : null;
   }
 
   return {
@@ -140,9 +143,9 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
       const rows = buildSearchCatalogRows(addons.getActiveAddons()).filter((row) => !type || row.type === type);
       if (rows.length === 0) return [];
       const isKid = profiles.getActiveProfileIsKid();
-      const key = [wanted, type ?? '', audience(isKid)].join('|');
-      const run = async () => ({ value: await search(wanted, rows, isKid, onPartial), policy: SEARCH_POLICY });
-      return (await searches.get(key, run)) ?? [];
+      // With another add-on the same words may find more.
+      const key = [wanted, type ?? '', audience(isKid), ...rows.map((row) => row.key)].join('|');
+      return (await searches.get(key, () => search(wanted, rows, isKid, onPartial))) ?? [];
     },
 
     /** For a refresh: everything is asked anew. */

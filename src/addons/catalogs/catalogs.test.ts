@@ -350,3 +350,16 @@ test('a search tells what it has so far, does without those who fail, and is rem
   await vi.advanceTimersByTimeAsync(300);
   expect(asked).toHaveLength(7);
 });
+
+test('a search is asked anew once there is another add-on, and after one that nobody answered', async () => {
+  const searchable = (id: string) => installed(id, [{ type: 'movie', id, extraSupported: ['search'] }]);
+  const addons = [searchable('a')];
+  let isOffline = true;
+  const { searchCatalogs } = startRows(addons, async (id) => (isOffline ? away() : answer([id])));
+  const ids = async () => (await searchCatalogs('matrix')).map(({ id }) => id);
+  expect(await ids()).toEqual([]);
+  isOffline = false;
+  expect(await ids()).toEqual(['a']);
+  addons.push(searchable('b'));
+  expect(await ids()).toEqual(['a', 'b']);
+});

@@ -237,6 +237,18 @@ test('what was asked for under one account never reaches the next one', async ()
   end();
 });
 
+test('an update keeps the switches, and never brings back what was removed meanwhile', async () => {
+  const { state, ids, world, end } = start({ account: { addons: [addon('a', { enabled: false }), addon('b')] } });
+  await settle();
+  world.manifests = { a: { id: 'a', name: 'A', version: '2' } };
+  const updates = ['a', 'b'].map((id) => state().updateAddon(addressOf(id)));
+  state().removeAddon('b');
+  await settle();
+  expect(await Promise.all(updates)).toEqual([{ name: 'A', status: 'updated', from: '1', to: '2' }, undefined]);
+  expect([ids(), state().addons[0]?.enabled, world.pushes]).toEqual([['a'], false, [['a']]]);
+  end();
+});
+
 test('news from other devices change the list and are not sent back', async () => {
   const { state, ids, world, tell, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
   await settle();

@@ -156,14 +156,17 @@ export function createAddonStore(services: AddonStoreServices) {
 
   /** Each with a manifest of its own day. One that fails leaves the others alone. */
   async function installSeeds(seeds: readonly AddonSeed[], what: string): Promise<void> {
+    let installed = 0;
     for (const { id, manifestUrl } of seeds) {
       try {
         await service.installAddon(manifestUrl, await fetchManifest(manifestUrl));
+        installed += 1;
       } catch (error) {
         if (error instanceof AccountChangedError) throw error;
         console.warn(`[Addon] ${what} of ${id} failed:`, describeAddonFailure(error));
       }
     }
+    if (installed === 0) return;
     show();
     push();
   }

@@ -14,8 +14,9 @@ const GRACE_MS = 700;
 const SLOW_MS = 1200;
 
 const listsType = (types: unknown, type: string): boolean => Array.isArray(types) && types.includes(type);
+/** Without a type, whatever the add-on is limited to will do. */
 const admitsType = (types: unknown, type: string): boolean =>
-  !Array.isArray(types) || types.length === 0 || types.includes(type);
+  !type || !Array.isArray(types) || types.length === 0 || types.includes(type);
 
 const metaResources = ({ manifest }: InstalledAddon): readonly unknown[] =>
   declaredResources(manifest)?.filter((resource) => resourceName(resource) === 'meta') ?? [];
@@ -29,7 +30,7 @@ function candidatesFor(type: string, addons: readonly InstalledAddon[]): Install
     const resources = metaResources(addon);
     const isServed =
       resources.length === 0 || resources.some((resource) => !isRecord(resource) || admitsType(resource.types, type));
-    return isMetaAddon(addon) && isServed && (!type || admitsType(addon.manifest.types, type));
+    return isMetaAddon(addon) && isServed && admitsType(addon.manifest.types, type);
   });
 }
 

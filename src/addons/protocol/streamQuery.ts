@@ -140,7 +140,8 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       const { visible, hidden } = needsCountry(streams)
         ? splitByCountry(streams, await country)
         : { visible: streams, hidden: 0 };
-      found.push(...visible);
+      // One by one: a list of a hundred thousand is too long for a call.
+      for (const stream of visible) found.push(stream);
       if (hidden > 0) tell(() => onHidden?.(hidden));
       if (visible.length > 0) tell(() => onStreams?.(visible, nameOf(addon)));
       const outcome = failure === undefined ? 'answered' : 'failed';

@@ -11,6 +11,8 @@ import type { InstalledAddon } from '../addonTypes';
 import { moveInList } from '../links/addonCapabilities';
 import { addonAddress, getAddonBaseUrl } from '../protocol/addonAddress';
 
+const isDefaultMissing = (addons: readonly InstalledAddon[]) => addonService.getMissingDefaultSeeds(addons).length > 0;
+
 /** What can be done with the add-ons that are there. */
 export function useInstalledList() {
   const { showDialog } = useDialog();
@@ -24,7 +26,7 @@ export function useInstalledList() {
     hasMultipleProfiles,
     offIds,
     expandedId,
-    isDefaultMissing: addonService.getMissingDefaultSeeds(addons).length > 0,
+    isDefaultMissing: isDefaultMissing(addons),
 
     toggleExpanded: (id: string) => setExpandedId((current) => (current === id ? undefined : id)),
 
@@ -62,6 +64,8 @@ export function useInstalledList() {
     async restore(): Promise<void> {
       try {
         await restoreDefaults();
+        // It passes over those that don't answer.
+        if (isDefaultMissing(addonService.getInstalledAddons())) throw new Error();
       } catch (error) {
         const message = (error instanceof Error && error.message) || t('~17ntjvr');
         showDialog({ title: t('~1tw0l2s'), message, icon: TriangleAlert });

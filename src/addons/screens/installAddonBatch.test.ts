@@ -1,0 +1,39 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { AddonRequestFailure } from '../protocol/addonHttp';
+import { installAddonBatch } from './installAddonBatch';
+
+const reportError = vi.hoisted(() => vi.fn());
+vi.mock('#/core/telemetry', () => ({ reportError }));
+beforeEach(() => void reportError.mockClear());
+
+/** Add-ons whose host says what becomes of them. */
+async function install(urls: string[], invalid: string[] = []) {
+  const calls: string[] = [];
+  const outcomes = await installAddonBatch(
+    { urls, invalid },
+    {
+      async installAddonWithOutcome(url, options) {
+        const name = new URL(url).hostname;
+        calls.push(`${name} ${options?.deferSync}`);
+        if (name === 'gone') throw new AddonRequestFailure('404', 404);
+        return { name, status: name === 'known' ? 'unchanged' : 'added' };
+      },
+      pushAddonList: () => calls.push('push'),
+    },
+  );
+  return { calls, outcomes: outcomes.map(({ name, status, reason = '' }) => `${name} ${status} ${reason}`.trim()) };
+}
+
+test('a list is installed one by one, and the account is told once', async () => {
+  expect(await install(['https://b', 'https://gone:8080/key/manifest.json', 'https://a'], ['hello'])).toEqual({
+    calls: ['b true', 'gone true', 'a true', 'push'],
+    outcomes: ['hello failed not an addon link', 'b added', 'gone:8080 failed not an addon', 'a added'],
+  });
+  const [[report]] = reportError.mock.calls as [[Record<string, unknown>]];
+  expect(report).toMatchObject({ errorType: 'install_failed', errorCode: 'http_404' });
+  expect(JSON.stringify(report)).not.toMatch(/gone|key/);
+});
+
+test('where nothing has changed the account hears nothing', async () => {
+  expect((await install(['https://known', 'https://gone'])).calls).toEqual(['known true', 'gone true']);
+});
