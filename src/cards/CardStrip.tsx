@@ -32,10 +32,13 @@ const offsets = new WeakMap<object, number>();
  */
 export function CardStrip<Item>(props: CardStripProps<Item>) {
   const { title, items, keyOf, renderCard, cardWidth, height, pictureHeight, gap, edgePadding } = props;
-  const window = useWindowDimensions();
+  const { width: windowWidth } = useWindowDimensions();
+  const frame = useRef<ComponentRef<typeof View>>(null);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const [isHovered, setHovered] = useState(false);
-  const [place, setPlace] = useState(() => ({ offset: offsets.get(items) ?? 0, width: window.width }));
+  // The row is taken to be as wide as the window until it tells: too many cards are better than a gap.
+  const [place, setPlace] = useState(() => ({ offset: offsets.get(items) ?? 0, width: windowWidth, windowWidth }));
+  if (place.windowWidth !== windowWidth) setPlace({ ...place, width: windowWidth, windowWidth });
   const isStill = useReducedMotion();
 
   const geometry = { count: items.length, cardWidth, gap, edgePadding, width: place.width };
@@ -49,14 +52,21 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   useLayoutEffect(() => returnToPlace(), []);
 
   const onScroll = ({ contentOffset, layoutMeasurement }: NativeScrollEvent) => {
-    const next = { offset: Math.abs(contentOffset.x), width: layoutMeasurement.width };
+    const next = { offset: Math.abs(contentOffset.x), width: layoutMeasurement.width, windowWidth };
     offsets.set(items, next.offset);
     if (!isSameView(view, stripView(next.offset, { ...geometry, width: next.width }))) setPlace(next);
   };
 
+  const onPointerEnter = (pointer: string) => {
+    if (pointer !== 'mouse') return;
+    setHovered(true);
+    frame.current?.measure((_x, _y, width) => setPlace((last) => (last.width === width ? last : { ...last, width })));
+  };
+
   return (
     <View
-      onPointerEnter={({ nativeEvent }) => setHovered(nativeEvent.pointerType === 'mouse')}
+      ref={frame}
+      onPointerEnter={({ nativeEvent }) => onPointerEnter(nativeEvent.pointerType)}
       onPointerLeave={() => setHovered(false)}
     >
       <ScrollView
