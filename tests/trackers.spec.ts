@@ -1,0 +1,75 @@
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from './backend';
+import { expect, test } from './kinzo';
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
+const titles = (page: Page, tracker: string) =>
+  page.getByRole('list', { name: `${tracker} titles` }).getByRole('listitem');
+
+async function openTrackers(page: Page, { email, password, profileId }: AccountDevice): Promise<void> {
+  await page.goto(`/dev.html?page=account&profile=${profileId}`);
+  await page.getByLabel('E-mail').fill(email);
+  await page.getByLabel('Password').fill(password);
+  await button(page, 'Sign in').click();
+  await expect(page.getByText('The account has told its settings')).toBeVisible();
+  await page.goto('/dev.html?page=trackers');
+}
+
+/** Presses what opens a page of the tracker's site, and answers with that page. */
+async function follow(page: Page, name: string | RegExp): Promise<Page> {
+  const [site] = await Promise.all([page.waitForEvent('popup'), button(page, name).click()]);
+  return site;
+}
+
+test('Simkl is linked by a code, offers once to take what is only here, and leaves nothing behind when it goes', async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount();
+  const saved = { imdbId: 'tt0000005', type: 'movie', title: 'Only here', addedAt: new Date().toISOString() };
+  await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [saved] });
+  await openTrackers(page, account);
+  await button(page, 'Simkl, Not connected').click();
+  await button(page, 'Connect Simkl').click();
+  const code = await page.getByText(/^[A-Z\d]{5}$/).innerText();
+  const site = await follow(page, /^Open .*\/pin$/);
+  await site.getByLabel('Code').fill(code);
+  await site.getByRole('button', { name: 'Allow' }).click();
+  await expect(site.getByText('You can close this page')).toBeVisible();
+  await site.close();
+
+  const question = page.getByRole('dialog', { name: /^Bring Simkl up to date/ });
+  await expect(question).toContainText('1 title on your watchlist is only in Kinzo.', { timeout: 30_000 });
+  await button(page, 'Not now').click();
+  await expect(question).toBeHidden();
+  await expect(page.getByText('Active')).toBeVisible();
+  await expect(page.getByRole('listitem', { name: /^(Saved|Watched|Episodes|Hours)/ })).toHaveCount(6);
+  await button(page, /^Bring Simkl up to date/).click();
+  await expect(page.getByText('Sent. Simkl will show them within a few minutes.')).toBeVisible();
+  await button(page, /^Sync now/).click();
+  await expect(titles(page, 'Simkl').filter({ hasText: 'Plan to watch: Only here' })).toBeVisible();
+  await expect(page.getByText(/^[1-9]\d* watched elsewhere$/)).toBeVisible();
+
+  await page.reload();
+  await expect(button(page, 'Simkl, Connected')).toBeVisible();
+  await button(page, 'Simkl, Connected').click();
+  await button(page, 'Disconnect Simkl').click();
+  await button(page, 'Disconnect').last().click();
+  await expect(button(page, 'Simkl, Not connected')).toBeVisible();
+  await expect(titles(page, 'Simkl')).toHaveCount(0);
+  await expect(page.getByText('0 watched elsewhere')).toBeVisible({ timeout: 15_000 });
+});
+
+test('Pindle is linked on its own page, and can be paused', async ({ page, world }) => {
+  await openTrackers(page, await backendClient(world.backend).createAccount());
+  await button(page, 'Pindle, Not connected').click();
+  const site = await follow(page, 'Connect Pindle');
+  await expect(page.getByText('Approve Kinzo on Pindle')).toBeVisible();
+  await site.getByRole('button', { name: 'Allow' }).click();
+  await expect(page.getByText('Active')).toBeVisible({ timeout: 15_000 });
+  await expect(titles(page, 'Pindle')).not.toHaveCount(0, { timeout: 15_000 });
+
+  await page.getByRole('switch', { name: 'Sync', exact: true }).click();
+  await expect(page.getByText('Paused')).toBeVisible();
+  await expect(titles(page, 'Pindle')).toHaveCount(0);
+});
