@@ -142,17 +142,17 @@ export function buildEpisodeAvailabilitySummary(
   );
   const anchor = anchorFor(imdbId, rows, libraryAddedAt);
   const anchorDay = anchor ? dayOf(anchor.getTime()) : Number.POSITIVE_INFINITY;
-  const fresh = unwatched.filter(({ releasedAt }) => dayOf(releasedAt) >= anchorDay);
+  const fresh = unwatched.filter(({ releasedAt }) => releasedAt >= anchorDay);
   const first = fresh[0];
   const last = fresh.at(-1);
   const opensSeason = first?.episode === 1 && lastWatched >= 0 && first.season > Math.floor(lastWatched / SEASON);
 
-  const lastUpcomingDay = dayOf(at, UPCOMING_DAYS);
-  const upcoming = episodes.find(({ releasedAt }) => releasedAt > at && dayOf(releasedAt) <= lastUpcomingDay);
+  const tooFarAhead = dayOf(at, UPCOMING_DAYS + 1);
+  const upcoming = episodes.find(({ releasedAt }) => releasedAt > at && releasedAt < tooFarAhead);
   const releaseOf = (episode: Placed | undefined) => (episode && normalizeEpisodeRelease(episode.video)) ?? undefined;
   return {
     newEpisodeCount: fresh.length,
-    isRecent: last !== undefined && dayOf(last.releasedAt) >= dayOf(at, -RECENT_DAYS),
+    isRecent: last !== undefined && last.releasedAt >= dayOf(at, -RECENT_DAYS),
     nextEpisode: releaseOf(unwatched[0]),
     newSeasonNumber: opensSeason ? first.season : undefined,
     nextUpcomingEpisode: releaseOf(upcoming),

@@ -32,8 +32,22 @@ async function loadLists(ids: readonly string[], isWanted: () => boolean): Promi
   return isWhole ? loaded : null;
 }
 
+type Dates = Readonly<Record<string, string>>;
+type Summaries = Readonly<Record<string, EpisodeAvailabilitySummary>>;
+
+/** The history changes every few seconds while something plays, so it is gone through once for all series. */
+export function summariesOf(lists: EpisodeLists, history: readonly HistoryItem[], libraryAddedAt: Dates): Summaries {
+  const rows = new Map([...lists.keys()].map((id) => [id, [] as HistoryItem[]]));
+  for (const row of history) rows.get(row.imdbId)?.push(row);
+  const summaries = [...lists].map(([id, videos]) => {
+    const options = { libraryAddedAt: libraryAddedAt[id] };
+    return [id, buildEpisodeAvailabilitySummary(id, videos, rows.get(id) ?? [], options)];
+  });
+  return Object.fromEntries(summaries);
+}
+
 const NO_IDS: readonly string[] = [];
-const NO_DATES: Readonly<Record<string, string>> = {};
+const NO_DATES: Dates = {};
 
 /** By IMDb id: what has happened in each series since it was last watched. */
 export function useEpisodeSignals(
@@ -41,7 +55,7 @@ export function useEpisodeSignals(
   extraIds = NO_IDS,
   /** By IMDb id, in ISO form. */
   libraryAddedAt = NO_DATES,
-): Readonly<Record<string, EpisodeAvailabilitySummary>> {
+): Summaries {
   const followed = followedSeries(history, extraIds).join('|');
   const [lists, setLists] = useState(heldLists);
   useEffect(() => {
@@ -59,10 +73,5 @@ export function useEpisodeSignals(
     };
   }, [followed]);
 
-  const summaries: Record<string, EpisodeAvailabilitySummary> = {};
-  for (const [id, videos] of lists) {
-    const options = { libraryAddedAt: libraryAddedAt[id] };
-    summaries[id] = buildEpisodeAvailabilitySummary(id, videos, history, options);
-  }
-  return summaries;
+  return summariesOf(lists, history, libraryAddedAt);
 }
