@@ -16,9 +16,12 @@ async function openLibrary(page: Page, { email, password, profileId }: AccountDe
 }
 
 async function onTwoDevices(browser: Browser, baseURL: string, account: AccountDevice): Promise<[Page, Page]> {
-  const pages = await Promise.all([0, 1].map(async () => (await browser.newContext({ baseURL })).newPage()));
-  for (const page of pages) await openLibrary(page, account);
-  return pages as [Page, Page];
+  const open = async () => {
+    const page = await (await browser.newContext({ baseURL })).newPage();
+    await openLibrary(page, account);
+    return page;
+  };
+  return Promise.all([open(), open()]);
 }
 
 async function act(page: Page, title: string, ...actions: string[]): Promise<void> {
@@ -47,6 +50,7 @@ test('what is saved and watched on one device is on the other in seconds, and wh
   await expect(listed(tablet, 'Continue watching')).toHaveCount(0);
   await expect(listed(phone, 'Library')).toHaveCount(0);
   await expect(listed(phone, 'Continue watching')).toHaveCount(0);
+  await Promise.all([phone.context().close(), tablet.context().close()]);
 });
 
 test('whoever makes an account takes along what they gathered as a guest, for this profile alone', async ({
