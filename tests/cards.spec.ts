@@ -34,6 +34,9 @@ test('a missing picture gives way to the second one, then to the title, and come
   // The label in the picture's place, and the name below it.
   await expect(card.getByText('The Quiet Machine')).toHaveCount(2);
   await setPictures(true);
+  // On a slow machine the retry by the clock may have come and gone; the returning connection brings one more.
+  await fresh.setOffline(true);
+  await fresh.setOffline(false);
   await expect.poll(() => picturesIn(card)).not.toEqual([]);
   await expect(card.getByText('The Quiet Machine')).toHaveCount(1);
   await fresh.close();

@@ -22,7 +22,7 @@ export function ImdbLogo({ height = 16 }: MarkProps) {
   return (
     <Svg {...sizeOf(IMDB, height)} role="img" aria-label="IMDb">
       <Rect width={IMDB.width} height={IMDB.height} rx={44} fill="#f6c700" />
-      <Path d={IMDB_LETTERS} fill="none" stroke="#000000" strokeWidth={38} />
+      <Path d={IMDB_LETTERS} fill="none" stroke="#000000" strokeWidth={38} strokeLinejoin="bevel" />
     </Svg>
   );
 }
