@@ -35,8 +35,8 @@ export interface RemoteImageProps {
 const AT_ONCE_MS = 60;
 
 /**
- * A picture from the network or among the downloads. Its elements are made and removed by hand: a screen shows dozens of pictures, and none of
- * them redraws anything when it arrives.
+ * A picture from the network or among the downloads. Its elements are made and removed by hand: a screen shows dozens
+ * of pictures, and none of them redraws anything when it arrives.
  */
 export function RemoteImage({
   uri,
