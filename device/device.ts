@@ -2,10 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { Hono } from 'hono';
 import { onlyOwnPage } from './access';
+import { discovery } from './discovery/discovery';
 import { createDownloads } from './downloads/downloads';
 import { createFilms } from './films/films';
 import { servePage } from './page';
 import { relay } from './relay';
+import { createTorrents } from './torrents/torrents';
 
 export interface DeviceOptions {
   /** The folder of the built page. */
@@ -39,10 +41,14 @@ export function createDevice(options: DeviceOptions): Device {
   const ownAddress = () => addresses.at(-1) ?? '';
   const films = createFilms({ downloads: folder, ownAddress });
   const downloads = createDownloads(options.home, folder);
+  const torrents = createTorrents(options.home, ownAddress);
   app.route(`${base}/http`, relay());
   app.route(`${base}/films`, films.control);
+  app.route(`${base}/discovery`, discovery());
   app.route('/film', films.bytes);
   app.route(`${base}/downloads`, downloads.control);
+  app.route(`${base}/torrents`, torrents.control);
+  app.route('/torrent', torrents.bytes);
   // The page holds the secret of an earlier start when this header comes; it reads the new one and asks again.
   app.all('/device/*', (context) => context.text('Forbidden', 403, { 'x-device': 'other-start' }));
   app.get(
@@ -54,7 +60,7 @@ export function createDevice(options: DeviceOptions): Device {
     addresses,
     async stop() {
       films.stop();
-      await downloads.stop();
+      await Promise.all([downloads.stop(), torrents.stop()]);
     },
   };
 }

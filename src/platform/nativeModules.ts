@@ -2,7 +2,9 @@ import { decoders } from './decoders';
 import { systemUi } from './fullScreen';
 import { imagePicker } from './imagePicker';
 import { openLink } from './links';
+import { type P2pModule, p2p } from './p2p';
 import { pageIcon } from './pageIcon';
+import { type ServerDiscovery, serverDiscovery } from './serverDiscovery';
 
 /**
  * The app's own native modules, looked up by name. One that the device lacks is undefined,
@@ -39,6 +41,8 @@ export interface NativeModules {
   KinzoImagePicker?: {
     pickImage(): Promise<{ mime: string; data: string; width: number; height: number; bytes: number } | null>;
   };
+  KinzoP2p?: P2pModule;
+  KinzoServerDiscovery?: ServerDiscovery;
 }
 
 const isPage = typeof document !== 'undefined';
@@ -49,6 +53,8 @@ export const nativeModules: NativeModules = {
     KinzoDolbyVision: decoders,
     KinzoSystemUi: systemUi,
     KinzoImagePicker: imagePicker,
+    KinzoP2p: p2p,
+    KinzoServerDiscovery: serverDiscovery,
     KinzoTrailer: {
       getMode: () => 'youtube',
       openYouTube: (key) => openLink(`https://www.youtube.com/watch?v=${encodeURIComponent(key)}`),

@@ -1,0 +1,92 @@
+import { type FileHandle, open, rm } from 'node:fs/promises';
+import type { ChunkStore } from 'webtorrent';
+
+type Done<Result = void> = (error: Error | null, result?: Result) => void;
+
+interface HeldPiece {
+  /** Its place in the file, counted in pieces. */
+  slot: number;
+  length: number;
+}
+
+/** Keeps as many pieces of a torrent as there is room for, in one file; old ones make room for new ones. */
+export class PieceStore implements ChunkStore {
+  /** To be set before the first piece comes. */
+  chunkLength = 1;
+  /** The piece that was used longest ago comes first. */
+  private readonly held = new Map<number, HeldPiece>();
+  private slots = 0;
+  private file: Promise<FileHandle> | null = null;
+  /** Tells the torrent that it has a piece no more. */
+  onDrop: (index: number) => void = () => {};
+  /** Whether somebody will need the piece soon. */
+  isWanted: (index: number) => boolean = () => false;
+
+  constructor(
+    private readonly path: string,
+    public maxBytes: number,
+  ) {}
+
+  get bytes(): number {
+    return this.held.size * this.chunkLength;
+  }
+
+  put(index: number, bytes: Buffer, done: Done): void {
+    const piece = { slot: this.takeSlot(), length: bytes.length };
+    this.file ??= open(this.path, 'w+', 0o600);
+    this.file
+      .then((file) => file.write(bytes, 0, bytes.length, piece.slot * this.chunkLength))
+      .then(() => {
+        this.held.set(index, piece);
+        done(null);
+      })
+      .catch(done);
+  }
+
+  get(index: number, part: { offset?: number; length?: number } | null, done: Done<Buffer>): void {
+    this.read(index, part ?? {}).then((bytes) => done(null, bytes), done);
+  }
+
+  private async read(index: number, part: { offset?: number; length?: number }): Promise<Buffer> {
+    const piece = this.held.get(index);
+    if (!piece || !this.file) throw new Error('The piece is not there');
+    this.held.delete(index);
+    this.held.set(index, piece);
+    const { offset = 0, length = piece.length - offset } = part;
+    const file = await this.file;
+    const { buffer } = await file.read(Buffer.allocUnsafe(length), 0, length, piece.slot * this.chunkLength + offset);
+    // Another piece may have been written over it meanwhile.
+    if (this.held.get(index) !== piece) throw new Error('The piece is gone');
+    return buffer;
+  }
+
+  private takeSlot(): number {
+    if ((this.slots + 1) * this.chunkLength > this.maxBytes) {
+      for (const [index, { slot }] of this.held) {
+        if (this.isWanted(index)) continue;
+        this.held.delete(index);
+        this.onDrop(index);
+        return slot;
+      }
+    }
+    return this.slots++;
+  }
+
+  /** The pieces stay, for a viewer who comes back. */
+  close(done: Done): void {
+    queueMicrotask(() => done(null));
+  }
+
+  destroy(done: Done): void {
+    this.clear().then(() => done(null), done);
+  }
+
+  async clear(): Promise<void> {
+    const file = await this.file?.catch(() => null);
+    this.file = null;
+    this.held.clear();
+    this.slots = 0;
+    await file?.close();
+    await rm(this.path, { force: true });
+  }
+}

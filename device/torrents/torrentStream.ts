@@ -1,0 +1,249 @@
+import { randomBytes } from 'node:crypto';
+import { EventEmitter, once } from 'node:events';
+import type WebTorrent from 'webtorrent';
+import type { MissingPiece, Torrent, TorrentFile } from 'webtorrent';
+import type { PieceStore } from './pieceStore';
+import type { TorrentRequest, TorrentStatus } from './wire';
+
+/** A film can start once so much of its beginning is there. */
+const HEAD_BYTES = 512 * 1024;
+const SLICE_BYTES = 512 * 1024;
+/** Those of the film's beginning and end. */
+const LASTING_WINDOWS = 2;
+const FILM = /\.(mkv|mp4|m4v|avi|mov|wmv|ts|m2ts|webm|mpe?g)$/i;
+
+export interface StreamOptions {
+  client: WebTorrent;
+  request: TorrentRequest;
+  store: PieceStore;
+  /** What describes the torrent, when it is known from an earlier stream. */
+  metadata: Buffer | null;
+  /** How long nobody may share anything. */
+  patienceMs: number;
+}
+
+/** One film out of a torrent, played while it comes in. */
+export class TorrentStream {
+  readonly id = randomBytes(18).toString('base64url');
+  readonly store: PieceStore;
+  readonly hash: string;
+  file: TorrentFile | null = null;
+  private readonly torrent: Torrent;
+  private readonly trackers: number;
+  private readonly patienceMs: number;
+  private readonly windows = new Set<Window>();
+  private readonly news = new EventEmitter();
+  private readonly ending = new AbortController();
+  private readonly openedAt = performance.now();
+  private readonly peersSeen = new Set<unknown>();
+  private lastSignAt = this.openedAt;
+  private trackerAnswers = 0;
+  private msToReady: number | undefined;
+  private hasFailed = false;
+  /** Fetches the film's beginning until somebody reads it. */
+  private opening: Window | null = null;
+
+  constructor({ client, request, store, metadata, patienceMs }: StreamOptions) {
+    this.store = store;
+    this.hash = request.info_hash;
+    this.trackers = request.trackers.length;
+    this.patienceMs = patienceMs;
+    this.news.setMaxListeners(0);
+    const torrent = client.add(metadata ?? `magnet:?xt=urn:btih:${request.info_hash}`, {
+      announce: request.trackers,
+      preloadedStore: store,
+      storeCacheSlots: 0,
+    });
+    this.torrent = torrent;
+    torrent.on('peer', (peer) => this.peersSeen.add(peer?.id ?? peer));
+    torrent.on('trackerAnnounce', () => this.trackerAnswers++);
+    torrent.on('download', () => this.noteLife());
+    torrent.on('metadata', () => this.choose(request));
+    torrent.on('ready', () => this.begin());
+    torrent.on('error', (error: Error) => {
+      console.warn('A torrent failed:', error.message);
+      this.hasFailed = true;
+      this.ending.abort();
+    });
+  }
+
+  /** Aborted when the stream ends, by itself or because somebody ends it. */
+  get ended(): AbortSignal {
+    return this.ending.signal;
+  }
+
+  get metadata(): Buffer | null {
+    return this.torrent.torrentFile ?? null;
+  }
+
+  private noteLife(): void {
+    this.lastSignAt = performance.now();
+  }
+
+  private choose({ file_idx, file_name }: TorrentRequest): void {
+    this.noteLife();
+    const { torrent, store } = this;
+    const { files, pieces } = torrent;
+    store.chunkLength = torrent.pieceLength;
+    const largest = (among: TorrentFile[]) => [...among].sort((one, other) => other.length - one.length)[0];
+    this.file =
+      files[file_idx ?? -1] ??
+      files.find(({ name }) => name === file_name) ??
+      largest(files.filter(({ name }) => FILM.test(name))) ??
+      largest(files) ??
+      null;
+    if (!this.file?.length) {
+      this.hasFailed = true;
+      return;
+    }
+    // At first the engine wants the whole torrent; the film's readers know better.
+    torrent.deselect(0, pieces.length - 1, 0);
+    const Missing = pieces[0]?.constructor as new (length: number) => MissingPiece;
+    store.isWanted = (index) => [...this.windows].some((window) => window.holds(index));
+    store.onDrop = (index) => {
+      if (torrent.destroyed) return;
+      // The engine itself never gives a piece back: so it is told that this one has never come.
+      torrent.pieces[index] = new Missing(this.lengthOf(index));
+      torrent._reservations[index] = [];
+      torrent.bitfield.set(index, false);
+      for (const { lt_donthave } of torrent.wires) lt_donthave?.donthave(index);
+    };
+  }
+
+  private lengthOf(index: number): number {
+    return index === this.torrent.pieces.length - 1 ? this.torrent.lastPieceLength : this.torrent.pieceLength;
+  }
+
+  private begin(): void {
+    const { torrent, file } = this;
+    if (!file) return;
+    // Whenever all that is wanted has come, the engine calls the torrent complete; trackers should not hear that.
+    if (torrent.discovery) torrent.discovery.complete = () => {};
+    const first = this.pieceAt(file.offset);
+    const last = this.pieceAt(file.offset + Math.min(file.length, HEAD_BYTES) - 1);
+    const final = this.pieceAt(file.offset + file.length - 1);
+    // Players read the beginning again at every seek, and many files have their table of contents at the end.
+    this.openWindow(last).moveTo(first, last - first);
+    this.openWindow(final).moveTo(final, 0);
+    this.opening = this.openWindow(final);
+    this.opening.moveTo(first, this.piecesAhead());
+    this.arrival(first, last, this.ending.signal).then(
+      () => {
+        this.msToReady = Math.round(performance.now() - this.openedAt);
+      },
+      () => {},
+    );
+  }
+
+  private pieceAt(byte: number): number {
+    return Math.floor(byte / this.torrent.pieceLength);
+  }
+
+  private openWindow(last: number): Window {
+    const window = new Window(this.torrent, last, () => this.news.emit('piece'));
+    this.windows.add(window);
+    return window;
+  }
+
+  private closeWindow(window: Window): void {
+    window.close();
+    this.windows.delete(window);
+  }
+
+  /** Half of the room is for what comes next, and the rest for what somebody may go back to. */
+  private piecesAhead(): number {
+    const readers = this.windows.size - LASTING_WINDOWS;
+    const bytes = this.store.maxBytes / 2 / Math.max(1, readers);
+    return Math.max(2, Math.floor(bytes / this.torrent.pieceLength));
+  }
+
+  private async arrival(first: number, last: number, signal: AbortSignal): Promise<void> {
+    for (let piece = first; piece <= last; piece++) {
+      while (!this.torrent.bitfield.get(piece)) {
+        this.torrent.critical(piece, piece);
+        await once(this.news, 'piece', { signal });
+      }
+    }
+  }
+
+  /** The film's bytes from `start` to `end`, at the reader's pace; what comes next is fetched first. */
+  async *read(start: number, end: number, leaving: AbortSignal): AsyncGenerator<Buffer> {
+    const { file, torrent } = this;
+    if (!file) return;
+    const signal = AbortSignal.any([leaving, this.ending.signal]);
+    const stop = file.offset + end + 1;
+    const window = this.openWindow(this.pieceAt(stop - 1));
+    if (this.opening) this.closeWindow(this.opening);
+    this.opening = null;
+    try {
+      for (let at = file.offset + start; at < stop; ) {
+        const piece = this.pieceAt(at);
+        window.moveTo(piece, this.piecesAhead());
+        await this.arrival(piece, piece, signal);
+        const offset = at % torrent.pieceLength;
+        const length = Math.min(SLICE_BYTES, this.lengthOf(piece) - offset, stop - at);
+        yield await new Promise<Buffer>((resolve, reject) => {
+          torrent.store.get(piece, { offset, length }, (error, bytes) => (bytes ? resolve(bytes) : reject(error)));
+        });
+        at += length;
+      }
+    } finally {
+      this.closeWindow(window);
+    }
+  }
+
+  status(url: string): TorrentStatus {
+    const { torrent, peersSeen, msToReady } = this;
+    const isReady = msToReady !== undefined;
+    const patience = peersSeen.size === 0 ? this.patienceMs : 2.5 * this.patienceMs;
+    const isAlone = !isReady && performance.now() - this.lastSignAt > patience;
+    return {
+      phase: this.hasFailed ? 'failed' : isReady ? 'ready' : this.file ? 'buffering' : 'searching',
+      ...(isAlone && { verdict: 'no_sharers' }),
+      ...(isReady && { url, ms_to_ready: msToReady }),
+      peers_live: torrent.destroyed ? 0 : torrent.numPeers,
+      down_bps: torrent.destroyed ? 0 : Math.round(torrent.downloadSpeed),
+      peers_seen: peersSeen.size,
+      trackers_answered: Math.min(this.trackerAnswers, this.trackers),
+      trackers_total: this.trackers,
+    };
+  }
+
+  async end(): Promise<void> {
+    this.ending.abort();
+    if (!this.torrent.destroyed) await new Promise<void>((resolve) => this.torrent.destroy(resolve));
+  }
+}
+
+/** The pieces that one reader needs next: they are asked for first, and stay until it has passed them. */
+class Window {
+  private from = 0;
+  private to = -1;
+  private at = 0;
+
+  constructor(
+    private readonly torrent: Torrent,
+    private readonly last: number,
+    private readonly notify: () => void,
+  ) {}
+
+  holds(index: number): boolean {
+    return index >= this.at && index <= this.to;
+  }
+
+  moveTo(piece: number, ahead: number): void {
+    const isInside = piece >= this.from && piece <= this.to;
+    this.at = piece;
+    // In large steps, so that peers are not asked anew for each piece.
+    if (isInside && this.to >= Math.min(this.last, piece + ahead / 2)) return;
+    this.close();
+    this.from = piece;
+    this.to = Math.min(this.last, piece + ahead);
+    this.torrent.select(this.from, this.to, 1, this.notify);
+  }
+
+  close(): void {
+    if (this.to >= this.from && !this.torrent.destroyed) this.torrent.deselect(this.from, this.to, 1);
+    this.to = -1;
+  }
+}

@@ -1,0 +1,103 @@
+import { randomBytes } from 'node:crypto';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Hono } from 'hono';
+import { afterAll, expect, test } from 'vitest';
+import WebTorrent, { type Torrent } from 'webtorrent';
+import { serve } from '../../scripts/serve';
+import { createTorrents } from './torrents';
+import type { TorrentStatus } from './wire';
+
+const MEGABYTE = 1024 * 1024;
+const home = await mkdtemp(join(tmpdir(), 'kinzo-torrents-'));
+const film = randomBytes(12 * MEGABYTE);
+
+const sharer = new WebTorrent({ dht: false, lsd: false, utp: false, uploadLimit: 12 * MEGABYTE });
+const shared = await new Promise<Torrent>((resolve) => sharer.seed(film, { name: 'Film.mkv', announce: [] }, resolve));
+
+// A tracker that knows the sharer, unless asked for someone else's torrent.
+const { server: trackerServer, address: tracker } = await serve(
+  new Hono().get('/:who', (context) => {
+    const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);
+    const peers = context.req.param('who') === 'sharer' ? peer : Buffer.alloc(0);
+    const answer = Buffer.concat([Buffer.from(`d8:intervali900e5:peers${peers.length}:`), peers, Buffer.from('e')]);
+    return context.body(new Uint8Array(answer));
+  }),
+  0,
+);
+
+let address = '';
+const torrents = createTorrents(home, () => address, 1000);
+const app = new Hono().route('/torrent', torrents.bytes).route('/', torrents.control);
+const served = await serve(app, 0);
+address = served.address;
+
+afterAll(async () => {
+  await torrents.stop();
+  if (!sharer.destroyed) await new Promise<void>((resolve) => sharer.destroy(resolve));
+  for (const server of [served.server, trackerServer]) server.close().closeAllConnections();
+  await rm(home, { recursive: true, force: true });
+});
+
+const post = (path: string, request: object = {}, signal?: AbortSignal) =>
+  fetch(`${address}/${path}`, { method: 'POST', body: JSON.stringify(request), ...(signal && { signal }) });
+const ask = async (path: string, request?: object) => (await post(path, request)).json();
+const statusOf = (id: string): Promise<TorrentStatus> => ask('status', { id });
+
+async function open(hash: string, who: string) {
+  const page = new AbortController();
+  const request = { info_hash: hash, file_idx: null, file_name: null, trackers: [`${tracker}/${who}`] };
+  const { value } = await (await post('open', request, page.signal)).body!.getReader().read();
+  return { id: JSON.parse(new TextDecoder().decode(value)).id as string, leave: () => page.abort() };
+}
+
+async function waitUntilReady(id: string): Promise<string> {
+  await expect.poll(async () => (await statusOf(id)).phase, { timeout: 15_000 }).toBe('ready');
+  return (await statusOf(id)).url!;
+}
+
+test('a film plays while it comes in, from wherever one seeks, in no more room than it is given', async () => {
+  await ask('start', { profile: 'balanced', cacheBytes: 4 * MEGABYTE });
+  const { id } = await open(shared.infoHash, 'sharer');
+  const url = await waitUntilReady(id);
+  expect(url).toMatch(/\/Film\.mkv$/);
+  expect(await ask('usage')).toBeLessThan(4 * MEGABYTE);
+  expect(await statusOf(id)).toMatchObject({ peers_live: 1, peers_seen: 1, trackers_answered: 1, trackers_total: 1 });
+
+  const from = 9 * MEGABYTE + 123;
+  const part = await fetch(url, { headers: { range: `bytes=${from}-${from + MEGABYTE}` } });
+  expect([part.status, part.headers.get('content-range')]).toEqual([
+    206,
+    `bytes ${from}-${from + MEGABYTE}/${film.length}`,
+  ]);
+  expect(film.subarray(from, from + MEGABYTE + 1).equals(Buffer.from(await part.arrayBuffer()))).toBe(true);
+
+  // From start to end, past what has been dropped in between.
+  for (let round = 0; round < 2; round++) {
+    expect(film.equals(Buffer.from(await (await fetch(url)).arrayBuffer()))).toBe(true);
+    expect(await ask('usage')).toBeLessThanOrEqual(4 * MEGABYTE);
+  }
+  expect(await ask('clear')).toBe(-1);
+  await ask('close', { id });
+  expect((await fetch(url)).status).toBe(404);
+});
+
+test('whoever comes back soon finds the film where it was, also when its sharers are gone', async () => {
+  await new Promise<void>((resolve) => sharer.destroy(resolve));
+  const { id, leave } = await open(shared.infoHash, 'nobody');
+  const url = await waitUntilReady(id);
+  const head = await fetch(url, { headers: { range: 'bytes=0-99999' } });
+  expect(film.subarray(0, 100_000).equals(Buffer.from(await head.arrayBuffer()))).toBe(true);
+
+  leave();
+  await expect.poll(async () => (await statusOf(id)).phase).toBe('failed');
+  expect(await ask('clear')).toBeGreaterThan(MEGABYTE);
+  expect(await ask('usage')).toBe(0);
+});
+
+test('a torrent that nobody shares is given up', async () => {
+  const { id } = await open('ab'.repeat(20), 'nobody');
+  expect((await statusOf(id)).verdict).toBeUndefined();
+  await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
+});

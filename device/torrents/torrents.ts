@@ -1,0 +1,210 @@
+import { mkdir, readdir, rm, statfs } from 'node:fs/promises';
+import { join } from 'node:path';
+import { PassThrough, Readable } from 'node:stream';
+import type { HttpBindings } from '@hono/node-server';
+import { type Context, Hono } from 'hono';
+import type WebTorrent from 'webtorrent';
+import { answerRange } from '../byteRange';
+import { sendStream } from '../sendStream';
+import { PieceStore } from './pieceStore';
+import { TorrentStream } from './torrentStream';
+import type { TorrentOptions, TorrentRequest, TorrentStatus } from './wire';
+
+/** How many peers are asked at once. */
+const CONNECTIONS: Record<string, number> = { balanced: 55, fast: 120, maximum: 250 };
+const OPTIONS: TorrentOptions = {
+  profiles: Object.keys(CONNECTIONS),
+  caches: ['off', 'gb1', 'gb2', 'gb5', 'gb10'],
+  default_profile: 'balanced',
+  default_cache: 'gb1',
+};
+const DEFAULT_CACHE_BYTES = 1024 ** 3;
+/** The user's disk is never filled to the brim. */
+const MOST_OF_THE_DISK = 0.8;
+const PATIENCE_MS = 30_000;
+/** The engine knows its way through the network for a while after a film: another one then starts sooner. */
+const REST_AFTER_MS = 60_000;
+/** Whoever comes back to a film so soon finds what had come in. */
+const KEPT_MS = 5 * 60_000;
+
+export interface Torrents {
+  control: Hono;
+  /** The films' bytes, for whoever holds a stream's id. */
+  bytes: Hono;
+  stop(): Promise<void>;
+}
+
+interface KeptPieces {
+  hash: string;
+  metadata: Buffer;
+  store: PieceStore;
+  timer: NodeJS.Timeout;
+}
+
+/** Plays torrents while they come in. `ownAddress` tells where this companion listens. */
+export function createTorrents(home: string, ownAddress: () => string, patienceMs = PATIENCE_MS): Torrents {
+  const folder = join(home, 'torrents');
+  const ownFolder = join(folder, String(process.pid));
+  const streams = new Map<string, TorrentStream>();
+  let client: Promise<WebTorrent> | null = null;
+  let connections = CONNECTIONS.balanced!;
+  let cacheBytes = DEFAULT_CACHE_BYTES;
+  let kept: KeptPieces | null = null;
+  let restTimer: NodeJS.Timeout | undefined;
+  let count = 0;
+  removeLeftovers(folder);
+
+  async function startClient(): Promise<WebTorrent> {
+    const { default: Client } = await import('webtorrent');
+    // Other ways to find and reach peers end the whole torrent when one of them fails.
+    const started = new Client({ maxConns: connections, lsd: false, utp: false });
+    started.on('error', (error: Error) => {
+      console.warn('The torrent engine stopped:', error.message);
+      client = null;
+    });
+    return started;
+  }
+
+  async function restClient(): Promise<void> {
+    clearTimeout(restTimer);
+    const resting = await client?.catch(() => null);
+    if (!resting || streams.size > 0) return;
+    client = null;
+    await new Promise<void>((resolve) => resting.destroy(resolve));
+  }
+
+  async function clearKept(): Promise<number> {
+    if (!kept) return 0;
+    const { store, timer } = kept;
+    kept = null;
+    clearTimeout(timer);
+    const { bytes } = store;
+    await store.clear();
+    return bytes;
+  }
+
+  async function openStream(request: TorrentRequest): Promise<TorrentStream> {
+    clearTimeout(restTimer);
+    for (const other of streams.values()) if (other.hash === request.info_hash) await endStream(other);
+    const known = kept?.hash === request.info_hash ? kept : null;
+    if (known) {
+      clearTimeout(known.timer);
+      kept = null;
+    } else await clearKept();
+    await mkdir(ownFolder, { recursive: true, mode: 0o700 });
+    const { bavail, bsize } = await statfs(ownFolder);
+    const maxBytes = Math.min(cacheBytes, bavail * bsize * MOST_OF_THE_DISK);
+    const store = known?.store ?? new PieceStore(join(ownFolder, String(count++)), maxBytes);
+    store.maxBytes = maxBytes;
+    client ??= startClient();
+    const stream = new TorrentStream({
+      client: await client,
+      request,
+      store,
+      metadata: known?.metadata ?? null,
+      patienceMs,
+    });
+    streams.set(stream.id, stream);
+    return stream;
+  }
+
+  async function endStream(stream: TorrentStream): Promise<void> {
+    if (!streams.delete(stream.id)) return;
+    const { hash, metadata, store } = stream;
+    await stream.end();
+    await clearKept();
+    if (metadata) kept = { hash, metadata, store, timer: setTimeout(clearKept, KEPT_MS).unref() };
+    else await store.clear();
+    clearTimeout(restTimer);
+    restTimer = setTimeout(restClient, REST_AFTER_MS).unref();
+  }
+
+  async function endAll(): Promise<void> {
+    await Promise.all([...streams.values()].map(endStream));
+    await restClient();
+  }
+
+  const control = new Hono();
+  control.post('/options', (context) => context.json(OPTIONS));
+  control.post('/start', async (context) => {
+    const wanted = await context.req.json<{ profile: string; cacheBytes: number }>();
+    connections = CONNECTIONS[wanted.profile] ?? CONNECTIONS.balanced!;
+    cacheBytes = Number(wanted.cacheBytes) || DEFAULT_CACHE_BYTES;
+    try {
+      client ??= startClient();
+      (await client).maxConns = connections;
+      return context.json({});
+    } catch (error) {
+      client = null;
+      return context.json({ error: (error as Error).message });
+    }
+  });
+  // The stream lives as long as the page reads this answer, which begins with its id.
+  control.post('/open', async (context) => {
+    const request = await context.req.json<TorrentRequest>();
+    if (!/^[0-9a-f]{40}$/.test(request.info_hash)) return context.text(`{"error":"bad_hash"}\n`);
+    const stream = await openStream(request);
+    const line = new PassThrough();
+    line.write(`${JSON.stringify({ id: stream.id })}\n`);
+    line.once('close', () => endStream(stream));
+    stream.ended.addEventListener('abort', () => line.end());
+    return sendStream(context, line, { 'cache-control': 'no-store' });
+  });
+  const streamOf = async (context: Context) => streams.get((await context.req.json<{ id: string }>()).id);
+  control.post('/status', async (context) => {
+    const stream = await streamOf(context);
+    const failed = { phase: 'failed' } satisfies Partial<TorrentStatus>;
+    if (!stream) return context.json(failed);
+    const name = encodeURIComponent(stream.file?.name ?? '');
+    return context.json(stream.status(`${ownAddress()}/torrent/${stream.id}/${name}`));
+  });
+  control.post('/close', async (context) => {
+    const stream = await streamOf(context);
+    if (stream) await endStream(stream);
+    return context.json(null);
+  });
+  control.post('/close-all', async (context) => {
+    await endAll();
+    return context.json(null);
+  });
+  control.post('/clear', async (context) => context.json(streams.size > 0 ? -1 : await clearKept()));
+  control.post('/usage', (context) => {
+    const stores = [...streams.values(), ...(kept ? [kept] : [])].map(({ store }) => store.bytes);
+    return context.json(stores.reduce((sum, bytes) => sum + bytes, 0));
+  });
+
+  const bytes = new Hono();
+  bytes.on(['GET', 'HEAD'], '/:id/:name', (context) => {
+    const stream = streams.get(context.req.param('id'));
+    if (!stream?.file) return context.notFound();
+    const { name, length } = stream.file;
+    const { status, headers, part } = answerRange(name, length, context.req.header('range'));
+    if (!part || context.req.method === 'HEAD') return new Response(null, { status, headers });
+    const leaving = new AbortController();
+    (context.env as HttpBindings).outgoing.once('close', () => leaving.abort());
+    const film = Readable.from(stream.read(part.start, part.end, leaving.signal), { objectMode: false });
+    return sendStream(context, film, headers, status);
+  });
+
+  return {
+    control,
+    bytes,
+    async stop() {
+      await endAll();
+      await clearKept();
+      await rm(ownFolder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** Companions that were killed leave their pieces behind, each in a folder named after its process. */
+async function removeLeftovers(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    try {
+      process.kill(Number(name), 0);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ESRCH') continue;
+      await rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
+    }
+  }
+}

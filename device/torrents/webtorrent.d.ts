@@ -1,0 +1,69 @@
+declare module 'webtorrent' {
+  import type { EventEmitter } from 'node:events';
+
+  export interface TorrentFile {
+    name: string;
+    length: number;
+    /** Where it begins among all files of the torrent, as one row of bytes. */
+    offset: number;
+  }
+
+  export interface ChunkStore {
+    chunkLength: number;
+    put(index: number, bytes: Buffer, done: (error: Error | null) => void): void;
+    get(
+      index: number,
+      part: { offset?: number; length?: number } | null,
+      done: (error: Error | null, bytes?: Buffer) => void,
+    ): void;
+    close(done: (error: Error | null) => void): void;
+    destroy(done: (error: Error | null) => void): void;
+  }
+
+  /** A piece that is not there yet. */
+  export interface MissingPiece {
+    length: number;
+  }
+
+  /** Emits "metadata", "ready", "peer", "download" and "error". */
+  export interface Torrent extends EventEmitter {
+    infoHash: string;
+    files: TorrentFile[];
+    torrentFile: Buffer;
+    pieceLength: number;
+    lastPieceLength: number;
+    /** Null for each one that is there. */
+    pieces: (MissingPiece | null)[];
+    bitfield: { get(index: number): boolean; set(index: number, value: boolean): void };
+    store: ChunkStore;
+    wires: { lt_donthave?: { donthave(index: number): void } }[];
+    numPeers: number;
+    downloadSpeed: number;
+    discovery: { complete(): void; tracker: EventEmitter | null } | null;
+    destroyed: boolean;
+    _reservations: (unknown[] | null)[];
+    select(from: number, to: number, priority: number, notify: () => void): void;
+    deselect(from: number, to: number, priority: number): void;
+    critical(from: number, to: number): void;
+    addPeer(address: string): boolean;
+    destroy(done?: () => void): void;
+  }
+
+  export interface TorrentOptions {
+    announce?: string[];
+    /** Used as it is; what it holds is looked over first. */
+    preloadedStore?: ChunkStore;
+    storeCacheSlots?: number;
+  }
+
+  export default class WebTorrent extends EventEmitter {
+    constructor(options: { maxConns?: number; dht?: boolean; lsd?: boolean; utp?: boolean; uploadLimit?: number });
+    destroyed: boolean;
+    maxConns: number;
+    torrentPort: number;
+    torrents: Torrent[];
+    add(torrent: string | Buffer, options: TorrentOptions): Torrent;
+    seed(content: Buffer, options: { name: string; announce?: string[] }, ready: (torrent: Torrent) => void): Torrent;
+    destroy(done?: () => void): void;
+  }
+}
