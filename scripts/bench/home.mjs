@@ -1,0 +1,94 @@
+import { createServer } from 'node:http';
+
+const ROWS = 20;
+const TITLES = 40;
+const SCROLL_MS = 3000;
+
+/** The samples' titles: their ids lead to pictures. */
+const title = (at) => `tt99${at < 28 ? 10001 + at : 20001 + at - 28}`;
+
+async function startAddon() {
+  const catalogs = Array.from({ length: ROWS }, (_, at) => ({ type: 'movie', id: `c${at}`, name: `Films ${at}` }));
+  const metas = Array.from({ length: TITLES }, (_, at) => ({
+    id: title(at),
+    type: 'movie',
+    name: `Film ${at}`,
+    releaseInfo: '2024',
+    imdbRating: '7.1',
+  }));
+  const server = createServer(({ url }, answer) => {
+    const isManifest = url.endsWith('manifest.json');
+    answer.end(JSON.stringify(isManifest ? { id: 'bench.home', name: 'Bench', catalogs } : { metas }));
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return server;
+}
+
+/** Scrolls the first list that goes that way as a steady finger does, and tells how long each frame took. */
+function scroll([side, time]) {
+  const isDown = side === 'scrollTop';
+  const scroller = [...document.querySelectorAll('div')].find((list) => {
+    const { overflowX, overflowY } = getComputedStyle(list);
+    const room = isDown ? list.scrollHeight - list.clientHeight : list.scrollWidth - list.clientWidth;
+    return room > 50 && /auto|scroll/.test(isDown ? overflowY : overflowX);
+  });
+  return new Promise((resolve) => {
+    const frames = [];
+    const began = performance.now();
+    let last = began;
+    requestAnimationFrame(function next(now) {
+      frames.push(now - last);
+      last = now;
+      scroller[side] = (now - began) * 1.5;
+      if (now - began < time) requestAnimationFrame(next);
+      else {
+        scroller[side] = 0;
+        resolve(frames.slice(1).sort((a, b) => a - b));
+      }
+    });
+  });
+}
+
+const hasPictures = () => [...document.images].filter((picture) => picture.naturalWidth > 0).length >= 4;
+
+/** Home with twenty rows of forty titles, with a CPU four times slower. */
+export default async ({ app, browser }) => {
+  const addon = await startAddon();
+  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+  const page = await context.newPage();
+  const press = (name) => page.getByRole('button', { name, exact: true }).click();
+  await page.goto(`${app}/dev.html?page=addons`);
+  await page.getByRole('textbox', { name: 'Text' }).fill(`http://127.0.0.1:${addon.address().port}/manifest.json`);
+  await press('Install');
+  await page.getByText('is installed').waitFor();
+  await page.goto(`${app}/dev.html?page=account`);
+  await press('Continue without account');
+  await page.getByRole('heading', { name: 'Guest' }).waitFor();
+
+  const session = await context.newCDPSession(page);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+  const began = performance.now();
+  await page.goto(app);
+  await page.waitForFunction(hasPictures);
+  const firstRow = performance.now() - began;
+  // Until the brand has left and the first pictures stand.
+  await page.waitForTimeout(SCROLL_MS);
+  const along = await page.evaluate(scroll, ['scrollLeft', SCROLL_MS]);
+  const down = await page.evaluate(scroll, ['scrollTop', SCROLL_MS]);
+  await session.send('Performance.enable');
+  await session.send('HeapProfiler.collectGarbage');
+  const { metrics } = await session.send('Performance.getMetrics');
+  const elements = await page.evaluate(() => document.querySelectorAll('*').length);
+  await context.close();
+  addon.close();
+  addon.closeAllConnections();
+  return [
+    ['Home, CPU slowed 4 times: first row with pictures', firstRow, 'ms'],
+    ['  scrolling along a row: usual frame', along[along.length >> 1], 'ms'],
+    ['  scrolling along a row: longest frame', along.at(-1), 'ms'],
+    ['  scrolling down: usual frame', down[down.length >> 1], 'ms'],
+    ['  scrolling down: longest frame', down.at(-1), 'ms'],
+    ['  elements in the page afterwards', elements, ''],
+    ['  memory afterwards', metrics.find(({ name }) => name === 'JSHeapUsedSize').value / 2 ** 20, 'MB'],
+  ];
+};
