@@ -13,10 +13,13 @@ test.each([
   ['{"password":"two words","id":1}', '{"password=<redacted>,"id":1}'],
   ["'secret' = 'two words' rejected", "'secret=<redacted> rejected"],
   ['"{\\"apiKey\\":\\"two words\\"}"', '"{\\"apiKey=<redacted>}"'],
+  ['{"password":"my \\"own\\" words","id":1}', '{"password=<redacted>,"id":1}'],
+  ['{"refreshToken":"two words"}', '{"refreshToken=<redacted>}'],
   ['{"token":"cut off in the mid', '{"token=<redacted>'],
   ['Authorization: Basic am86aHVudGVy sent', 'Authorization=<redacted> sent'],
   ['auth=Bearer abc.def', 'auth=<redacted>'],
   ['header Bearer abc.def', 'header Bearer <redacted>'],
+  ["header 'Bearer' 'abc.def'", "header 'Bearer <redacted>'"],
   ['header Basic am86aHVudGVy', 'header Basic <redacted>'],
   ['Unexpected token in a basic request', 'Unexpected token in a basic request'],
   ['jwt eyJhbGciOiJI.eyJzdWIi.sig', 'jwt <token>'],
@@ -54,4 +57,10 @@ test('each text has its length, and nothing stays nothing', () => {
     throw new Error('broken');
   };
   expect(safeScrubStack('at x', failing)).toBeUndefined();
+});
+
+test('a whole answer in a message does not hold up the app', () => {
+  const began = performance.now();
+  scrubMessage('a-'.repeat(100_000));
+  expect(performance.now() - began).toBeLessThan(2000);
 });

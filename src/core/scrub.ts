@@ -1,13 +1,18 @@
 export const MAX_MESSAGE_CHARS = 300;
 export const MAX_SCRUBBED_STACK_CHARS = 4000;
 export const MAX_CONTEXT_CHARS = 400;
+/** The rules take seconds for a text as long as a whole answer, and no more than this is ever sent of one. */
+const MAX_READ_CHARS = 8000;
 
 type Rule = readonly [pattern: RegExp, replacement: string | ((match: string) => string)];
 
 const when = (test: RegExp, marker: string) => (match: string) => (test.test(match) ? marker : match);
 
 const CREDENTIAL_WORDS =
-  'token|key|apikey|api_key|password|passwd|pwd|secret|auth|authorization|session|access_token|refresh_token';
+  'token|key|apikey|api_key|password|passwd|pwd|secret|auth|authorization|session|access_?token|refresh_?token';
+
+/** To its closing quote, or to the end of a text that was cut. The first form is that of JSON within JSON. */
+const QUOTED = String.raw`\\"(?:\\\\\\"|(?!\\").)*(?:\\"|$)|"(?:\\.?|[^"\\])*(?:"|$)|'(?:\\.?|[^'\\])*(?:'|$)`;
 
 /** For every text that leaves the device. The order counts: what one rule leaves, the next ones still judge. */
 const SECRET_RULES: readonly Rule[] = [
@@ -19,15 +24,17 @@ const SECRET_RULES: readonly Rule[] = [
   // A named secret, also one in quotes, as in JSON, or behind the word for its kind, as in "Authorization: Basic ...".
   [
     new RegExp(
-      `\\b(${CREDENTIAL_WORDS})(?:\\\\?["'])?\\s*[=:]\\s*` +
-        `(?:\\\\?"[^"]*(?:"|$)|\\\\?'[^']*(?:'|$)|(?:(?:bearer|basic|token)\\s+)?\\S+)`,
-      'gi',
+      `\\b(${CREDENTIAL_WORDS})(?:\\\\?["'])?\\s*[=:]\\s*` + `(?:${QUOTED}|(?:(?:bearer|basic|token)\\s+)?\\S+)`,
+      'gis',
     ),
     '$1=<redacted>',
   ],
-  [/bearer\s+[\w.~+/=-]+/gi, 'Bearer <redacted>'],
+  [/bearer["']?\s+["']?[\w.~+/=-]+/gi, 'Bearer <redacted>'],
   // Unlike "bearer", these are also everyday words: only what looks like a credential behind them goes.
-  [/\b([Bb]asic|BASIC|[Tt]oken|TOKEN)\s+(?=[\w.~+/=-]*(?:[\d=+/]|[a-z][A-Z]))[\w.~+/=-]{8,}/g, '$1 <redacted>'],
+  [
+    /\b([Bb]asic|BASIC|[Tt]oken|TOKEN)["']?\s+["']?(?=[\w.~+/=-]*(?:[\d=+/]|[a-z][A-Z]))[\w.~+/=-]{8,}/g,
+    '$1 <redacted>',
+  ],
   [/\beyJ[\w-]{6,}\.[\w-]+(?:\.[\w-]+)?/g, '<token>'],
   [/\b[\da-f]{32,}\b/gi, '<hash>'],
   [/\b[A-Z2-7]{32}\b/g, '<hash>'],
@@ -61,7 +68,7 @@ const ALL_RULES = [...SECRET_RULES, ...FREE_TEXT_RULES];
 
 function scrub(value: unknown, rules: readonly Rule[]): string | undefined {
   if (value === undefined || value === null || value === '') return undefined;
-  let text = String(value);
+  let text = String(value).slice(0, MAX_READ_CHARS);
   for (const [pattern, replacement] of rules) text = text.replace(pattern, replacement as string);
   return text.trim();
 }
