@@ -4,7 +4,6 @@ import { authService } from './authService';
 import { type AuthState, createAuthStore } from './authStore';
 import { createHolder } from './holder';
 import { watchNetwork } from './network';
-import { notifySessionLost } from './sessionLost';
 import { keyValueStorage } from './storage';
 import { startForegroundRefresh } from './tokenRefresh';
 
@@ -21,7 +20,6 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       startForegroundRefresh,
       watchNetwork,
       wipeMediaServerSecrets: wipeAllMediaServerSecrets,
-      onSessionLost: notifySessionLost,
     }),
   );
   useEffect(() => connect(), [connect]);

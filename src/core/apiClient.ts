@@ -9,6 +9,7 @@ import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone'
 import {
   type Answer,
   createSendRequest,
+  HAS_SCHEME,
   type PreparedRequest,
   RequestFailure,
   type RequestOptions,
@@ -180,7 +181,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     body: unknown,
     options: ApiRequestOptions & RequestOptions,
   ): Promise<Answer<Body>> {
-    if (/^[a-z][a-z\d+.-]*:\/\//i.test(url)) throw new TypeError('The account backend takes paths, not addresses');
+    if (HAS_SCHEME.test(url)) throw new TypeError('The account backend takes paths, not addresses');
     const { idempotentRetry = false, data, ...rest } = options;
     const sentBody = body ?? data;
     const answer = await attempt({

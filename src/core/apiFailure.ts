@@ -1,7 +1,8 @@
+import { pathOf } from './accountPaths';
 import { API_BASE_URL } from './constants';
 import { fetchNetworkState, type NetworkState } from './network';
 import { randomText } from './randomText';
-import type { FailedRequest, RequestFailure } from './requestClient';
+import { type FailedRequest, HAS_SCHEME, type RequestFailure } from './requestClient';
 import { reportError, type TelemetryEvent } from './telemetry';
 
 export const TRANSIENT_RETRY_DELAY_MS = 750;
@@ -80,12 +81,9 @@ const LOOKS_LIKE_ID = /^(?:tt\d+|\d+|[\da-f]{8}-[\da-f]{4}-.*|[\da-f]{12,}|(?=.*
 
 /** The method and the path with ":id" for every id, for example "PATCH profiles/:id". */
 export function apiPathTemplate({ method, url }: Pick<FailedRequest, 'method' | 'url'>): string {
-  const path = url
-    .replace(/^[a-z][a-z\d+.-]*:\/\/[^/]*/i, '')
-    .replace(/\?.*$/s, '')
-    .replace(/^\//, '');
-  const segments = path.split('/').map((segment) => (LOOKS_LIKE_ID.test(segment) ? ':id' : segment));
-  return `${(method || 'get').toUpperCase()} ${segments.join('/')}`;
+  const segments = pathOf(url).slice(1).split('/');
+  const named = segments.map((segment) => (LOOKS_LIKE_ID.test(segment) ? ':id' : segment));
+  return `${(method || 'get').toUpperCase()} ${named.join('/')}`;
 }
 
 export function newRequestId(): string {
@@ -133,7 +131,7 @@ export function createApiFailureReporter({ baseURL, report, readNetwork }: ApiFa
     const { request, code } = failure;
     if (signatures.size >= MAX_REPORTS || code === 'ERR_CANCELED' || code === 'ERR_NOT_SIGNED_IN') return;
     if (request.baseURL !== baseURL) return;
-    if (/^[a-z][a-z\d+.-]*:\/\//i.test(request.url) && !request.url.startsWith(baseURL)) return;
+    if (HAS_SCHEME.test(request.url) && !request.url.startsWith(baseURL)) return;
     const described = describe(failure);
     if (!described) return;
     const message = apiPathTemplate(request);

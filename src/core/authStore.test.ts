@@ -37,7 +37,6 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
     onAppStateChange: () => () => {},
   });
   let setNetwork: (state: NetworkState) => void = () => {};
-  const onSessionLost = vi.fn();
   const { store, connect } = createAuthStore({
     auth: createAuthService({ api, tokens: tokenStore, storage, restore: refresh.restoreSession }),
     storage,
@@ -47,14 +46,12 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
       return () => {};
     },
     wipeMediaServerSecrets: vi.fn(async () => {}),
-    onSessionLost,
   });
   const end = connect();
   return {
     backend,
     storage,
     secureStore,
-    onSessionLost,
     end,
     state: store.getState,
     setOnline: (isConnected: boolean) => setNetwork({ isConnected, isWifi: true }),
@@ -105,20 +102,18 @@ test.each([
   ['gone', {}, { ...signedIn, 'kinzo.refreshToken': '' }],
   ['refused', { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ status: 403 }) }, signedIn],
 ])('a session that is %s ends at the sign-in screen, with nothing of the account left', async (_, handlers, stored) => {
-  const { state, storage, secureStore, onSessionLost } = startApp(handlers, { ...stored, 'kinzo.uiLanguage': 'de' });
+  const { state, storage, secureStore } = startApp(handlers, { ...stored, 'kinzo.uiLanguage': 'de' });
   await vi.advanceTimersByTimeAsync(0);
   expect(state()).toMatchObject({ user: null, isAuthenticated: false, isGuest: false });
-  expect(onSessionLost).toHaveBeenCalledOnce();
   expect(storage.getAllKeys().filter((key) => key !== 'kinzo.sync.deviceId')).toEqual(['kinzo.uiLanguage']);
   expect(await secureStore.get('kinzo.refreshToken')).toBeFalsy();
 });
 
 test('a backend that fails to read the account changes nothing', async () => {
   const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ status: 500 }) };
-  const { state, onSessionLost } = startApp(handlers, signedIn);
+  const { state } = startApp(handlers, signedIn);
   await vi.advanceTimersByTimeAsync(0);
   expect(state().user).toEqual(anna);
-  expect(onSessionLost).not.toHaveBeenCalled();
 });
 
 const guestStore = {
@@ -126,7 +121,7 @@ const guestStore = {
   library_guest: [1, 2, 3],
   history_guest: [4],
   installedAddons: ['x'],
-  settings_guest: {},
+  settings_guest: { errorReportingEnabled: false, mediaServers: [{ id: 's' }] },
 };
 
 test('a guest who makes an account takes along what was gathered', async () => {
@@ -136,12 +131,14 @@ test('a guest who makes an account takes along what was gathered', async () => {
   expect(backend.sentTo('/auth/register')[0]?.body).toEqual({ ...credentials, username: 'ben', uiLanguage: 'en' });
   expect(state()).toMatchObject({ user: ben, isGuest: false });
   expect(storage.getJSON('library_guest')).toEqual([1, 2, 3]);
+  expect(storage.getJSON('settings')).toEqual({ errorReportingEnabled: false });
   expect(storage.getAllKeys().sort()).toEqual([
     'guest.pendingAdoption',
     'history_guest',
     'installedAddons',
     'kinzo.sync.deviceId',
     'library_guest',
+    'settings',
     'user',
   ]);
 });

@@ -2,10 +2,13 @@ import { createStore } from 'zustand/vanilla';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { ApiEnvelope } from './apiClient';
 import type { AccountUser, AuthService, Credentials, Registration } from './authService';
+import { GUEST_PROFILE_ID } from './guestProfile';
 import { createGuestSession } from './guestSession';
 import type { NetworkState } from './network';
+import type { StoredSettings } from './profileSettings';
 import { failureWords } from './requestClient';
 import type { KeyValueStorage } from './storage';
+import { settingsKey } from './storedSettings';
 import { isAuthError } from './tokenStore';
 import { removeUserScopedKeys } from './userScopedKeys';
 
@@ -32,8 +35,6 @@ export interface AuthStoreServices {
   startForegroundRefresh(): Unsubscribe;
   watchNetwork(listener: (state: NetworkState) => void): Unsubscribe;
   wipeMediaServerSecrets(): Promise<void>;
-  /** The user has to sign in again. */
-  onSessionLost(): void;
 }
 
 const FIRST_RETRY_MS = 5000;
@@ -47,7 +48,7 @@ const LAST_RETRY_MS = 60_000;
  * for before such a change is dropped.
  */
 export function createAuthStore(services: AuthStoreServices) {
-  const { auth, storage, startForegroundRefresh, watchNetwork, wipeMediaServerSecrets, onSessionLost } = services;
+  const { auth, storage, startForegroundRefresh, watchNetwork, wipeMediaServerSecrets } = services;
   const guest = createGuestSession(storage);
   let era = 0;
   let isCheckingAccount = false;
@@ -86,9 +87,15 @@ export function createAuthStore(services: AuthStoreServices) {
   async function register(details: Registration): Promise<AccountUser> {
     const wasGuest = guest.isGuest();
     const { user } = await changeAccount(() => auth.register(details));
+    const guestSettings = wasGuest ? storage.getJSON<StoredSettings>(settingsKey(GUEST_PROFILE_ID)) : null;
     guest.exit();
     wipe(wasGuest);
     if (wasGuest) guest.markPendingAdoption();
+    if (guestSettings) {
+      // The account's first profile begins with them. The servers stay behind, as their credentials do.
+      const { mediaServers: _, ...choices } = guestSettings;
+      storage.setJSON(settingsKey(null), choices);
+    }
     holdUser(user);
     return user;
   }
@@ -107,7 +114,6 @@ export function createAuthStore(services: AuthStoreServices) {
     await changeAccount(auth.logout);
     wipe();
     show(null);
-    onSessionLost();
   }
 
   async function checkAccount(): Promise<void> {
@@ -149,7 +155,6 @@ export function createAuthStore(services: AuthStoreServices) {
     auth.clearStoredUser();
     if (!guest.isGuest()) wipe();
     show(null);
-    if (!guest.isGuest()) onSessionLost();
   }
 
   const store = createStore<AuthState>(() => {

@@ -1,7 +1,6 @@
 import { mergeWithDefaults, type ProfileSettings, type StoredSettings } from './profileSettings';
 import { type KeyValueStorage, keyValueStorage } from './storage';
-
-export const settingsKey = (profileId: string | null): string => (profileId ? `settings_${profileId}` : 'settings');
+import { settingsKey } from './storedSettings';
 
 /** Once for each profile: whoever had the platform's engine set gets the automatic choice, and may go back. */
 function migrateEngine(settings: ProfileSettings, profileId: string | null, storage: KeyValueStorage): ProfileSettings {

@@ -1,4 +1,5 @@
 import { createListeners } from '#/platform/subscription';
+import { pathOf } from './accountPaths';
 import type { TelemetryEvent } from './telemetry';
 
 const MESSAGE_KEY = 'api.errors.profileNotFound';
@@ -22,8 +23,7 @@ export function shouldDropActiveProfile(
 
 /** A word that tells which kind of request met the missing profile, without any id. */
 export function profileGoneRoute(url: string): string {
-  const segments = url.replace(/\?.*$/s, '').split('/').filter(Boolean);
-  const token = (segments.at(-1) ?? '').toLowerCase().replace(/[^a-z_-]/g, '');
+  const token = (pathOf(url).split('/').filter(Boolean).at(-1) ?? '').toLowerCase().replace(/[^a-z_-]/g, '');
   return token.slice(0, 30) || 'unknown';
 }
 

@@ -74,7 +74,8 @@ export interface RequestClientSettings {
   http?: HttpFunction;
 }
 
-const HAS_SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
+/** A whole address, in place of a path under the base address. */
+export const HAS_SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
 
 function addressOf(baseURL: string, url: string, params: RequestOptions['params']): string {
   const address = HAS_SCHEME.test(url) ? url : `${baseURL}${url.startsWith('/') || url === '' ? '' : '/'}${url}`;

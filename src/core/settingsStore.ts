@@ -11,12 +11,13 @@ import {
   resolveSubtitlesOffByDefault,
 } from '#/subtitles/subtitleSettings';
 import { serverProfileId } from './guestProfile';
-import { loadSettingsForProfile, settingsKey } from './loadSettings';
+import { loadSettingsForProfile } from './loadSettings';
 import { resolveShowRatingsOnPosters } from './posterRating';
 import { mergeWithDefaults, type ProfileSettings, type StoredSettings } from './profileSettings';
 import { failureWords } from './requestClient';
 import { type SeasonalSetting, seasonalAfterPull } from './seasonalSetting';
 import type { KeyValueStorage } from './storage';
+import { settingsKey } from './storedSettings';
 import type { SettingsSyncEvent } from './syncBuses';
 
 export interface SettingsState {

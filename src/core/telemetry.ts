@@ -20,6 +20,7 @@ import { randomText } from './randomText';
 import { createReportGate } from './reportGate';
 import { safeScrubStack, scrubContext, scrubMessage, scrubStack } from './scrub';
 import { type KeyValueStorage, keyValueStorage } from './storage';
+import { readActiveSettings } from './storedSettings';
 import {
   commonReportTokens,
   foregroundFromAppState,
@@ -266,11 +267,7 @@ export function createTelemetry(services: TelemetryServices) {
 
   /** Before the settings are there: what the last active profile chose. */
   function applyStoredTelemetryConsent(): void {
-    const profileId = storage.getItem('activeProfileId');
-    const settings = storage.getJSON<{ errorReportingEnabled?: unknown }>(
-      profileId ? `settings_${profileId}` : 'settings',
-    );
-    setPlaybackTelemetryDisabled(settings?.errorReportingEnabled === false);
+    setPlaybackTelemetryDisabled(readActiveSettings(storage)?.errorReportingEnabled === false);
   }
 
   function reportUncaught(error: unknown): void {

@@ -1,4 +1,5 @@
 import { keyValueStorage } from '#/core/storage';
+import { readActiveSettings } from '#/core/storedSettings';
 import { DEV_LOADERS, SHIPPED_LOADERS } from './loaders';
 import { probeLocales } from './localeProbe';
 import { I18N_DEV } from './locales';
@@ -6,9 +7,7 @@ import { installPluralRules } from './pluralRules';
 import { DEVICE_LOCALE_KEY, registerLocaleLoader, resolveUiLanguage, setLocale } from './setLocale';
 
 export function bootLocale(): string {
-  const profileId = keyValueStorage.getItem('activeProfileId');
-  const settings = keyValueStorage.getJSON<{ uiLanguage?: unknown }>(profileId ? `settings_${profileId}` : 'settings');
-  const own = settings?.uiLanguage;
+  const own = readActiveSettings()?.uiLanguage;
   return setLocale(resolveUiLanguage(typeof own === 'string' ? own : keyValueStorage.getItem(DEVICE_LOCALE_KEY)));
 }
 

@@ -1,5 +1,5 @@
-import { settingsKey } from '#/core/loadSettings';
 import type { KeyValueStorage } from '#/core/storage';
+import { readActiveSettings } from '#/core/storedSettings';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { checkedFields, isRecord, number, text, texts } from '../checkedFields';
 import { collapseDuplicateAddons, renumbered, upsertInstalledAddon, withProfileSwitches } from './addonListOps';
@@ -61,8 +61,7 @@ export function createInstalledAddons(
 
     /** The list with the switches of the active profile. */
     getActiveAddons(): InstalledAddon[] {
-      const settings = storage.getJSON<{ disabledAddonIds?: unknown }>(settingsKey(storage.getItem('activeProfileId')));
-      const ids = settings?.disabledAddonIds;
+      const ids = readActiveSettings(storage)?.disabledAddonIds;
       return withProfileSwitches(getInstalledAddons(), Array.isArray(ids) ? ids : []);
     },
 
