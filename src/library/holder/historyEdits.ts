@@ -1,6 +1,11 @@
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { type MarkEpisodesRequest, markedHistoryRows } from '../episodes/markedHistoryRows';
-import { isFinishedForCwRemove, removeUnfinishedRowsOf, upsertDismissal } from '../history/continueWatchingDismissals';
+import {
+  type CwDismissal,
+  isFinishedForCwRemove,
+  removeUnfinishedRowsOf,
+  upsertDismissal,
+} from '../history/continueWatchingDismissals';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { applyLocalRewatchSave } from '../history/historyProgressRules';
 import { withNextMetadataOf } from '../history/historyWireBodies';
@@ -40,13 +45,19 @@ export function createHistoryEdits(
   const { lists, queues, sync, neighbours, clock, accountProfileId } = shelf;
   const now = () => isoTime(clock.now());
 
-  /** Rows of the account that a deletion kept from this device stand again when it is called off. */
+  /** What a deletion did to this device alone is undone when it is called off before the account heard of it. */
   function callOffDeletes(profileId: string, callOff: (deletes: readonly HistoryDelete[]) => readonly HistoryDelete[]) {
     const before = queues.historyDeletes.read(profileId);
     if (before.length === 0) return;
     const left = callOff(before);
     queues.historyDeletes.change(profileId, () => left);
-    if (before.some((entry) => entry.hidesRows && !left.includes(entry))) forceSnapshot(profileId);
+    const calledOff = before.filter((entry) => !left.includes(entry));
+    if (calledOff.some(({ hidesRows }) => hidesRows)) forceSnapshot(profileId);
+    const isTakenBack = ({ imdbId, dismissedAt }: CwDismissal) =>
+      calledOff.some((entry) => entry.imdbId === imdbId && entry.at === dismissedAt);
+    lists.change(profileId, ({ cwDismissals }) => ({
+      cwDismissals: cwDismissals.filter((dismissal) => !isTakenBack(dismissal)),
+    }));
   }
 
   /** A row that is written anew must not fall to a deletion from before. */
@@ -56,9 +67,8 @@ export function createHistoryEdits(
   function deleteOnAccount(entry: HistoryDelete): void {
     const accountId = accountProfileId();
     if (!accountId) return;
-    const dated = { ...entry, at: now() };
-    queues.historyDeletes.change(accountId, (deletes) => queueHistoryDelete(deletes, dated));
-    void delivery.deliverHistoryDelete(accountId, dated);
+    queues.historyDeletes.change(accountId, (deletes) => queueHistoryDelete(deletes, entry));
+    void delivery.deliverHistoryDelete(accountId, entry);
   }
 
   return {
@@ -100,21 +110,27 @@ export function createHistoryEdits(
       if (!profileId) return;
       neighbours.tellTitleForgotten(profileId, imdbId, season, episode);
       queues.dropSaves(profileId, isRemoved);
-      deleteOnAccount({ imdbId, ...(season !== undefined && { season }), ...(episode !== undefined && { episode }) });
+      deleteOnAccount({
+        imdbId,
+        ...(season !== undefined && { season }),
+        ...(episode !== undefined && { episode }),
+        at: now(),
+      });
     },
 
     removeFromContinueWatching(imdbId: string): void {
       // An empty id would reach the account as the whole history.
       if (!imdbId) return;
       const profileId = lists.loadedId();
+      const at = now();
       lists.change(profileId, ({ history, cwDismissals }) => ({
         history: removeUnfinishedRowsOf(history, imdbId),
-        cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: now() }),
+        cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
       }));
       if (!profileId) return;
       neighbours.tellTitleForgotten(profileId, imdbId);
       queues.dropSaves(profileId, (entry) => entry.imdbId === imdbId && !isFinishedForCwRemove(entry));
-      deleteOnAccount({ imdbId });
+      deleteOnAccount({ imdbId, at });
     },
 
     /** Fails when the account refuses, with everything as it was before. */
