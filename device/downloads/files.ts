@@ -7,7 +7,6 @@ import { answerRange } from '../byteRange';
 import { askOutside } from '../outside';
 import { sendStream } from '../sendStream';
 import { OutsideDownloads, pathInDownloads } from './folder';
-import { DOWNLOADS_NAME } from './wire';
 
 interface FileRequest {
   path: string;
@@ -53,10 +52,8 @@ export function downloadedFiles(folder: string): Hono {
     const result = await operation(await pathInDownloads(folder, request.path), request);
     return context.json(result ?? null);
   });
-  app.get(`${DOWNLOADS_NAME}/*`, async (context) => {
-    const { pathname } = new URL(context.req.url);
-    const name = decodeURIComponent(pathname.slice(pathname.indexOf(`${DOWNLOADS_NAME}/`)));
-    const path = await pathInDownloads(folder, name);
+  app.get('/:name{.+}', async (context) => {
+    const path = await pathInDownloads(folder, `/${context.req.param('name')}`);
     const facts = await stat(path).catch(ignoreMissing);
     if (!facts?.isFile()) return context.notFound();
     const { status, headers, part } = answerRange(path, facts.size, context.req.header('range'));

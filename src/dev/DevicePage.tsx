@@ -2,13 +2,26 @@ import { useSyncExternalStore } from 'react';
 import { ScrollView, StyleSheet, Text } from 'react-native';
 import { onBackPress } from '#/platform/back';
 import { deviceFacts, installTimes } from '#/platform/deviceFacts';
+import { downloadEngine } from '#/platform/downloads';
+import { deviceFiles, pictureAddress } from '#/platform/files';
 import { nativeModules } from '#/platform/nativeModules';
 import { secureStore } from '#/platform/secureStore';
 import { shareFile } from '#/platform/share';
 import { keyValueStore } from '#/platform/store';
 
 /** The device as the app sees it, for the browser's console and for journeys. */
-const device = { keyValueStore, secureStore, onBackPress, nativeModules, deviceFacts, installTimes, shareFile };
+const device = {
+  keyValueStore,
+  secureStore,
+  onBackPress,
+  nativeModules,
+  deviceFacts,
+  installTimes,
+  shareFile,
+  downloadEngine,
+  deviceFiles,
+  pictureAddress,
+};
 export type Device = typeof device;
 Object.assign(globalThis, { device });
 
