@@ -53,13 +53,10 @@ test.describe('at a desk', () => {
     const next = films.getByRole('button', { name: 'More of Popular films' });
     await expect(next).toBeVisible();
     const first = await cards.first().getAttribute('aria-label');
-    while (await next.isVisible()) {
-      const before = await cards.last().getAttribute('aria-label');
-      await next.click();
-      await expect
-        .poll(async () => (await next.isHidden()) || (await cards.last().getAttribute('aria-label')) !== before)
-        .toBe(true);
-    }
+    await expect(async () => {
+      if (await next.isVisible()) await next.click({ timeout: 1000 });
+      await expect(next).toBeHidden({ timeout: 1000 });
+    }).toPass();
     const last = await cards.last().getAttribute('aria-label');
     expect(await cards.count()).toBeLessThan(16);
     await expect(films.getByRole('button', { name: first! })).toHaveCount(0);

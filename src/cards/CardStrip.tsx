@@ -23,6 +23,9 @@ export interface CardStripProps<Item> {
 /** Room for the line around the card that has the keyboard, which the scroller would cut off. */
 const FOCUS_ROOM = 4;
 
+/** How long a page takes to go by. Who presses an arrow again meanwhile means the page after it. */
+const PAGE_MS = 600;
+
 /** Where each list was left: a row far from the window is taken down, and comes back as it was. */
 const offsets = new WeakMap<object, number>();
 
@@ -46,6 +49,13 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
 
   const scrollTo = (offset: number, animated: boolean) =>
     scroller.current?.scrollTo({ x: isRightToLeft() ? -offset : offset, animated });
+  const heading = useRef({ offset: 0, until: 0 });
+  const turnPage = (way: 1 | -1) => {
+    const now = Date.now();
+    const from = now < heading.current.until ? heading.current.offset : (offsets.get(items) ?? 0);
+    heading.current = { offset: offsetAfterPage(from, way, geometry), until: now + PAGE_MS };
+    scrollTo(heading.current.offset, !isStill);
+  };
   const returnToPlace = useEffectEvent(() => {
     if (place.offset > 0) scrollTo(place.offset, false);
   });
@@ -95,7 +105,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
           middle={pictureHeight / 2}
           before={view.before}
           after={view.after}
-          onMove={(way) => scrollTo(offsetAfterPage(offsets.get(items) ?? 0, way, geometry), !isStill)}
+          onMove={turnPage}
         />
       )}
     </View>
