@@ -15,6 +15,9 @@ export interface Other {
   gone: Promise<void>;
 }
 
+/** For folders in which nobody can be found. */
+const UNSHARED: Keeper = { answersAt: () => {}, leave: () => {} };
+
 /**
  * Only one process may keep the data of a folder, but Kinzo can be started twice on one computer. Whoever comes first is
  * the keeper; the next learns where the keeper answers, and when the keeper ends.
@@ -22,8 +25,8 @@ export interface Other {
 export async function claimData(folder: string, what: string): Promise<Keeper | Other> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, `${what}.sock`);
-  // The system cuts longer names, and then strangers would meet there. Such a folder is not shared.
-  if (Buffer.byteLength(path) > 100) return { answersAt: () => {}, leave: () => {} };
+  // The system cuts longer names, and then strangers would meet there.
+  if (Buffer.byteLength(path) > 100) return UNSHARED;
   for (;;) {
     const keeper = await listen(path);
     if (keeper) return keeper;
@@ -38,7 +41,7 @@ export async function claimData(folder: string, what: string): Promise<Keeper | 
 const timeOfFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.ctimeMs;
 
 function listen(path: string): Promise<Keeper | null> {
-  return new Promise((resolve, reject) => {
+  return new Promise((resolve) => {
     let address: string | undefined;
     const others = new Set<Socket>();
     const server = createServer((socket) => {
@@ -46,9 +49,8 @@ function listen(path: string): Promise<Keeper | null> {
       socket.on('error', () => {}).once('close', () => others.delete(socket));
       if (address) socket.write(address);
     });
-    server.once('error', (error: NodeJS.ErrnoException) =>
-      error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
-    );
+    // Not every disk has room for such a meeting place.
+    server.once('error', (error: NodeJS.ErrnoException) => resolve(error.code === 'EADDRINUSE' ? null : UNSHARED));
     server.listen(path, () =>
       resolve({
         answersAt(own) {

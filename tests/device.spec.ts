@@ -1,3 +1,5 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import type { Page } from '@playwright/test';
 import type { Device } from '../src/dev/DevicePage';
 import { expect, test } from './kinzo';
@@ -69,4 +71,23 @@ test('full screen for a film is not forced on someone who left it', async ({ pag
   await expect.poll(isFull).toBe(true);
   await play(false);
   await expect.poll(isFull).toBe(false);
+});
+
+test('media servers learn what this browser decodes, and a redirect tells where a server has gone', async ({
+  page,
+}) => {
+  const location = 'https://elsewhere.example/System/Info/Public';
+  const server = createServer((request, answer) => {
+    answer.writeHead(request.url === '/moved' ? 302 : 200, { location }).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { probes, decoders } = await page.evaluate(async (from) => {
+    const { probe, decoders } = device.nativeModules.KinzoServerDiscovery!;
+    return { probes: [await probe(`${from}/moved`), await probe(`${from}/there`)], decoders: await decoders() };
+  }, address);
+  server.close();
+  expect(probes).toEqual([{ kind: 'redirect', location }, null]);
+  expect(decoders.find(({ mime }) => mime === 'video/avc')?.maxWidth).toBeGreaterThanOrEqual(1280);
+  expect(decoders.map(({ mime }) => mime)).not.toContain('video/mpeg2');
 });

@@ -24,7 +24,8 @@ export function followTransfer(
   line = new AbortController();
   listen(everyMs, line.signal);
   return () => {
-    followers.delete(ticket);
+    // Somebody else may follow it by now.
+    if (followers.get(ticket) === hear) followers.delete(ticket);
     if (followers.size === 0) line?.abort();
   };
 }
