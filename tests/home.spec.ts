@@ -23,13 +23,13 @@ test('a guest finds a film in the hero, what they were watching, and rows in the
   await press(page, 'Watch some');
   await expect(rows(page).first()).toHaveText('Continue Watching');
   await expect(rows(page).nth(1)).toHaveText('Popular Movies');
+
+  const watched = page.getByRole('button', { name: /S1 E1 · \d+m left$/ });
+  const title = (await watched.getAttribute('aria-label'))!.split(',')[0]!;
   await press(page, 'Series first');
   await expect(rows(page).first()).toHaveText('Popular TV Shows');
   await expect(rows(page).nth(1)).toHaveText('Continue Watching');
 
-  // The newest of them, a series.
-  const watched = page.getByRole('button', { name: /S1 E1 · \d+m left$/ });
-  const title = (await watched.getAttribute('aria-label'))!.split(',')[0]!;
   await watched.click({ delay: 700 });
   await expect(page.getByRole('heading', { name: title })).toBeVisible();
   await press(page, 'Remove from Continue Watching');

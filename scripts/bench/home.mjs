@@ -51,6 +51,27 @@ function scroll([side, time]) {
 
 const hasPictures = () => [...document.images].filter((picture) => picture.naturalWidth > 0).length >= 4;
 
+/** How many buttons, cards among them, are drawn anew when the player saves a position. */
+async function drawnBySave(context, app) {
+  const page = await context.newPage();
+  const press = (name) => page.getByRole('button', { name, exact: true }).click();
+  await page.goto(`${app}/dev.html?page=home`);
+  await press('Watch some');
+  await press('Watch on');
+  // Until every picture stands.
+  await page.waitForTimeout(SCROLL_MS);
+  const drawn = await page.evaluateHandle(() => {
+    const buttons = new Set();
+    const see = ({ target }) => buttons.add(target.parentElement.closest('[role=button]') ?? target);
+    const options = { subtree: true, childList: true, attributes: true, characterData: true };
+    new MutationObserver((changes) => changes.forEach(see)).observe(document.body, options);
+    return buttons;
+  });
+  await press('Watch on');
+  await page.waitForTimeout(SCROLL_MS);
+  return drawn.evaluate((buttons) => buttons.size);
+}
+
 /** Home with twenty rows of forty titles, with a CPU four times slower. */
 export default async ({ app, browser }) => {
   const addon = await startAddon();
@@ -79,6 +100,8 @@ export default async ({ app, browser }) => {
   await session.send('HeapProfiler.collectGarbage');
   const { metrics } = await session.send('Performance.getMetrics');
   const elements = await page.evaluate(() => document.querySelectorAll('*').length);
+  await page.close();
+  const drawn = await drawnBySave(context, app);
   await context.close();
   addon.close();
   addon.closeAllConnections();
@@ -90,5 +113,6 @@ export default async ({ app, browser }) => {
     ['  scrolling down: longest frame', down.at(-1), 'ms'],
     ['  elements in the page afterwards', elements, ''],
     ['  memory afterwards', metrics.find(({ name }) => name === 'JSHeapUsedSize').value / 2 ** 20, 'MB'],
+    ['  buttons drawn anew by a saved position', drawn, ''],
   ];
 };

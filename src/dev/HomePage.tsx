@@ -58,8 +58,8 @@ function WatchButtons() {
   };
   const watchOn = async () => {
     const [, first] = await titlesOf('series/top');
-    setSeconds(seconds + 30);
-    watch(first!, 0, seconds + 30, 0);
+    setSeconds(seconds + 60);
+    watch(first!, 0, seconds + 60, 0);
   };
   return (
     <View style={styles.buttons}>

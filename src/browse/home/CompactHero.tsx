@@ -63,7 +63,12 @@ export function CompactHero(props: CompactHeroProps) {
           isLandscape ? styles.atSide : [styles.inMiddle, { maxWidth: contentMaxWidth }],
         ]}
       >
-        <View role="heading" aria-level={1} aria-label={item.name}>
+        <View
+          role="heading"
+          aria-level={1}
+          aria-label={item.name}
+          style={[styles.heading, !isLandscape && styles.centredHeading]}
+        >
           {logo.uri && !logo.failed ? (
             <NimboImage
               uri={logo.uri}
@@ -137,6 +142,8 @@ const themedStyles = themed((colors) => {
     content: { width: '100%', gap: 12, paddingBottom: 24 },
     atSide: { maxWidth: 660, alignItems: 'flex-start', paddingHorizontal: 48 },
     inMiddle: { alignSelf: 'center', alignItems: 'center', paddingHorizontal: 28 },
+    heading: { alignSelf: 'stretch', alignItems: 'flex-start' },
+    centredHeading: { alignItems: 'center' },
     logo: { width: 320, maxWidth: '70%', height: 68 },
     name: {
       color: '#ffffff',

@@ -16,7 +16,7 @@ import { getImdbId } from '#/cards/imageAddresses';
 import { cardKey } from '#/cards/MediaCardComponent';
 import { currentAppState, onAppStateChange } from '#/platform/appState';
 import { isInSight } from '#/platform/sight';
-import { withAlpha } from '#/ui/colors';
+import { mix, withAlpha } from '#/ui/colors';
 import { motion } from '#/ui/motion';
 import { themed, useThemedStyles } from '#/ui/useThemedStyles';
 import { useScreenFocused } from '#/ui/winter/useScreenFocused';
@@ -257,6 +257,7 @@ const vignette = (color: string) =>
   ].join(', ');
 
 const themedStyles = themed((colors) => ({
-  banner: { overflow: 'hidden', backgroundColor: colors.rootBackground },
+  // Until a picture has come it looks like the place that was kept for it.
+  banner: { overflow: 'hidden', backgroundColor: mix('#ffffff', colors.rootBackground, 0.05) },
   vignette: { backgroundImage: vignette(colors.rootBackground), pointerEvents: 'none' },
 }));

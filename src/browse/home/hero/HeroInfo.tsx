@@ -15,10 +15,13 @@ import { radius } from '#/ui/layoutTokens';
 import { motion } from '#/ui/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
 import type { EnrichEntries, EnrichEntry } from './enrichCache';
+import { heroGeometry } from './heroLayers';
 
 /** How long the texts wait for what they stand on. */
 const LOGO_WAIT_MS = 500;
 const PICTURE_WAIT_MS = 1500;
+/** The height of all but the description, with some picture above it. */
+const OTHER_TEXTS = 244;
 
 export interface HeroInfoProps {
   item: CatalogItem;
@@ -103,6 +106,8 @@ function TitleBlock(props: TitleBlockProps) {
   const isReady = (!hasLogo || isLogoSettled || isLogoLate) && (picture !== undefined || isPictureLate);
   const isVisible = isCurrent && isReady;
   const blurSource = isVisible && picture ? frost(picture) : undefined;
+  // In a window that is hardly higher than the other texts, the description gives way.
+  const lines = Math.min(3, Math.floor((heroGeometry(window.width, window.height).height - OTHER_TEXTS) / 20));
   const genres = item.genres?.slice(0, 2).join(' • ');
 
   return (
@@ -147,8 +152,8 @@ function TitleBlock(props: TitleBlockProps) {
             ),
         )}
       </View>
-      {!!item.description && (
-        <Text numberOfLines={3} style={styles.description}>
+      {!!item.description && lines > 0 && (
+        <Text numberOfLines={lines} style={styles.description}>
           {item.description}
         </Text>
       )}
