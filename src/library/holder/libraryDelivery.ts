@@ -126,6 +126,7 @@ export function createLibraryDelivery(
         if (!isLibraryDeleteSettled(error)) return retryLater();
       }
       queues.libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, entry));
+      if (queues.libraryDeletes.read(profileId).some((left) => left.imdbId === imdbId)) retryLater();
     },
 
     deliverSimklWrite,

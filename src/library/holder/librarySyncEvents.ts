@@ -6,7 +6,7 @@ import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { keepIfSame, reconcileWatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
 import { markHiding, withoutPendingDeletes } from '../queues/pendingHistoryDeletes';
-import { isSavedAnew } from '../queues/pendingLibraryDeletes';
+import { denyTitles, isSavedAnew } from '../queues/pendingLibraryDeletes';
 import {
   applyHistoryDelta,
   applyIndexDelta,
@@ -78,15 +78,16 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
    */
   function sortOutRemoved(profileId: string, rows: readonly LibraryItem[]) {
     const deletes = new Map(queues.libraryDeletes.read(profileId).map((entry) => [entry.imdbId, entry]));
-    const isBack = (row: LibraryItem) => {
-      const entry = deletes.get(row.imdbId);
-      return entry !== undefined && isSavedAnew(row, entry);
-    };
-    const back = deletes.size > 0 ? rows.filter(isBack) : [];
-    for (const { imdbId } of back) takeBackRemoval(shelf, profileId, imdbId);
     // One that the account keeps only for its other marks is out already.
-    const others = rows.filter(({ imdbId, isInLibrary }) => isInLibrary === false || !deletes.has(imdbId));
-    return { rows: [...others, ...back], withBack: (library: readonly LibraryItem[]) => [...back, ...library] };
+    const removed = rows.filter(({ imdbId, isInLibrary }) => isInLibrary !== false && deletes.has(imdbId));
+    const back = removed.filter((row) => isSavedAnew(row, deletes.get(row.imdbId)!));
+    const denied = new Set(removed.filter((row) => !back.includes(row)).map(({ imdbId }) => imdbId));
+    for (const { imdbId } of back) takeBackRemoval(shelf, profileId, imdbId);
+    queues.libraryDeletes.change(profileId, (entries) => denyTitles(entries, denied));
+    return {
+      rows: denied.size > 0 ? rows.filter(({ imdbId }) => !denied.has(imdbId)) : rows,
+      withBack: (library: readonly LibraryItem[]) => [...back, ...library],
+    };
   }
 
   function applySnapshot(profileId: string, data: SnapshotData & { reset?: boolean }, at: string, askedAt: number) {

@@ -7,6 +7,8 @@ export interface LibraryDelete {
   imdbId: string;
   /** ISO: when it was taken out. */
   at: string;
+  /** How often the account spoke of the title as if it were still there, and was not believed. */
+  denials?: number;
 }
 
 type Deletes = readonly LibraryDelete[];
@@ -19,9 +21,15 @@ export const queuePendingDelete = (deletes: Deletes, entry: LibraryDelete): Dele
   entry,
 ];
 
-/** The title may have come back and gone again meanwhile: that is still to be told. */
-export const settlePendingDelete = (deletes: Deletes, { imdbId, at }: LibraryDelete): Deletes =>
-  deletes.filter((entry) => entry.imdbId !== imdbId || entry.at !== at);
+/**
+ * The title may have gone again meanwhile, or another device may have changed it just after the account heard that it was
+ * gone. Then this is still to be told.
+ */
+export const settlePendingDelete = (deletes: Deletes, { imdbId, at, denials }: LibraryDelete): Deletes =>
+  deletes.filter((entry) => entry.imdbId !== imdbId || entry.at !== at || entry.denials !== denials);
+
+export const denyTitles = (deletes: Deletes, imdbIds: ReadonlySet<string>): Deletes =>
+  deletes.map((entry) => (imdbIds.has(entry.imdbId) ? { ...entry, denials: (entry.denials ?? 0) + 1 } : entry));
 
 /** Whether someone put the title back, on another device, after it was taken out here. */
 export const isSavedAnew = ({ isInLibrary, savedAt, addedAt }: LibraryItem, { at }: LibraryDelete): boolean =>
