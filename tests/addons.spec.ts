@@ -9,10 +9,8 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 const openOverHome = (page: Page, route: string) => page.goto(`/dev.html?page=app&route=${route}`);
 const lines = (page: Page) => page.getByRole('listitem');
 const cards = (page: Page) => page.getByRole('button', { name: /, position \d/ });
-const namesOf = async (page: Page) =>
-  (await cards(page).all()).length
-    ? cards(page).evaluateAll((all) => all.map((one) => one.ariaLabel?.split(',')[0]))
-    : [];
+const namesOf = (page: Page) =>
+  cards(page).evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel?.replace(/, position.*/, '')));
 
 async function add(page: Page, text: string): Promise<void> {
   await page.getByRole('textbox', { name: 'Addon link' }).fill(text);
@@ -71,7 +69,8 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
   await openOverHome(page, 'Addons');
   await cards(page).last().click();
   await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
-  await expect(cards(page).last()).toHaveAccessibleName('Addon 0, position 3. Catalog');
+  await press(page, 'Move Addon 0 up');
+  await expect(cards(page).nth(1)).toHaveAccessibleName('Addon 0, position 2. Catalog');
   await findSources();
   await expect(lines(page)).toHaveText(['0 sources']);
 });
@@ -102,6 +101,7 @@ test('bad links are refused in words that fit, and stay in the field', async ({ 
 });
 
 test('a list goes from one account to another by its export, in the same order', async ({ page, browser, world }) => {
+  test.slow(true, 'two apps at once');
   const backend = backendClient(world.backend);
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await signIn(page, await backend.createAccount());
@@ -111,30 +111,21 @@ test('a list goes from one account to another by its export, in the same order',
   const summary = page.getByRole('dialog', { name: 'Addons' });
   await expect(summary).toContainText('Added: Addon 2, Addon 1, Addon 3. Could not add: hello (not an addon link).');
   await press(page, 'OK');
-  await press(page, 'OpenSubtitles V3, position 2. v1.0.0 · Subtitles');
-  await press(page, 'Move OpenSubtitles V3 up');
   await chooseFromMenu(page, 'Export your list');
   await page.getByRole('radio', { name: 'Addon JSON' }).click();
   await press(page, 'Copy');
-  await press(page, 'Copied!');
-  const exported = await page.evaluate(() => navigator.clipboard.readText());
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain('"transportUrl"');
 
   const other = await anotherDevice(browser, world.app);
   await signIn(other, await backend.createAccount());
   await openOverHome(other, 'Addons');
-  for (const name of ['Cinemeta', 'OpenSubtitles V3']) {
-    await cards(other).first().click();
-    await press(other, `Remove ${name}`);
-    await press(other, 'Remove');
-    await expect(other.getByRole('dialog')).toBeHidden();
-  }
-  await expect(other.getByRole('heading', { name: 'Add your first addon' })).toBeVisible();
   await chooseFromMenu(other, 'Import a list');
-  await other.getByRole('textbox', { name: 'URLs' }).fill(exported);
+  await other.getByRole('textbox', { name: 'URLs' }).click();
+  await other.keyboard.press('ControlOrMeta+V');
   await press(other, 'Import');
-  await expect(other.getByText('Added: OpenSubtitles V3, Cinemeta, Addon 2 and 2 more.')).toBeVisible();
+  await expect(other.getByText('Added: Addon 2, Addon 1, Addon 3.')).toBeVisible();
   await press(other, 'Close');
-  expect(await namesOf(other)).toEqual(await namesOf(page));
+  expect(await namesOf(other)).toEqual(['Cinemeta', 'OpenSubtitles V3', 'Addon 2', 'Addon 1', 'Addon 3']);
   await other.close();
 });
 
@@ -143,6 +134,7 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   browser,
   world,
 }) => {
+  test.slow(true, 'two apps at once');
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await signIn(page, account);

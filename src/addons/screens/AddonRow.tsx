@@ -110,6 +110,7 @@ function Panel({
 }: AddonRowProps & { name: string }) {
   const styles = useThemedStyles(themedStyles);
   const { id, manifest, enabled } = item;
+  const hasProfileLine = hasMultipleProfiles && enabled;
   return (
     <View style={styles.panel}>
       <CapabilityChips addon={item} onToggle={(capability) => on.onToggleCapability(id, capability)} />
@@ -125,28 +126,34 @@ function Panel({
         onUpdate={() => on.onUpdate(item)}
         onRemove={() => on.onRemove(item)}
       />
-      {trackingConsent && (
+      {(trackingConsent || hasProfileLine) && (
         <View>
-          <View style={styles.line}>
-            <Text style={styles.lineLabel}>{CONSENT_TOGGLE_LABEL}</Text>
-            <Toggle
-              label={`${name}: ${CONSENT_TOGGLE_LABEL}`}
-              isOn={trackingConsent.canConsent && trackingConsent.on === true}
-              isDisabled={!trackingConsent.canConsent || trackingConsent.on === undefined || trackingConsent.busy}
-              onChange={(isOn) => on.onToggleConsent(item, isOn)}
-            />
-          </View>
-          {!trackingConsent.canConsent && <Text style={styles.subtitle}>{CONSENT_NEEDS_ACCOUNT}</Text>}
-        </View>
-      )}
-      {hasMultipleProfiles && enabled && (
-        <View style={styles.line}>
-          <Text style={styles.lineLabel}>{t('~1q6w90m')}</Text>
-          <Toggle
-            label={t('~uclblo', { name })}
-            isOn={!offForThisProfile}
-            onChange={(isOn) => on.onToggleProfile(id, isOn)}
-          />
+          {trackingConsent && (
+            <View>
+              <View style={styles.line}>
+                <Text style={styles.lineLabel}>{CONSENT_TOGGLE_LABEL}</Text>
+                <Toggle
+                  label={`${name}: ${CONSENT_TOGGLE_LABEL}`}
+                  isOn={trackingConsent.canConsent && trackingConsent.on === true}
+                  isDisabled={!trackingConsent.canConsent || trackingConsent.on === undefined || trackingConsent.busy}
+                  onChange={(isOn) => on.onToggleConsent(item, isOn)}
+                />
+              </View>
+              {!trackingConsent.canConsent && (
+                <Text style={[styles.subtitle, styles.note]}>{CONSENT_NEEDS_ACCOUNT}</Text>
+              )}
+            </View>
+          )}
+          {hasProfileLine && (
+            <View style={styles.line}>
+              <Text style={styles.lineLabel}>{t('~1q6w90m')}</Text>
+              <Toggle
+                label={t('~uclblo', { name })}
+                isOn={!offForThisProfile}
+                onChange={(isOn) => on.onToggleProfile(id, isOn)}
+              />
+            </View>
+          )}
         </View>
       )}
     </View>
@@ -201,6 +208,7 @@ const themedStyles = themed((colors) => ({
   name: { color: colors.text, fontSize: 15, fontWeight: '700' },
   subtitle: { color: colors.textSecondary, fontSize: 12, lineHeight: 16 },
   panel: { gap: spacing.md, paddingHorizontal: 12, paddingBottom: 12, paddingTop: 2 },
-  line: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, minHeight: 40, paddingRight: 2 },
+  line: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, minHeight: 44, paddingRight: 2 },
+  note: { marginTop: -8, marginBottom: 6 },
   lineLabel: { flex: 1, color: colors.text, fontSize: 14, lineHeight: 19 },
 }));
