@@ -3,6 +3,8 @@ import { useRootNavigation } from '#/app/routes';
 import { t } from '#/i18n/messages';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { useLibraryStore } from '#/library/LibraryProvider';
+import { useTrackers } from '#/library/trackers/TrackerProviders';
+import { TRACKER_LIST } from '#/library/trackers/trackerRegistry';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { Info, Trash2 } from '#/ui/icons/icons';
@@ -18,25 +20,28 @@ export interface ContinueMenuProps {
 export function ContinueMenu({ entry, onClose }: ContinueMenuProps) {
   const navigation = useRootNavigation();
   const library = useLibraryStore();
+  const trackers = useTrackers();
   const { showDialog } = useDialog();
   // It is still seen while it leaves.
   const [shown, setShown] = useState(entry);
   if (entry && entry !== shown) setShown(entry);
 
-  const confirmRemoval = ({ imdbId }: ContinueWatchingItem) =>
+  const remove = ({ imdbId, type, season, episode }: ContinueWatchingItem) => {
+    library.getState().removeFromContinueWatching(imdbId);
+    if (!type) return;
+    for (const { id } of TRACKER_LIST) {
+      const { status, removePlaybackByContent } = trackers[id];
+      // A tracker that can't be reached keeps its entry; here it is gone either way.
+      if (status?.connected) removePlaybackByContent({ imdbId, season, episode, type }).catch(() => {});
+    }
+  };
+  const confirmRemoval = (removed: ContinueWatchingItem) =>
     showDialog({
       title: t('~52e9kw'),
       message: t('~135vf2z'),
       icon: Trash2,
       destructive: true,
-      actions: [
-        { label: t('~korxk4') },
-        {
-          label: t('~wl4yyy'),
-          destructive: true,
-          onPress: () => library.getState().removeFromContinueWatching(imdbId),
-        },
-      ],
+      actions: [{ label: t('~korxk4') }, { label: t('~wl4yyy'), destructive: true, onPress: () => remove(removed) }],
     });
 
   const actions = shown
