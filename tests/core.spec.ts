@@ -1,62 +1,177 @@
 import type { Page } from '@playwright/test';
+import type { Device } from '../src/dev/DevicePage';
 import { type AccountDevice, backendClient } from './backend';
 import { expect, test } from './kinzo';
 
-async function openAccountPage(page: Page, { profileId, email, password }: AccountDevice): Promise<void> {
-  await page.goto(`/dev.html?page=account&profile=${profileId}`);
-  await page.getByLabel('E-mail').fill(email);
-  await page.getByLabel('Password').fill(password);
-  await page.getByRole('button', { name: 'Sign in' }).click();
+declare const device: Device;
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
+const autoPlay = (page: Page) => page.getByRole('switch', { name: 'autoPlay' });
+const library = (page: Page) => page.getByRole('list', { name: 'Library' }).getByRole('listitem');
+const openLibrary = (page: Page) => page.goto('/dev.html?page=library');
+const openAccount = (page: Page) => page.goto('/dev.html?page=account');
+
+async function signIn(page: Page, { email, password }: AccountDevice): Promise<void> {
+  await openAccount(page);
+  await field(page, 'E-mail').fill(email);
+  await field(page, 'Password').fill(password);
+  await press(page, 'Sign in');
   await expect(page.getByText('The account has told its settings')).toBeVisible();
 }
 
-test('with the backend down the account and its settings are there at once, the session when it is back', async ({
+async function save(account: AccountDevice, imdbId: string): Promise<void> {
+  const film = { imdbId, type: 'movie', title: imdbId, addedAt: new Date().toISOString() };
+  await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [film] });
+}
+
+test('with the backend down all of the account is there at once, and its news by themselves when it is back', async ({
   page,
   world,
 }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  await openAccountPage(page, account);
-  await page.getByLabel('autoPlay').click();
+  await save(account, 'tt0000001');
+  await signIn(page, account);
+  await autoPlay(page).click();
   await expect
     .poll(async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.autoPlay)
     .toBe(true);
+  await openLibrary(page);
+  await expect(library(page)).toHaveText(['tt0000001']);
 
   await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
-  await page.reload();
-  await expect(page.getByRole('heading', { name: account.user.username })).toBeVisible();
-  await expect(page.getByLabel('autoPlay')).toBeChecked();
+  await openAccount(page);
+  await expect(heading(page, account.user.username)).toBeVisible();
+  await expect(autoPlay(page)).toBeChecked();
   await expect(page.getByText('Without a session')).toBeVisible();
+  await openLibrary(page);
+  await expect(library(page)).toHaveText(['tt0000001']);
   await backend.reset();
-  await expect(page.getByText('With a session')).toBeVisible();
-  await expect(page.getByText('The account has told its settings')).toBeVisible();
+  await save(account, 'tt0000002');
+  await expect(library(page)).toHaveText(['tt0000002', 'tt0000001'], { timeout: 20_000 });
 });
 
-test('a session that was ended elsewhere leaves nothing of the account', async ({ page, world }) => {
+test('a session that was ended elsewhere leaves nothing for whoever comes next', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  await openAccountPage(page, account);
+  await save(account, 'tt0000001');
+  await signIn(page, account);
+  await openLibrary(page);
+  await expect(library(page)).toHaveCount(1);
   await backend.endSessions(account.email);
-  await page.reload();
-  await expect(page.getByRole('heading', { name: 'Signed out' })).toBeVisible();
+  await openAccount(page);
+  await expect(heading(page, 'Signed out')).toBeVisible();
+  await press(page, 'Continue without account');
+  await openLibrary(page);
+  await expect(heading(page, 'Guest')).toBeVisible();
+  await expect(library(page)).toHaveCount(0);
+
   await page.goto('/dev.html?page=device');
-  await expect(page.getByText('kinzo.sync.deviceId')).toBeVisible();
-  await expect(page.getByText(account.profileId)).toHaveCount(0);
+  await expect(heading(page, 'Device')).toBeVisible();
+  const texts = await page.evaluate(() =>
+    device.keyValueStore.keys().map((key) => `${key}: ${device.keyValueStore.getString(key)}`),
+  );
+  const left = texts.filter((text) =>
+    [account.profileId, account.email, 'tt0000001'].some((one) => text.includes(one)),
+  );
+  // Only the colours of each profile wait for its next sign-in.
+  expect(left).toEqual([expect.stringMatching(/^kinzo\.theme\./)]);
 });
 
-test('whoever switched reports off is not reported, after a restart either', async ({ page, world }) => {
+test('what a guest chose is there after a restart and goes along into the account they make', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  await openAccount(page);
+  await press(page, 'Continue without account');
+  await autoPlay(page).click();
+  await openLibrary(page);
+  await field(page, 'Title').fill('tt0000003');
+  await press(page, 'Add');
+  await page.goto('/dev.html?page=app&route=Addons');
+  await field(page, 'Addon link').fill(`${world.samples}/lantern/manifest.json`);
+  await page.keyboard.press('Enter');
+  const addons = page.getByRole('button', { name: /, position \d/ });
+  await expect(addons).toHaveCount(3);
+  await openAccount(page);
+  await expect(autoPlay(page)).toBeChecked();
+
+  const email = 'former-guest@example.org';
+  await page.goto('/dev.html?page=app&route=Auth');
+  await press(page, 'No account? Sign up');
+  await field(page, 'Username').fill('former-guest');
+  await field(page, 'Email').fill(email);
+  await field(page, 'Password').fill('Password1');
+  await press(page, 'Create Account');
+  await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
+  await field(page, 'Enter your sign-in code').fill(await backend.lastCode(email));
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
+
+  const elsewhere = await backend.signIn(email, 'Password1');
+  await expect
+    .poll(async () => {
+      const { data } = await elsewhere.ask('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`);
+      return data.library.map(({ imdbId }: { imdbId: string }) => imdbId);
+    })
+    .toEqual(['tt0000003']);
+  await expect.poll(async () => (await elsewhere.ask('GET', '/sync/addons')).addons).toHaveLength(3);
+  await openAccount(page);
+  await expect(heading(page, 'former-guest')).toBeVisible();
+  await expect(page.getByText('The account has told its settings')).toBeVisible();
+  await expect(autoPlay(page)).toBeChecked();
+});
+
+test('a setting changed on one device is changed on the other, without a touch', async ({ page, browser, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const other = await browser.newPage({ baseURL: world.app });
+  await signIn(page, account);
+  await signIn(other, account);
+  await autoPlay(page).click();
+  await expect(autoPlay(other)).toBeChecked();
+  await autoPlay(other).click();
+  await expect(autoPlay(page)).not.toBeChecked();
+  await other.close();
+});
+
+test('with reports switched off nothing is told whatever fails, and with them on nothing about the user', async ({
+  page,
+  world,
+}) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  await openAccountPage(page, account);
-  await page.getByLabel('errorReportingEnabled').click();
+  const failALot = async () => {
+    for (const path of ['/sync/*', '/profiles/*', '/user/*', '/simkl/*']) {
+      await backend.planAnswer({ path, status: 500, times: 1000 });
+    }
+    await page.reload();
+    await expect
+      .poll(async () => (await backend.requests()).filter(({ status }) => status === 500).length)
+      .toBeGreaterThan(3);
+    await field(page, 'E-mail').fill(`${account.email} ${world.backend} /home/jo/film.mkv`);
+    await press(page, 'Fail');
+  };
+  const reports = page.getByRole('switch', { name: 'errorReportingEnabled' });
+  await signIn(page, account);
+  await reports.click();
   await backend.reset();
-  await page.getByRole('button', { name: 'Fail' }).click();
-  await page.reload();
-  await page.getByRole('button', { name: 'Fail' }).click();
-  await page.getByLabel('errorReportingEnabled').click();
-  await page.getByLabel('E-mail').fill(account.email);
-  await page.getByRole('button', { name: 'Fail' }).click();
+  await failALot();
+  await reports.click();
+  await field(page, 'E-mail').fill('later');
+  await press(page, 'Fail');
   await expect.poll(() => backend.telemetry()).toHaveLength(1);
-  const [report] = await backend.telemetry();
-  expect(report?.body).toMatchObject({ category: 'crash', errorType: 'uncaught', message: 'Failed for <email>' });
+  expect((await backend.telemetry())[0]?.body).toMatchObject({ category: 'crash', message: 'Failed for later' });
+
+  await backend.reset();
+  await failALot();
+  await expect
+    .poll(async () => (await backend.telemetry()).map(({ body }) => body.category))
+    .toEqual(expect.arrayContaining(['api', 'crash']));
+  const told = JSON.stringify(await backend.telemetry());
+  for (const secret of [account.email, account.profileId, '://', '127.0.0.1', '/home/jo', 'film.mkv', 'eyJ']) {
+    expect(told).not.toContain(secret);
+  }
 });

@@ -88,11 +88,11 @@ test('a burst of changes is pushed once, whole, and only after the account has t
   connect();
   await settle();
   state().updateSettings({ subtitleLanguage: 'de', autoPlay: true });
-  await vi.advanceTimersByTimeAsync(5000);
+  await vi.advanceTimersByTimeAsync(9000);
   expect([pushed, state().hydrated]).toEqual([[], false]);
   expect(storage.getJSON('settings_p1')).toMatchObject({ subtitleLanguage: 'de' });
 
-  await state().pullSettings();
+  await vi.advanceTimersByTimeAsync(1000);
   expect(state()).toMatchObject({ hydrated: true, isLoading: false });
   expect(state().settings).toMatchObject({ subtitleLanguage: 'fr', autoPlay: true });
 

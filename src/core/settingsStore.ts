@@ -45,6 +45,8 @@ export interface SettingsStoreServices {
   setActiveMediaServers(profileId: string | null, entries: readonly MediaServerEntry[]): void;
 }
 
+const RETRY_MS = 10_000;
+
 /** The record with the account's values over it. Values of the wrong type leave the device's own in place. */
 export function mergePulledSettings(
   settings: ProfileSettings,
@@ -77,7 +79,7 @@ export function mergePulledSettings(
  * The choices of the active profile: kept on the device at once, and sent to the account a moment after the last change.
  *
  * A push sends the whole record. So a profile's changes stay here until the account has told what it holds: a fresh
- * device must not overwrite the account with its defaults.
+ * device must not overwrite the account with its defaults. An account that does not answer is therefore asked again.
  */
 export function createSettingsStore(services: SettingsStoreServices, firstProfileId: string | null) {
   const { storage, sync, debouncedPush, isSignedIn, playerHeight } = services;
@@ -85,6 +87,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   /** Grows with every change of the profile: an answer for the one before is dropped. */
   let era = 0;
   let pulls = 0;
+  let retry: ReturnType<typeof setTimeout> | undefined;
   const hydrated = new Set<string>();
   /** The latest choice about the season that the account has not got yet. */
   let pendingSeasonal: { profileId: string; value: SeasonalSetting } | null = null;
@@ -144,6 +147,10 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       hold(values ? mergePulledSettings(settings, values, pendingFor(id), playerHeight()) : settings);
     } catch (error) {
       console.warn('[Settings] Pull failed:', failureWords(error));
+      clearTimeout(retry);
+      retry = setTimeout(() => {
+        if (own === era && !isHydrated()) void pullSettings();
+      }, RETRY_MS);
     } finally {
       pulls -= 1;
       store.setState({ isLoading: pulls > 0 });
@@ -184,6 +191,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       }),
     ];
     return () => {
+      clearTimeout(retry);
       for (const end of ends) end();
     };
   }

@@ -1,13 +1,15 @@
-import { useState, useSyncExternalStore } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { Pressable, ScrollView, StyleSheet, Switch, Text, TextInput, View } from 'react-native';
-import { AuthProvider, useAuth } from '#/core/AuthProvider';
+import { useProfiles } from '#/account/ProfileProvider';
+import { StateHolders } from '#/app/providers';
+import { useAuth } from '#/core/AuthProvider';
 import { apiErrorMessage } from '#/core/apiErrorMessage';
-import { SettingsProvider, useSettings } from '#/core/SettingsProvider';
+import { useSettings } from '#/core/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import { applyStoredTelemetryConsent, installCrashReporter, reportAppLaunch } from '#/core/telemetry';
 import { getAccessToken, subscribeAccessToken } from '#/core/tokenStore';
 
-/** What the app's start and its profile choice do before the first screen. */
+/** What the app's start does before the first screen. */
 function start(profileId: string | null): void {
   if (profileId) keyValueStorage.setItem('activeProfileId', profileId);
   applyStoredTelemetryConsent();
@@ -69,7 +71,17 @@ function Session() {
   );
 }
 
-function Settings() {
+/** Of several profiles the one that the address names is watching, as if it had been chosen. */
+function useProfile(id: string | null): void {
+  const { profiles, activeProfile, switchProfile } = useProfiles();
+  const isAnother = profiles.some((profile) => profile.id === id) && activeProfile?.id !== id;
+  useEffect(() => {
+    if (id && isAnother) switchProfile(id);
+  }, [id, isAnother, switchProfile]);
+}
+
+function Settings({ profileId }: { profileId: string | null }) {
+  useProfile(profileId);
   const { settings, hydrated, updateSettings } = useSettings();
   return (
     <View style={styles.group}>
@@ -86,19 +98,17 @@ function Settings() {
   );
 }
 
-/** The sign-in session and a profile's settings, without the app around them: /dev.html?page=account&profile=ID */
+/** The sign-in session and a profile's settings, without the app's screens: /dev.html?page=account&profile=ID */
 export default function AccountPage({ query }: { query: URLSearchParams }) {
   const profileId = query.get('profile');
   useState(() => start(profileId));
   return (
-    <AuthProvider>
-      <SettingsProvider profileId={profileId}>
-        <ScrollView>
-          <Session />
-          <Settings />
-        </ScrollView>
-      </SettingsProvider>
-    </AuthProvider>
+    <StateHolders>
+      <ScrollView>
+        <Session />
+        <Settings profileId={profileId} />
+      </ScrollView>
+    </StateHolders>
   );
 }
 
