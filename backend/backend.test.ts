@@ -229,19 +229,16 @@ test('a write reaches the other devices within a second, and not the one it came
   expect(echoes).toHaveLength(1);
 });
 
-test("settings of one profile don't reach a device that shows another", async () => {
+test('settings reach a device at once, also after it asked for something of another profile', async () => {
   const phone = await client.createAccount();
   const tablet = await phone.another();
-  tablet.profileId = (await phone.ask('POST', '/profiles', { name: 'Second' })).profile.id;
-  const socket = await tablet.connect();
-  const events: string[] = [];
-  socket.on('sync:event', ({ resource }) => events.push(resource));
   const { profileId } = phone;
+  const socket = await tablet.connect();
+  const second = (await phone.ask('POST', '/profiles', { name: 'Second' })).profile.id;
+  await tablet.call('GET', '/profiles/theme', undefined, { 'X-Profile-Id': second });
+  const settings = heard(socket, 'settings');
   await phone.ask('POST', '/sync/settings', { profileId, settings: { autoPlay: false } });
-  const library = heard(socket, 'library');
-  await phone.ask('POST', '/sync/library', { profileId, library: [row('tt1')] });
-  await library;
-  expect(events).toEqual(['library']);
+  expect(await settings).toMatchObject({ profileId, data: { values: { autoPlay: false } } });
 });
 
 test('a device that was away catches up by revisions, page by page, and learns of deletions', async () => {

@@ -62,9 +62,7 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
     sendMail(mail);
     knobs?.sendMail(mail);
   });
-  const requireAccount = createRequireAccount(sessions, ({ deviceId, profileId }) =>
-    sockets.sawProfile(deviceId, profileId),
-  );
+  const requireAccount = createRequireAccount(sessions);
 
   const changes = createChanges(store, clock, sockets);
   const profiles = createProfiles(store, clock, changes);

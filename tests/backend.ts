@@ -93,8 +93,6 @@ export function backendClient(address: string) {
         });
         sockets.push(socket);
         await new Promise<void>((resolve) => socket.once('connect', resolve));
-        // Like the app, which thereby also says whose screen this is.
-        if (self.profileId) await self.ask('GET', '/sync/revisions?afterRevision=0');
         return socket;
       },
       another: () => signIn(email, password),

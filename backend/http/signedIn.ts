@@ -16,17 +16,15 @@ export interface SignedIn {
 
 export type RequireAccount = MiddlewareHandler<SignedIn>;
 
-export function createRequireAccount(sessions: Sessions, onRequest: (caller: Caller) => void): RequireAccount {
+export function createRequireAccount(sessions: Sessions): RequireAccount {
   return async (context, next) => {
     const [scheme, token] = (context.req.header('authorization') ?? '').split(' ');
     if (scheme?.toLowerCase() !== 'bearer' || !token) throw refusal(401, 'noAuthenticationTokenProvided');
-    const caller = {
+    context.set('caller', {
       ...sessions.check(token),
       deviceId: context.req.header('x-device-id') ?? null,
       profileId: context.req.header('x-profile-id') ?? null,
-    };
-    context.set('caller', caller);
-    onRequest(caller);
+    });
     await next();
   };
 }

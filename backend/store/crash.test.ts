@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -62,8 +62,12 @@ test('a second Kinzo shares the accounts of the first, and keeps them when the f
   await stopped(second.child);
 }, 20_000);
 
-test('a write that a crash cut short counts as never made, and the file heals', async () => {
-  const path = join(home, 'cut', 'data.jsonl');
+test.each([
+  ['a crash cut short', '[["numbers","a","two",3],["numbers","a","thr'],
+  ['a power failure left blank', `thr${'\0'.repeat(40)}\n`],
+])('a write that %s counts as never made, and the file heals', async (_what, left) => {
+  const folder = mkdtempSync(join(home, 'cut-'));
+  const path = join(folder, 'data.jsonl');
   const open = () => {
     const store = createStore(openJournal(path));
     return { store, table: store.table<number>('numbers') };
@@ -73,7 +77,7 @@ test('a write that a crash cut short counts as never made, and the file heals', 
   before.table.set('a', 'two', 2);
   before.table.delete('a', 'one');
   await before.store.close();
-  appendFileSync(path, '[["numbers","a","two",3],["numbers","a","thr');
+  appendFileSync(path, left);
 
   const after = open();
   expect([...after.table.of('a')]).toEqual([['two', 2]]);
@@ -81,9 +85,25 @@ test('a write that a crash cut short counts as never made, and the file heals', 
   after.store.forget('a');
   await after.store.close();
   expect(readFileSync(path, 'utf8')).not.toContain('thr');
-  expect(readdirSync(join(home, 'cut'))).toEqual(['data.jsonl']);
+  expect(readdirSync(folder)).toEqual(['data.jsonl']);
 
   const last = open();
   expect([last.table.of('a').size, last.table.get('b', 'four')]).toEqual([0, 4]);
   await last.store.close();
+});
+
+test('writes that failed on a full disk are made up for as soon as there is room', async () => {
+  const path = join(mkdtempSync(join(home, 'full-')), 'data.jsonl');
+  const store = createStore(openJournal(path));
+  const table = store.table<number>('numbers');
+  // No file can be written where a folder is.
+  mkdirSync(`${path}.new`);
+  table.set('a', 'one', 1);
+  await expect(store.written()).rejects.toThrow();
+  await expect(store.written()).rejects.toThrow();
+  rmdirSync(`${path}.new`);
+  await store.written();
+  table.set('a', 'two', 2);
+  await store.close();
+  expect([...createStore(openJournal(path)).table('numbers').of('a').keys()]).toEqual(['one', 'two']);
 });

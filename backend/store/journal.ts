@@ -37,8 +37,18 @@ export function openJournal(path: string): Journal {
     const whole = text.lastIndexOf('\n') + 1;
     for (let start = 0; start < whole; ) {
       const end = text.indexOf('\n', start);
-      yield* JSON.parse(text.slice(start, end)) as Change[];
+      yield* readLine(text.slice(start, end), end + 1 === whole);
       start = end + 1;
+    }
+  }
+
+  /** When the power fails, the last line may have its full length and yet hold nothing. */
+  function readLine(line: string, isLast: boolean): Change[] {
+    try {
+      return JSON.parse(line);
+    } catch (error) {
+      if (isLast) return [];
+      throw error;
     }
   }
 

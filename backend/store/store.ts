@@ -19,7 +19,10 @@ export interface Store {
   table<T>(name: string): Table<T>;
   /** Deletes the records of this owner from every table. */
   forget(owner: string): void;
-  /** Settles when everything set until now would survive the end of this process. Fails when it can't be written. */
+  /**
+   * Settles when everything set until now would survive the end of this process. Fails when it can't be written; whoever
+   * asks next lets it be tried again.
+   */
   written(): Promise<void>;
   close(): Promise<void>;
 }
@@ -55,22 +58,30 @@ export function createStore(journal?: Journal): Store {
 
   let waiting: Change[] = [];
   let writing = Promise.resolve();
+  /** The file lacks something that stands here: a write is under way, or failed because the disk was full. */
+  let isBehind = false;
 
   /** Takes all that came together while the last write ran, so that many small writes share one trip to the disk. */
   async function writeWaiting() {
     const changes = waiting;
     waiting = [];
-    if (journal?.isBloated()) await journal.replace(everything());
-    else await journal?.append(changes);
+    if (changes.length === 0 && !isBehind) return;
+    const isWhole = isBehind || journal?.isBloated();
+    isBehind = true;
+    await (isWhole ? journal?.replace(everything()) : journal?.append(changes));
+    isBehind = false;
+  }
+
+  function write() {
+    writing = writing.catch(() => {}).then(writeWaiting);
+    // Whoever answers for a change hears of a failure through written().
+    writing.catch(() => {});
   }
 
   function change(...entry: Change) {
     apply(entry);
     if (!journal) return;
-    if (waiting.push(entry) > 1) return;
-    writing = writing.then(writeWaiting);
-    // Whoever answers for the change hears of it through written().
-    writing.catch(() => {});
+    if (waiting.push(entry) === 1) write();
   }
 
   return {
@@ -86,7 +97,10 @@ export function createStore(journal?: Journal): Store {
       };
     },
     forget: (owner) => change('', owner, null),
-    written: () => writing,
+    written() {
+      if (isBehind) write();
+      return writing;
+    },
     async close() {
       await writing.catch(() => {});
       await journal?.close();

@@ -88,9 +88,7 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
 
     tell({ accountId, deviceId }: Writer, event: SyncEvent) {
       const message = { ...event, at: isoTime(clock.now()), senderDeviceId: deviceId };
-      // The app takes settings for those of the profile on its screen, whatever the event says.
-      const only = event.resource === 'settings' && event.profileId ? { profileId: event.profileId } : {};
-      sockets.send(accountId, 'sync:event', message, { except: deviceId, ...only });
+      sockets.send(accountId, 'sync:event', message, { except: deviceId });
     },
   };
 }

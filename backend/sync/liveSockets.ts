@@ -12,7 +12,6 @@ export type LiveSockets = ReturnType<typeof createLiveSockets>;
 /** The open sockets of the signed-in devices. */
 export function createLiveSockets() {
   let server: Server<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected> | undefined;
-  const activeProfiles = new Map<string, string>();
 
   const socketsOf = (accountId: string) =>
     [...(server?.sockets.sockets.values() ?? [])].filter((socket) => socket.data.accountId === accountId);
@@ -39,23 +38,10 @@ export function createLiveSockets() {
       });
     },
 
-    /** Remembers which profile a device shows, as its latest request said. */
-    sawProfile(deviceId: string | null, profileId: string | null) {
-      if (deviceId && profileId) activeProfiles.set(deviceId, profileId);
-    },
-
     /** Sends to the account's devices, save the one that the news came from. */
-    send(
-      accountId: string,
-      event: string,
-      payload: unknown,
-      options: { except?: string | null; profileId?: string } = {},
-    ) {
+    send(accountId: string, event: string, payload: unknown, { except = null }: { except?: string | null } = {}) {
       for (const socket of socketsOf(accountId)) {
-        const { deviceId } = socket.data;
-        if (deviceId !== null && deviceId === options.except) continue;
-        if (options.profileId && activeProfiles.get(deviceId ?? '') !== options.profileId) continue;
-        socket.emit(event, payload);
+        if (except === null || socket.data.deviceId !== except) socket.emit(event, payload);
       }
     },
 
