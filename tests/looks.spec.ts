@@ -7,7 +7,8 @@ const EMBER = 'rgb(251, 146, 60)';
 const WINTER = 'rgb(239, 83, 80)';
 
 const accent = (page: Page) => page.getByRole('img', { name: 'Accent' });
-const snow = (page: Page) => page.locator('[style*="image/svg+xml"][style*="repeat-y"]');
+const snowPicture = '[style*="image/svg+xml"][style*="repeat-y"]';
+const snow = (page: Page) => page.locator(snowPicture);
 
 async function signIn(page: Page, { email, password, profileId }: AccountDevice): Promise<void> {
   await page.goto(`/dev.html?page=account&profile=${profileId}`);
@@ -38,6 +39,21 @@ test('a theme belongs to its profile and is there before the backend answers', a
   await page.reload();
   await expect(accent(page)).toHaveCSS('background-color', EMBER);
   await backend.reset();
+});
+
+test('the edge of a list hides what scrolls beneath it, and snow falls in front of it', async ({ page }) => {
+  await page.goto('/dev.html?page=gallery&topic=winter');
+  const list = page.getByLabel('Snowy list');
+  await list.evaluate((element) => {
+    element.scrollTop = 200;
+  });
+  const edge = list.locator('xpath=following-sibling::*[1]');
+  await expect(edge).toHaveCSS('opacity', '1');
+  await expect(edge.locator(snowPicture).first()).toBeAttached();
+  const [fade, snowfall] = await edge.evaluate((strip) =>
+    [...strip.children].map((layer) => Number(getComputedStyle(layer).zIndex)),
+  );
+  expect(snowfall).toBeGreaterThanOrEqual(fade ?? 0);
 });
 
 test('a season paints the app and lets it snow, says so once, and goes by choice', async ({ page, world }) => {

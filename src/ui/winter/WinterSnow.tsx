@@ -78,6 +78,7 @@ function SnowLayers({
       style={[
         styles.layer,
         covers ? styles.covering : { height },
+        isEdge && styles.onEdge,
         fades && { animationName: fadeIn, animationDuration: 1000 },
       ]}
     >
@@ -161,5 +162,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
   },
   covering: { bottom: 0 },
+  // The edge of a list hides what scrolls beneath it, but not the snow.
+  onEdge: { zIndex: 0 },
   column: { position: 'absolute' },
 });
