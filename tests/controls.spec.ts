@@ -69,6 +69,12 @@ test.describe('segmented pills', () => {
     await expect.poll(distance).toBeLessThan(1);
     await page.setViewportSize({ width: 700, height: 900 });
     await expect.poll(distance).toBeLessThan(1);
+
+    await page.evaluate(() => document.documentElement.setAttribute('dir', 'rtl'));
+    await group.getByRole('radio', { name: 'Shadow' }).click();
+    await expect.poll(distance, 'from right to left').toBeLessThan(1);
+    await page.keyboard.press('ArrowLeft');
+    await expect(chosen).toBeChecked();
   });
 
   test('pills that do not fit scroll, and show the chosen one in the middle', async ({ page }) => {

@@ -3,6 +3,7 @@ import { type KeyDownEvent, Pressable, ScrollView, type StyleProp, Text, View, t
 import Animated, { type CSSStyle } from 'react-native-reanimated';
 import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { haptic } from '#/platform/haptics';
+import { isRightToLeft } from '#/platform/locales';
 import { useReducedMotion } from '#/platform/motion';
 import { radius } from '../layoutTokens';
 import { motion } from '../motion';
@@ -34,7 +35,6 @@ export interface SegmentedPillsProps {
 
 const SLIDE_MS = motion.overlayDurations.indicator;
 const WIDEST_ON_TABLETS = 260;
-const ARROW_STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
 /** One choice among a few, with an indicator that slides under the chosen one. */
 export function SegmentedPills({
@@ -50,6 +50,8 @@ export function SegmentedPills({
   const styles = useThemedStyles(themedStyles);
   const { isTablet } = useResponsiveLayout();
   const still = useReducedMotion();
+  /** Which way the pills follow one another: 1 is to the right. */
+  const direction = isRightToLeft() ? -1 : 1;
   const [trackWidth, setTrackWidth] = useState(0);
   const [labelWidths, setLabelWidths] = useState<Record<string, number>>({});
 
@@ -90,7 +92,8 @@ export function SegmentedPills({
   // One stop for the Tab key, and arrow keys within, as everywhere where one of a few is chosen.
   const pillViews = useRef(new Map<string, ComponentRef<typeof View>>());
   const steer = (event: KeyDownEvent) => {
-    const step = ARROW_STEPS[event.nativeEvent.key];
+    const steps: Record<string, number> = { ArrowRight: direction, ArrowLeft: -direction, ArrowDown: 1, ArrowUp: -1 };
+    const step = steps[event.nativeEvent.key];
     if (!step) return;
     event.preventDefault();
     event.stopPropagation();
@@ -104,7 +107,7 @@ export function SegmentedPills({
   const scrolledKey = useRef('');
   const showChosen = (animated: boolean) => {
     if (widths && shownIndex >= 0) {
-      scroller.current?.scrollTo({ x: centredOn(widths, shownIndex, trackWidth), animated });
+      scroller.current?.scrollTo({ x: direction * centredOn(widths, shownIndex, trackWidth), animated });
     }
   };
   const follow = useEffectEvent(() => {
@@ -115,8 +118,8 @@ export function SegmentedPills({
   useEffect(() => follow(), [key, shownIndex]);
 
   const place: ViewStyle = widths
-    ? { width: widths[shownIndex], transform: [{ translateX: pillOffset(widths, shownIndex) }] }
-    : { width: `${100 / options.length}%`, transform: [{ translateX: `${100 * shownIndex}%` }] };
+    ? { width: widths[shownIndex], transform: [{ translateX: direction * pillOffset(widths, shownIndex) }] }
+    : { width: `${100 / options.length}%`, transform: [{ translateX: `${direction * 100 * shownIndex}%` }] };
 
   const pills = (
     <>
