@@ -116,6 +116,11 @@ test('a dropdown is chosen from with the keyboard, and closes when the window tu
   await page.keyboard.press('Enter');
   await expect(page.getByRole('radio', { name: 'Comedy' })).toBeChecked();
   await page.keyboard.press('Tab');
+  await expect(page.getByRole('radio', { name: 'Comedy' })).toBeFocused();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Tab');
+  await expect(page.getByRole('radio', { name: 'Comedy' }), 'the one place where Tab stops').toBeFocused();
+  await page.keyboard.press('ArrowUp');
   await page.keyboard.press('ArrowUp');
   await expect(page.getByRole('radio', { name: 'Reality' })).toBeFocused();
   await page.keyboard.press('Enter');

@@ -11,28 +11,28 @@ const holds: Hold[] = [];
 
 const REACHABLE = 'a[href], button, input, select, textarea, [contenteditable=true], [tabindex]';
 
-function reachable(surface: HTMLElement, selector = REACHABLE): HTMLElement[] {
+function usable(surface: Element, selector: string): HTMLElement[] {
   return [...surface.querySelectorAll<HTMLElement>(selector)].filter(
-    (element) => element.tabIndex >= 0 && !element.matches(':disabled, [inert] *') && element.checkVisibility(),
+    (element) => !element.matches(':disabled, [inert] *') && element.checkVisibility(),
   );
 }
 
-/** Tab goes round inside the newest surface; the arrow keys go through a list of choices in it. */
+/** Tab goes round inside the newest surface; the arrow keys go through a group of choices in it. */
 function steer(event: KeyboardEvent) {
   const surface = holds.at(-1)?.surface;
   const from = document.activeElement;
   if (!surface || event.altKey || event.ctrlKey || event.metaKey) return;
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  const isChoice = surface.contains(from) && from?.getAttribute('role') === 'radio';
-  if (step && isChoice) {
-    const choices = reachable(surface, '[role=radio]');
+  const isInside = from !== null && surface.contains(from);
+  if (step && isInside && from.getAttribute('role') === 'radio') {
+    const choices = usable(from.closest('[role=radiogroup]') ?? surface, '[role=radio]');
     choices.at((choices.indexOf(from as HTMLElement) + step) % choices.length)?.focus();
   } else if (event.key === 'Tab') {
-    const stops = reachable(surface);
-    const [first, last] = event.shiftKey ? [stops.at(-1), stops[0]] : [stops[0], stops.at(-1)];
-    const leaves = !surface.contains(from) || from === last || (from === surface && event.shiftKey);
-    if (!leaves && stops.length > 0) return;
-    (first ?? surface).focus();
+    const stops = usable(surface, REACHABLE).filter((element) => element.tabIndex >= 0);
+    const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+    // The browser finds the next one by itself, as long as there is one.
+    if (isInside && stops.some((stop) => from.compareDocumentPosition(stop) & ahead)) return;
+    (stops.at(event.shiftKey ? -1 : 0) ?? surface).focus();
   } else return;
   event.preventDefault();
 }

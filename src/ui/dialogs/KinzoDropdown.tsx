@@ -32,6 +32,9 @@ const ROW_HEIGHT = 44;
 const HEADING_HEIGHT = 28;
 const LIST_PADDING = 6;
 const LIST_GAP = 2;
+const BORDER = 1;
+/** Beside the label of the chosen option stands a mark, for which the pill has no room to give. */
+const MARK_ROOM = 28;
 
 /** Where the button is, and whether that still holds: a menu on its way out stays where it was. */
 interface MenuPlace {
@@ -86,9 +89,10 @@ export function KinzoDropdown({
   const headings = options.filter((_, index) => startsRun(options, index, 'group')).length;
   const contentHeight =
     (options.length * ROW_HEIGHT + headings * HEADING_HEIGHT) * Math.max(1, fontScale) +
-    2 * LIST_PADDING +
+    2 * (LIST_PADDING + BORDER) +
     LIST_GAP * Math.max(0, options.length + headings - 1);
-  const { maxHeight, ...frame } = dropdownGeometry(width, height, place.anchor, minWidth, contentHeight);
+  const leastWidth = Math.max(minWidth, (place.anchor?.w ?? 0) + MARK_ROOM);
+  const { maxHeight, ...frame } = dropdownGeometry(width, height, place.anchor, leastWidth, contentHeight);
 
   return (
     <>
@@ -124,7 +128,8 @@ export function KinzoDropdown({
         <ScrollView
           bounces={false}
           showsVerticalScrollIndicator={contentHeight > maxHeight}
-          contentContainerStyle={styles.list}
+          // Not in the style sheet, which would grow it on tablets: the height above counts with it.
+          contentContainerStyle={{ padding: LIST_PADDING }}
         >
           <View role="radiogroup" style={styles.rows}>
             {options.map((option, index) => {
@@ -136,6 +141,7 @@ export function KinzoDropdown({
                     role="radio"
                     aria-checked={isSelected}
                     aria-label={option.label}
+                    tabIndex={isSelected ? 0 : -1}
                     style={[styles.row, isSelected && styles.selectedRow]}
                     onPress={(event) => {
                       event.stopPropagation();
@@ -174,8 +180,7 @@ const themedStyles = themed((colors) => ({
   compactPill: { minHeight: 40, paddingHorizontal: 10 },
   pillLabel: { flexShrink: 1, color: '#fff', fontSize: 14, fontWeight: '600' },
   compactLabel: { fontSize: 13 },
-  menu: { position: 'absolute', borderRadius: radius.xl, borderWidth: 1, overflow: 'hidden' },
-  list: { padding: LIST_PADDING },
+  menu: { position: 'absolute', borderRadius: radius.xl, borderWidth: BORDER, overflow: 'hidden' },
   rows: { gap: LIST_GAP },
   heading: {
     minHeight: HEADING_HEIGHT,

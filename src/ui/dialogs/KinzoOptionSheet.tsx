@@ -39,6 +39,11 @@ export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
   const { iconStrong } = useThemeColors();
   const { width, height } = useWindowDimensions();
   const isLandscape = width > height;
+  // The Tab key stops at the chosen one alone; the arrow keys reach the others.
+  const tabStop = Math.max(
+    0,
+    options.findIndex((option) => option.id === selectedId),
+  );
   const size = {
     width: Math.min(width - 32, isLandscape ? 560 : 420),
     maxHeight: Math.round(height * (isLandscape ? 0.76 : 0.72)),
@@ -71,7 +76,12 @@ export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
             {options.map((option, index) => (
               <Fragment key={option.id}>
                 {startsRun(options, index, 'section') && <Text style={styles.section}>{option.section}</Text>}
-                <OptionRow option={option} isSelected={option.id === selectedId} onPress={() => onSelect(option.id)} />
+                <OptionRow
+                  option={option}
+                  isSelected={option.id === selectedId}
+                  isTabStop={index === tabStop}
+                  onPress={() => onSelect(option.id)}
+                />
               </Fragment>
             ))}
           </View>
@@ -82,7 +92,14 @@ export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
   );
 }
 
-function OptionRow({ option, isSelected, onPress }: { option: SheetOption; isSelected: boolean; onPress: () => void }) {
+interface OptionRowProps {
+  option: SheetOption;
+  isSelected: boolean;
+  isTabStop: boolean;
+  onPress: () => void;
+}
+
+function OptionRow({ option, isSelected, isTabStop, onPress }: OptionRowProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary, textDark, iconStrong } = useThemeColors();
   const { label, description, value, icon: OptionIcon = Circle } = option;
@@ -91,6 +108,7 @@ function OptionRow({ option, isSelected, onPress }: { option: SheetOption; isSel
       role="radio"
       aria-checked={isSelected}
       aria-label={[label, description, value].filter(Boolean).join('. ')}
+      tabIndex={isTabStop ? 0 : -1}
       style={[styles.row, isSelected && styles.selectedRow]}
       onPress={onPress}
     >
@@ -167,6 +185,6 @@ const themedStyles = themed((colors) => ({
   label: { color: '#fff', fontSize: 14, fontWeight: '700' },
   selectedText: { color: colors.primary },
   description: { color: 'rgba(255, 255, 255, 0.52)', fontSize: 12, lineHeight: 16, marginTop: 3 },
-  value: { color: 'rgba(255, 255, 255, 0.52)', fontSize: 12, fontWeight: '700' },
+  value: { maxWidth: '40%', color: 'rgba(255, 255, 255, 0.52)', fontSize: 12, fontWeight: '700' },
   footer: { paddingHorizontal: 18, paddingBottom: 16 },
 }));

@@ -25,7 +25,7 @@ const requests: Record<string, DialogRequest> = {
   'Long message': { title: 'What changed', message: 'A line of the story, and then another one. '.repeat(60) },
 };
 
-const genres = ['Action', 'Comedy', 'Documentary', 'Drama'].map((label) => ({ id: label, label, group: 'Films' }));
+const genres = ['Action', 'Comedy', 'Drama', 'Science Fiction'].map((label) => ({ id: label, label, group: 'Films' }));
 const shows = ['Anime', 'Crime', 'Reality'].map((label) => ({ id: label, label, group: 'Series' }));
 
 const subtitleStyles = [
