@@ -76,6 +76,6 @@ const styles = StyleSheet.create({
   },
   inSheet: { minHeight: 52 },
   pressed: { opacity: 0.6 },
-  label: { fontSize: 15, fontWeight: '700', textAlign: 'center' },
+  label: { flexShrink: 1, fontSize: 15, fontWeight: '700', textAlign: 'center' },
   actionLabel: { fontWeight: '600' },
 });

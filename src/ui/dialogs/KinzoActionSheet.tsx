@@ -1,4 +1,4 @@
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { t } from '#/i18n/messages';
@@ -8,6 +8,7 @@ import type { Icon } from '../icons/drawnIcon';
 import { radius } from '../layoutTokens';
 import { NimboOverlay } from '../overlay/NimboOverlay';
 import { ChoiceButton } from './ChoiceButton';
+import { ContentScroll } from './ContentScroll';
 import { SheetHandle } from './SheetHandle';
 
 export interface SheetAction {
@@ -41,7 +42,7 @@ export function KinzoActionSheet({ visible, onClose, title, subtitle, actions }:
       aria-label={title}
       surfaceStyle={[form, { maxHeight: height - insets.top - 24 }]}
     >
-      <ScrollView bounces={false} keyboardShouldPersistTaps="handled" style={styles.scroll}>
+      <ContentScroll>
         <SheetHandle style={styles.handle} />
         {title ? (
           <Text role="heading" numberOfLines={2} style={styles.title}>
@@ -66,7 +67,7 @@ export function KinzoActionSheet({ visible, onClose, title, subtitle, actions }:
           ))}
           <ChoiceButton kind="cancel" label={t('~korxk4')} style={styles.cancel} onPress={onClose} />
         </View>
-      </ScrollView>
+      </ContentScroll>
     </NimboOverlay>
   );
 }
@@ -87,7 +88,6 @@ const styles = StyleSheet.create({
     paddingTop: 10,
     paddingBottom: 18,
   },
-  scroll: { flexGrow: 0 },
   handle: { marginBottom: 14 },
   title: { color: '#fff', fontSize: 16, fontWeight: '700', textAlign: 'center', marginBottom: 2 },
   subtitle: { color: colors.textMuted, fontSize: 13, textAlign: 'center', marginBottom: 6 },

@@ -1,4 +1,4 @@
-import { ScrollView, Text, useWindowDimensions, View } from 'react-native';
+import { Text, useWindowDimensions, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { haptic } from '#/platform/haptics';
 import type { Icon } from '../icons/drawnIcon';
@@ -7,6 +7,7 @@ import { radius } from '../layoutTokens';
 import { NimboOverlay } from '../overlay/NimboOverlay';
 import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 import { ChoiceButton, danger } from './ChoiceButton';
+import { ContentScroll } from './ContentScroll';
 
 export interface DialogAction {
   label: string;
@@ -52,12 +53,7 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
       containerStyle={styles.container}
       surfaceStyle={[styles.card, { maxHeight: Math.max(0, height - 64) }]}
     >
-      <ScrollView
-        bounces={false}
-        keyboardShouldPersistTaps="handled"
-        style={styles.scroll}
-        contentContainerStyle={styles.content}
-      >
+      <ContentScroll style={styles.content}>
         <View style={[styles.iconCircle, destructive && { backgroundColor: danger.fill }]}>
           <DialogIcon size={22} strokeWidth={2} color={destructive ? danger.color : primary} />
         </View>
@@ -80,7 +76,7 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
           ))}
           {decline && <ChoiceButton kind="decline" label={decline.label} onPress={() => choose(decline)} />}
         </View>
-      </ScrollView>
+      </ContentScroll>
     </NimboOverlay>
   );
 }
@@ -96,7 +92,6 @@ const themedStyles = themed((colors) => ({
     paddingTop: 22,
     paddingBottom: 16,
   },
-  scroll: { flexGrow: 0 },
   content: { alignItems: 'center' },
   iconCircle: {
     width: 48,
