@@ -38,7 +38,8 @@ export function markedHistoryRows(
   return episodes.toSorted(bySeasonAndEpisode).map((entry, position) => {
     const { season, episode, runtimeSeconds = 0, episodeTitle, next } = entry;
     const known = numberOf(existingRow(season, episode)?.duration) ?? 0;
-    const duration = known > 0 ? known : Math.round(runtimeSeconds) || DEFAULT_MARK_RUNTIME_SECONDS;
+    const listed = Math.max(0, Math.round(runtimeSeconds));
+    const duration = known > 0 ? known : listed || DEFAULT_MARK_RUNTIME_SECONDS;
     return {
       imdbId,
       type: 'series',

@@ -60,18 +60,13 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
 
   async function ask(imdbId: string): Promise<readonly AddonVideo[]> {
     const meta = await getMetadata('series', imdbId);
-    const before = known().get(imdbId);
-    const ts = clock.now();
-    const entry: SeriesEpisodeEntry = meta?.videos?.length
-      ? {
-          videos: meta.videos,
-          ts,
-          status: textOrNothing(meta.status),
-          year: parseYear(meta.year),
-          name: textOrNothing(meta.name),
-        }
-      : // An add-on that is gone or silent takes no episodes with it.
-        { videos: [], ...before, ts };
+    const entry: SeriesEpisodeEntry = {
+      // An add-on that is gone or silent takes no episodes with it.
+      ...{ videos: [], ...known().get(imdbId) },
+      ...(meta && { status: textOrNothing(meta.status), year: parseYear(meta.year), name: textOrNothing(meta.name) }),
+      ...(meta?.videos?.length && { videos: meta.videos }),
+      ts: clock.now(),
+    };
     known().set(imdbId, entry);
     if (!isSaveDue) clock.after(SAVE_DELAY_MS, save);
     isSaveDue = true;

@@ -47,7 +47,8 @@ export function writeTrackerCache(
 export function autoSyncAllowed(store: Store, id: TrackerId, profileId: string, now: number): boolean {
   const key = `${id}.lastAutoSyncAt.${profileId}`;
   const before = Number.parseInt(store.getItem(key) ?? '0', 10);
-  if (now - before < AUTO_SYNC_MS) return false;
+  // The clock may have been set back since.
+  if (Math.abs(now - before) < AUTO_SYNC_MS) return false;
   store.setItem(key, String(now));
   return true;
 }

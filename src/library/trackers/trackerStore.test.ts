@@ -180,8 +180,14 @@ test('a paused tracker and one that is no longer linked leave nothing behind', a
     world.watch(tracker, 'p1');
     await syncNow();
     expect(kept()).not.toBeNull();
+    let deliver = (_: unknown) => {};
+    world.answers.getLibrary = () => new Promise((resolve) => (deliver = resolve));
+    const loading = tracker.store.getState().loadLibrary();
     await leave();
-    expect([kept(), tracker.store.getState().library]).toEqual([null, null]);
+    deliver({ connected: true, items: [] });
+    expect(await loading).toBeNull();
+    expect([kept(), tracker.store.getState()]).toMatchObject([null, { library: null, isLoading: false }]);
+    delete world.answers.getLibrary;
   }
   world.answers.getLibrary = () => ({ connected: false });
   await syncNow();

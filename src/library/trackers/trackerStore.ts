@@ -78,6 +78,7 @@ interface Request<Answer, Result> {
 export function createTrackerStore(services: TrackerStoreServices) {
   const { descriptor, service, toItem, storage, clock } = services;
   const { id } = descriptor;
+  /** Another object once answers that are still on their way no longer count. */
   let session: TrackerSession = { accountId: null, profileId: null, isReady: false };
   let isOnline = true;
 
@@ -88,10 +89,6 @@ export function createTrackerStore(services: TrackerStoreServices) {
     library,
     items: library?.items?.map(toItem) ?? NO_ITEMS,
   });
-
-  function isCurrentFor({ accountId, profileId }: TrackerSession): boolean {
-    return accountId === session.accountId && profileId === session.profileId;
-  }
 
   function wordsOf(error: unknown, message: string): string {
     const said = (error as { response?: { data?: { message?: unknown } } } | null)?.response?.data?.message;
@@ -108,10 +105,10 @@ export function createTrackerStore(services: TrackerStoreServices) {
     if (!asked.accountId || (isReading && !canAsk())) return null;
     try {
       const answer = await ask();
-      return isCurrentFor(asked) ? take(answer) : null;
+      return asked === session ? take(answer) : null;
     } catch (error) {
       const isSilent = isReading && failureStatus(error) === 401;
-      if (isCurrentFor(asked) && !isSilent) store.setState({ error: wordsOf(error, failure) });
+      if (asked === session && !isSilent) store.setState({ error: wordsOf(error, failure) });
       return null;
     }
   }
@@ -121,7 +118,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
     const asked = session;
     store.setState({ [flag]: true });
     const result = await run();
-    if (isCurrentFor(asked)) store.setState({ [flag]: false });
+    if (asked === session) store.setState({ [flag]: false });
     return result;
   }
 
@@ -212,8 +209,11 @@ export function createTrackerStore(services: TrackerStoreServices) {
     request({
       ask: enabled ? service.enable : service.disable,
       take(status) {
-        store.setState({ status, ...(!enabled && { ...showLibrary(null), playbacks: null }) });
-        if (!enabled) clearTrackerCache(storage, id, session.profileId);
+        if (!enabled) {
+          beginAnew(session);
+          clearTrackerCache(storage, id, session.profileId);
+        }
+        store.setState({ status });
         return status;
       },
       failure: '~e8v0fk',
@@ -238,14 +238,18 @@ export function createTrackerStore(services: TrackerStoreServices) {
         clearTrackerCache(storage, id, profileId);
       },
       take() {
-        clearLibrary();
+        beginAnew(session);
         void loadStatus();
       },
       failure: '~f3pnyo',
     });
   }
 
-  const clearLibrary = () => store.setState(NOTHING);
+  /** With nothing to show. Whatever still runs is dropped, and no longer says when it ends. */
+  function beginAnew(next: TrackerSession): void {
+    session = { ...next };
+    store.setState({ ...NOTHING, isLoading: false, isSyncing: false });
+  }
 
   const store = createStore<TrackerState>(() => ({
     ...NOTHING,
@@ -261,28 +265,30 @@ export function createTrackerStore(services: TrackerStoreServices) {
     setEnabled,
     setSettings,
     disconnect,
-    clearLibrary,
+    clearLibrary: () => store.setState(NOTHING),
   }));
 
   /** Sees how the link stands, and now and then has the tracker's news fetched. */
   async function check(): Promise<void> {
-    const { accountId, profileId, isReady } = session;
+    const asked = session;
+    const { accountId, profileId, isReady } = asked;
     if (!accountId || !profileId || !isReady || !isOnline) return;
     const status = await loadStatus();
     if (!status?.connected || !autoSyncAllowed(storage, id, profileId, clock.now())) return;
     await sync(false);
-    await loadLibrary();
+    if (asked === session) await loadLibrary();
   }
 
   function setSession(next: TrackerSession): void {
-    const before = session;
-    session = next;
-    if (!isCurrentFor(before)) {
-      // Whatever ran for the former profile no longer says when it ends.
-      store.setState({ ...NOTHING, isLoading: false, isSyncing: false });
+    const { accountId, profileId, isReady } = session;
+    if (next.accountId === accountId && next.profileId === profileId) {
+      if (next.isReady === isReady) return;
+      session.isReady = next.isReady;
+    } else {
+      beginAnew(next);
       const cached = next.accountId ? readTrackerCache(storage, id, next.profileId) : null;
       if (cached?.library) store.setState({ ...showLibrary(cached.library), playbacks: cached.playbacks });
-    } else if (before.isReady === next.isReady) return;
+    }
     void check();
   }
 

@@ -73,8 +73,9 @@ export function createTrackerPage(services: TrackerPageServices) {
   const showNews = () => tracker.loadLibrary({ background: true, refreshIfStale: true });
 
   function showPin(pin: TrackerPinStart): void {
-    store.setState({ pin });
     endPolling();
+    // The former code may have expired while this one was on its way.
+    store.setState({ pin, hasCodeExpired: false });
     if (!service.pollPin) return;
     endPolling = pollPin(clock, pin, service.pollPin, {
       onConnected() {
