@@ -115,6 +115,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
     storeUser,
     clearStoredUser: () => storage.removeItem(USER_KEY),
     hasStoredSession: tokens.hasStoredSession,
+    subscribeAccessToken: tokens.subscribeAccessToken,
 
     async restoreSession(): Promise<boolean> {
       await tokens.migrateLegacyTokens();

@@ -49,6 +49,7 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
   });
   const end = connect();
   return {
+    api,
     backend,
     storage,
     secureStore,
@@ -107,6 +108,19 @@ test.each([
   expect(state()).toMatchObject({ user: null, isAuthenticated: false, isGuest: false });
   expect(storage.getAllKeys().filter((key) => key !== 'kinzo.sync.deviceId')).toEqual(['kinzo.uiLanguage']);
   expect(await secureStore.get('kinzo.refreshToken')).toBeFalsy();
+});
+
+test('a session that is revoked while the app runs ends as soon as anything is asked for', async () => {
+  const refused = () => ({ status: 401 });
+  const { state, storage, backend, api } = startApp(
+    { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) },
+    signedIn,
+  );
+  await vi.advanceTimersByTimeAsync(0);
+  Object.assign(backend.handlers, { 'POST /auth/refresh': refused, 'GET /sync/settings': refused });
+  await expect(api.get('/sync/settings')).rejects.toMatchObject({ response: { status: 401 } });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([state().user, storage.getItem('library_p1')]).toEqual([null, null]);
 });
 
 test('a backend that fails to read the account changes nothing', async () => {

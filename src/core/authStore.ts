@@ -134,6 +134,18 @@ export function createAuthStore(services: AuthStoreServices) {
     }
   }
 
+  /** Whether no session is stored any more. Whoever it belonged to is then signed out. */
+  async function endIfLost(): Promise<boolean> {
+    const own = era;
+    if (await auth.hasStoredSession()) return false;
+    if (own === era && auth.getStoredUser()) {
+      auth.clearStoredUser();
+      if (!guest.isGuest()) wipe();
+      show(null);
+    }
+    return true;
+  }
+
   /**
    * Goes on for as long as a session is stored that can't be renewed, as when the backend is down: nobody should have
    * to touch the app for its lists to come back.
@@ -145,16 +157,9 @@ export function createAuthStore(services: AuthStoreServices) {
       const isRestored = auth.isAuthenticated() || (await auth.restoreSession());
       if (!isCurrent()) return;
       if (isRestored) return checkAccount();
-      if (!(await auth.hasStoredSession())) return isCurrent() ? endLostSession() : undefined;
+      if (await endIfLost()) return;
       await new Promise((resolve) => setTimeout(resolve, wait));
     }
-  }
-
-  function endLostSession(): void {
-    if (!auth.getStoredUser()) return;
-    auth.clearStoredUser();
-    if (!guest.isGuest()) wipe();
-    show(null);
   }
 
   const store = createStore<AuthState>(() => {
@@ -200,10 +205,15 @@ export function createAuthStore(services: AuthStoreServices) {
       if (isOnline && !wasOnline) void checkAccount();
       wasOnline = isOnline;
     });
+    // Signed out from another device, perhaps. What the user did from here on would reach no account.
+    const endTokens = auth.subscribeAccessToken((isHeld) => {
+      if (!isHeld) void endIfLost();
+    });
     return () => {
       isConnected = false;
       endRefresh();
       endNetwork();
+      endTokens();
     };
   }
 

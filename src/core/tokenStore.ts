@@ -106,8 +106,10 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
 
   function clearTokens(): Promise<void> {
     beginSession();
+    const removed = write(() => secureStore.remove(REFRESH_TOKEN_KEY).catch(() => {}));
+    // Told last: a listener that asks for the stored session finds none.
     holdAccessToken(null);
-    return write(() => secureStore.remove(REFRESH_TOKEN_KEY).catch(() => {}));
+    return removed;
   }
 
   async function requestTokens(): Promise<string | null> {
