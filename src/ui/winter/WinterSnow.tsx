@@ -32,8 +32,8 @@ export function useSnowScroll() {
 }
 
 /**
- * Snow behind a screen's content: place it first. It moves on the drawing side alone and rests while its screen is
- * not shown.
+ * Snow in front of what stands before it and behind what follows: first on a screen, between the picture and the words
+ * of a banner. It moves on the drawing side alone and rests while its screen is not shown.
  */
 export function WinterSnow(props: WinterSnowProps) {
   const { render } = useWinter();
@@ -78,7 +78,6 @@ function SnowLayers({
       style={[
         styles.layer,
         covers ? styles.covering : { height },
-        isEdge && styles.onEdge,
         fades && { animationName: fadeIn, animationDuration: 1000 },
       ]}
     >
@@ -156,13 +155,9 @@ const styles = StyleSheet.create({
     top: 0,
     left: 0,
     right: 0,
-    // Behind plain text too, which has no place of its own in the order of layers.
-    zIndex: -1,
     overflow: 'hidden',
     pointerEvents: 'none',
   },
   covering: { bottom: 0 },
-  // The edge of a list hides what scrolls beneath it, but not the snow.
-  onEdge: { zIndex: 0 },
   column: { position: 'absolute' },
 });
