@@ -19,15 +19,15 @@ export const STANDS_FOR = {
   ANISKIP_BASE_URL: '/aniskip',
 } as const;
 
-/** Add-ons that a person can install by their addresses, beside the two that are there from the start. */
-export const OPTIONAL_ADDONS = ['/lantern', '/reel', '/attic'] as const;
+/** What the metadata add-on here offers: unlike the public one, it has the films as well. */
+export const CINEMETA_RESOURCES = ['catalog', 'meta', 'stream'];
 
 export function settingsFor(address: string): Record<string, string> {
   return {
     ...Object.fromEntries(Object.entries(STANDS_FOR).map(([name, path]) => [name, address + path])),
     CINEMETA_LOGO_URL: `${address}/logos/cinemeta.svg`,
     SUBTITLES_LOGO_URL: `${address}/logos/subtitles.svg`,
-    SAMPLE_ADDON_URLS: OPTIONAL_ADDONS.map((path) => `${address}${path}/manifest.json`).join(' '),
+    CINEMETA_RESOURCES: CINEMETA_RESOURCES.join(' '),
   };
 }
 

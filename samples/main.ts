@@ -1,6 +1,7 @@
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { announce, portSetting, serve } from '../scripts/serve';
+import { popular } from './addons/cinemeta';
 import { settingsFor } from './addresses';
 import { endAll } from './films/ffmpeg';
 import { createFilmStore } from './films/filmStore';
@@ -16,17 +17,23 @@ const folder = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films
 const films = createFilmStore({ folder, pictures: PICTURES });
 
 const served = await serve(createSamples({ hasKnobs: isTest, films }), portSetting(4300));
-announce({ address: served.address, settings: settingsFor(served.address) }, async () => {
+const settings = settingsFor(served.address);
+// Whoever named another add-on gets what that one offers.
+if (process.env.CINEMETA_BASE_URL) delete settings.CINEMETA_RESOURCES;
+announce({ address: served.address, settings }, async () => {
   endAll();
   served.server.closeAllConnections();
 });
 
-/** What people are likely to play first is made while they still look around. */
-const FIRST = ['tt9910025', 'tt9910001', 'tt9920001:1:1', 'tt9910010', 'tt9910004', 'tt9910018'];
+// What people are likely to play first is made while they still look around.
 if (!isTest) {
+  const first = [...popular('movie').slice(0, 6), ...popular('series').slice(0, 2)];
   const inAdvance = createFilmStore({ folder, pictures: PICTURES, isPatient: true });
   try {
-    for (const id of FIRST) await inAdvance.film(playable(id, Date.now())!, 'mp4');
+    for (const { id, type } of first) {
+      const film = playable(type === 'movie' ? id : `${id}:1:1`, Date.now());
+      if (film) await inAdvance.film(film, 'mp4');
+    }
   } catch {
     // Whoever asks for a film hears why there is none.
   }

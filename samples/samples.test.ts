@@ -42,6 +42,12 @@ test('whenever one looks, every running series has an episode behind it and one 
   }
 });
 
+test.each(['movie/tt9910001', 'series/tt9920001:1:1'])('%s plays from the add-on that everybody has', async (id) => {
+  const { streams } = await json(`/cinemeta/stream/${id}.json`);
+  const film = await app.request(streams[0].url);
+  expect([film.status, film.headers.get('content-type')]).toEqual([200, 'video/mp4']);
+});
+
 test('the streams of an anime episode are those of the same episode under its IMDb numbers', async () => {
   const urls = async (id: string) =>
     (await json(`/reel/stream/series/${id}.json`)).streams.map((stream: { url?: string }) => stream.url);

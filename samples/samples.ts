@@ -8,6 +8,7 @@ import { subtitles } from './addons/subtitles';
 import type { FilmStore } from './films/filmStore';
 import { mishapRoutes } from './films/mishaps';
 import { filmRoutes, liveRoutes } from './films/routes';
+import { frontPage } from './frontPage';
 import { createKnobs } from './knobs';
 import { libraryAnswer } from './libraryAnswer';
 import { pictures } from './pictures';
@@ -39,6 +40,7 @@ export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
   app.route('/introdb', introDb());
   app.route('/aniskip', aniSkip());
   app.route('/', pictures());
+  app.get('/', (context) => context.html(frontPage(new URL(context.req.url).origin, { lantern, reel, attic })));
   app.get('/library.json', (context) => context.json(libraryAnswer(new URL(context.req.url).origin, Date.now())));
   return app;
 }

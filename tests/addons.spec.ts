@@ -75,6 +75,14 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
   await expect(lines(page)).toHaveText(['0 sources']);
 });
 
+test('a guest who has added nothing finds sources for the films on Home', async ({ page }) => {
+  await enterAsGuest(page);
+  await page.goto('/dev.html?page=addons');
+  await page.getByRole('textbox', { name: 'Text' }).fill('tt9910001');
+  await press(page, 'Sources');
+  await expect(lines(page).first()).toContainText('Cinemeta: Sample');
+});
+
 test('bad links are refused in words that fit, and stay in the field', async ({ page, world }) => {
   const link = `${world.samples}/lantern/manifest.json`;
   await enterAsGuest(page);

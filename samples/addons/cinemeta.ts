@@ -1,6 +1,8 @@
+import { CINEMETA_RESOURCES } from '../addresses';
 import { libraryAt, steadyNumber, type Title } from '../library/library';
 import { catalogPage, fullMeta, matchesSearch, preview } from './metas';
 import type { Addon } from './protocol';
+import { PLAIN, streamsOf } from './releases';
 
 const GENRES =
   'Action,Adventure,Animation,Biography,Comedy,Crime,Documentary,Drama,Family,Fantasy,History,Horror,Mystery,Romance,Sci-Fi,Sport,Thriller,War,Western'.split(
@@ -37,7 +39,17 @@ function catalogs() {
   });
 }
 
-/** Stands for the public metadata add-on: the same catalogues, filled with the invented library. */
+/** What people see first. */
+export function popular(type: Title['type']): Title[] {
+  return libraryAt(Date.now())
+    .filter((title) => title.type === type)
+    .sort(byInterest);
+}
+
+/**
+ * Stands for the public metadata add-on: the same catalogues, filled with the invented library. It has the films as well,
+ * so that something plays before anybody has added an add-on.
+ */
 export const cinemeta: Addon = {
   manifest: (origin) => ({
     id: 'com.linvo.cinemeta',
@@ -45,7 +57,7 @@ export const cinemeta: Addon = {
     name: 'Cinemeta',
     description: 'Metadata and discovery provider for movies and series.',
     logo: `${origin}/logos/cinemeta.svg`,
-    resources: ['catalog', 'meta'],
+    resources: CINEMETA_RESOURCES,
     types: ['movie', 'series'],
     idPrefixes: ['tt'],
     catalogs: catalogs(),
@@ -68,4 +80,5 @@ export const cinemeta: Addon = {
     const title = libraryAt(Date.now()).find((candidate) => candidate.id === id && candidate.type === type);
     return title ? { meta: fullMeta(title, origin), cacheMaxAge: 300, staleRevalidate: 3600, staleError: 86400 } : null;
   },
+  stream: ({ id, origin }) => ({ streams: streamsOf(PLAIN, id, 'Sample', origin) }),
 };

@@ -12,7 +12,7 @@ export interface AddonRequest {
 type Answer = object | null | Promise<object | null>;
 
 export interface Addon {
-  manifest(origin: string): object;
+  manifest(origin: string): { name: string; description: string };
   catalog?(request: AddonRequest): Answer;
   meta?(request: AddonRequest): Answer;
   stream?(request: AddonRequest): Answer;

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { Playable } from '../library/playables';
+import { type Playable, playable } from '../library/playables';
 
 export interface Release {
   /** What stands in large type on the source's row. */
@@ -14,7 +14,15 @@ export interface Release {
   note?: string;
 }
 
-/** One release of nearly every kind that a film comes in. */
+/** What the films really are. The first is the one that plays soonest. */
+export const PLAIN: Release[] = [
+  { label: '480p', tail: '480p.WEB-DL.AAC2.0.H.264-KITE', served: 'mp4', size: '8 MB' },
+  { label: '480p', tail: '480p.WEBRip.DUAL.AAC2.0.H.264-TANDEM', served: 'mkv', size: '10 MB', note: '🇬🇧 🇫🇷' },
+  { label: '480p', tail: '480p.HDTV.Adaptive.AAC2.0.H.264-STREAM', served: 'hls', size: '8 MB' },
+  { label: '360p', tail: '360p.WEB-DL.Opus.2.0.VP9-FERN', served: 'webm', size: '12 MB' },
+];
+
+/** One release of nearly every kind that a film comes in, by its name. */
 export const REEL: Release[] = [
   {
     label: '4K DV',
@@ -62,7 +70,7 @@ export const ATTIC: Release[] = [
   { label: '720p', tail: '720p.HDTV.AC3.x264-OWL', served: 'mp4', size: '1.1 GB' },
 ];
 
-export function asStream(release: Release, film: Playable, addon: string, origin: string) {
+function asStream(release: Release, film: Playable, addon: string, origin: string) {
   const fileName = `${film.releaseName}.${release.tail}`;
   const facts = [release.seeders ? `👤 ${release.seeders}` : '', `💾 ${release.size}`, release.note ?? ''];
   const stream = {
@@ -85,4 +93,10 @@ export function asStream(release: Release, film: Playable, addon: string, origin
   }
   const path = release.served === 'hls' ? 'index.m3u8' : `${fileName}.${release.served}`;
   return { ...stream, url: `${origin}/films/${film.key}/${path}` };
+}
+
+/** The releases of what an id plays; none of what it does not know or is not out yet. */
+export function streamsOf(releases: Release[], id: string, addon: string, origin: string): object[] {
+  const film = playable(id, Date.now());
+  return film ? releases.map((release) => asStream(release, film, addon, origin)) : [];
 }

@@ -1,6 +1,6 @@
 import { playable } from '../library/playables';
 import type { Addon } from './protocol';
-import { ATTIC, asStream, REEL, type Release } from './releases';
+import { ATTIC, REEL, streamsOf } from './releases';
 
 function streamAddon(facts: { id: string; name: string; description: string; path: string }, stream: Addon['stream']) {
   return {
@@ -17,11 +17,6 @@ function streamAddon(facts: { id: string; name: string; description: string; pat
     }),
     stream,
   } satisfies Addon;
-}
-
-function streamsOf(releases: Release[], id: string, addon: string, origin: string): object[] {
-  const film = playable(id, Date.now());
-  return film ? releases.map((release) => asStream(release, film, addon, origin)) : [];
 }
 
 /** Answers at once, with one release of every kind. */

@@ -20,7 +20,7 @@ export const TEST_CARD_SECONDS = 120;
 const VIDEO = '-c:v libx264 -preset superfast -crf 28 -profile:v main -pix_fmt yuv420p -g 48 -sc_threshold 0'.split(
   ' ',
 );
-const AUDIO = '-c:a aac -b:a 96k -ar 44100'.split(' ');
+const AUDIO = '-c:a aac -aac_coder fast -b:a 96k -ar 44100'.split(' ');
 
 export interface FilmStore {
   /** The file of a film in one format (of HLS, its playlist); waits until it is made. */
@@ -46,7 +46,7 @@ export interface FilmStoreOptions {
   folder: string;
   /** Where the drawn pictures lie. */
   pictures: string;
-  /** Nobody is waiting: one thing after another, and out of the way. */
+  /** Nobody is waiting: with half of the processors, and only while nothing else wants them. */
   isPatient?: boolean;
 }
 
@@ -70,10 +70,16 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
     return made;
   }
 
-  const score = (mood: MoodName) =>
-    once(`scores/${mood}.m4a`, async (file) => {
-      const input = new Uint8Array((await compose(mood)).buffer);
-      return make(file, ['-f', 's16le', '-ar', String(RATE), '-ac', '2', '-i', 'pipe:0', ...AUDIO], { input });
+  /** The music of a film of that length, round and round, and fading at its end. Many films share it. */
+  const score = (mood: MoodName, seconds: number) =>
+    once(`scores/${mood}-${seconds}.m4a`, async (file) => {
+      const music = await compose(mood);
+      const source = ['-f', 's16le', '-ar', String(RATE), '-ac', '2', '-i', 'pipe:0'];
+      const shape = `aloop=loop=-1:size=${music.length / 2},afade=t=out:st=${seconds - 5}:d=5`;
+      return make(file, [...source, '-af', shape, '-t', String(seconds), ...AUDIO], {
+        input: new Uint8Array(music.buffer),
+        isPatient,
+      });
     });
 
   const shot = ({ name, inputs, filter }: Shot) =>
@@ -88,11 +94,13 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
   /** All shots, a few at a time, in their order. */
   async function shots(list: Shot[]): Promise<string[]> {
     const files: string[] = [];
+    const processors = availableParallelism();
+    const atOnce = isPatient ? Math.ceil(processors / 2) : Math.max(2, processors - 1);
     let next = 0;
     const worker = async () => {
       for (let index = next++; index < list.length; index = next++) files[index] = await shot(list[index]!);
     };
-    await Promise.all(Array.from({ length: isPatient ? 1 : Math.max(2, availableParallelism() - 1) }, worker));
+    await Promise.all(Array.from({ length: atOnce }, worker));
     return files;
   }
 
@@ -105,37 +113,34 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
     await Promise.all(old.map(({ name }) => rm(join(folder, 'films', name), { recursive: true, force: true })));
   }
 
-  /** Puts shots one after the other, under music that ends with them. */
-  async function joinShots(
-    file: string,
-    files: string[],
-    music: string,
-    film: Playable,
-    output: string[],
-  ): Promise<string> {
-    const list = `${file}.txt`;
-    await writeFile(list, files.map((path) => `file '${path.replaceAll("'", "'\\''")}'`).join('\n'));
-    const sources = ['-f', 'concat', '-safe', '0', '-i', list, '-stream_loop', '-1', '-i', music];
-    const fade = ['-af', `afade=t=out:st=${film.seconds - 5}:d=5`, '-t', String(film.seconds)];
-    const title = ['-metadata', `title=${film.title.name}`];
-    await make(file, [...sources, '-map', '0:v', '-map', '1:a', '-c:v', 'copy', ...fade, ...title, ...output], {
+  /** Puts shots one after the other, under the music. */
+  async function joinShots(file: string, files: string[], film: Playable, output: string[]): Promise<string> {
+    const music = await score(moodOf(film.title), film.seconds);
+    // Somebody may be watching the one that was made meanwhile.
+    if (existsSync(file)) return file;
+    const list = files.map((path) => `file 'file:${path.replaceAll("'", "'\\''")}'`).join('\n');
+    const pictures = ['-f', 'concat', '-safe', '0', '-protocol_whitelist', 'file,pipe', '-i', 'pipe:0'];
+    const both = ['-i', music, '-map', '0:v', '-map', '1:a', '-c', 'copy', '-t', String(film.seconds)];
+    await make(file, [...pictures, ...both, '-metadata', `title=${film.title.name}`, ...output], {
+      input: new TextEncoder().encode(list),
       isPatient,
     });
-    await rm(list, { force: true });
     await forgetOldFilms();
     return file;
   }
 
   const mp4 = (film: Playable) =>
     once(`films/${film.key}.mp4`, async (file) => {
-      const [files, music] = await Promise.all([shots(shotsOf(film, pictures)), score(moodOf(film.title))]);
-      return joinShots(file, files, music, film, [...AUDIO, '-movflags', '+faststart']);
+      const music = score(moodOf(film.title), film.seconds);
+      const [files] = await Promise.all([shots(shotsOf(film, pictures)), music]);
+      return joinShots(file, files, film, ['-movflags', '+faststart']);
     });
 
   /** Two spoken languages, three texts and chapters, as collectors like it. */
   const mkv = (film: Playable) =>
     once(`films/${film.key}.mkv`, async (file) => {
-      const [video, second] = await Promise.all([mp4(film), score(moodOf(film.title) === 'calm' ? 'wonder' : 'calm')]);
+      const other = moodOf(film.title) === 'calm' ? 'wonder' : 'calm';
+      const [video, second] = await Promise.all([mp4(film), score(other, film.seconds)]);
       const extras = join(folder, 'films', `.${film.key}-${process.pid}`);
       await mkdir(extras, { recursive: true });
       const texts = [
@@ -146,7 +151,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       const paths = texts.map((_, index) => join(extras, `${index}.srt`));
       await Promise.all(texts.map(([, , text], index) => writeFile(paths[index]!, text)));
       await writeFile(join(extras, 'chapters.txt'), chapters(film));
-      const sources = ['-i', video, '-stream_loop', '-1', '-i', second, ...paths.flatMap((path) => ['-i', path])];
+      const sources = ['-i', video, '-i', second, ...paths.flatMap((path) => ['-i', path])];
       const maps = ['0:v', '0:a', '1:a', '2', '3', '4'].flatMap((stream) => ['-map', stream]);
       const names = texts.flatMap(([language, name], index) => [
         `-metadata:s:s:${index}`,
@@ -177,7 +182,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       );
       const [opening, middle, credits] = await Promise.all(parts);
       const order = [opening!, ...list.slice(2).map(() => middle!), credits!];
-      return joinShots(file, order, await score(moodOf(film.title)), film, ['-c:a', 'libopus', '-b:a', '80k']);
+      return joinShots(file, order, film, ['-c:a', 'libopus', '-b:a', '80k']);
     });
 
   const hls = (name: string, source: () => Promise<string>) =>

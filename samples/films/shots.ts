@@ -43,7 +43,7 @@ function withLetters(shot: Shot, letters: string, name: string, dimmed: boolean)
   return {
     name: `${shot.name}-${name}`,
     inputs: [...shot.inputs, letters],
-    filter: `${shot.filter}${ground}[under];[1:v]loop=-1:1,fps=${RATE},scale=${size},format=rgba,${fade}[over];[under][over]overlay=(W-w)/2:(H-h)/2:shortest=1`,
+    filter: `${shot.filter}${ground}[under];[1:v]scale=${size},format=yuva420p,loop=-1:1,fps=${RATE},${fade}[over];[under][over]overlay=(W-w)/2:(H-h)/2:shortest=1`,
   };
 }
 

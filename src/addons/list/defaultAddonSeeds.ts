@@ -76,7 +76,8 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
       name: 'Cinemeta',
       description: 'Metadata and discovery provider for movies and series.',
       logo: launchSetting('CINEMETA_LOGO_URL'),
-      resources: ['catalog', 'meta'],
+      // Another one in its place may have films as well.
+      resources: launchSetting('CINEMETA_RESOURCES')?.split(' ') ?? ['catalog', 'meta'],
       types: ['movie', 'series'],
       catalogs,
     },
