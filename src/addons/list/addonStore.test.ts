@@ -270,6 +270,19 @@ test('news from other devices change the list and are not sent back', async () =
   end();
 });
 
+test('after an edit that met with news from another device, the account is heard again', async () => {
+  const { state, ids, world, tell, end } = start({ account: { addons: [addon('a'), addon('b')] } });
+  await settle();
+  state().toggleAddon('a', false);
+  await tell({ type: 'deleted', id: 'b' });
+  await settle();
+  world.account.addons = [addon('d')];
+  void tell({ type: 'changed' });
+  await settle();
+  expect([ids(), world.pushes]).toEqual([['d'], [['a']]]);
+  end();
+});
+
 test('a list that could not be read is asked for ever more rarely, and at once when there is hope', async () => {
   const { state, ids, world, connectivity, appState, end } = start({ stored: { installedAddons: [addon('b')] } });
   world.isAccountAway = true;

@@ -85,8 +85,9 @@ export function createAddonStore(services: AddonStoreServices) {
   let era = 0;
   /** Grows with every change of the list that did not come with the account's whole list. */
   let changes = 0;
-  /** Edits that the account has not got yet. */
-  let hasUnsentEdits = false;
+  /** How often the user changed the account's list here, and how many of these changes were sent. */
+  let edits = 0;
+  let sentEdits = 0;
   let pulls = 0;
   let newestPull = 0;
   let loads = 0;
@@ -94,6 +95,7 @@ export function createAddonStore(services: AddonStoreServices) {
   let isConnected = false;
   let retry: { user: unknown; end: Unsubscribe } | null = null;
 
+  const hasUnsentEdits = () => edits > sentEdits;
   const switchedOff = () => settings.getState().settings.disabledAddonIds ?? [];
 
   /** Screens ask for sources anew when they get another list, so it is made anew only for a reason. */
@@ -112,19 +114,20 @@ export function createAddonStore(services: AddonStoreServices) {
 
   function noteEdit(): void {
     changes += 1;
-    hasUnsentEdits = accountId !== null;
+    if (accountId) edits += 1;
   }
 
   /** Sends the list as it is stored by then, so that nothing which happens meanwhile is undone. */
   function push(): void {
     noteEdit();
     if (!accountId) return;
-    const own = { era, changes };
+    const own = era;
     const send = async () => {
+      const sending = edits;
       try {
         await sync.pushAddons(service.getInstalledAddons(), service.getListUpdatedAt());
       } finally {
-        if (own.era === era && own.changes === changes) hasUnsentEdits = false;
+        if (own === era) sentEdits = Math.max(sentEdits, sending);
       }
     };
     sync.debouncedPush(send, 'addons');
@@ -198,12 +201,12 @@ export function createAddonStore(services: AddonStoreServices) {
 
   async function pull(): Promise<void> {
     pulls += 1;
-    const own = { era, changes, pull: pulls, isTooEarly: hasUnsentEdits };
+    const own = { era, changes, pull: pulls, isTooEarly: hasUnsentEdits() };
     const { addons, addonsSeededAt, removedDefaultAddonIds } = await sync.pullAddons();
     if (own.era !== era || own.pull < newestPull) return;
     newestPull = own.pull;
     store.setState({ listSource: 'account' });
-    if (hasUnsentEdits) return;
+    if (hasUnsentEdits()) return;
     // The account may have answered before it got the last change.
     if (own.isTooEarly || own.changes !== changes) return pull();
     takeAccountList(readInstalledAddons(addons), addonsSeededAt !== null);
@@ -275,7 +278,7 @@ export function createAddonStore(services: AddonStoreServices) {
     if (id !== accountId) {
       accountId = id;
       era += 1;
-      hasUnsentEdits = false;
+      sentEdits = edits;
       show({ pullFailed: false, listSource: 'cached' });
       if (id) void pullAddons();
     }
