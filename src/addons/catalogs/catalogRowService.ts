@@ -86,7 +86,8 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
     const isKid = profiles.getActiveProfileIsKid();
     const skip = catalogSkipForLoaded(loaded);
     const wanted = genre?.trim() || undefined;
-    const key = [row.key, wanted ?? '', skip, audience(isKid)].join('|');
+    // An add-on that was set up anew has another address, and other titles.
+    const key = [row.key, row.baseUrl, wanted ?? '', skip, audience(isKid)].join('|');
     return pages.get(key, () => loadPage(row, { genre: wanted, skip }, isKid)).then((items) => items ?? []);
   }
 
@@ -143,8 +144,8 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
       const rows = buildSearchCatalogRows(addons.getActiveAddons()).filter((row) => !type || row.type === type);
       if (rows.length === 0) return [];
       const isKid = profiles.getActiveProfileIsKid();
-      // With another add-on the same words may find more.
-      const key = [wanted, type ?? '', audience(isKid), ...rows.map((row) => row.key)].join('|');
+      // With another add-on, or one that was set up anew, the same words may find more.
+      const key = [wanted, type ?? '', audience(isKid), ...rows.flatMap((row) => [row.key, row.baseUrl])].join('|');
       return (await searches.get(key, () => search(wanted, rows, isKid, onPartial))) ?? [];
     },
 

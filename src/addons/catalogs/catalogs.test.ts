@@ -239,6 +239,8 @@ test('a page is kept as long as its add-on says, and stands in while there is no
   await expect(ids()).rejects.toThrow('away');
   next = () => answer(['2']);
   expect([await ids(20), asked.at(-1)]).toEqual([['2'], 'top skip=20']);
+  const setUpAnew = await fetchCatalogRowItems({ ...row, baseUrl: 'https://a.test/other-settings' }, { loaded: 20 });
+  expect([setUpAnew.length, asked.length]).toEqual([1, 6]);
 
   // A refresh while an old request is still on its way.
   let finish: (late: CatalogAnswer) => void = () => {};

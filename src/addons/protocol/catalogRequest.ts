@@ -23,7 +23,20 @@ export class CatalogRequestError extends Error {
   }
 }
 
+/** The first page asked for like any other. */
+const FIRST_PAGE = buildExtraSegment({ skip: 0 });
+
 export function createCatalogRequest(http: AddonHttp) {
+  async function ask(baseUrl: string, steps: string[]): Promise<CatalogAnswer> {
+    const { data } = await http(addonAddress(baseUrl, `${steps.join('/')}.json`), {
+      timeoutMs: TIMEOUT_MS,
+      maxBytes: MAX_ANSWER_BYTES,
+      headers: APP_HEADERS,
+      line: `${baseUrl} catalog`,
+    });
+    return { items: catalogItems(data), hints: cacheHintsOf(data) };
+  }
+
   return async function fetchCatalogAnswer(
     baseUrl: string,
     type: string,
@@ -31,15 +44,15 @@ export function createCatalogRequest(http: AddonHttp) {
     extras?: CatalogExtraValues,
   ): Promise<CatalogAnswer> {
     try {
-      const steps = [type, catalogId].map(pathStep);
-      const path = ['catalog', ...steps, buildExtraSegment(extras)].filter(Boolean).join('/');
-      const { data } = await http(addonAddress(baseUrl, `${path}.json`), {
-        timeoutMs: TIMEOUT_MS,
-        maxBytes: MAX_ANSWER_BYTES,
-        headers: APP_HEADERS,
-        line: `${baseUrl} catalog`,
-      });
-      return { items: catalogItems(data), hints: cacheHintsOf(data) };
+      const catalog = ['catalog', pathStep(type), pathStep(catalogId)];
+      const extra = buildExtraSegment(extras);
+      try {
+        return await ask(baseUrl, extra ? [...catalog, extra] : catalog);
+      } catch (error) {
+        // An add-on made of plain files has its one page under the catalogue's own address alone.
+        if (extra !== FIRST_PAGE || describeAddonFailure(error) !== '404') throw error;
+        return await ask(baseUrl, catalog);
+      }
     } catch (error) {
       const word = describeAddonFailure(error);
       if (word === '404') return { items: [], hints: {} };

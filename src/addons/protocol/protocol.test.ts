@@ -329,6 +329,20 @@ test('a catalogue is asked by the address that add-ons expect', async () => {
   expect(vi.mocked(console.warn).mock.calls.flat().join(' ')).not.toContain('key');
 });
 
+test('an add-on of plain files has its titles, and says in its own way that it has no sources', async () => {
+  const files: Record<string, object> = {
+    '/catalog/movie/top.json': { metas: [{ id: 'tt1', name: 'One' }] },
+    '/stream/movie/tt1.json': { streams: null },
+  };
+  const { service, asked } = serviceWith((url) => files[new URL(url).pathname] ?? 404);
+  const page = (skip: number) => service.fetchCatalog('https://a.test', 'movie', 'top', { skip });
+  expect([await page(0), await page(20)]).toEqual([[{ id: 'tt1', name: 'One' }], []]);
+  expect(asked).toHaveLength(3);
+  const onFailure = vi.fn();
+  expect(await service.queryStreams(addon('a'), 'movie', 'tt1', onFailure)).toEqual([]);
+  expect(onFailure).not.toHaveBeenCalled();
+});
+
 test('an add-on that never answers holds few connections, and more again once it is heard', async () => {
   let isAlive = false;
   const { service, asked } = serviceWith(() => (isAlive ? { metas: [] } : new Promise<never>(() => {})));

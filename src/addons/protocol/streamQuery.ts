@@ -65,7 +65,8 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
       reportFailure('addon', STAGE, addonFailureFromReason('unreadable'), context);
       return [];
     }
-    const { streams = [] } = data as { streams?: unknown };
+    // Some languages write an empty list as null.
+    const streams = (data as { streams?: unknown }).streams ?? [];
     if (!Array.isArray(streams)) throw new TypeError('The streams are no list');
     return readStreams(streams).map((stream) => ({
       ...stream,

@@ -51,7 +51,8 @@ function useCatalogRows() {
   );
   const state = useStore(home.store);
   const rows = buildHomeCatalogRows(addons);
-  const rowSet = rows.map(({ key }) => key).join('|');
+  // An add-on that was set up anew has the same rows under another address.
+  const rowSet = rows.map(({ key, baseUrl }) => `${key} ${baseUrl}`).join('|');
 
   const show = useEffectEvent(() => home.show(rows, owner));
   // Before the next frame: the titles of one profile are never seen with another's name.
