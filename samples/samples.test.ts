@@ -90,11 +90,15 @@ test('a live channel moves on by one piece at a time and marks where films meet'
   }
 });
 
-test('a subtitle in an old character set reads as Russian again', async () => {
+test.each([
+  ['rus', 'windows-1251', /-->.*\r\n[А-Яа-яё]/],
+  // Not every Node knows that \x92 is an apostrophe.
+  ['fre', 'windows-1252', /jusqu[’\x92]à/],
+])('a subtitle in an old character set reads as it was written: %s', async (language, characterSet, words) => {
   const { subtitles } = await json('/subtitles/subtitles/movie/tt9910003/filename=a%20b.mkv.json');
-  const russian = subtitles.find((entry: { lang: string }) => entry.lang === 'rus');
-  const bytes = await (await app.request(russian.url)).arrayBuffer();
-  expect(new TextDecoder('windows-1251').decode(bytes)).toMatch(/-->.*\r\n[А-Яа-яё]/);
+  const { url } = subtitles.find(({ lang }: { lang: string }) => lang === language);
+  const bytes = await (await app.request(url)).arrayBuffer();
+  expect(new TextDecoder(characterSet).decode(bytes)).toMatch(words);
 });
 
 test('a knob changes the next answers only, and only where it was set', async () => {

@@ -56,10 +56,15 @@ export function toAss(cues: Cue[], signs: Cue[]): string {
   );
 }
 
+/** The first 32 characters of the upper half of windows-1252, which Node's own decoder may not know. */
+const WESTERN_MARKS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
+
 /** Text in one of the old Windows code pages; what the page lacks becomes a question mark. */
 export function toCodePage(text: string, codePage: 'windows-1251' | 'windows-1252'): Uint8Array<ArrayBuffer> {
   const bytes = Uint8Array.from({ length: 128 }, (_, index) => index + 128);
-  const byCharacter = new Map([...new TextDecoder(codePage).decode(bytes)].map((character, i) => [character, i + 128]));
+  const upperHalf = [...new TextDecoder(codePage).decode(bytes)];
+  if (codePage === 'windows-1252') upperHalf.splice(0, 32, ...WESTERN_MARKS);
+  const byCharacter = new Map(upperHalf.map((character, index) => [character, index + 128]));
   const codes = [...text].map((character) =>
     character.codePointAt(0)! < 128 ? character.codePointAt(0)! : (byCharacter.get(character) ?? 63),
   );
