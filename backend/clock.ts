@@ -13,8 +13,14 @@ export function timeOf(value: unknown): number | undefined {
   return Number.isFinite(at) ? at : undefined;
 }
 
-/** When a device made a change, by its own word; a clock that runs ahead is not believed. */
+/** Clocks are off by that much now and then. */
+const USUAL_ERROR_MS = 60_000;
+
+/**
+ * When a device made a change, by its own word. A little ahead is taken as it is, since the device dated its other changes
+ * by the same clock. One that is far ahead is not believed: a deletion in the future would take what comes until then.
+ */
 export function clientTime(clock: Clock, value: unknown): number {
   const now = clock.now();
-  return Math.min(timeOf(value) ?? now, now);
+  return Math.min(timeOf(value) ?? now, now + USUAL_ERROR_MS);
 }

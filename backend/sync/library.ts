@@ -156,7 +156,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     setWatched(writer: Writer, profileId: string, imdbId: string, watched: boolean) {
       const row = library.get(profileId, imdbId);
       if (!row || (row.watched ?? false) === watched) return;
-      const updatedAt = isoTime(clock.now());
+      const updatedAt = isoTime(Math.max(changeTime(row), clock.now()));
       const { watchedAt: _watchedAt, ...rest } = row;
       save(writer, profileId, [{ ...rest, watched, updatedAt, ...(watched && { watchedAt: updatedAt }) }]);
     },

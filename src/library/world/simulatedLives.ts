@@ -14,16 +14,19 @@ const DURATION = 6000;
 const MINUTE = 60_000;
 /** What the account dates by its own clock may be dated this much later than it was done. */
 const UNSURE_MS = MINUTE;
+/** How far some devices' clocks are off. What two of them do to the same within twice that time may change places. */
+const CLOCK_ERROR_MS = 30_000;
 
 /** What someone did, and what must be left of it unless something later was done to the same. */
 interface Deed {
   at: number;
+  deviceId: string;
   what: string;
   isUnsure?: boolean;
   holds(): boolean;
 }
 
-function createPeople(world: SimulatedWorld, chance: Chance) {
+function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: number) {
   const deeds = new Map<string, Deed[]>();
   const story: string[] = [];
   const { clock, account } = world;
@@ -41,7 +44,7 @@ function createPeople(world: SimulatedWorld, chance: Chance) {
   ): void {
     const key = `${profileId} ${subject}`;
     const text = `${device.id} as ${profileId}: ${what}`;
-    const deed = { at: clock.now(), what: text, holds, isUnsure };
+    const deed = { at: clock.now(), deviceId: device.id, what: text, holds, isUnsure };
     deeds.set(key, [...(deeds.get(key) ?? []), deed]);
     story.push(`${isoTime(clock.now()).slice(11, 23)} ${text}`);
   }
@@ -57,7 +60,7 @@ function createPeople(world: SimulatedWorld, chance: Chance) {
       duration: DURATION,
       currentTime,
       progress: isEnd ? 100 : (currentTime / DURATION) * 100,
-      watchedAt: isoTime(clock.now()),
+      watchedAt: isoTime(device.now()),
     };
     // As the player does it at the end of a film.
     if (isEnd && !episode) device.library().removeFromHistory(imdbId);
@@ -75,7 +78,7 @@ function createPeople(world: SimulatedWorld, chance: Chance) {
     const id = chance.pick([...FILMS, ...SERIES]);
     const type = FILMS.includes(id) ? 'movie' : 'series';
     const library = device.library();
-    const now = isoTime(clock.now());
+    const now = isoTime(device.now());
     const item: LibraryItem = { imdbId: id, type, title: id, addedAt: now };
     const known = library.library.find((row) => row.imdbId === id);
     const title = () => titleOf(profileId, id);
@@ -100,7 +103,7 @@ function createPeople(world: SimulatedWorld, chance: Chance) {
 
   function takeOff(device: SimulatedDevice, id: string): void {
     const profileId = device.profileId();
-    const at = clock.now();
+    const at = device.now();
     device.library().removeFromContinueWatching(id);
     note(device, `off ${id}`, `takes ${id} off the list`, () =>
       account.history
@@ -159,9 +162,11 @@ function createPeople(world: SimulatedWorld, chance: Chance) {
       const lost: string[] = [];
       for (const [subject, all] of deeds) {
         const last = all.at(-1)!;
-        const isContested = all.some(
-          (other) => other !== last && (other.isUnsure || last.isUnsure) && last.at - other.at < UNSURE_MS,
-        );
+        const isContested = all.some((other) => {
+          const unsureMs = other.isUnsure || last.isUnsure ? UNSURE_MS : 0;
+          const errorMs = other.deviceId === last.deviceId ? 0 : 2 * clockErrorMs;
+          return other !== last && last.at - other.at < unsureMs + errorMs;
+        });
         if (!isContested && !last.holds()) lost.push(`${subject}: ${last.what}`);
       }
       return lost;
@@ -214,10 +219,11 @@ function disagreements(device: SimulatedDevice, { account }: SimulatedWorld): ob
 export async function live(seed: number): Promise<string[]> {
   const chance = createChance(seed);
   const world = createSimulatedWorld(chance);
-  const people = createPeople(world, chance);
+  const clockErrorMs = chance.happens(0.3) ? CLOCK_ERROR_MS : 0;
+  const people = createPeople(world, chance, clockErrorMs);
   const devices = ['phone', 'tablet', 'couch']
     .slice(0, chance.between(2, 3))
-    .map((name) => world.addDevice(name, 'anna'));
+    .map((name) => world.addDevice(name, 'anna', chance.between(-clockErrorMs, clockErrorMs)));
   world.setWeather({
     lost: chance.pick([0, 0.05, 0.2]),
     repeated: chance.pick([0, 0.1]),

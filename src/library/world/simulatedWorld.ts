@@ -49,7 +49,9 @@ export function createSimulatedWorld(chance: Chance) {
     }
   });
 
-  function addDevice(name: string, firstProfileId: string) {
+  /** Its clock may run ahead of the account's, or behind. */
+  function addDevice(name: string, firstProfileId: string, aheadMs = 0) {
+    const now = () => clock.now() + aheadMs;
     const storage = createStorage(createMemoryStore());
     storage.setItem('kinzo.sync.deviceId', name);
     let isOnline = true;
@@ -67,7 +69,7 @@ export function createSimulatedWorld(chance: Chance) {
       const sockets = new Set<{ listeners: SocketListeners; isConnected: boolean }>();
       /** What the app waits for ends with the app. */
       const ownClock: typeof clock = {
-        now: clock.now,
+        now,
         after: (ms, run) => clock.after(ms, () => !isOver && run()),
       };
 
@@ -179,6 +181,7 @@ export function createSimulatedWorld(chance: Chance) {
 
     const device = {
       id: name,
+      now,
       storage,
       /** What came of the account's settings, in order. */
       settings,
