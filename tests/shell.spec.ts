@@ -64,7 +64,7 @@ test.describe('with a tablet’s larger texts', () => {
     await page.goto('/');
     const text = page.locator('[dir="auto"]').first();
     await expect(text).toBeVisible();
-    await expect(text).toHaveCSS('font-family', 'Figtree');
+    await expect(text).toHaveCSS('font-family', /^Figtree,.* sans-serif$/);
     expect(log.filter((line) => line.includes('by 1.14'))).toHaveLength(1);
     // The toolkit's own rules set no size of text alone; every screen of the app does.
     const rules = await page.evaluate(() => (window as { rulesAtChoiceOfLanguage?: string }).rulesAtChoiceOfLanguage);

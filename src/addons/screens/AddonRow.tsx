@@ -1,4 +1,5 @@
-import { Pressable, Switch, Text, View } from 'react-native';
+import { useState } from 'react';
+import { Pressable, StyleSheet, Switch, Text, View } from 'react-native';
 import { normalizeRemoteImageUrl } from '#/cards/imageAddresses';
 import { NimboImage } from '#/cards/NimboImage';
 import { t } from '#/i18n/messages';
@@ -80,20 +81,23 @@ export function AddonRow(props: AddonRowProps) {
 function Logo({ item: { manifest, manifestUrl } }: { item: InstalledAddon }) {
   const styles = useThemedStyles(themedStyles);
   const { textMuted } = useThemeColors();
-  if (!manifest.logo) {
-    return (
-      <View style={[styles.logo, styles.noLogo]}>
-        <Package size={20} color={textMuted} />
-      </View>
-    );
-  }
+  const [isUnreachable, setUnreachable] = useState(false);
+  const hasNone = !manifest.logo || isUnreachable;
   return (
-    <NimboImage
-      uri={normalizeRemoteImageUrl(manifest.logo) ?? manifest.logo}
-      contentFit="contain"
-      recyclingKey={manifestUrl}
-      style={styles.logo}
-    />
+    <View style={[styles.logo, hasNone && styles.noLogo]}>
+      {hasNone && <Package size={20} color={textMuted} />}
+      {manifest.logo && (
+        <NimboImage
+          uri={normalizeRemoteImageUrl(manifest.logo) ?? manifest.logo}
+          contentFit="contain"
+          recyclingKey={manifestUrl}
+          placeholder={false}
+          onFailed={() => setUnreachable(true)}
+          onLoad={() => setUnreachable(false)}
+          style={StyleSheet.absoluteFill}
+        />
+      )}
+    </View>
   );
 }
 
@@ -177,9 +181,12 @@ function Toggle({ label, isOn, isDisabled = false, onChange }: ToggleProps) {
       onValueChange={onChange}
       thumbColor="#fff"
       trackColor={{ true: primary, false: elevatedBackground }}
+      style={isDisabled && disabledStyle}
     />
   );
 }
+
+const disabledStyle = { opacity: 0.45 };
 
 const themedStyles = themed((colors) => ({
   card: {
@@ -202,7 +209,7 @@ const themedStyles = themed((colors) => ({
     fontVariant: ['tabular-nums'],
     textAlign: 'center',
   },
-  logo: { width: 40, height: 40, borderRadius: radius.md },
+  logo: { width: 40, height: 40, borderRadius: radius.md, overflow: 'hidden' },
   noLogo: { alignItems: 'center', justifyContent: 'center', backgroundColor: colors.surfaceBackground },
   texts: { flex: 1, minWidth: 0, gap: 2 },
   name: { color: colors.text, fontSize: 15, fontWeight: '700' },

@@ -71,7 +71,7 @@ export function ImportAddonsDialog({ visible, onClose }: ImportAddonsDialogProps
         spellCheck={false}
         style={styles.area}
       />
-      <View aria-live="polite">
+      <View aria-live="polite" style={result === undefined && styles.noResult}>
         {result !== undefined && (
           <ScrollView style={styles.result}>
             <Text style={styles.resultText}>{result}</Text>
@@ -99,6 +99,8 @@ const themedStyles = themed((colors) => ({
     lineHeight: 18,
     textAlignVertical: 'top',
   },
+  /** Takes back the distance that it keeps from the others while it is empty. */
+  noResult: { marginTop: -14 },
   result: { maxHeight: 100 },
   resultText: { color: colors.text, fontSize: 13, lineHeight: 19 },
 }));
