@@ -37,6 +37,11 @@ test('a request goes out with its own headers and body, and a packed answer come
   expect(await answer.text()).toBe('Phone PUT first\nsecond');
   expect(facts).toMatchObject({ status: 418, headers: { 'x-mark': 'yes' } });
   expect(facts.headers).not.toHaveProperty('content-encoding');
+  const nameless = await relay(
+    {},
+    { body: `${JSON.stringify({ ...wanted, headers: {} })}\nx`, headers: { 'user-agent': 'Tab' } },
+  );
+  expect(await nameless.answer.text()).toMatch(/^Tab PUT/);
 });
 
 test('a redirect to another host is refused when asked, and never carries who the user is', async () => {

@@ -18,11 +18,19 @@ export function relay(): Hono {
     const end = received.indexOf('\n');
     const wanted = JSON.parse(received.toString('utf8', 0, end === -1 ? undefined : end)) as OutsideRequest;
     const body = end === -1 ? undefined : received.subarray(end + 1);
+    // Some hosts turn away whoever doesn't say what they are, so the browser's own word stands in.
+    const browser = context.req.header('user-agent');
+    const headers = { ...(browser && { 'user-agent': browser }), ...wanted.headers };
     try {
-      const answer = await askOutside({ ...wanted, signal: context.req.raw.signal, ...(body ? { body } : {}) });
+      const answer = await askOutside({
+        ...wanted,
+        headers,
+        signal: context.req.raw.signal,
+        ...(body ? { body } : {}),
+      });
       const facts = { status: answer.status, url: answer.url, headers: answer.headers };
-      const headers = { 'x-relay': encodeURIComponent(JSON.stringify(facts)), 'cache-control': 'no-store' };
-      return sendStream(context, answer.body, headers);
+      const told = { 'x-relay': encodeURIComponent(JSON.stringify(facts)), 'cache-control': 'no-store' };
+      return sendStream(context, answer.body, told);
     } catch (error) {
       const { message, reason } = outsideFailure(error);
       return context.json({ message, cause: reason }, 502);
