@@ -10,6 +10,7 @@ import { CALM, createSimulatedWorld, type SimulatedDevice, type SimulatedWorld }
 const PROFILES = ['anna', 'ben'];
 const FILMS = ['tt1', 'tt2', 'tt3', 'tt4'];
 const SERIES = ['tt5', 'tt6'];
+const EPISODES = [1, 2, 3];
 const DURATION = 6000;
 const MINUTE = 60_000;
 /** What the account dates by its own clock may be dated this much later than it was done. */
@@ -110,7 +111,7 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
         .list(profileId)
         .every((row) => row.imdbId !== id || isWatchedRow(row as HistoryItem) || (timeOf(row.watchedAt) ?? 0) > at),
     );
-    for (const key of SERIES.includes(id) ? [1, 2, 3].map((episode) => `${id}:1:${episode}`) : [`${id}::`]) {
+    for (const key of SERIES.includes(id) ? EPISODES.map((episode) => `${id}:1:${episode}`) : [`${id}::`]) {
       note(device, key, `takes ${id} off the list`, () => true);
     }
   }
@@ -119,7 +120,7 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
     const profileId = device.profileId();
     const imdbId = chance.pick(SERIES);
     const watched = chance.happens(0.6);
-    const episodes = [1, 2, 3].filter(() => chance.happens(0.6)).map((episode) => ({ season: 1, episode }));
+    const episodes = EPISODES.filter(() => chance.happens(0.6)).map((episode) => ({ season: 1, episode }));
     const markedAt = clock.now();
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     const noteAll = (holds: (key: string) => boolean) => {
@@ -146,16 +147,36 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
       );
   }
 
+  function forget(device: SimulatedDevice): void {
+    const profileId = device.profileId();
+    const [imdbId, episode] = [chance.pick(SERIES), chance.pick(EPISODES)];
+    const key = `${imdbId}:1:${episode}`;
+    device.library().removeFromHistory(imdbId, 1, episode);
+    note(device, key, `forgets ${key}`, () => !rowOf(profileId, key));
+  }
+
+  function clear(device: SimulatedDevice): void {
+    const profileId = device.profileId();
+    const keys = [...FILMS.map((id) => `${id}::`), ...SERIES.flatMap((id) => EPISODES.map((e) => `${id}:1:${e}`))];
+    const noteAll = () => {
+      for (const key of keys) note(device, key, `clears ${key}`, () => true, true, profileId);
+    };
+    noteAll();
+    device.library().clearHistory().then(noteAll, noteAll);
+  }
+
   return {
     story,
     act(device: SimulatedDevice): void {
       const id = chance.pick([...FILMS, ...SERIES]);
       const kind = chance.between(1, 100);
-      if (kind <= 40) save(device, id, SERIES.includes(id) ? chance.between(1, 3) : undefined, chance.happens(0.25));
+      if (kind <= 40) save(device, id, SERIES.includes(id) ? chance.pick(EPISODES) : undefined, chance.happens(0.25));
       else if (kind <= 75) editTitle(device);
       else if (kind <= 85) takeOff(device, id);
       else if (kind <= 95) mark(device);
-      else if (kind <= 98) device.appState(chance.pick(['active', 'background']));
+      else if (kind <= 97) device.appState(chance.pick(['active', 'background']));
+      else if (kind <= 99) forget(device);
+      else clear(device);
     },
     /** What was done last to a title or an episode and did not last. */
     losses(): string[] {
