@@ -13,7 +13,10 @@ const json = (answer: ServerResponse, body: unknown) => {
   answer.end(JSON.stringify(body));
 };
 
-/** Many add-ons of strangers, each with some catalogues of ten films and one source for every title. */
+/**
+ * Many add-ons of strangers, each with some catalogues of ten films and one source for every title. A search for
+ * "lighthouse" finds a film that all of them know, behind one that each knows alone.
+ */
 export async function startAddonHost(addons: number, catalogs: number): Promise<AddonHost> {
   let isSilent = (_addon: number) => false;
   const server = createServer(({ url = '' }, answer) => {
@@ -30,6 +33,9 @@ export async function startAddonHost(addons: number, catalogs: number): Promise<
       json(answer, { id: `test.${number}`, name: `Addon ${number}`, resources, catalogs: offered });
     } else if (resource === 'stream') {
       json(answer, { streams: [{ name: `Source ${number}`, url: 'http://film.test/1.mp4' }] });
+    } else if (url.includes('search=lighthouse')) {
+      const own = (name: string) => ({ id: `test${number}:${name}`, type: 'movie', name });
+      json(answer, { metas: [own('Lighthouse Keepers'), { ...own('The Lighthouse'), imdb_id: 'tt0000001' }] });
     } else {
       const film = (at: number) => ({ id: `test${number}:${id}:${at}`, type: 'movie', name: `Film ${at}` });
       json(answer, { metas: Array.from({ length: 10 }, (_, at) => film(at)) });

@@ -47,6 +47,18 @@ test('with half of twenty add-ons dead, the rows and hits of the others are ther
   host.silence(() => false);
 });
 
+test('a search lists the film that was meant first and once, while one add-on keeps silent', async ({ page }) => {
+  await page.goto('/dev.html?page=addons');
+  await page.getByRole('textbox', { name: 'Text' }).fill(host.manifestUrls.slice(0, 3).join('\n'));
+  await press(page, 'Install');
+  await expect(lines(page)).toHaveCount(3);
+  host.silence((addon) => addon === 0);
+  await page.getByRole('textbox', { name: 'Text' }).fill('lighthouse');
+  await press(page, 'Search');
+  await expect(lines(page)).toHaveText([/^The Lighthouse \(/, /^Lighthouse Keepers \(/, /^Lighthouse Keepers \(/]);
+  host.silence(() => false);
+});
+
 test('an add-on from a pasted link has its rows on Home, and its sources until they are switched off', async ({
   page,
 }) => {
