@@ -53,7 +53,8 @@ export default function Winter() {
 }
 
 const styles = StyleSheet.create({
-  screen: { height: 560, borderRadius: 14, overflow: 'hidden' },
+  // As wide as the window, like a screen: snow that lies beyond an edge costs more than what is seen.
+  screen: { height: 560, marginHorizontal: -16, overflow: 'hidden' },
   list: { flex: 1, marginTop: 60 },
   cards: { flexDirection: 'row', flexWrap: 'wrap', gap: 16, padding: 16 },
   card: { width: 104, height: 150, borderRadius: 14 },
