@@ -10,7 +10,7 @@ export interface OutsideRequest {
   headers?: Record<string, string>;
   body?: Uint8Array;
   signal?: AbortSignal;
-  /** Asks for the bytes unpacked, so that their number is known. */
+  /** Asks the host for the bytes as they are, so that their number is known. */
   plain?: boolean;
   /**
    * "manual" hands back the redirecting answer itself; "same-host" does so only when it leads to another
@@ -85,8 +85,10 @@ function hasHeader(headers: Record<string, string>, wanted: string): boolean {
 export async function askOutside(request: OutsideRequest): Promise<OutsideAnswer> {
   let { url, method = 'GET', headers = {}, body } = request;
   const unpack = !hasHeader(headers, 'accept-encoding');
-  if (unpack)
-    headers = { ...headers, 'accept-encoding': hasHeader(headers, 'range') ? 'identity' : 'gzip, deflate, br' };
+  if (unpack) {
+    const plain = request.plain || hasHeader(headers, 'range');
+    headers = { ...headers, 'accept-encoding': plain ? 'identity' : 'gzip, deflate, br' };
+  }
   for (let hops = 0; ; hops++) {
     const target = parseAddress(url);
     const answer = await send(target, method, headers, body, request.signal);

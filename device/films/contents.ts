@@ -30,6 +30,7 @@ interface ProbedStream {
   pix_fmt?: string;
   color_transfer?: string;
   channels?: number;
+  channel_layout?: string;
   disposition?: Record<string, number>;
   tags?: Record<string, string>;
   side_data_list?: { dv_profile?: number }[];
@@ -83,7 +84,7 @@ export function readContents({ streams = [], format = {}, chapters = [] }: Probe
     audio: ofType('audio').map((stream) => ({
       ...common(stream),
       channels: stream.channels ?? 0,
-      ...known({ profile: stream.profile }),
+      ...known({ profile: stream.profile, layout: stream.channel_layout }),
     })),
     text: ofType('subtitle')
       .filter(({ codec_name = '' }) => TEXT_CODECS.has(codec_name) || BITMAP_CODECS.has(codec_name))
@@ -106,6 +107,15 @@ export function readContents({ streams = [], format = {}, chapters = [] }: Probe
 
 const MAX_OUTPUT = 8 * 1024 * 1024;
 
+/** Null for an output that was cut at its cap. */
+function parseProbed(output: string): Probed | null {
+  try {
+    return JSON.parse(output);
+  } catch {
+    return null;
+  }
+}
+
 /** Looks into the film; rejects with ffprobe's own words when it can't. */
 export function probeFilm(film: Film, ffprobe: string, address: string): Promise<FilmContents> {
   const child = film.run(
@@ -125,7 +135,8 @@ export function probeFilm(film: Film, ffprobe: string, address: string): Promise
   return new Promise((resolve, reject) => {
     child.once('error', reject);
     child.once('close', (code) => {
-      if (code === 0) resolve(readContents(JSON.parse(output())));
+      const found = code === 0 ? parseProbed(output()) : null;
+      if (found) resolve(readContents(found));
       else reject(new Error(complaints().replaceAll(address, 'the film').trim() || 'The film could not be read'));
     });
   });

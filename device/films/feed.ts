@@ -60,8 +60,9 @@ function audioArguments({ audio: plan }: FeedRequest, contents: FilmContents): s
   if (!plan || !audio) return [];
   const map = ['-map', `0:${plan.stream}`];
   if (plan.convert) {
-    const channels = audio.channels > 6 ? ['-ac', '6'] : [];
-    return [...map, '-c:a', 'aac', '-b:a', audio.channels > 2 ? '448k' : '192k', ...channels];
+    // The browser takes more than two channels apart only when they stand in one of the usual orders.
+    const layout = ['-af', 'aformat=channel_layouts=mono|stereo|5.1'];
+    return [...map, '-c:a', 'aac', '-b:a', audio.channels > 2 ? '448k' : '192k', ...layout];
   }
   return [...map, '-c:a', 'copy', ...(audio.codec === 'aac' ? ['-bsf:a', 'aac_adtstoasc'] : [])];
 }
@@ -89,6 +90,8 @@ function feedArguments(address: string, request: FeedRequest, contents: FilmCont
     ...videoArguments(request, contents, toneMap),
     ...audioArguments(request, contents),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
+    // Older versions call some formats in an MP4 an experiment, lossless sound among them.
+    ...['-strict', '-2'],
     ...['-movflags', 'frag_discont+delay_moov+default_base_moof', '-frag_duration', '400000', '-use_editlist', '0'],
     ...['-avoid_negative_ts', 'disabled', '-output_ts_offset', String(FEED_SHIFT_S), '-flush_packets', '1'],
     ...['-f', 'mp4', 'pipe:1'],
@@ -148,7 +151,8 @@ export function startFeed(
     wire.end();
   };
   child.once('error', () => end(true));
-  child.once('close', (code) => end(code !== 0));
+  // ffmpeg takes a film that is cut off for one that ends there.
+  child.once('close', (code) => end(code !== 0 || film.traffic.isCutOff));
   wire.once('close', () => child.kill('SIGKILL'));
   return wire;
 }

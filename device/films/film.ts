@@ -13,6 +13,10 @@ export class Film {
   readonly source: URL;
   readonly headers: Record<string, string>;
   contents: Promise<FilmContents> | undefined;
+  /** How often in a row we have been sent on. */
+  redirects = 0;
+  /** The paths of the film itself: its own address, and where its host has sent us from there. */
+  private readonly ownPaths = new Set<string>();
   private readonly ending = new AbortController();
   private readonly processes = new Set<ChildProcess>();
 
@@ -26,6 +30,17 @@ export class Film {
       this.source.username = '';
       this.source.password = '';
     }
+    this.ownPaths.add(this.pathOf(this.source.href));
+  }
+
+  /** Whether an address is that of the film, and not of a part that a playlist names. */
+  isOwn(address: string): boolean {
+    return this.ownPaths.has(this.pathOf(address));
+  }
+
+  /** The film's host has sent us on. */
+  movedTo(address: string): void {
+    this.ownPaths.add(this.pathOf(address));
   }
 
   /** Aborted when the film ends. */
@@ -41,7 +56,10 @@ export class Film {
 
   /** Starts a program that ends with the film at the latest. It gets its arguments as they are, through no shell. */
   run(program: string, args: string[], pipes: number): ChildProcess {
+    // It reads from this companion alone, and no proxy of the user's is to come in between.
+    const { http_proxy: _proxy, ...env } = process.env;
     const child = spawn(program, args, {
+      env,
       stdio: ['ignore', ...Array.from({ length: pipes }, () => 'pipe' as const)],
       windowsHide: true,
     });

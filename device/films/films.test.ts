@@ -2,7 +2,7 @@ import { symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { startTestDevice } from '../testDevice';
-import type { FilmOpened } from './wire';
+import type { FilmOpened, FilmTraffic } from './wire';
 
 const { companion, home, ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
@@ -49,6 +49,33 @@ test("a film's headers go to its host, and to another one without what proves wh
     [`Basic ${btoa('me:secret')}`, 'r'],
     [undefined, 'r'],
   ]);
+});
+
+test.each([
+  ['/page', { contentType: 'text/html', bytes: 4 }],
+  ['/gone', { failure: { status: 404, isFilm: true } }],
+  ['/circle', { failure: { cause: 'redirects' } }],
+  ['file:///etc/passwd', { failure: { cause: 'address' } }],
+  ['http://[', { failure: { cause: 'address' } }],
+])('what a film turns out to be after its host has sent us on to %s', async (location, expected) => {
+  const host = await startHost((request, answer) => {
+    if (request.url === '/page') answer.setHeader('content-type', 'text/html').end('gone');
+    else if (request.url === '/gone') answer.writeHead(404).end();
+    else answer.writeHead(302, { location }).end();
+  });
+  const address = await openFilm(`${host}/film.mp4`);
+  await (await fetch(address)).text();
+  const traffic = await ask(`/films/${address.split('/')[4]}/traffic`, {});
+  expect((await traffic.json()) as FilmTraffic).toMatchObject(expected);
+});
+
+test('a playlist is known by its words, whatever its host calls it', async () => {
+  const host = await startHost((_request, answer) => {
+    answer.setHeader('content-type', 'application/octet-stream').end('#EXTM3U\n#EXTINF:4,\n/part.ts\n');
+  });
+  const address = await openFilm(`${host}/live`);
+  const part = `${new URL(address).pathname.replace('/live', '')}/part.ts`;
+  expect(await (await fetch(address)).text()).toBe(`#EXTM3U\n#EXTINF:4,\n${part}\n`);
 });
 
 test('of all files only the downloads open', async () => {

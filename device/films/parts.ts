@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
@@ -6,11 +7,16 @@ import { sendStream } from '../sendStream';
 import { watchSilence } from '../silence';
 import type { Film } from './film';
 import { askFile } from './localFiles';
-import { isPlaylist, ownAddresses } from './playlists';
+import { isPlaylist, isPlaylistText, ownAddresses } from './playlists';
 import type { FilmFailure } from './wire';
 
-const MAX_RETRIES = 3;
+/** Over eight seconds, for which the player has something in hand. */
+const MAX_RETRIES = 5;
 const MAX_PLAYLIST_BYTES = 16 * 1024 * 1024;
+/** In a row; ffmpeg follows no more either. */
+const MAX_REDIRECTS = 8;
+const LOOK_MS = 5000;
+const MEDIA_TYPE = /^(video|audio|image)\//i;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
 export interface PartRequest {
@@ -26,10 +32,10 @@ export interface PartRequest {
 /** Answers a player's request for a part of the film: the film itself, a playlist, or a segment that one names. */
 export async function answerPart(context: Context, film: Film, request: PartRequest): Promise<Response> {
   const { address } = request;
-  const isFilm = address === film.source.href;
+  const isFilm = film.isOwn(address);
   const began = performance.now();
   const note = (failure: Partial<FilmFailure>) => {
-    film.traffic.failure = { ...failure, isFilm, loadMs: Math.round(performance.now() - began) };
+    film.traffic.fail(address, { ...failure, isFilm, loadMs: Math.round(performance.now() - began) });
   };
   let answer: OutsideAnswer;
   try {
@@ -42,22 +48,34 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
   const { status, headers, body: raw } = answer;
   if (status >= 300 && status < 400 && headers.location) {
     raw.destroy();
+    const next = URL.canParse(headers.location, address) ? new URL(headers.location, address) : null;
+    const isLost = next?.protocol !== 'http:' && next?.protocol !== 'https:';
+    if (!next || isLost || ++film.redirects > MAX_REDIRECTS) {
+      film.redirects = 0;
+      note(isLost ? { cause: 'address' } : { cause: 'redirects' });
+      return new Response(null, { status: 502 });
+    }
+    if (isFilm) film.movedTo(next.href);
     // The player follows by itself, so what a playlist names is sought beside the address that really answered.
-    const next = new URL(headers.location, address).href;
-    return new Response(null, { status: 302, headers: { location: film.pathOf(next) } });
+    return new Response(null, { status: 302, headers: { location: film.pathOf(next.href) } });
   }
+  film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
   if (status >= 400) {
-    note(await describeRefusal(answer));
+    const refusal = await describeRefusal(answer);
+    // Players feel for the end of a film, and there is nothing behind it.
+    if (status !== 416 || !request.range || request.range.startsWith('bytes=0-')) note(refusal);
     return new Response(null, { status });
   }
-  const passed: Record<string, string> = { 'cache-control': 'no-store' };
+  film.traffic.answered(address);
+  // A page that a host hands out in a film's place would otherwise run as one of Kinzo's own, if somebody opened it.
+  const passed: Record<string, string> = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
   for (const name of PASSED_ON) if (headers[name] !== undefined) passed[name] = headers[name];
   if (request.method === 'HEAD') {
     raw.destroy();
     return new Response(null, { status, headers: passed });
   }
-  if (isPlaylist(headers['content-type'], new URL(address).pathname)) {
+  if (isPlaylist(headers['content-type'], new URL(address).pathname) || (await beginsLikePlaylist(answer, request))) {
     const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes));
     delete passed['content-length'];
     return new Response(
@@ -136,6 +154,17 @@ async function* carry(
       else next.body.destroy();
     }
   }
+}
+
+/** Hosts give playlists any type, so what might be one is looked at. */
+async function beginsLikePlaylist({ headers, body }: OutsideAnswer, request: PartRequest): Promise<boolean> {
+  const isStart = !request.range || request.range.startsWith('bytes=0-');
+  if (!isStart || MEDIA_TYPE.test(headers['content-type'] ?? '') || request.address.startsWith('file:')) return false;
+  const signal = AbortSignal.any([request.signal, AbortSignal.timeout(LOOK_MS)]);
+  await Promise.race([once(body, 'readable', { signal }), once(body, 'end', { signal })]).catch(() => {});
+  const head = body.read() as Buffer | null;
+  if (head) body.unshift(head);
+  return head !== null && isPlaylistText(head.toString('utf8', 0, 1000));
 }
 
 async function describeRefusal({ status, headers, body }: OutsideAnswer): Promise<Partial<FilmFailure>> {

@@ -5,6 +5,11 @@ export function isPlaylist(contentType: string | undefined, path: string): boole
   return PLAYLIST_TYPE.test(contentType ?? '') || PLAYLIST_NAME.test(path);
 }
 
+/** By the first words of the text. */
+export function isPlaylistText(text: string): boolean {
+  return text.trimStart().startsWith('#EXTM3U') || /<MPD[\s>]/.test(text);
+}
+
 /**
  * Leads the parts that a playlist names through the companion. Relative addresses find their way by themselves,
  * because a part's address here ends like its real one; only those with a host, or from a host's root, are changed.

@@ -10,7 +10,7 @@ export class TrafficMeter {
   private firstAt: number | undefined;
   private lastAt: number | undefined;
   contentType: string | undefined;
-  failure: FilmFailure | undefined;
+  private failed: { address: string; failure: FilmFailure; at: number } | undefined;
 
   add(bytes: number): void {
     const now = performance.now();
@@ -24,6 +24,20 @@ export class TrafficMeter {
     while (this.recent[0] && now - this.recent[0].at > WINDOW_MS) this.recent.shift();
   }
 
+  fail(address: string, failure: FilmFailure): void {
+    this.failed = { address, failure, at: performance.now() };
+  }
+
+  /** What is answered well in the end has not failed. */
+  answered(address: string): void {
+    if (this.failed?.address === address) this.failed = undefined;
+  }
+
+  /** Whether nothing has come in any more since the last failure. */
+  get isCutOff(): boolean {
+    return this.failed !== undefined && (this.lastAt ?? 0) <= this.failed.at;
+  }
+
   now(): FilmTraffic {
     const now = performance.now();
     const recent = this.recent.filter((part) => now - part.at <= WINDOW_MS);
@@ -35,7 +49,7 @@ export class TrafficMeter {
       ...(this.firstAt === undefined ? {} : { firstByteMs: Math.round(this.firstAt - this.opened) }),
       ...(this.lastAt === undefined ? {} : { lastByteAgoMs: Math.round(now - this.lastAt) }),
       ...(this.contentType === undefined ? {} : { contentType: this.contentType }),
-      ...(this.failure === undefined ? {} : { failure: this.failure }),
+      ...(this.failed === undefined ? {} : { failure: this.failed.failure }),
     };
   }
 }

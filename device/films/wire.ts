@@ -68,6 +68,8 @@ export interface FilmVideo extends FilmStream {
 export interface FilmAudio extends FilmStream {
   profile?: string;
   channels: number;
+  /** Where the channels belong, as ffmpeg names it: "stereo", "5.1(side)". */
+  layout?: string;
 }
 
 export interface FilmText extends FilmStream {
