@@ -8,6 +8,9 @@ import { chooseAudio, chooseText, known, plainLanguage } from './tracks';
 import type { VideoFailure } from './videoView';
 
 const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
+/** The library's number for "there is nothing in it that this browser decodes". */
+const NOTHING_DECODABLE = 4032;
+const SOUND_FORMAT = /^(mp4a|[ae]c-[34]|opus|flac|dts|mha|mhm)/i;
 const HARD_OF_HEARING = /caption|hard.of.hearing/i;
 
 /** Plays HLS and DASH in the browser. */
@@ -152,18 +155,30 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
     // Severity 1 is a hitch that the player mends by itself.
     if (isClosed || error.severity === 1) return;
     const traffic = await film.askTraffic();
-    if (!isClosed) stage.failed(explain(error, traffic));
+    const format = error.category === 3 || error.code === NOTHING_DECODABLE ? await undecodableFormat() : undefined;
+    if (!isClosed) stage.failed(explain(error, traffic, format));
   }
 
-  function explain({ category, code, message }: shaka.util.Error, traffic: OpenFilm['traffic']): VideoFailure {
+  /** The library drops what the browser can't decode without a word, so the playlist itself is asked. */
+  async function undecodableFormat(): Promise<string | undefined> {
+    const playlist = await fetch(film.address).then(
+      (answer) => answer.text(),
+      () => '',
+    );
+    return [...playlist.matchAll(/\bcodecs="([^"]+)"/gi)]
+      .flatMap(([, formats = '']) => formats.split(','))
+      .map((format) => format.trim())
+      .find((format) => !MediaSource.isTypeSupported(`${kindOf(format)}/mp4; codecs="${format}"`));
+  }
+
+  function explain(
+    { category, code, message }: shaka.util.Error,
+    traffic: OpenFilm['traffic'],
+    format: string | undefined,
+  ): VideoFailure {
     const host = category === 1 ? hostFailure('exo', traffic) : null;
     if (host) return traffic.failure?.isFilm ? { ...host, dataType: 'manifest' } : { ...host, dataType: 'media' };
-    const undecodable = player
-      ?.getManifest()
-      ?.variants.flatMap(({ video, audio }) => [video, audio])
-      .find((stream) => stream && !MediaSource.isTypeSupported(`${stream.mimeType}; codecs="${stream.codecs}"`));
-    if (undecodable)
-      return decoderFailure(undecodable.type === 'audio' ? 'audio' : 'video', codecName(undecodable.codecs));
+    if (format) return decoderFailure(kindOf(format), codecName(format));
     if (category === 6)
       return { errorCode: 'ERROR_CODE_DRM_UNSPECIFIED', errorString: 'The film is locked', causeKind: 'drm' };
     if (category === 3) return decodingFailure(message);
@@ -196,6 +211,8 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
     },
   };
 }
+
+const kindOf = (format: string) => (SOUND_FORMAT.test(format) ? 'audio' : 'video');
 
 const CODEC_NAMES: [RegExp, string][] = [
   [/^(hvc1|hev1)/, 'hevc'],

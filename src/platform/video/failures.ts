@@ -87,6 +87,7 @@ const DECODER_NAMES: Record<string, string> = {
   av1: 'av1',
   vp9: 'vp9',
   mpeg2video: 'mpeg2',
+  'dolby-vision': 'dv',
 };
 
 /** The browser has no decoder for one of the film's streams; it is named, so that the other engine can take over. */
@@ -94,7 +95,7 @@ export function decoderFailure(kind: 'video' | 'audio', codec: string): VideoFai
   const mime = `${kind}/${codec}`;
   const name = DECODER_NAMES[codec];
   return {
-    errorCode: 'ERROR_CODE_DECODING_FORMAT_UNSUPPORTED',
+    errorCode: codec === 'dolby-vision' ? 'EXO_UNSUPPORTED_DV_PROFILE' : 'ERROR_CODE_DECODING_FORMAT_UNSUPPORTED',
     errorString: `No decoder for ${mime}`,
     causeKind: 'unsupported',
     failedMime: mime,

@@ -5,8 +5,6 @@ import type { Stage } from './stage';
 
 const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
-/** A hole this long in front of the picture is skipped; a film whose key frames lie far apart begins behind one. */
-const LONGEST_HOLE_S = 15;
 
 export interface FeedListener {
   message(message: FeedMessage): void;
@@ -22,6 +20,9 @@ export class Feed {
   private buffer: SourceBuffer | null = null;
   private plan: FeedPlan | null = null;
   private run = new AbortController();
+  /** Whether the buffer holds what the present run has brought, and nothing else. */
+  private isFed = false;
+  private readonly onWaiting = () => this.skipHole();
 
   constructor(
     private readonly stage: Stage,
@@ -31,10 +32,12 @@ export class Feed {
   ) {
     this.opened = new Promise((resolve) => this.media.addEventListener('sourceopen', resolve, { once: true }));
     stage.element.src = this.address;
+    stage.element.addEventListener('waiting', this.onWaiting);
   }
 
   close(): void {
     this.run.abort();
+    this.stage.element.removeEventListener('waiting', this.onWaiting);
     URL.revokeObjectURL(this.address);
   }
 
@@ -42,6 +45,7 @@ export class Feed {
   play(plan: FeedPlan, at: number): void {
     const hasChanged = this.plan !== null && this.plan.type !== plan.type;
     this.plan = plan;
+    this.isFed = false;
     this.run.abort();
     this.run = new AbortController();
     const { signal } = this.run;
@@ -72,6 +76,9 @@ export class Feed {
       this.buffer = this.media.addSourceBuffer(type);
       this.media.duration = this.duration ?? Number.POSITIVE_INFINITY;
     } else {
+      // An earlier seek may still be emptying the buffer, which nothing breaks off.
+      await this.settled();
+      if (signal.aborted) return;
       if (this.media.readyState === 'open') this.buffer.abort();
       this.buffer.remove(0, Number.POSITIVE_INFINITY);
       await this.settled();
@@ -96,6 +103,8 @@ export class Feed {
         continue;
       }
       await this.append(part, signal);
+      if (signal.aborted) return;
+      this.isFed = true;
       bytes += part.length;
       this.skipHole();
       await this.roomAhead(at, bytes, signal);
@@ -153,11 +162,18 @@ export class Feed {
     while (!signal.aborted && this.ahead() > 1) await pause(500, signal);
   }
 
+  /**
+   * Goes on behind a hole: what comes later never fills it. A film whose key frames lie far apart begins behind one,
+   * and a live stream that was paused for long has lost what it did not show.
+   */
   private skipHole(): void {
     const { buffered, currentTime } = this.stage.element;
-    if (buffered.length === 0) return;
-    const start = buffered.start(0);
-    if (start > currentTime && start - currentTime < LONGEST_HOLE_S) this.stage.skipTo(start + 0.001);
+    if (!this.isFed) return;
+    for (let index = 0; index < buffered.length; index++) {
+      const start = buffered.start(index);
+      if (start > currentTime) this.stage.skipTo(start + 0.001);
+      if (start > currentTime || buffered.end(index) > currentTime + 0.1) return;
+    }
   }
 }
 

@@ -54,6 +54,15 @@ function audioFormat({ codec, profile = '' }: FilmAudio): string | null {
   }
 }
 
+/** The orders of more than two channels that an AAC stream names by a number; the browser reads no other. */
+const NUMBERED_LAYOUTS = new Set(['3.0', '4.0', '5.0', '5.1', '7.1(wide)']);
+
+/** The name of a sound format that a feed can bring as it is. */
+function fedAudio(audio: FilmAudio, canDecode: CanDecode): string | null {
+  if (audio.codec === 'aac' && audio.channels > 2 && !NUMBERED_LAYOUTS.has(audio.layout ?? '')) return null;
+  return named('audio', audioFormat(audio), canDecode);
+}
+
 const CONVERTED_VIDEO = 'avc1.640028';
 const CONVERTED_AUDIO = 'mp4a.40.2';
 
@@ -61,9 +70,13 @@ function named(kind: 'video' | 'audio', format: string | null, canDecode: CanDec
   return format && canDecode(`${kind}/mp4; codecs="${format}"`) ? format : null;
 }
 
+/** Dolby Vision without a plain picture beneath it; decoded as an ordinary one, its colours are wrong. */
+export const isBareDolbyVision = (video: FilmVideo) => video.dolbyVisionProfile === 5;
+
 export const canPlayVideo = (video: FilmVideo, canDecode: CanDecode) =>
-  named('video', videoFormat(video), canDecode) !== null ||
-  (video.codec === 'vp8' && canDecode('video/webm; codecs="vp8"'));
+  !isBareDolbyVision(video) &&
+  (named('video', videoFormat(video), canDecode) !== null ||
+    (video.codec === 'vp8' && canDecode('video/webm; codecs="vp8"')));
 
 /** Sound that the browser plays out of some file, if not out of an MP4. */
 export const canPlayAudio = (audio: FilmAudio, canDecode: CanDecode) =>
@@ -93,7 +106,7 @@ export function planFeed(
 ): FeedPlan {
   const video = bestVideo(contents);
   const keptVideo = video && burn === undefined ? named('video', videoFormat(video), canDecode) : null;
-  const keptAudio = audio ? named('audio', audioFormat(audio), canDecode) : null;
+  const keptAudio = audio ? fedAudio(audio, canDecode) : null;
   const formats = [...(video ? [keptVideo ?? CONVERTED_VIDEO] : []), ...(audio ? [keptAudio ?? CONVERTED_AUDIO] : [])];
   return {
     request: {

@@ -3,7 +3,7 @@ import { CueList } from './cues';
 import { containerFailure, decoderFailure, decodingFailure, type Engine, hostFailure } from './failures';
 import { Feed } from './feed';
 import type { OpenFilm } from './film';
-import { bestVideo, canPlayAudio, canPlayVideo, planFeed } from './formats';
+import { bestVideo, canPlayAudio, canPlayVideo, isBareDolbyVision, planFeed } from './formats';
 import type { Road } from './road';
 import type { Stage } from './stage';
 import { chooseAudio, chooseText, listAudio, listText } from './tracks';
@@ -57,7 +57,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
       const video = bestVideo(contents);
       const missing =
         video && !canPlayVideo(video, canDecode)
-          ? decoderFailure('video', video.codec)
+          ? decoderFailure('video', isBareDolbyVision(video) ? 'dolby-vision' : video.codec)
           : audio && !canPlayAudio(audio, canDecode)
             ? decoderFailure('audio', audio.codec)
             : null;

@@ -1,6 +1,6 @@
 import { playAdaptive } from './adaptive';
 import { type Engine, hostFailure } from './failures';
-import { type OpenFilm, openFilm } from './film';
+import { type OpenFilm, openFilm, UnreadableFilm } from './film';
 import { playFile } from './plainFile';
 import type { Road } from './road';
 import { createStage } from './stage';
@@ -40,12 +40,17 @@ export function createPlayer(
     leave();
     const own = run;
     const { uri, headers = {}, type, startPositionSeconds = 0 } = stage.wishes.source;
-    const [opened] = await Promise.all([openFilm({ url: uri, headers }).catch(() => null), left]);
-    if (own !== run) return opened?.close();
-    if (!opened) {
-      const failure = { cause: 'address', isFilm: true, loadMs: 0 } as const;
+    const opening = openFilm({ url: uri, headers }).catch((error: unknown) =>
+      error instanceof UnreadableFilm ? 'address' : 'reset',
+    );
+    const [opened] = await Promise.all([opening, left]);
+    if (typeof opened === 'string') {
+      if (own !== run) return;
+      // A companion that does not answer reads as a lost connection, which is worth another try.
+      const failure = { cause: opened, isFilm: true, loadMs: 0 } as const;
       return emit('onError', { error: hostFailure(engine, { bytes: 0, rate: 0, failure })! });
     }
+    if (own !== run) return opened.close();
     film = opened;
     stage.begin(opened, startPositionSeconds);
     road =

@@ -25,7 +25,9 @@ export function createSound(element: HTMLMediaElement) {
       const { context, source, stereo } = chain;
       source.disconnect();
       stereo.disconnect();
-      context.destination.channelCount = stereoDownmix ? 2 : Math.max(2, context.destination.maxChannelCount);
+      // A headset in a call has one channel alone, and asking for more than there are is an error.
+      const most = context.destination.maxChannelCount || 2;
+      context.destination.channelCount = stereoDownmix ? Math.min(2, most) : most;
       let end: AudioNode = source;
       const through = (node: AudioNode) => {
         end = end.connect(node);

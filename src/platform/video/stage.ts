@@ -47,7 +47,7 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
   let duration = 0;
   let hasFrame = false;
   let buffering: boolean | null = null;
-  let skipping = false;
+  let skippedTo: number | null = null;
   let toldBytes = 0;
   let toldRate = -1;
   let ticks = 0;
@@ -142,7 +142,11 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
     emit,
     wishes: firstWishes,
     origin: 0,
-    now: () => pendingStart ?? Math.max(0, element.currentTime - stage.origin),
+    now() {
+      const time = pendingStart ?? Math.max(0, element.currentTime - stage.origin);
+      // Subtitles or sound may outlast the picture. Whoever waits for the end looks for the duration.
+      return element.ended && pendingStart === null ? Math.max(time, duration) : time;
+    },
     begin(next, startAt) {
       film = next;
       pendingStart = startAt;
@@ -189,7 +193,7 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
     },
     cuesChanged: drawCues,
     skipTo(elementTime) {
-      skipping = true;
+      skippedTo = elementTime;
       element.currentTime = elementTime;
     },
     follow() {
@@ -228,8 +232,8 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
     if (isLoaded && !isOver) stage.follow();
   });
   on('seeking', () => {
-    const isOwn = skipping;
-    skipping = false;
+    const isOwn = skippedTo !== null && Math.abs(element.currentTime - skippedTo) < 0.01;
+    skippedTo = null;
     if (isOwn || !film || isOver || pendingStart !== null) return;
     emit('onSeek', { seekTime: stage.now() });
     tellBuffering();

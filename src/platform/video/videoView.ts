@@ -3,6 +3,7 @@ import type { Ref } from 'react';
 export interface VideoSource {
   uri: string;
   headers?: Record<string, string>;
+  /** What the answer's headers should say. The view looks at the bytes themselves, whatever they are called. */
   responseHeaders?: Record<string, string>;
   /** "hls" or "dash"; absent for a plain file. */
   type?: 'hls' | 'dash';
