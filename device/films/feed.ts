@@ -3,7 +3,7 @@ import { PassThrough, type Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { INPUT_PROTOCOLS, TEXT_CODECS } from './contents';
 import type { Film } from './film';
-import { FEED_FRAME, FEED_SHIFT_S, type FeedMessage, type FeedRequest, type FilmContents } from './wire';
+import { FEED_FRAME, FEED_SHIFT_S, type FeedMessage, type FeedRequest, type FilmContents, type FilmText } from './wire';
 
 const MAX_HEIGHT = 1080;
 /** Bringing down a high range of brightness costs three times the rest of the work, which must not fall behind the film. */
@@ -68,25 +68,40 @@ function audioArguments({ audio: plan }: FeedRequest, contents: FilmContents): s
 }
 
 /** The text tracks that come along with the picture, each through a pipe of its own. */
-function textStreams(contents: FilmContents): { stream: number; isAss: boolean }[] {
-  return contents.text
-    .filter(({ isBitmap, codec }) => !isBitmap && TEXT_CODECS.has(codec))
-    .map(({ stream, codec }) => ({ stream, isAss: codec === 'ass' || codec === 'ssa' }));
+function textStreams(contents: FilmContents): FilmText[] {
+  return contents.text.filter(({ isBitmap, codec }) => !isBitmap && TEXT_CODECS.has(codec));
+}
+
+/** One text track as the lines of an ASS file, each as soon as it is read. */
+function textArguments({ stream, codec }: FilmText, pipe: number): string[] {
+  const isAss = codec === 'ass' || codec === 'ssa';
+  return [
+    ...['-map', `0:${stream}`, '-c:s', isAss ? 'copy' : 'ass', '-ignore_readorder', '1', '-flush_packets', '1'],
+    ...['-f', 'ass', `pipe:${pipe}`],
+  ];
+}
+
+/** Reads a film from a moment on, by the film's own clock. */
+function inputArguments(address: string, start: number): string[] {
+  return [
+    ...['-hide_banner', '-nostdin', '-loglevel', 'error', '-copyts', '-start_at_zero'],
+    ...(start > 0 ? ['-ss', start.toFixed(3)] : []),
+    ...[...INPUT_PROTOCOLS, '-i', address],
+  ];
 }
 
 const FIRST_TEXT_PIPE = 3;
+/** A transport stream has no index: ffmpeg begins anywhere in it, and has no picture before the next key frame. */
+const TO_KEY_FRAME_S = 5;
 
 function feedArguments(address: string, request: FeedRequest, contents: FilmContents, toneMap: boolean): string[] {
-  const text = textStreams(contents).flatMap(({ stream, isAss }, index) => [
-    ...['-map', `0:${stream}`, '-c:s', isAss ? 'copy' : 'ass', '-ignore_readorder', '1', '-flush_packets', '1'],
-    ...['-f', 'ass', `pipe:${FIRST_TEXT_PIPE + index}`],
-  ]);
+  const text = textStreams(contents).flatMap((track, index) => textArguments(track, FIRST_TEXT_PIPE + index));
   // A copied picture starts at the key frame before the wanted moment, and the sound has to start there as well.
-  const from = request.video?.convert ? [] : ['-noaccurate_seek'];
+  const isCopied = !request.video?.convert;
+  const lead = isCopied && contents.container === 'mpegts' ? TO_KEY_FRAME_S : 0;
   return [
-    ...['-hide_banner', '-nostdin', '-loglevel', 'error', '-copyts', '-start_at_zero', ...from],
-    ...(request.start > 0 ? ['-ss', request.start.toFixed(3)] : []),
-    ...[...INPUT_PROTOCOLS, '-i', address],
+    ...(isCopied ? ['-noaccurate_seek'] : []),
+    ...inputArguments(address, Math.max(0, request.start - lead)),
     ...videoArguments(request, contents, toneMap),
     ...audioArguments(request, contents),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
@@ -113,6 +128,15 @@ function eachLine(source: Readable | null | undefined, tell: (line: string) => v
     rest = (lines.pop() ?? '').slice(0, 100_000);
     for (const line of lines) tell(line.replace(/\r$/, ''));
   });
+}
+
+/** The cues of one text track from a moment on, until the reader has enough. */
+export function startText(film: Film, ffmpeg: string, address: string, start: number, track: FilmText): Readable {
+  const child = film.run(ffmpeg, [...inputArguments(address, start), ...textArguments(track, 1)], 2);
+  child.stderr?.resume();
+  const lines = child.stdout as Readable;
+  lines.once('close', () => child.kill('SIGKILL'));
+  return lines;
 }
 
 /**

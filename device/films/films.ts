@@ -6,7 +6,7 @@ import { findProgram } from '../../scripts/prepare.mjs';
 import { sendStream } from '../sendStream';
 import { probeFilm } from './contents';
 import { readCueTimes } from './cueTimes';
-import { canToneMap, needsToneMapping, startFeed } from './feed';
+import { canToneMap, needsToneMapping, startFeed, startText } from './feed';
 import { Film } from './film';
 import { answerPart } from './parts';
 import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
@@ -100,6 +100,14 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const times = await readCueTimes(contents?.container ?? '', read).catch(() => new Map<number, CueTimes>());
     const tracks = (contents?.text ?? []).map(({ trackId = -1 }) => times.get(trackId) ?? null);
     return context.json(tracks satisfies (CueTimes | null)[]);
+  });
+  control.post('/:token/text', async (context) => {
+    const film = filmOf(context);
+    const { stream, start } = await context.req.json();
+    const contents = film && (await contentsOf(film).catch(() => null));
+    const track = contents?.text.find((text) => text.stream === stream && !text.isBitmap);
+    if (!film || !ffmpeg || !track) return context.notFound();
+    return sendStream(context, startText(film, ffmpeg, addressOf(film), Number(start) || 0, track), UNKEPT);
   });
   control.post('/:token/feed', async (context) => {
     const film = filmOf(context);

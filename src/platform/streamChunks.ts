@@ -12,12 +12,17 @@ export async function* streamChunks<Chunk>(stream: ReadableStream<Chunk> | null 
   }
 }
 
-/** The lines of an answer as they come, each one JSON. */
-export async function* streamLines<Line>(answer: Response): AsyncGenerator<Line> {
+/** The lines of an answer as they come. */
+export async function* streamTextLines(answer: Response): AsyncGenerator<string> {
   let rest = '';
   for await (const text of streamChunks(answer.body?.pipeThrough(new TextDecoderStream()))) {
     const lines = (rest + text).split('\n');
     rest = lines.pop() ?? '';
-    for (const line of lines) yield JSON.parse(line);
+    yield* lines;
   }
+}
+
+/** The lines of an answer as they come, each one JSON. */
+export async function* streamLines<Line>(answer: Response): AsyncGenerator<Line> {
+  for await (const line of streamTextLines(answer)) yield JSON.parse(line);
 }

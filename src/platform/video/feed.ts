@@ -7,6 +7,8 @@ const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
 
 export interface FeedListener {
+  /** The film is read from this moment on. */
+  begins(at: number): void;
   message(message: FeedMessage): void;
   /** The feed ended early and nothing is left to play. */
   brokeOff(): void;
@@ -46,6 +48,7 @@ export class Feed {
     const hasChanged = this.plan !== null && this.plan.type !== plan.type;
     this.plan = plan;
     this.isFed = false;
+    this.listener.begins(at);
     this.run.abort();
     this.run = new AbortController();
     const { signal } = this.run;

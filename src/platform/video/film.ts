@@ -9,7 +9,7 @@ import {
   type FilmTraffic,
 } from '../../../device/films/wire';
 import { askDevice } from '../launch';
-import { streamChunks, streamLines } from '../streamChunks';
+import { streamChunks, streamLines, streamTextLines } from '../streamChunks';
 
 /** Why the companion's ffmpeg could not read a film, in its own words. */
 export class UnreadableFilm extends Error {
@@ -24,6 +24,8 @@ export interface OpenFilm extends FilmOpened {
   contents(): Promise<FilmContents>;
   /** For each text track of the contents, or null where the file does not tell. */
   cueTimes(): Promise<(CueTimes | null)[]>;
+  /** A text track's cues from a moment on, as the lines of an ASS file. */
+  text(stream: number, start: number, signal: AbortSignal): AsyncGenerator<string>;
   feed(request: FeedRequest, signal: AbortSignal): AsyncGenerator<Uint8Array<ArrayBuffer> | FeedMessage>;
   close(): void;
 }
@@ -41,7 +43,25 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
     if (!response.ok) throw new UnreadableFilm(answer.message);
     return answer;
   };
+  async function* askOn<Part>(
+    path: string,
+    wanted: unknown,
+    signal: AbortSignal,
+    read: (response: Response) => AsyncGenerator<Part>,
+  ): AsyncGenerator<Part> {
+    const { response, done } = await askDevice(`/films/${token}/${path}`, {
+      body: JSON.stringify(wanted),
+      signal: AbortSignal.any([signal, ending.signal]),
+    });
+    try {
+      if (!response.ok) throw new UnreadableFilm('The film could not be read');
+      yield* read(response);
+    } finally {
+      done();
+    }
+  }
   let contents: Promise<FilmContents> | undefined;
+  let cueTimes: Promise<(CueTimes | null)[]> | undefined;
   const film: OpenFilm = {
     ...opened,
     traffic: { bytes: 0, rate: 0 },
@@ -50,19 +70,12 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       contents ??= ask('contents');
       return contents;
     },
-    cueTimes: () => ask('cue-times'),
-    async *feed(wanted, signal) {
-      const { response, done } = await askDevice(`/films/${token}/feed`, {
-        body: JSON.stringify(wanted),
-        signal: AbortSignal.any([signal, ending.signal]),
-      });
-      try {
-        if (!response.ok) throw new UnreadableFilm('The film could not be read');
-        yield* readFrames(response.body);
-      } finally {
-        done();
-      }
+    cueTimes: () => {
+      cueTimes ??= ask('cue-times');
+      return cueTimes;
     },
+    text: (stream, start, signal) => askOn('text', { stream, start }, signal, streamTextLines),
+    feed: (wanted, signal) => askOn('feed', wanted, signal, ({ body }) => readFrames(body)),
     close: () => ending.abort(),
   };
   const follow = async () => {

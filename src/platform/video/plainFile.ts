@@ -1,5 +1,5 @@
 import type { CueTimes, FilmContents } from '../../../device/films/wire';
-import { CueList } from './cues';
+import { CueList, readEvent } from './cues';
 import { containerFailure, decoderFailure, decodingFailure, type Engine, hostFailure } from './failures';
 import { Feed } from './feed';
 import type { OpenFilm } from './film';
@@ -11,6 +11,9 @@ import type { VideoFailure } from './videoView';
 
 /** The first engine waits no longer than this for a look into the file once the browser can play it. */
 const LOOK_MS = 3000;
+
+/** Who seeks into a cue misses nothing that began so long before. */
+const LONGEST_CUE_MS = 30_000;
 
 const canBeFed = (type: string) => MediaSource.isTypeSupported(type);
 const canDecode = (type: string) => canBeFed(type) || document.createElement('video').canPlayType(type) !== '';
@@ -27,6 +30,9 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
   let contents: FilmContents | null = null;
   let feed: Feed | null = null;
   let playing = '';
+  /** From where the feed reads, and whose cues of before that moment have been caught up with. */
+  let readFrom = 0;
+  let caughtUp = '';
   /** Where somebody wants to go before there is a picture. */
   let sought: number | null = null;
 
@@ -69,6 +75,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
       if (isEnough) return;
     }
     stage.showCues(text && !text.isBitmap ? (texts.get(text.stream) ?? null) : null);
+    catchUp();
     const burnt = engine === 'mpv' && text?.isBitmap ? text.stream : undefined;
     const plan = planFeed(contents, audio, burnt, canBeFed);
     if (burnt !== undefined) plan.request.burnDelayMs = stage.wishes.subtitleDelayMs ?? 0;
@@ -77,6 +84,10 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     playing = wanted;
     if (!feed) {
       feed = new Feed(stage, film, contents.duration, {
+        begins(from) {
+          readFrom = from;
+          catchUp();
+        },
         message(message) {
           if (message.kind === 'cue') texts.get(message.stream)?.addLine(message.line);
           if (message.kind === 'cue' && message.line.startsWith('Dialogue:')) stage.cuesChanged();
@@ -90,6 +101,34 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
       else if (at > 0) element.currentTime = at;
     }
     feed.play(plan, at);
+  }
+
+  /** A cue that shows where the feed begins, but began before, is not in what the feed reads; the file's index tells of it. */
+  async function catchUp(): Promise<void> {
+    const index = chooseText(contents?.text ?? [], stage.wishes.selectedTextTrack);
+    const track = contents?.text[index];
+    const cues = track && texts.get(track.stream);
+    const wanted = `${index} ${readFrom}`;
+    if (!track || !cues || track.isBitmap || readFrom === 0 || wanted === caughtUp) return;
+    caughtUp = wanted;
+    const at = readFrom * 1000;
+    const { starts = [], durations = [] } = (await film.cueTimes().catch(() => []))[index] ?? {};
+    const recent = starts.filter((start) => start > at - LONGEST_CUE_MS && start < at);
+    const first = recent.find((start) => start + durations[starts.indexOf(start)]! > at);
+    if (first === undefined || wanted !== caughtUp || ends.signal.aborted) return;
+    let missing = recent.filter((start) => start >= first).length;
+    try {
+      for await (const line of film.text(track.stream, first / 1000, ends.signal)) {
+        cues.addLine(line.trimEnd());
+        stage.cuesChanged();
+        const { start = 0 } = readEvent(line.trimEnd(), false) ?? {};
+        // The file's own times are finer than those of the lines.
+        if (start * 1000 > first - 20) missing--;
+        if (missing === 0 || wanted !== caughtUp) return;
+      }
+    } catch {
+      // The next cue comes with the feed.
+    }
   }
 
   function tell(found: FilmContents): void {
