@@ -136,7 +136,8 @@ test.describe('loading and arriving', () => {
       document
         .getAnimations()
         .filter((one) => one.effect?.getTiming().iterations === Number.POSITIVE_INFINITY)
-        .map((one) => one.startTime),
+        // The browser's own reckoning differs in the last digits.
+        .map((one) => Math.round(Number(one.startTime))),
     );
 
   test('skeletons sweep in step while they are seen', async ({ page }) => {
