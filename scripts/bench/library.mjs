@@ -10,8 +10,12 @@ export default async ({ app, browser }) => {
   await type(`bench${Date.now()}`);
   await press('Register');
   await page.getByRole('heading', { name: 'bench' }).waitFor();
-  // Until the account has all that the guest gathered.
-  await page.waitForLoadState('networkidle');
+  // Until the account has all that the guest gathered, which goes there row by row.
+  let askedAt = Date.now();
+  page.on('request', () => {
+    askedAt = Date.now();
+  });
+  while (Date.now() - askedAt < 3000) await page.waitForTimeout(200);
   await type('tt1000001');
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });

@@ -132,8 +132,9 @@ test('a backend that fails to read the account changes nothing', async () => {
 
 const guestStore = {
   guestMode: '1',
-  library_guest: [1, 2, 3],
-  history_guest: [4],
+  'library_guest/1': ['film'],
+  'history_guest/2': ['row'],
+  'library_p1/1': ['other'],
   installedAddons: ['x'],
   settings_guest: { errorReportingEnabled: false, mediaServers: [{ id: 's' }] },
 };
@@ -144,14 +145,14 @@ test('a guest who makes an account takes along what was gathered', async () => {
   await state().register({ ...credentials, username: 'ben' });
   expect(backend.sentTo('/auth/register')[0]?.body).toEqual({ ...credentials, username: 'ben', uiLanguage: 'en' });
   expect(state()).toMatchObject({ user: ben, isGuest: false });
-  expect(storage.getJSON('library_guest')).toEqual([1, 2, 3]);
+  expect(storage.getJSON('library_guest/1')).toEqual(['film']);
   expect(storage.getJSON('settings')).toEqual({ errorReportingEnabled: false });
   expect(storage.getAllKeys().sort()).toEqual([
     'guest.pendingAdoption',
-    'history_guest',
+    'history_guest/2',
     'installedAddons',
     'kinzo.sync.deviceId',
-    'library_guest',
+    'library_guest/1',
     'settings',
     'user',
   ]);
@@ -164,7 +165,7 @@ test('a guest who signs in to an account leaves nothing behind, and stays a gues
   );
   await expect(state().login(credentials)).rejects.toMatchObject({ response: { data: { error: 'No' } } });
   expect(state().isGuest).toBe(true);
-  expect(storage.getJSON('library_guest')).toEqual([1, 2, 3]);
+  expect(storage.getJSON('library_guest/1')).toEqual(['film']);
   backend.handlers['POST /auth/login'] = session(ben);
   await state().login(credentials);
   expect(storage.getAllKeys().sort()).toEqual(['kinzo.sync.deviceId', 'user']);

@@ -1,5 +1,6 @@
 import { GUEST_PROFILE_ID } from './guestProfile';
 import { type KeyValueStorage, keyValueStorage } from './storage';
+import { readStoredRows, removeStoredRows } from './storedRows';
 
 const GUEST_MODE_KEY = 'guestMode';
 const PENDING_ADOPTION_KEY = 'guest.pendingAdoption';
@@ -9,10 +10,6 @@ export const guestHistoryKey = `history_${GUEST_PROFILE_ID}`;
 
 /** Whether the app is used without an account, and what was gathered that way. */
 export function createGuestSession(storage: KeyValueStorage) {
-  const readList = <Item>(key: string): Item[] => {
-    const list = storage.getJSON(key);
-    return Array.isArray(list) ? list : [];
-  };
   return {
     isGuest: () => storage.getItem(GUEST_MODE_KEY) === '1',
     enter: () => storage.setItem(GUEST_MODE_KEY, '1'),
@@ -24,10 +21,11 @@ export function createGuestSession(storage: KeyValueStorage) {
       if (isPending) storage.removeItem(PENDING_ADOPTION_KEY);
       return isPending;
     },
-    readLibrary: <Item = unknown>() => readList<Item>(guestLibraryKey),
-    readHistory: <Item = unknown>() => readList<Item>(guestHistoryKey),
+    readLibrary: <Item extends object>() => readStoredRows<Item>(storage, guestLibraryKey),
+    readHistory: <Item extends object>() => readStoredRows<Item>(storage, guestHistoryKey),
     clearData() {
-      for (const key of [guestLibraryKey, guestHistoryKey, PENDING_ADOPTION_KEY]) storage.removeItem(key);
+      for (const list of [guestLibraryKey, guestHistoryKey]) removeStoredRows(storage, list);
+      storage.removeItem(PENDING_ADOPTION_KEY);
     },
   };
 }

@@ -1,5 +1,6 @@
 import { guestHistoryKey, guestLibraryKey } from './guestSession';
 import type { KeyValueStorage } from './storage';
+import { storedPartsPrefix } from './storedRows';
 
 /** What belongs to the signed-in user. Everything else stays with the device, caches and the language among it. */
 const FIXED_KEYS = [
@@ -38,12 +39,14 @@ const PREFIXES = [
 ];
 
 /** A guest who makes an account takes these along. */
-const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt', guestLibraryKey, guestHistoryKey];
+const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt'];
+const GUEST_LISTS = [guestLibraryKey, guestHistoryKey].map(storedPartsPrefix);
 
 export function removeUserScopedKeys(storage: KeyValueStorage, keepGuestData = false): void {
-  const kept = new Set(keepGuestData ? GUEST_KEYS : []);
+  const isKept = (key: string) =>
+    keepGuestData && (GUEST_KEYS.includes(key) || GUEST_LISTS.some((list) => key.startsWith(list)));
   for (const key of storage.getAllKeys()) {
     const isUserScoped = FIXED_KEYS.includes(key) || PREFIXES.some((prefix) => key.startsWith(prefix));
-    if (isUserScoped && !kept.has(key)) storage.removeItem(key);
+    if (isUserScoped && !isKept(key)) storage.removeItem(key);
   }
 }

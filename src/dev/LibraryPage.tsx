@@ -4,8 +4,11 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { StateHolders } from '#/app/providers';
 import { useAuth } from '#/core/AuthProvider';
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
+import { guestHistoryKey, guestLibraryKey } from '#/core/guestSession';
 import { keyValueStorage } from '#/core/storage';
+import { writeStoredRows } from '#/core/storedRows';
 import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
+import { historyItemKey } from '#/library/history/historyItem';
 import { isVisibleContinueWatchingItem } from '#/library/history/historyProgressRules';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 
@@ -46,7 +49,7 @@ function fill(titles: number): void {
     updatedAt: at(index),
     savedAt: at(index),
   }));
-  keyValueStorage.setJSON('library_guest', rows);
+  writeStoredRows(keyValueStorage, guestLibraryKey, [], rows, ({ imdbId }) => imdbId);
   const watched = rows.slice(0, MAX_HISTORY_ITEMS).map(({ imdbId, type, title, poster, addedAt }) => ({
     imdbId,
     type,
@@ -58,7 +61,7 @@ function fill(titles: number): void {
     streamUrl: `https://films.example.org/${imdbId}/film.mp4`,
     watchedAt: addedAt,
   }));
-  keyValueStorage.setJSON('history_guest', watched);
+  writeStoredRows(keyValueStorage, guestHistoryKey, [], watched, historyItemKey);
 }
 
 /** Milliseconds that the page stands still for, with what it writes. */

@@ -1,9 +1,11 @@
 import type { KeyValueStorage } from '#/core/storage';
+import { readStoredRows, writeStoredRows } from '#/core/storedRows';
 import type { Clock } from '../clock';
 import { type CwDismissal, mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
-import type { HistoryItem } from '../history/historyItem';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import type { WatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
+import { newestFirst } from '../times';
 
 /** What a profile has gathered. */
 export interface ProfileLists {
@@ -37,19 +39,27 @@ export function createLibraryLists(storage: KeyValueStorage, clock: Clock, show:
   let loadedId: string | null = null;
   let loaded = NO_LISTS;
 
-  const isStored = (profileId: string) => NAMES.some((name) => storage.getItem(KEYS[name] + profileId) !== null);
+  /** This one is there for every profile that was ever loaded, as long as the profile is on the device. */
+  const isStored = (profileId: string) => storage.getItem(KEYS.watchedIndex + profileId) !== null;
 
   function read(profileId: string): ProfileLists {
-    const list = (name: keyof ProfileLists) => {
-      const value = storage.getJSON(KEYS[name] + profileId);
-      return Array.isArray(value) ? value : [];
-    };
+    const stored = (name: keyof ProfileLists) => storage.getJSON(KEYS[name] + profileId);
+    const index = stored('watchedIndex');
+    const titles = readStoredRows<LibraryItem>(storage, KEYS.library + profileId);
+    const rows = readStoredRows<HistoryItem>(storage, KEYS.history + profileId);
     return {
-      library: list('library'),
-      history: list('history'),
-      watchedIndex: list('watchedIndex'),
-      cwDismissals: mergeDismissals(parseDismissals(list('cwDismissals')), [], clock.now()),
+      library: newestFirst(titles, ({ addedAt }) => addedAt),
+      history: newestFirst(rows, ({ watchedAt }) => watchedAt),
+      watchedIndex: Array.isArray(index) ? index : [],
+      cwDismissals: mergeDismissals(parseDismissals(stored('cwDismissals')), [], clock.now()),
     };
+  }
+
+  function write(profileId: string, name: keyof ProfileLists, before: ProfileLists, after: ProfileLists): void {
+    const key = KEYS[name] + profileId;
+    if (name === 'library') writeStoredRows(storage, key, before.library, after.library, ({ imdbId }) => imdbId);
+    else if (name === 'history') writeStoredRows(storage, key, before.history, after.history, historyItemKey);
+    else storage.setJSON(key, after[name]);
   }
 
   return {
@@ -58,6 +68,7 @@ export function createLibraryLists(storage: KeyValueStorage, clock: Clock, show:
     load(profileId: string | null): void {
       loadedId = profileId;
       loaded = profileId ? read(profileId) : NO_LISTS;
+      if (profileId && !isStored(profileId)) storage.setJSON(KEYS.watchedIndex + profileId, []);
       show(loaded);
     },
 
@@ -76,7 +87,7 @@ export function createLibraryLists(storage: KeyValueStorage, clock: Clock, show:
       if (changed.length === 0) return;
       // A list that says the same stays the same one, so that nobody redraws.
       const after = { ...before, ...Object.fromEntries(changed.map((name) => [name, edited[name]])) };
-      for (const name of profileId ? changed : []) storage.setJSON(KEYS[name] + profileId, after[name]);
+      if (profileId) for (const name of changed) write(profileId, name, before, after);
       if (!isLoaded) return;
       loaded = after;
       show(loaded);

@@ -52,14 +52,16 @@ test('a save while watching touches nothing but the history, and an edit sends o
   expect(phone.library()).toMatchObject({ library: before.library, watchedIndex: before.watchedIndex });
   expect(phone.library().library).toBe(before.library);
   expect(phone.library().watchedIndex).toBe(before.watchedIndex);
-  expect(written).toEqual(['history_anna', 'pending_history_anna']);
+  expect(written.splice(0)).toEqual([expect.stringMatching(/^history_anna\/\d+$/), 'pending_history_anna']);
+  phone.library().toggleFavorite('tt1');
+  expect(written).toEqual([expect.stringMatching(/^library_anna\/\d+$/), 'pending_library_dirty_anna']);
 
   add(phone, 'tt3');
   await world.pass(5000);
   const pushes = world.requests.filter(({ path }) => path === '/sync/library');
   expect(pushes.map(({ body }) => (body as { library: object[] }).library)).toMatchObject([
     [{ imdbId: 'tt1' }],
-    [{ imdbId: 'tt3' }],
+    [{ imdbId: 'tt1', isFavorite: true }, { imdbId: 'tt3' }],
   ]);
 });
 

@@ -6,6 +6,7 @@ import type { TelemetryEvent } from '#/core/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { Clock } from '../clock';
 import type { HistoryItem } from '../history/historyItem';
+import { reconcileWatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
 import { createLibraryQueues } from '../queues/libraryQueues';
 import type { SyncEngine } from '../sync/syncEngine';
@@ -88,8 +89,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     const library = guest.readLibrary<LibraryItem>();
     const history = guest.readHistory<HistoryItem>();
     if (library.length === 0 && history.length === 0) return;
-    storage.setJSON(`library_${profileId}`, library);
-    storage.setJSON(`history_${profileId}`, history);
+    lists.change(profileId, () => ({ library, history, watchedIndex: reconcileWatchedIndex([], history) }));
     if (library.length > 0) queues.markLibraryDirty(profileId);
     for (const row of history) queues.queueSave(profileId, row, 'autosave');
     guest.clearData();
@@ -99,9 +99,9 @@ export function createLibraryStore(services: LibraryStoreServices) {
     const before = lists.loadedId();
     if (profileId === before) return;
     push.cancel();
-    if (profileId) adoptGuestData(profileId);
     lists.load(profileId);
     if (!profileId) return;
+    adoptGuestData(profileId);
     if (!queues.isLibraryDirty(profileId)) push.remember(lists.of(profileId).library);
     void pull.pullFromServer({ snapshot: before !== null });
   }

@@ -1,0 +1,49 @@
+import type { KeyValueStorage } from './storage';
+
+/** So many that a part of twenty thousand titles is still written in no time, and few enough to be read at every start. */
+const PARTS = 256;
+
+/**
+ * Long lists, kept in parts, so that a change writes a small piece however long the list is. Each row always lies in the
+ * same part; the order of the list is not kept.
+ */
+export const storedPartsPrefix = (list: string): string => `${list}/`;
+
+function partOf(id: string): number {
+  let hash = 0;
+  for (let place = 0; place < id.length; place++) hash = (Math.imul(hash, 31) + id.charCodeAt(place)) >>> 0;
+  return hash % PARTS;
+}
+
+const keysOf = (storage: KeyValueStorage, list: string) =>
+  storage.getAllKeys().filter((key) => key.startsWith(storedPartsPrefix(list)));
+
+export const readStoredRows = <Row extends object>(storage: KeyValueStorage, list: string): Row[] =>
+  keysOf(storage, list).flatMap((key) => {
+    const rows = storage.getJSON<Row[]>(key);
+    return Array.isArray(rows) ? rows : [];
+  });
+
+export function removeStoredRows(storage: KeyValueStorage, list: string): void {
+  for (const key of keysOf(storage, list)) storage.removeItem(key);
+}
+
+/** Takes a list from one state to the next. Rows are compared as objects. */
+export function writeStoredRows<Row extends object>(
+  storage: KeyValueStorage,
+  list: string,
+  before: readonly Row[],
+  after: readonly Row[],
+  idOf: (row: Row) => string,
+): void {
+  const [known, kept] = [new Set(before), new Set(after)];
+  const changed = [...before.filter((row) => !kept.has(row)), ...after.filter((row) => !known.has(row))];
+  const parts = new Map(changed.map((row) => [partOf(idOf(row)), [] as Row[]]));
+  if (parts.size === 0) return;
+  for (const row of after) parts.get(partOf(idOf(row)))?.push(row);
+  for (const [part, rows] of parts) {
+    const key = storedPartsPrefix(list) + part;
+    if (rows.length > 0) storage.setJSON(key, rows);
+    else storage.removeItem(key);
+  }
+}
