@@ -1,5 +1,6 @@
 import type { Browser, Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from './backend';
+import { signIn } from './enter';
 import { expect, test } from './kinzo';
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
@@ -81,4 +82,22 @@ test('whoever makes an account takes along what they gathered as a guest, for th
   await expect(listed(page, 'Library')).toHaveCount(0);
   await press(page, `Be ${name}`);
   await expect(listed(page, 'Library')).toHaveText(['tt0000002']);
+});
+
+test('once an episode is finished, wherever that was, the next one is ready on Home', async ({ page, world }) => {
+  const tablet = await backendClient(world.backend).createAccount();
+  const { metas } = await (await fetch(`${world.samples}/cinemeta/catalog/series/top.json`)).json();
+  const [{ id: imdbId, name: title }] = metas;
+  const durationSeconds = 2700;
+  const watchUntil = (currentTime: number) =>
+    tablet.ask('POST', '/user/history', {
+      ...{ imdbId, title, mediaType: 'series', profileId: tablet.profileId, season: 1, episode: 1 },
+      ...{ currentTime, progressSeconds: currentTime, durationSeconds, clientUpdatedAt: new Date().toISOString() },
+    });
+  await watchUntil(900);
+  await signIn(page, tablet);
+  const card = page.getByRole('button', { name: new RegExp(`^${title}, .*S1 E`) });
+  await expect(card).toHaveAccessibleName(/S1 E1 · 30m left/);
+  await watchUntil(durationSeconds);
+  await expect(card).toHaveAccessibleName(/S1 E2 · Ready to watch/, { timeout: 20_000 });
 });
