@@ -31,6 +31,7 @@ test('one question for all cards of a title, and its answer lasts a week, also o
   const cache = world.open();
   expect(cache.peek('tt1')).toBeUndefined();
   await Promise.all([cache.load('tt1'), cache.load('tt1')]);
+  await cache.load('tt1');
   expect(world.asked).toEqual(['tt1']);
   const again = world.open();
   expect(again.peek('tt1')).toMatchObject({ logo: 'https://a.org/l', year: 1999 });

@@ -79,14 +79,18 @@ export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) 
     }
   }
 
+  /** Undefined while nothing fresh is known. */
+  function peek(imdbId: string): CardArt | null | undefined {
+    const entry = known().get(imdbId);
+    return entry && now() - entry.at < FRESH_MS ? entry.art : undefined;
+  }
+
   return {
-    /** Undefined while nothing fresh is known. */
-    peek(imdbId: string): CardArt | null | undefined {
-      const entry = known().get(imdbId);
-      return entry && now() - entry.at < FRESH_MS ? entry.art : undefined;
-    },
-    /** Never fails. */
-    load(imdbId: string): Promise<CardArt | null> {
+    peek,
+    /** Never fails. What is fresh, maybe since another card asked, is not asked for again. */
+    async load(imdbId: string): Promise<CardArt | null> {
+      const art = peek(imdbId);
+      if (art !== undefined) return art;
       const request = underWay.get(imdbId) ?? ask(imdbId).finally(() => underWay.delete(imdbId));
       underWay.set(imdbId, request);
       return request;

@@ -16,8 +16,9 @@ export function useContinueArt(imdbId: string | null | undefined): ContinueArt {
   const [shown, setShown] = useState(() => ({ id, art: artAtHand(id) }));
   if (shown.id !== id) setShown({ id, art: artAtHand(id) });
 
+  const isPending = shown.art === 'pending';
   useEffect(() => {
-    if (!id || artAtHand(id) !== 'pending') return;
+    if (!id || !isPending) return;
     let isCurrent = true;
     const settle = (art: ContinueArt) => {
       if (isCurrent) setShown({ id, art });
@@ -29,6 +30,6 @@ export function useContinueArt(imdbId: string | null | undefined): ContinueArt {
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [id]);
+  }, [id, isPending]);
   return shown.art;
 }
