@@ -19,13 +19,16 @@ export interface BlurredCopyProps {
 /** The copy is blurred at a twelfth of its size and then magnified. */
 const MAGNIFIED = 12;
 
-/** Told right after the browser has laid out the page, when asking for a place costs nothing. */
-const laidOut = new Map<Element, () => void>();
+/**
+ * By pane: finds its place and answers how to move the copy there. Asked right after the browser has laid out the page,
+ * when that costs nothing, and for all panes before any copy moves: a place asked for after a move costs a new layout.
+ */
+const laidOut = new Map<Element, () => () => void>();
 const layouts =
   typeof ResizeObserver === 'undefined'
     ? null
     : new ResizeObserver((entries) => {
-        for (const { target } of entries) laidOut.get(target)?.();
+        for (const move of entries.map(({ target }) => laidOut.get(target)?.())) move?.();
       });
 
 /**
@@ -57,8 +60,10 @@ export function BlurredCopy({
       const origin = (anchor?.current as HTMLElement | null | undefined)?.getBoundingClientRect();
       const x = origin ? own.left - origin.left : pane.offsetLeft;
       const y = origin ? own.top - origin.top : pane.offsetTop;
-      copy.style.transform = `translate(${offsetX - x}px, ${offsetY - y}px) scale(${MAGNIFIED})`;
       isSeen.current = own.right > 0 && own.bottom > 0 && own.left < innerWidth && own.top < innerHeight;
+      return () => {
+        copy.style.transform = `translate(${offsetX - x}px, ${offsetY - y}px) scale(${MAGNIFIED})`;
+      };
     });
     layouts?.observe(pane);
     return () => {
