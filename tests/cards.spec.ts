@@ -63,7 +63,13 @@ test.describe('at a desk', () => {
 
     await page.reload();
     await cards.first().focus();
-    for (let step = 0; step < 60 && (await page.evaluate(() => document.activeElement?.ariaLabel)) !== last; step++) {
+    const reached = () =>
+      page.evaluate(() => {
+        const { left, right } = document.activeElement!.getBoundingClientRect();
+        return { name: document.activeElement!.ariaLabel, isWhole: left >= 0 && right <= innerWidth };
+      });
+    for (let step = 0, card = await reached(); step < 60 && card.name !== last; step++, card = await reached()) {
+      expect(card).toMatchObject({ isWhole: true });
       await page.keyboard.press('Tab');
     }
     await expect(films.getByRole('button', { name: last! })).toBeFocused();

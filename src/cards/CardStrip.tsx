@@ -1,5 +1,13 @@
 import { type ComponentRef, Fragment, type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { type NativeScrollEvent, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import {
+  type NativeScrollEvent,
+  ScrollView,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+  type ViewStyle,
+} from 'react-native';
+import { revealFocused } from '#/platform/focus';
 import { isRightToLeft } from '#/platform/locales';
 import { useReducedMotion } from '#/platform/motion';
 import { StripArrows } from './StripArrows';
@@ -78,13 +86,14 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
       ref={frame}
       onPointerEnter={({ nativeEvent }) => onPointerEnter(nativeEvent.pointerType)}
       onPointerLeave={() => setHovered(false)}
+      onFocus={({ target }) => revealFocused(target)}
     >
       <ScrollView
         ref={scroller}
         horizontal
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}
-        style={styles.scroller}
+        style={[styles.scroller, { scrollPaddingInline: edgePadding } as ViewStyle]}
         onScroll={({ nativeEvent }) => onScroll(nativeEvent)}
         contentContainerStyle={{
           width: stripLength(geometry),

@@ -65,3 +65,9 @@ export function holdFocus(view: unknown): Unsubscribe {
     if (gaveUp && hold.opener instanceof HTMLElement) hold.opener.focus({ preventScroll: true });
   };
 }
+
+/** Brings what the keyboard has reached wholly into its row: browsers leave what is half seen at the side as it is. */
+export function revealFocused(target: unknown): void {
+  if (!(target instanceof Element) || !target.matches(':focus-visible')) return;
+  target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}

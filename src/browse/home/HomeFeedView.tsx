@@ -1,6 +1,6 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { type ReactElement, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { tabBarClearance } from '#/app/KinzoTabBar';
 import { useRootNavigation } from '#/app/routes';
@@ -55,6 +55,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
       )}
     </View>
   );
+  const clearance = tabBarClearance(insets.bottom);
   const rows = feed.listData.filter((entry) => entry !== 'hero' && (entry !== 'continue' || hasContinue));
 
   return (
@@ -70,8 +71,8 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
             estimatedHeaderSize={hero ? heroHeight : 0}
             drawDistance={600}
             showsVerticalScrollIndicator={false}
-            style={styles.list}
-            contentContainerStyle={{ paddingBottom: tabBarClearance(insets.bottom) }}
+            style={[styles.list, { scrollPaddingBottom: clearance } as ViewStyle]}
+            contentContainerStyle={{ paddingBottom: clearance }}
             ListHeaderComponent={
               <View style={!hero && { height: insets.top + 56 }}>
                 {hero}
@@ -100,6 +101,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
 
 const styles = StyleSheet.create({
   screen: { flex: 1, overflow: 'hidden' },
-  list: { flex: 1 },
+  // Moved by the browser as a layer of its own: on a screen of low density it would put the page together with every frame.
+  list: { flex: 1, willChange: 'transform' } as ViewStyle,
   buttons: { position: 'absolute', flexDirection: 'row', gap: 10 },
 });

@@ -5,6 +5,7 @@ import { useAddons, useAddonsStore } from '#/addons/AddonProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { buildHomeCatalogRows, catalogRowService } from '#/addons/catalogs/catalogRowService';
 import { catalogService } from '#/addons/titles/catalogService';
+import { retryFailedArt } from '#/cards/artEnv';
 import { useSettings } from '#/core/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import type { EnrichEntries } from './hero/enrichCache';
@@ -99,7 +100,10 @@ export function useHomeData(): HomeFeed {
     loadFailed: catalogs.loadFailed,
     hasNoCatalogs: rows.length === 0,
     refreshing: catalogs.refreshing,
-    onRefresh: () => void catalogs.refresh(),
+    onRefresh: () => {
+      retryFailedArt();
+      void catalogs.refresh();
+    },
     retryCatalogs: () => void catalogs.retry(),
   };
 }
