@@ -7,7 +7,7 @@ import { getBackgroundUrl, getImdbId, getLogoUrl } from '#/cards/imageAddresses'
 import { NimboImage } from '#/cards/NimboImage';
 import { RatingCluster } from '#/cards/RatingCluster';
 import { t } from '#/i18n/messages';
-import { withAlpha } from '#/ui/colors';
+import { mix, withAlpha } from '#/ui/colors';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Info, Play } from '#/ui/icons/icons';
 import { themed, useThemedStyles } from '#/ui/useThemedStyles';
@@ -27,6 +27,7 @@ export interface CompactHeroProps {
   onInfo: (item: CatalogItem) => void;
   onPlay: (item: CatalogItem) => void;
   enrich: EnrichEntry | undefined;
+  enrichPending: boolean;
   /** Drawn over the picture. */
   snow?: ReactNode;
 }
@@ -36,7 +37,7 @@ const logoOf = (item: CatalogItem, enrich: EnrichEntry | undefined) =>
 
 /** One title across the top of a tablet's Home, ready to be played. */
 export function CompactHero(props: CompactHeroProps) {
-  const { item, height, contentMaxWidth, isLandscape, topInset, onInfo, onPlay, enrich, snow } = props;
+  const { item, height, contentMaxWidth, isLandscape, topInset, onInfo, onPlay, enrich, enrichPending, snow } = props;
   const styles = useThemedStyles(themedStyles);
   // Chosen when the title is first drawn: what the backend sends later must not swap it.
   const [logo, setLogo] = useState({ id: item.id, uri: logoOf(item, enrich), failed: false });
@@ -88,7 +89,7 @@ export function CompactHero(props: CompactHeroProps) {
           )}
         </View>
         <View style={styles.plates}>
-          <RatingCluster imdb={item.imdbRating} tmdb={enrich?.tmdb?.value} />
+          <RatingCluster imdb={item.imdbRating} tmdb={enrich?.tmdb?.value} tmdbPending={enrichPending} />
           {[item.year, item.type === 'movie' ? t('~1gl2ila') : t('~6toeqf'), genres].map(
             (fact) =>
               !!fact && (
@@ -136,7 +137,8 @@ const themedStyles = themed((colors) => {
     [0, 70],
   ]);
   return {
-    hero: { justifyContent: 'flex-end', overflow: 'hidden', backgroundColor: ground },
+    // Until its picture has come it looks like the place that was kept for it.
+    hero: { justifyContent: 'flex-end', overflow: 'hidden', backgroundColor: mix('#ffffff', ground, 0.05) },
     scrim: { backgroundImage: fromBelow, pointerEvents: 'none' },
     sideScrim: { backgroundImage: `${fromSide}, ${fromBelow}` },
     content: { width: '100%', gap: 12, paddingBottom: 24 },

@@ -33,6 +33,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
       isLandscape={isLandscape}
       topInset={insets.top}
       enrich={feed.heroEnrich[item.imdb_id ?? item.id]}
+      enrichPending={feed.heroEnrichPending}
       snow={<WinterSnow fill />}
       onInfo={(title) => openTitle(navigation, title)}
       onPlay={(title) => play(navigation, title)}
