@@ -6,6 +6,9 @@ import type { Stage } from './stage';
 const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
 
+/** A live stream comes in pieces of some seconds; nearer to its end the picture would wait for each. */
+const LIVE_SLACK_S = 6;
+
 export interface FeedListener {
   /** The film is read from this moment on. */
   begins(at: number): void;
@@ -24,12 +27,16 @@ export class Feed {
   private run = new AbortController();
   /** Whether the buffer holds what the present run has brought, and nothing else. */
   private isFed = false;
+  /** Whether the present run has left something unread for want of room. */
+  private wasFull = false;
   private readonly onWaiting = () => this.skipHole();
 
   constructor(
     private readonly stage: Stage,
     private readonly film: OpenFilm,
     private readonly duration: number | undefined,
+    /** A live stream can be had from now on alone, and its clock begins anew each time. */
+    private readonly isLive: boolean,
     private readonly listener: FeedListener,
   ) {
     this.opened = new Promise((resolve) => this.media.addEventListener('sourceopen', resolve, { once: true }));
@@ -44,10 +51,13 @@ export class Feed {
   }
 
   /** Plays by a plan from a moment on. */
-  play(plan: FeedPlan, at: number): void {
+  play(plan: FeedPlan, wanted: number): void {
+    const at = this.isLive ? 0 : wanted;
+    if (this.isLive && this.plan) this.stage.element.currentTime = 0;
     const hasChanged = this.plan !== null && this.plan.type !== plan.type;
     this.plan = plan;
     this.isFed = false;
+    this.wasFull = false;
     this.listener.begins(at);
     this.run.abort();
     this.run = new AbortController();
@@ -64,12 +74,28 @@ export class Feed {
   seek(time: number): void {
     const { element } = this.stage;
     const { buffered } = element;
+    if (this.isLive) {
+      const oldest = buffered.length > 0 ? buffered.start(0) : 0;
+      element.currentTime = Math.max(Math.min(time, this.newest()), oldest);
+      return;
+    }
     const isThere = Array.from({ length: buffered.length }, (_, index) => index).some(
       (index) =>
         buffered.start(index) <= time && (buffered.end(index) > time + 0.5 || this.media.readyState === 'ended'),
     );
     element.currentTime = time;
     if (!isThere && this.plan) this.play(this.plan, time);
+  }
+
+  /** To the newest of a live stream. What has not been read for want of room is newer than the buffer. */
+  seekToLive(): void {
+    if (this.isLive && this.wasFull && this.plan) this.play(this.plan, 0);
+    else this.seek(this.newest());
+  }
+
+  private newest(): number {
+    const { buffered } = this.stage.element;
+    return buffered.length > 0 ? Math.max(0, buffered.end(buffered.length - 1) - LIVE_SLACK_S) : 0;
   }
 
   private async prepare(type: string, hasChanged: boolean, signal: AbortSignal): Promise<void> {
@@ -157,6 +183,7 @@ export class Feed {
       const fed = Math.max(1, this.stage.element.currentTime + ahead - start);
       const limit = maxBufferMs === undefined ? DEFAULT_AHEAD_S : maxBufferMs / 1000;
       if (signal.aborted || ahead < 5 || (ahead < limit && (bytes / fed) * ahead < targetBufferBytes)) return;
+      this.wasFull = true;
       await pause(500, signal);
     }
   }

@@ -15,6 +15,9 @@ const LOOK_MS = 3000;
 /** Who seeks into a cue misses nothing that began so long before. */
 const LONGEST_CUE_MS = 30_000;
 
+/** Containers that go on for ever when they tell no duration. */
+const ENDLESS = /^(hls|dash|mpegts)/;
+
 const canBeFed = (type: string) => MediaSource.isTypeSupported(type);
 const canDecode = (type: string) => canBeFed(type) || document.createElement('video').canPlayType(type) !== '';
 
@@ -83,7 +86,8 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     if (wanted === playing) return;
     playing = wanted;
     if (!feed) {
-      feed = new Feed(stage, film, contents.duration, {
+      const isLive = !contents.duration && ENDLESS.test(contents.container);
+      feed = new Feed(stage, film, contents.duration, isLive, {
         begins(from) {
           readFrom = from;
           catchUp();
@@ -205,7 +209,8 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     },
     seekToLive() {
       const { seekable } = element;
-      if (seekable.length > 0) element.currentTime = Math.max(0, seekable.end(seekable.length - 1) - 1);
+      if (feed) feed.seekToLive();
+      else if (seekable.length > 0) element.currentTime = Math.max(0, seekable.end(seekable.length - 1) - 1);
     },
     tracksWished: () => follow(stage.now()),
     close() {
