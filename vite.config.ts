@@ -47,8 +47,48 @@ function compileComponents(): Plugin {
   };
 }
 
+/** Modules that a start ends up with, whoever starts it. Each import of one after the other would cost a wait. */
+const START = [
+  'app/libraries.ts',
+  'app/AppEntry.ts',
+  'app/startApp.ts',
+  'home/HomeScreen.tsx',
+  'signIn/AuthScreen.tsx',
+];
+
+/** The browser fetches and compiles the start's files while the store is still being opened. */
+function preloadStart(): Plugin {
+  return {
+    name: 'kinzo-preload-start',
+    transformIndexHtml: {
+      order: 'post',
+      handler(_html, { bundle = {}, filename }) {
+        if (!filename.endsWith('index.html')) return;
+        const files = new Set<string>();
+        const add = (file: string) => {
+          const chunk = bundle[file];
+          if (files.has(file) || chunk?.type !== 'chunk') return;
+          files.add(file);
+          chunk.imports.forEach(add);
+        };
+        const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
+        for (const name of START) {
+          const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId?.endsWith(name));
+          if (!chunk) throw new Error(`The start has no file of its own for ${name}`);
+          add(chunk.fileName);
+        }
+        return [...files].map((file) => ({
+          tag: 'link',
+          attrs: { rel: 'modulepreload', crossorigin: true, href: `/${file}` },
+          injectTo: 'head',
+        }));
+      },
+    },
+  };
+}
+
 export default defineConfig(({ mode }) => ({
-  plugins: [compileComponents(), react()],
+  plugins: [compileComponents(), react(), preloadStart()],
   define: {
     __DEV__: JSON.stringify(mode !== 'production'),
     global: 'globalThis',
@@ -69,6 +109,13 @@ export default defineConfig(({ mode }) => ({
     outDir: 'dist',
     emptyOutDir: true,
     chunkSizeWarningLimit: 3000,
-    rolldownOptions: { input: process.env.KINZO_DEV_PAGES ? ['index.html', 'dev.html'] : ['index.html'] },
+    rolldownOptions: {
+      input: process.env.KINZO_DEV_PAGES ? ['index.html', 'dev.html'] : ['index.html'],
+      output: {
+        codeSplitting: {
+          groups: [{ name: 'libraries', test: /node_modules[\\/](react|@react-|@legendapp|scheduler)/ }],
+        },
+      },
+    },
   },
 }));

@@ -3,5 +3,7 @@ import './platform/launchLink';
 import { openStore } from './platform/store';
 
 // Modules of the app read the store while they load, so it must be open before the first of them.
-await openStore();
+const store = openStore();
+await import('./app/libraries');
+await store;
 await import('./app/AppEntry');

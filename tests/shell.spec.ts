@@ -47,29 +47,39 @@ for (const [size, viewport] of Object.entries(sizes)) {
 test.describe('with a tablet’s larger texts', () => {
   test.use({ viewport: sizes.tablet, screen: sizes.tablet });
 
-  test('typeface, scale and language are settled before the app makes its first style sheet', async ({ page }) => {
+  test('typeface, scale and language are settled before the app itself is loaded', async ({ page }) => {
     await page.addInitScript(() => {
+      const readRules = () => {
+        const sheet = document.querySelector<HTMLStyleElement>('#react-native-stylesheet')?.sheet;
+        return [...(sheet?.cssRules ?? [])].map((rule) => rule.cssText).join('\n');
+      };
       const { languages } = navigator;
       Object.defineProperty(navigator, 'languages', {
         get() {
-          const sheet = document.querySelector<HTMLStyleElement>('#react-native-stylesheet')?.sheet;
-          const rules = [...(sheet?.cssRules ?? [])].map((rule) => rule.cssText);
-          Object.assign(window, { rulesAtChoiceOfLanguage: rules.join('\n') });
+          Object.assign(window, { rulesAtChoiceOfLanguage: readRules() });
           return languages;
         },
       });
+      Object.assign(window, { readRules });
     });
     const log: string[] = [];
     page.on('console', (message) => log.push(message.text()));
     await page.goto('/');
-    const text = page.locator('[dir="auto"]').first();
-    await expect(text).toBeVisible();
-    await expect(text).toHaveCSS('font-family', /^Figtree,.* sans-serif$/);
+    const title = page.getByRole('heading', { name: 'Welcome back' });
+    await expect(title).toHaveCSS('font-family', /^Figtree/);
+    await expect(title).toHaveCSS('font-size', '32px');
     expect(log.filter((line) => line.includes('by 1.14'))).toHaveLength(1);
-    // The toolkit's own rules set no size of text alone; every screen of the app does.
-    const rules = await page.evaluate(() => (window as { rulesAtChoiceOfLanguage?: string }).rulesAtChoiceOfLanguage);
-    expect(rules).toContain('{');
-    expect(rules).not.toContain('font-size');
+    const [before, now] = await page.evaluate(() => {
+      const { rulesAtChoiceOfLanguage, readRules } = window as unknown as {
+        rulesAtChoiceOfLanguage: string;
+        readRules(): string;
+      };
+      return [rulesAtChoiceOfLanguage, readRules()];
+    });
+    // The splash makes this rule of its own while its module loads.
+    expect(before).toContain('{');
+    expect(before).not.toContain('z-index: 999;');
+    expect(now).toContain('z-index: 999;');
   });
 });
 
@@ -86,17 +96,30 @@ test('back leads over Home, asks once and then leaves the app', async ({ page })
   await expect(page).toHaveURL(/dev\.html/);
 });
 
-test('the brand covers the start until the account has told who may watch', async ({ page, world }) => {
-  const backend = backendClient(world.backend);
-  const account = await backend.createAccount();
-  await signIn(page, account);
+test('the brand covers the start until the first screen can be drawn', async ({ page }) => {
+  await enterAsGuest(page);
   await isShown(page, 'Home');
-  await backend.planAnswer({ path: '/profiles', method: 'GET', delayMs: 1500 });
-  await page.reload();
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route(/HomeScreen.*\.js/, (route) => held.then(() => route.continue()));
+  await page.reload({ waitUntil: 'commit' });
   await expect(splash(page)).toBeVisible();
   await expect(tab(page, 'Home')).toHaveCount(0);
+  release();
   await isShown(page, 'Home');
   await expect(splash(page)).toHaveCount(0);
+});
+
+test('whoever is signed in stands on Home before the account has answered', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  await signIn(page, await backend.createAccount());
+  await isShown(page, 'Home');
+  await backend.planAnswer({ path: '/profiles', method: 'GET', delayMs: 60_000 });
+  await page.reload();
+  await isShown(page, 'Home');
+  await backend.reset();
 });
 
 test('a profile deleted on another device leads to the choice of who is watching', async ({ page, world }) => {

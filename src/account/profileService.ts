@@ -59,20 +59,23 @@ const readList = (value: unknown): Profile[] =>
 export function createProfileService(api: ApiClient, storage: KeyValueStorage) {
   const getCachedProfiles = () => readList(storage.getJSON(LIST_KEY));
 
+  const cacheProfiles = (profiles: readonly Profile[]) => storage.setJSON(LIST_KEY, profiles);
+
   return {
     getCachedProfiles,
+    cacheProfiles,
     forgetCachedProfile(id: string): void {
       const profiles = getCachedProfiles();
       const others = profiles.filter((profile) => profile.id !== id);
-      if (others.length < profiles.length) storage.setJSON(LIST_KEY, others);
+      if (others.length < profiles.length) cacheProfiles(others);
     },
-    /** Never fails. `isWanted` is asked before the answer is kept: by then it may be about another account. */
+    /** Never fails. `isWanted` is asked before the answer is kept: by then it may be about another account, or old. */
     async getProfiles(isWanted = () => true): Promise<ProfileList> {
       try {
         const { data } = await api.get('/profiles');
         if (Array.isArray(data.profiles)) {
           const profiles = readList(data.profiles);
-          if (isWanted()) storage.setJSON(LIST_KEY, profiles);
+          if (isWanted()) cacheProfiles(profiles);
           return { profiles, isFromAccount: true };
         }
         console.warn('[Profile] The account answered without a list of profiles');

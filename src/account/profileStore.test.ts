@@ -75,6 +75,8 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
     store,
     settle,
     state: store.getState,
+    /** All that the device keeps, for another start. */
+    stored: () => Object.fromEntries(storage.getAllKeys().map((key) => [key, storage.getItem(key)])),
     activeId: () => store.getState().activeProfile?.id,
     signIn: (next: AccountUser | null) => account.setState({ user: next, isGuest: false }),
     profileGone: (id: string) => tellGone(id, 'history'),
@@ -126,12 +128,10 @@ test('without a network the device goes on with the profiles it knows', async ()
   expect(app.activeId()).toBe('second');
 });
 
-test('nobody waits long for a slow account when the device knows the profiles', async () => {
+test('nobody waits for the account when the device knows the profiles', async () => {
   const answer = later<FakeAnswer>();
   const stored = { profiles: [main, second], activeProfileId: 'second' };
   const app = await start({ 'GET /profiles': () => answer.promise }, { stored });
-  expect(app.state().isReady).toBe(false);
-  await vi.advanceTimersByTimeAsync(2500);
   expect(app.state()).toMatchObject({ isReady: true, activeProfile: second });
   answer.resolve(lists(main, { ...second, name: 'Renamed' })());
   await app.settle();
@@ -155,8 +155,7 @@ test('a kid whose profile is deleted elsewhere is not let into another one, not 
   profiles.pop();
   await app.profilesChanged();
   expect(app.onActiveProfileLost).toHaveBeenCalledOnce();
-  const stored = Object.fromEntries(app.storage.getAllKeys().map((key) => [key, app.storage.getItem(key)]));
-  const restarted = await start(handlers, { stored });
+  const restarted = await start(handlers, { stored: app.stored() });
   for (const { state, storage } of [app, restarted]) {
     expect(state()).toMatchObject({ activeProfile: null, isKidMode: true });
     expect(storage.getItem('activeProfileIsKid')).toBe('true');
@@ -228,6 +227,21 @@ test('kids profiles are the main profile’s to manage', async () => {
   await deleteProfile('main');
   await updateProfile('unknown', input);
   expect(app.backend.requests.filter(({ method }) => method !== 'GET')).toEqual([]);
+});
+
+test('what was changed here still holds after a restart without a network', async () => {
+  const app = await start({
+    'GET /profiles': lists(main, second),
+    'PATCH /profiles/second': () => ({}),
+    'POST /profiles': ({ body }) => ({ body: { profile: { id: 'new', ...(body as object) } } }),
+  });
+  app.state().switchProfile('main');
+  await app.state().updateProfile('second', { isKid: true });
+  await app.state().createProfile(input);
+  app.state().switchProfile('second');
+  const restarted = await start({ 'GET /profiles': offline }, { stored: app.stored() });
+  expect(restarted.state()).toMatchObject({ activeProfile: { id: 'second', isKid: true }, isKidMode: true });
+  expect(restarted.state().profiles.map(({ id }) => id)).toEqual(['main', 'second', 'new']);
 });
 
 test('a change that was made while the list was on its way stays', async () => {

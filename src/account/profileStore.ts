@@ -48,8 +48,6 @@ export interface ProfileStoreServices {
   onActiveProfileLost(): void;
 }
 
-/** Someone who waits longer for the account than this starts with the profiles that the device knows. */
-const PATIENCE_MS = 2500;
 const FIRST_RETRY_MS = 5000;
 const LAST_RETRY_MS = 60_000;
 
@@ -104,6 +102,13 @@ export function createProfileStore(services: ProfileStoreServices) {
     });
   }
 
+  /** Takes a list that was changed here. The device knows it as well, should the next start be without a network. */
+  function holdEdited(profiles: readonly Profile[], activeId: string | undefined): void {
+    edits += 1;
+    service.cacheProfiles(profiles);
+    hold(profiles, activeId);
+  }
+
   function activate(profiles: readonly Profile[], profile: Profile): void {
     service.setActiveProfileId(profile.id, profile.isKid);
     hold(profiles, profile.id);
@@ -129,7 +134,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   /** An answer that was on its way while the list was changed here would undo the change. */
   async function readList(isCurrent: () => boolean): Promise<ProfileList> {
     const before = edits;
-    const answer = await service.getProfiles(isCurrent);
+    const answer = await service.getProfiles(() => isCurrent() && edits === before);
     return edits === before || !isCurrent() ? answer : readList(isCurrent);
   }
 
@@ -147,17 +152,21 @@ export function createProfileStore(services: ProfileStoreServices) {
       ({ profiles } = await service.getProfiles(isCurrent));
       profile = profiles[0];
     }
-    if (profile && isCurrent()) activate(profiles, profile);
+    if (!profile || !isCurrent()) return;
+    service.cacheProfiles(profiles);
+    activate(profiles, profile);
   }
 
   async function load(isCurrent: () => boolean): Promise<void> {
-    const patience = setTimeout(() => {
-      const known = service.getCachedProfiles();
-      if (!isCurrent() || store.getState().isReady || known.length === 0) return;
+    const known = service.getCachedProfiles();
+    const rememberedId = service.getActiveProfileId();
+    const isEnough = rememberedId ? known.some(({ id }) => id === rememberedId) : known.length > 0;
+    if (isEnough && !store.getState().isReady) {
+      // Nobody waits for the account at the start when the device knows who may watch.
       choose(known);
       store.setState({ isReady: true });
-    }, PATIENCE_MS);
-    const { profiles, isFromAccount } = await readList(isCurrent).finally(() => clearTimeout(patience));
+    }
+    const { profiles, isFromAccount } = await readList(isCurrent);
     if (!isCurrent()) return;
     const { activeProfile } = store.getState();
     const isLost = isFromAccount && activeProfile && !profiles.some(({ id }) => id === activeProfile.id);
@@ -236,13 +245,11 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (input.isKid && !isMainActive()) throw new Error('Only the main profile can create kids profiles');
     const own = era;
     const profile = await service.createProfile(input);
-    edits += 1;
     if (own !== era) return profile;
     const { profiles, activeProfile } = store.getState();
+    if (!activeProfile) service.setActiveProfileId(profile.id, profile.isKid);
     // A load may have brought it meanwhile.
-    const next = [...withoutProfile(profiles, profile.id), profile];
-    if (activeProfile) hold(next, activeProfile.id);
-    else activate(next, profile);
+    holdEdited([...withoutProfile(profiles, profile.id), profile], activeProfile?.id ?? profile.id);
     return profile;
   }
 
@@ -256,10 +263,9 @@ export function createProfileStore(services: ProfileStoreServices) {
     }
     const own = era;
     await service.updateProfile(id, changes);
-    edits += 1;
     if (own !== era) return;
     const { profiles, activeProfile } = store.getState();
-    hold(
+    holdEdited(
       profiles.map((profile) => (profile.id === id ? { ...profile, ...changes } : profile)),
       activeProfile?.id,
     );
@@ -272,14 +278,13 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (known.isKid && !isMainActive()) throw new Error('Only the main profile can delete kids profiles');
     const own = era;
     await service.deleteProfile(id);
-    edits += 1;
     void services.wipeMediaServerSecrets(id);
     if (own !== era) return;
     const { profiles, activeProfile } = store.getState();
     const others = withoutProfile(profiles, id);
-    const [first] = others;
-    if (activeProfile?.id === id && first) activate(others, first);
-    else hold(others, activeProfile?.id);
+    const next = activeProfile?.id === id ? others[0] : activeProfile;
+    if (next && next !== activeProfile) service.setActiveProfileId(next.id, next.isKid);
+    holdEdited(others, next?.id);
   }
 
   function switchProfile(id: string): void {

@@ -1,5 +1,5 @@
 import { DarkTheme, NavigationContainer, type Theme } from '@react-navigation/native';
-import { type ComponentType, type ReactNode, Suspense, useEffect, useEffectEvent, useState } from 'react';
+import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
 import { onActiveProfileLost } from '#/account/profileLost';
@@ -8,13 +8,13 @@ import { useAuth } from '#/core/AuthProvider';
 import { setCrashScreen } from '#/core/telemetry';
 import { createScreenStack, createScreenTabs } from '#/platform/screens';
 import { useThemeColors } from '#/ui/useThemedStyles';
-import { decideFirstRoute } from './firstRoute';
+import { decideFirstRoute, type SessionState } from './firstRoute';
 import { APP_FONT_FAMILY } from './GlobalTextDefaults';
 import { KinzoTabBar } from './KinzoTabBar';
 import { navigationRef, resetToAuth, resetToProfileSelect } from './navigationRef';
 import type { RootRoute, RootRoutes, TabRoutes } from './routes';
 import { ScreenBoundary } from './ScreenBoundary';
-import { rootScreens, tabScreens } from './screens';
+import { fetchScreen, rootScreens, tabScreens } from './screens';
 
 const Stack = createScreenStack<RootRoutes>();
 const Tabs = createScreenTabs<TabRoutes>();
@@ -23,12 +23,8 @@ const Tabs = createScreenTabs<TabRoutes>();
 const TABS = ['Home', 'Search', 'Library', 'Calendar', 'Settings'] as const;
 const namesOf = <Table extends object>(table: Table) => Object.keys(table) as (keyof Table)[];
 
-/** While a screen's code is on its way, its background stands. A screen that fails takes no other one along. */
-const aroundScreen = ({ children }: { children: ReactNode }) => (
-  <ScreenBoundary>
-    <Suspense>{children}</Suspense>
-  </ScreenBoundary>
-);
+/** A screen that fails takes no other one along. */
+const aroundScreen = ({ children }: { children: ReactNode }) => <ScreenBoundary>{children}</ScreenBoundary>;
 
 function MainTabs() {
   const { darkBackground } = useThemeColors();
@@ -66,17 +62,27 @@ function useNavigationTheme(): Theme {
 
 /** Whoever loses the session, or the profile they were watching with, is led to where they get a new one. */
 function useWaysOut(hasSession: boolean): void {
-  const [hadSession, setHadSession] = useState(hasSession);
-  if (hasSession && !hadSession) setHadSession(true);
-  const leave = useEffectEvent(() => {
-    if (!hadSession) return;
-    setHadSession(false);
-    resetToAuth();
-  });
   useEffect(() => {
-    if (!hasSession) leave();
+    if (!hasSession) resetToAuth();
   }, [hasSession]);
   useEffect(() => onActiveProfileLost(resetToProfileSelect), []);
+}
+
+/** The screen that the session calls for, once that is known and the screen can be drawn. Later changes are no matter. */
+function useFirstRoute(session: SessionState): RootRoute | undefined {
+  const [firstRoute, setFirstRoute] = useState<RootRoute>();
+  const decided = firstRoute ?? decideFirstRoute(session);
+  useEffect(() => {
+    if (!decided) return;
+    let isCurrent = true;
+    void fetchScreen(decided).then(() => {
+      if (isCurrent) setFirstRoute(decided);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [decided]);
+  return firstRoute;
 }
 
 /** The stack of all screens. Opens on the one that the session calls for, as soon as that is known. */
@@ -85,14 +91,10 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
   const hasActiveProfile = useProfiles((state) => state.activeProfile !== null);
   const areProfilesReady = useProfiles((state) => state.isReady);
   const theme = useNavigationTheme();
-  const [firstRoute, setFirstRoute] = useState<RootRoute>();
+  const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
   useWaysOut(user !== null || isGuest);
 
-  if (!firstRoute) {
-    const decided = decideFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
-    if (decided) setFirstRoute(decided);
-    return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
-  }
+  if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
 
   const tellScreen = () => setCrashScreen(navigationRef.getCurrentRoute()?.name ?? '');
   return (

@@ -1,11 +1,8 @@
-import { type ComponentType, lazy } from 'react';
+import { type AppScreen, screen } from './lateScreen';
 import { PlainScreen, PlainTab } from './PlainScreen';
 import type { RootRoute, TabRoute } from './routes';
 
-/** The code of a screen is loaded when it is first opened: `screen(async () => (await import('...')).AuthScreen)`. */
-export const screen = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await load() }));
-
-export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, ComponentType> = {
+export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   Auth: screen(async () => (await import('#/account/signIn/AuthScreen')).AuthScreen),
   EmailVerification: screen(
     async () => (await import('#/account/signIn/EmailVerificationScreen')).EmailVerificationScreen,
@@ -28,10 +25,16 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, ComponentType> 
   DeleteAccount: screen(async () => (await import('#/account/signIn/DeleteAccountScreen')).DeleteAccountScreen),
 };
 
-export const tabScreens: Record<TabRoute, ComponentType> = {
+export const tabScreens: Record<TabRoute, AppScreen> = {
   Home: screen(async () => (await import('#/browse/home/HomeScreen')).HomeScreen),
   Search: PlainTab,
   Library: PlainTab,
   Calendar: PlainTab,
   Settings: PlainTab,
 };
+
+/** Loads what a route shows first. Ends also when that fails: the screen itself then says so. */
+export async function fetchScreen(route: RootRoute): Promise<void> {
+  const { fetchCode } = route === 'MainTabs' ? tabScreens.Home : rootScreens[route];
+  await fetchCode?.().catch(() => {});
+}

@@ -29,14 +29,15 @@ interface Events {
  * it by. Fails when the browser lets the page keep nothing.
  */
 export async function openStoreDatabase(events: Events): Promise<StoreDatabase> {
-  const numbers = (await listDatabases()).map(({ name }) => Number(/^kinzo-store-(\d+)$/.exec(name ?? '')?.[1] ?? 1));
+  const known = await listDatabases();
+  const numbers = known.map(({ name }) => Number(/^kinzo-store-(\d+)$/.exec(name ?? '')?.[1] ?? 1));
   const latest = Math.max(1, ...numbers);
   let failure: unknown;
   // The second try is for a failure of the moment.
   for (const number of [latest, latest, latest + 1]) {
     let database: IDBPDatabase | undefined;
     try {
-      const opened = await openAlone(`kinzo-store-${number}`, events);
+      const opened = await openAlone(`kinzo-store-${number}`, known, events);
       database = opened;
       return { values: await readAll(opened), save: (keys, read) => save(opened, keys, read) };
     } catch (error) {
@@ -55,9 +56,9 @@ const listDatabases = () => indexedDB.databases().catch((): IDBDatabaseInfo[] =>
  * Opens the database for this page alone. Every opening raises the database's version by one, which makes the browser
  * wait until no other page has it open: two pages can never write to it at the same time.
  */
-async function openAlone(name: string, events: Events): Promise<IDBPDatabase> {
-  for (;;) {
-    const version = (await listDatabases()).find((known) => known.name === name)?.version ?? 0;
+async function openAlone(name: string, known: IDBDatabaseInfo[], events: Events): Promise<IDBPDatabase> {
+  for (let databases = known; ; databases = await listDatabases()) {
+    const version = databases.find((database) => database.name === name)?.version ?? 0;
     let raised = false;
     try {
       const database = await openDB(name, version + 1, {
