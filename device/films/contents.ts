@@ -2,7 +2,9 @@ import type { Film } from './film';
 import type { FilmContents } from './wire';
 
 /** ffmpeg reads the film from the companion alone; "crypto" opens the encrypted segments of some playlists. */
-export const INPUT_PROTOCOLS = ['-protocol_whitelist', 'http,tcp,crypto'];
+export function inputOptions(hasOddNames = false): string[] {
+  return ['-protocol_whitelist', 'http,tcp,crypto', ...(hasOddNames ? ['-extension_picky', '0'] : [])];
+}
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
 export const TEXT_CODECS = new Set([
@@ -117,10 +119,27 @@ function parseProbed(output: string): Probed | null {
 }
 
 /** Looks into the film; rejects with ffprobe's own words when it can't. */
-export function probeFilm(film: Film, ffprobe: string, address: string): Promise<FilmContents> {
+export async function probeFilm(film: Film, ffprobe: string, address: string): Promise<FilmContents> {
+  return probe(film, ffprobe, address, false).catch((error: Error) => {
+    if (!/allowed_\w*extensions|extension_picky/.test(error.message)) throw error;
+    return probe(film, ffprobe, address, true);
+  });
+}
+
+function probe(film: Film, ffprobe: string, address: string, hasOddNames: boolean): Promise<FilmContents> {
   const child = film.run(
     ffprobe,
-    ['-v', 'error', ...INPUT_PROTOCOLS, '-show_streams', '-show_format', '-show_chapters', '-of', 'json', address],
+    [
+      '-v',
+      'error',
+      ...inputOptions(hasOddNames),
+      '-show_streams',
+      '-show_format',
+      '-show_chapters',
+      '-of',
+      'json',
+      address,
+    ],
     2,
   );
   const collect = (index: 1 | 2) => {
@@ -136,7 +155,7 @@ export function probeFilm(film: Film, ffprobe: string, address: string): Promise
     child.once('error', reject);
     child.once('close', (code) => {
       const found = code === 0 ? parseProbed(output()) : null;
-      if (found) resolve(readContents(found));
+      if (found) resolve({ ...readContents(found), ...(hasOddNames ? { hasOddNames } : {}) });
       else reject(new Error(complaints().replaceAll(address, 'the film').trim() || 'The film could not be read'));
     });
   });

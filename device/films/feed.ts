@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { PassThrough, type Readable } from 'node:stream';
 import { promisify } from 'node:util';
-import { INPUT_PROTOCOLS, TEXT_CODECS } from './contents';
+import { inputOptions, TEXT_CODECS } from './contents';
 import type { Film } from './film';
 import { FEED_FRAME, FEED_SHIFT_S, type FeedMessage, type FeedRequest, type FilmContents, type FilmText } from './wire';
 
@@ -82,11 +82,11 @@ function textArguments({ stream, codec }: FilmText, pipe: number): string[] {
 }
 
 /** Reads a film from a moment on, by the film's own clock. */
-function inputArguments(address: string, start: number): string[] {
+function inputArguments(address: string, start: number, { hasOddNames }: FilmContents): string[] {
   return [
     ...['-hide_banner', '-nostdin', '-loglevel', 'error', '-copyts', '-start_at_zero'],
     ...(start > 0 ? ['-ss', start.toFixed(3)] : []),
-    ...[...INPUT_PROTOCOLS, '-i', address],
+    ...[...inputOptions(hasOddNames), '-i', address],
   ];
 }
 
@@ -101,7 +101,7 @@ function feedArguments(address: string, request: FeedRequest, contents: FilmCont
   const lead = isCopied && contents.container === 'mpegts' ? TO_KEY_FRAME_S : 0;
   return [
     ...(isCopied ? ['-noaccurate_seek'] : []),
-    ...inputArguments(address, Math.max(0, request.start - lead)),
+    ...inputArguments(address, Math.max(0, request.start - lead), contents),
     ...videoArguments(request, contents, toneMap),
     ...audioArguments(request, contents),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
@@ -131,8 +131,15 @@ function eachLine(source: Readable | null | undefined, tell: (line: string) => v
 }
 
 /** The cues of one text track from a moment on, until the reader has enough. */
-export function startText(film: Film, ffmpeg: string, address: string, start: number, track: FilmText): Readable {
-  const child = film.run(ffmpeg, [...inputArguments(address, start), ...textArguments(track, 1)], 2);
+export function startText(
+  film: Film,
+  ffmpeg: string,
+  address: string,
+  start: number,
+  track: FilmText,
+  contents: FilmContents,
+): Readable {
+  const child = film.run(ffmpeg, [...inputArguments(address, start, contents), ...textArguments(track, 1)], 2);
   child.stderr?.resume();
   const lines = child.stdout as Readable;
   lines.once('close', () => child.kill('SIGKILL'));

@@ -42,7 +42,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   // The film lives as long as the page reads this answer, which tells it how the bytes come in.
   control.post('/', async (context) => {
     const request = await context.req.json<FilmRequest>();
-    if (!URL.canParse(request.url)) return context.json({ message: 'No address' }, 400);
+    if (!isFilmAddress(request.url)) return context.json({ message: 'No address' }, 400);
     const film = new Film(request);
     open.set(film.token, film);
     const line = new PassThrough();
@@ -106,8 +106,8 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const { stream, start } = await context.req.json();
     const contents = film && (await contentsOf(film).catch(() => null));
     const track = contents?.text.find((text) => text.stream === stream && !text.isBitmap);
-    if (!film || !ffmpeg || !track) return context.notFound();
-    return sendStream(context, startText(film, ffmpeg, addressOf(film), Number(start) || 0, track), UNKEPT);
+    if (!film || !ffmpeg || !contents || !track) return context.notFound();
+    return sendStream(context, startText(film, ffmpeg, addressOf(film), Number(start) || 0, track, contents), UNKEPT);
   });
   control.post('/:token/feed', async (context) => {
     const film = filmOf(context);
@@ -144,6 +144,13 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
       for (const film of open.values()) film.end();
     },
   };
+}
+
+function isFilmAddress(text: string): boolean {
+  const url = URL.canParse(text) ? new URL(text) : null;
+  // A name or a password with a stray percent sign can't be read.
+  const isReadable = !/%(?![0-9a-f]{2})/i.test(`${url?.username}${url?.password}`);
+  return isReadable && /^(https?|file):$/.test(url?.protocol ?? '');
 }
 
 /** Numbers and marks alone reach ffmpeg's arguments. */

@@ -7,6 +7,8 @@ const host = 'https://cdn.example/a/master.m3u8';
 test.each([
   ['beside the playlist', 'video/1.ts?x=1', 'video/1.ts?x=1'],
   ['from the root', '/b/1.ts', '/film/t/https/cdn.example/b/1.ts'],
+  ['above the root', '../../../1.ts', '/film/t/https/cdn.example/1.ts'],
+  ['that is a raw connection', 'tcp://127.0.0.1:6379', 'refused'],
   ['on another host', 'http://other.example/1.ts?k=a&b', '/film/t/http/other.example/1.ts?k=a&b'],
 ])('a segment %s', (_where, address, expected) => {
   expect(ownAddresses(`#EXTM3U\n#EXTINF:4,\n${address}\n`, host, own)).toBe(`#EXTM3U\n#EXTINF:4,\n${expected}\n`);

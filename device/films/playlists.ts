@@ -15,13 +15,17 @@ export function isPlaylistText(text: string): boolean {
  * because a part's address here ends like its real one; only those with a host, or from a host's root, are changed.
  */
 export function ownAddresses(playlist: string, host: string, own: (address: string) => string): string {
+  const isHls = playlist.trimStart().startsWith('#EXTM3U');
   const lead = (text: string) => {
     const plain = text.replaceAll('&amp;', '&');
-    const isRooted = plain.startsWith('/') || /^https?:\/\//i.test(plain);
+    // ffmpeg would open a raw connection for some of the other kinds.
+    if (/^[a-z0-9+.-]+:/i.test(plain) && !/^(https?|data):/i.test(plain)) return 'refused';
+    // A path that climbs above its host's root ends there, and not among the companion's own addresses.
+    const isRooted = /^(https?:\/)?\//i.test(plain) || (isHls && plain.startsWith('../'));
     const led = isRooted ? own(new URL(plain, host).href) : plain;
     return plain === text ? led : led.replaceAll('&', '&amp;');
   };
-  if (playlist.trimStart().startsWith('#EXTM3U')) {
+  if (isHls) {
     return playlist
       .split('\n')
       .map((line) =>

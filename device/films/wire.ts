@@ -84,6 +84,8 @@ export interface FilmText extends FilmStream {
 /** What a look into the film found. */
 export interface FilmContents {
   container: string;
+  /** The parts of a playlist are not named like media; newer versions of ffmpeg want to be told that this is all right. */
+  hasOddNames?: boolean;
   /** Seconds; absent for a live stream. */
   duration?: number;
   video: FilmVideo[];
