@@ -117,7 +117,7 @@ export function titleHeight(context: Context, style: Lettering, width: number): 
 /** The title alone, on nothing, cut to its size. */
 export function drawLogo(style: Lettering): OffscreenCanvas {
   const width = 1100;
-  const sheet = new OffscreenCanvas(width + 300, 1500);
+  const sheet = new OffscreenCanvas(width + 300, 2600);
   const context = sheet.getContext('2d', { willReadFrequently: true })!;
   drawTitle(context, { ...style, fill: style.light ?? style.fill }, sheet.width / 2, 150, width);
   const box: Box = inkBox(context, sheet.width, sheet.height);
@@ -166,8 +166,9 @@ export function drawPoster(picture: OffscreenCanvas, style: Lettering, billing: 
   const tall = titleHeight(context, style, titleWidth);
   const place = style.place ?? 'bottom';
   const bottom = height * 0.905;
+  // Cards show a title's rating in the upper corner: a title at the top begins below it.
   const top =
-    place === 'top' ? height * 0.085 : place === 'middle' ? (height - tall) / 2 : bottom - tall - height * 0.045;
+    place === 'top' ? height * 0.165 : place === 'middle' ? (height - tall) / 2 : bottom - tall - height * 0.045;
 
   const shade = style.shade ?? '#000000';
   if (shade !== 'none') {

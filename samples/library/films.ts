@@ -428,7 +428,7 @@ const ROWS: Row[] = [
     'PG-13',
     'Sci-Fi, Mystery, Thriller',
     'It has been listening since before there was sound.',
-    'Road workers uncover a machine the size of a cathedral under the desert. It does nothing at all, and the closer people stand to it, the more they remember.',
+    'Under the desert lies a machine the size of a cathedral. The closer people stand to it, the more they remember.',
     'Elias Thornquist',
     'Cyrus Vale',
     'Marta Kowalczyk as Dr Halina Roe, Anton Grey as Colonel Bexley, Maya Okonjo as Tamsin',
