@@ -74,5 +74,8 @@ test.describe('at a desk', () => {
     }
     await expect(films.getByRole('button', { name: last! })).toBeFocused();
     await expect(films.getByRole('button', { name: last! })).toBeInViewport({ ratio: 1 });
+
+    await page.setViewportSize({ width: 1280, height: 580 });
+    await expect.poll(async () => (await cards.last().boundingBox())?.height).toBeLessThan(360);
   });
 });

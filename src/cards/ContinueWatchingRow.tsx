@@ -1,6 +1,5 @@
 import { memo } from 'react';
 import { View } from 'react-native';
-import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { t } from '#/i18n/messages';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { CardStrip } from './CardStrip';
@@ -18,6 +17,7 @@ import { POSTER_CARD_TEXT_HEIGHT, PosterContinueCard } from './continueWatching/
 import { SidePosterContinueCard } from './continueWatching/SidePosterContinueCard';
 import { drawnUnits } from './drawnUnits';
 import { RowHeading } from './RowHeading';
+import { useCardLayout } from './useCardLayout';
 import { useSteadyCallback } from './useSteadyCallback';
 
 export interface ContinueWatchingRowProps {
@@ -69,7 +69,7 @@ export default function ContinueWatchingRow({
   title = t('~64y9vm'),
 }: ContinueWatchingRowProps) {
   const layout = wanted in LAYOUTS ? wanted : 'default';
-  const size = continueCardSize(layout, useResponsiveLayout());
+  const size = continueCardSize(layout, useCardLayout());
   const press = useSteadyCallback(onPress);
   const longPress = useSteadyCallback((entry: ContinueEntry) => onLongPress?.(entry));
   const edge = drawnUnits(edgePadding);

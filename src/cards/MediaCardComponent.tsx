@@ -1,7 +1,6 @@
 import { memo } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { posterBadgeRating } from '#/core/posterRating';
 import { colors } from '#/ui/colors';
 import { Check, Star } from '#/ui/icons/icons';
@@ -14,6 +13,7 @@ import { drawnUnits } from './drawnUnits';
 import { mediaCardSize } from './mediaCardSize';
 import { NimboImage } from './NimboImage';
 import { useCardArt } from './useCardArt';
+import { useCardLayout } from './useCardLayout';
 
 export interface MediaCardProps {
   item: CatalogItem;
@@ -40,7 +40,7 @@ function MediaCardComponent({
   onLongPress,
 }: MediaCardProps) {
   const themedSheet = useThemedStyles(themedStyles);
-  const size = mediaCardSize(useResponsiveLayout(), rowShape);
+  const size = mediaCardSize(useCardLayout(), rowShape);
   const { onLoad, ...picture } = useCardArt(item, rowShape);
   const rating = posterBadgeRating(Number.parseFloat(String(item.imdbRating)), true);
   const year = releaseYearText(item.releaseInfo);

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { useSettings } from '#/core/SettingsProvider';
 import { useCardFinished } from '#/library/titles/useCardFinished';
 import { CardStrip } from './CardStrip';
@@ -10,6 +9,7 @@ import { drawnUnits } from './drawnUnits';
 import MediaCardComponent, { CARD_TEXT_HEIGHT, cardKey } from './MediaCardComponent';
 import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from './mediaCardSize';
 import { RowHeading } from './RowHeading';
+import { useCardLayout } from './useCardLayout';
 import { useSteadyCallback } from './useSteadyCallback';
 
 export interface MediaRowProps {
@@ -41,7 +41,7 @@ export default function MediaRow({
   const isFinished = useCardFinished(items);
   const showRating = useSettings((state) => state.settings.showRatingsOnPosters);
   const shape = rowCardShape(items);
-  const size = mediaCardSize(useResponsiveLayout(), shape);
+  const size = mediaCardSize(useCardLayout(), shape);
   const press = useSteadyCallback(onItemPress);
   const longPress = useSteadyCallback((item: CatalogItem) => onItemLongPress?.(item));
   if (items.length === 0) return null;

@@ -4,6 +4,7 @@ import { useRootNavigation } from '#/app/routes';
 import { useResponsiveLayout } from '#/app/useResponsiveLayout';
 import { drawnUnits } from '#/cards/drawnUnits';
 import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from '#/cards/mediaCardSize';
+import { useCardLayout } from '#/cards/useCardLayout';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import type { Icon } from '#/ui/icons/drawnIcon';
@@ -75,7 +76,7 @@ export function HomeSkeleton() {
   const layout = useResponsiveLayout();
   const { width, height, isTablet } = layout;
   const rowWidth = homeRowWidth(layout);
-  const card = mediaCardSize(layout, 'poster');
+  const card = mediaCardSize(useCardLayout(), 'poster');
   const shown = Math.ceil(rowWidth / (card.width + drawnUnits(MEDIA_ROW_GAP)));
   const posters = (
     <View style={styles.posters}>
