@@ -30,8 +30,14 @@ test('a guest finds a film in the hero, what they were watching, and rows in the
   await expect(rows(page).first()).toHaveText('Popular TV Shows');
   await expect(rows(page).nth(1)).toHaveText('Continue Watching');
 
-  await watched.click({ delay: 700 });
+  await watched.scrollIntoViewIfNeeded();
+  const { x, y } = (await watched.boundingBox())!;
+  const finger = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
+    finger.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await touch('touchStart', [{ x: x + 60, y: y + 60 }]);
   await expect(page.getByRole('heading', { name: title })).toBeVisible();
+  await touch('touchEnd', []);
   await press(page, 'Remove from Continue Watching');
   await press(page, 'Remove');
   await expect(watched).toHaveCount(0);
