@@ -106,6 +106,7 @@ async function cook(folder: string): Promise<void> {
     write('styled.ass', STYLED),
     write('chapters.txt', CHAPTERS),
     write('master.m3u8', MASTER),
+    write('hevc.m3u8', MASTER.replace('avc1.64000c', 'hvc1.1.6.L60.90')),
     write('cues.m3u8', CUES_LIST),
   ]);
   const small = ['-c:v', 'libx264', '-preset', 'ultrafast', '-g', '48', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
@@ -150,7 +151,9 @@ async function cook(folder: string): Promise<void> {
       ...[...film, '-i', 'cues.vtt', '-i', 'styled.ass', '-i', 'chapters.txt'],
       ...['-map', '0:v', '-map', '0:a', '-map', '1', '-map', '2', '-map_chapters', '3', ...LANGUAGES],
       ...['-metadata:s:s:0', 'language=eng', '-metadata:s:s:1', 'language=ger', '-metadata:s:s:1', 'title=Schilder'],
-      ...['-disposition:s:1', 'forced', '-c:v', 'copy', '-c:a', 'ac3', '-c:s:0', 'srt', '-c:s:1', 'copy', 'film.mkv'],
+      ...['-disposition:s:1', 'forced', '-c:v', 'copy', '-c:s:0', 'srt', '-c:s:1', 'copy'],
+      // Six channels, as most films have them.
+      ...['-c:a', 'ac3', '-ac', '6', 'film.mkv'],
     ),
     ffmpeg(...film, '-map', '0:v', '-c', 'copy', ...SEGMENTS, 'video.m3u8'),
     ffmpeg(...film, '-map', '0:a:0', '-c', 'copy', ...SEGMENTS, 'eng.m3u8'),
@@ -228,7 +231,7 @@ export const test = base.extend<object, { films: Films }>({
         if (way === 'status')
           answer.writeHead(Number(name), { 'content-type': 'text/plain', 'retry-after': '7' }).end('No');
         else if (way === 'locked' && request.headers['x-key'] !== 'open') answer.writeHead(401).end();
-        else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 300_000 });
+        else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
         else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
         else sendFilm(path, request, answer);
       });

@@ -1,13 +1,29 @@
 import type { Page } from '@playwright/test';
-import { expect, type Films } from './films';
+import { expect, type Films, test as withFilms } from './films';
 
 // What the journeys do on the developers' page for videos.
+
+/** One page for all journeys of a worker: a new film takes the last one's place, as it does in the player. */
+export const test = withFilms.extend<object, { player: Page }>({
+  player: [
+    async ({ browser, world }, use) => {
+      const page = await browser.newPage({ baseURL: world.app });
+      await teachClock(page);
+      await use(page);
+      await page.close();
+    },
+    { scope: 'worker' },
+  ],
+});
 
 export interface Wishes {
   selectedAudioTrack?: object;
   selectedTextTrack?: object;
+  paused?: boolean;
   source?: object;
 }
+
+let opened = 0;
 
 export async function open(
   page: Page,
@@ -18,8 +34,10 @@ export async function open(
   app = '',
 ): Promise<string> {
   const type = path.endsWith('.m3u8') ? 'hls' : path.endsWith('.mpd') ? 'dash' : undefined;
-  const props = JSON.stringify({ ...wishes, source: { uri: `${films.address}/${path}`, type, ...wishes.source } });
-  await page.goto(`${app}/dev.html?page=video&engine=${engine}&props=${encodeURIComponent(props)}`);
+  const source = { uri: `${films.address}/${path}`, type, reconnect: ++opened, ...wishes.source };
+  const props = JSON.stringify({ engine, ...wishes, source });
+  if (!app && page.url().includes('page=video')) await wish(page, props, {});
+  else await page.goto(`${app}/dev.html?page=video&engine=${engine}&props=${encodeURIComponent(props)}`);
   return props;
 }
 
@@ -28,8 +46,9 @@ export async function wish(page: Page, props: string, wishes: Wishes): Promise<v
   await page.getByRole('button', { name: 'Apply' }).click();
 }
 
-export async function seek(page: Page, time: number): Promise<void> {
-  await page.getByLabel('Seconds').fill(String(time));
+/** Several times are sought one right after the other. */
+export async function seek(page: Page, ...times: number[]): Promise<void> {
+  await page.getByLabel('Seconds').fill(times.join(' '));
   await page.getByRole('button', { name: 'Seek' }).click();
 }
 
@@ -52,46 +71,67 @@ export const teachClock = (page: Page) =>
 
 export const pictureTime = (page: Page) => page.evaluate(() => globalThis.drawnTime());
 
-/** The picture's time in the moment when the view tells something for the first time. */
-export function pictureTimeAt(page: Page, words: string): Promise<number> {
-  return page.getByRole('log').evaluate(async (log, text) => {
-    while (!log.textContent.includes(text)) await new Promise(requestAnimationFrame);
-    return globalThis.drawnTime();
-  }, words);
+const PATIENCE_MS = 20_000;
+
+/** Waits until the film shows a moment later than `time`. */
+export async function plays(page: Page, time = 0): Promise<void> {
+  await told(page, 'onLoad');
+  const shown = await page.evaluate(
+    async ([from, patience]) => {
+      const end = performance.now() + patience;
+      while (drawnTime() <= from && performance.now() < end) await new Promise(requestAnimationFrame);
+      return drawnTime();
+    },
+    [time, PATIENCE_MS] as const,
+  );
+  expect(shown).toBeGreaterThan(time);
 }
 
-/** The pitch of what is heard, in Hz; 0 for silence. */
-export function heardPitch(page: Page): Promise<number> {
-  return page.evaluate(async () => {
-    const video = document.querySelector('video') as HTMLVideoElement & { captureStream(): MediaStream };
-    const sound = video.captureStream();
-    if (sound.getAudioTracks().length === 0) return 0;
-    const context = new AudioContext();
-    const analyser = new AnalyserNode(context, { fftSize: 8192 });
-    context.createMediaStreamSource(sound).connect(analyser);
-    await new Promise((resolve) => setTimeout(resolve, 400));
-    const levels = new Uint8Array(analyser.frequencyBinCount);
-    analyser.getByteFrequencyData(levels);
-    const loudest = levels.indexOf(Math.max(...levels));
-    const pitch = (loudest * context.sampleRate) / 8192;
-    await context.close();
-    return pitch;
-  });
+/** What the view last told under a name, as soon as it holds the words, and the picture's time in that moment. */
+export async function told(page: Page, event: string, words = '') {
+  const { text, at } = await page.getByRole('log').evaluate(
+    async (log, { event, words, patience }) => {
+      const end = performance.now() + patience;
+      for (;;) {
+        const lines = [...log.querySelectorAll('div[dir=auto]')].map((line) => line.textContent);
+        const text = lines.find((line) => line.startsWith(`${event} `))?.slice(event.length + 1);
+        if (text?.includes(words) || performance.now() > end) return { text: text ?? 'nothing', at: drawnTime() };
+        await new Promise(requestAnimationFrame);
+      }
+    },
+    { event, words, patience: PATIENCE_MS },
+  );
+  expect(text, event).toContain(words || '{');
+  return { payload: JSON.parse(text), at };
 }
 
+/** Listens until the film has a pitch, in Hz. */
 export async function expectPitch(page: Page, pitch: number): Promise<void> {
-  const heard = async () => {
-    // On a busy machine the film would end before anybody had listened.
-    if ((await pictureTime(page)) > 15) await seek(page, 1);
-    return Math.round((await heardPitch(page)) / 50) * 50;
-  };
-  await expect.poll(heard, { timeout: 20_000 }).toBe(Math.round(pitch / 50) * 50);
-}
-
-/** What the view last told under a name, as JSON. */
-export function told(page: Page, event: string): Promise<string> {
-  return page.getByRole('log').evaluate((log, name) => {
-    const lines = [...log.querySelectorAll('div[dir=auto]')];
-    return lines.find((line) => line.textContent.startsWith(`${name} `))?.textContent.slice(name.length + 1) ?? '';
-  }, event);
+  const listen = () =>
+    page.evaluate(
+      async ([wanted, patience]) => {
+        const video = document.querySelector('video') as HTMLVideoElement & { captureStream(): MediaStream };
+        const end = performance.now() + patience;
+        const sound = video.captureStream();
+        while (sound.getAudioTracks().length === 0 && performance.now() < end) await new Promise(requestAnimationFrame);
+        const context = new AudioContext();
+        const analyser = new AnalyserNode(context, { fftSize: 8192, smoothingTimeConstant: 0 });
+        context.createMediaStreamSource(sound).connect(analyser);
+        const levels = new Uint8Array(analyser.frequencyBinCount);
+        let heard = 0;
+        // On a busy machine the film would end before anybody had listened.
+        while (Math.abs(heard - wanted) > 10 && performance.now() < end && drawnTime() < 16) {
+          await new Promise(requestAnimationFrame);
+          analyser.getByteFrequencyData(levels);
+          heard = (levels.indexOf(Math.max(...levels)) * context.sampleRate) / 8192;
+        }
+        await context.close();
+        return Math.round(heard / 20) * 20;
+      },
+      [pitch, PATIENCE_MS] as const,
+    );
+  const heard = await listen();
+  if (heard === pitch) return;
+  await seek(page, 1);
+  expect(await listen()).toBe(pitch);
 }

@@ -39,7 +39,8 @@ interface Line {
 
 /**
  * Tries the video views by hand: the engine, all props as JSON, the two commands, and the events as they come.
- * `&engine=mpv&props={...}` in the address fills the fields and starts.
+ * `&engine=mpv&props={...}` in the address fills the fields and starts; an "engine" among the props is taken as well.
+ * Several seconds, with blanks between them, are sought one right after the other.
  */
 export default function VideoPage({ query }: { query: URLSearchParams }) {
   const [engine, setEngine] = useState(query.get('engine') === 'mpv' ? 'mpv' : 'exo');
@@ -48,6 +49,18 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
   const [time, setTime] = useState('5');
   const [lines, setLines] = useState<Line[]>([]);
   const view = useRef<VideoViewHandle>(null);
+
+  const apply = () => {
+    const next = read(props);
+    // What is told from here on belongs to another film.
+    if (JSON.stringify(next?.source) !== JSON.stringify(wishes?.source)) setLines([]);
+    if (next?.engine) setEngine(next.engine);
+    setWishes(next);
+  };
+  const seek = () => {
+    for (const [index, part] of time.split(' ').entries())
+      setTimeout(() => view.current?.command('seek', [Number(part)]), index * 15);
+  };
 
   const handlers = Object.fromEntries(
     EVENTS.map((name) => [
@@ -68,9 +81,9 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
         {['exo', 'mpv'].map((name) => (
           <Button key={name} label={name} isOn={name === engine} onPress={() => setEngine(name)} />
         ))}
-        <Button label="Apply" onPress={() => setWishes(read(props))} />
+        <Button label="Apply" onPress={apply} />
         <TextInput aria-label="Seconds" style={styles.seconds} value={time} onChangeText={setTime} />
-        <Button label="Seek" onPress={() => view.current?.command('seek', [Number(time)])} />
+        <Button label="Seek" onPress={seek} />
         <Button label="Live" onPress={() => view.current?.command('seekToLive', [])} />
       </View>
       <TextInput multiline aria-label="Props" style={styles.props} value={props} onChangeText={setProps} />
@@ -85,10 +98,10 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
   );
 }
 
-function read(text: string): VideoWishes | null {
+function read(text: string): (VideoWishes & { engine?: string }) | null {
   try {
     const wishes = JSON.parse(text) as { source?: VideoSource };
-    return wishes.source?.uri ? (wishes as VideoWishes) : null;
+    return wishes.source?.uri ? (wishes as VideoWishes & { engine?: string }) : null;
   } catch {
     return null;
   }

@@ -164,11 +164,12 @@ export class Feed {
     }
   }
 
-  /** The buffer takes one change after the other. */
-  private settled(): Promise<void> {
+  /** The buffer takes one change after the other. The news of an earlier one's end may come during the next. */
+  private async settled(): Promise<void> {
     const { buffer } = this;
-    if (!buffer?.updating) return Promise.resolve();
-    return new Promise((resolve) => buffer.addEventListener('updateend', () => resolve(), { once: true }));
+    while (buffer?.updating) {
+      await new Promise((resolve) => buffer.addEventListener('updateend', resolve, { once: true }));
+    }
   }
 
   private ahead(): number {
