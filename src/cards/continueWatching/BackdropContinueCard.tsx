@@ -87,7 +87,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
   },
   badges: { position: 'absolute', top: 10, start: 10, end: 10, flexDirection: 'row', flexWrap: 'wrap', gap: 6 },
-  texts: { position: 'absolute', start: 12, end: 12, bottom: 10, gap: 5 },
+  texts: { position: 'absolute', start: 12, end: 12, bottom: 10, gap: 7 },
   aboveBar: { bottom: 16 },
   title: { color: '#ffffff', fontSize: 16, lineHeight: 20, fontWeight: '800' },
   line: { color: 'rgba(255, 255, 255, 0.82)', fontSize: 12, lineHeight: 16, fontWeight: '500' },
