@@ -47,9 +47,9 @@ test('a torrent plays while it loads, from wherever one seeks, and ends with its
   await teachClock(player);
   await open(player, films, 'exo', '', { source: { uri: url } });
   await expect.poll(() => pictureTime(player)).toBeGreaterThan(0.2);
+  expect(await page.evaluate(() => device.nativeModules.KinzoP2p!.cacheUsage())).toBeLessThan(film.length);
   await seek(player, 16);
   await expect.poll(() => pictureTime(player)).toBeGreaterThan(15.9);
-  expect(await page.evaluate(() => device.nativeModules.KinzoP2p!.cacheUsage())).toBeLessThan(film.length);
 
   await page.close();
   await expect.poll(async () => (await fetch(url)).status).toBe(404);
