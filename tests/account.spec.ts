@@ -192,6 +192,7 @@ test('a refused sign-in says why and keeps what was typed', async ({ page, world
   const says = (text: string) => expect(page.getByRole('alert')).toHaveText(text);
   await signIn(page, { email: account.email, password: 'Wrong1234' });
   await says('Invalid email or password');
+  await expect(page.getByRole('button', { name: 'Sign In' })).toBeFocused();
   await page.context().setOffline(true);
   await press(page, 'Sign In');
   await says("Couldn't reach Kinzo. Check your connection and try again.");

@@ -22,7 +22,7 @@ export const resetToProfileSelect = () => resetTo('ProfileSelect');
 
 /** Whoever signs out is led here more than once; what they have begun to type by then stays. */
 export function resetToAuth(): void {
-  const routes = navigationRef.getRootState()?.routes;
+  const routes = navigationRef.isReady() ? navigationRef.getRootState()?.routes : undefined;
   if (routes?.length !== 1 || routes[0]?.name !== 'Auth') resetTo('Auth');
 }
 

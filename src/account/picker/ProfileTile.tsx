@@ -35,7 +35,8 @@ export function ProfileTile({ profile, width, avatarSize, isActive, isManaged, .
       aria-label={`${isManaged ? 'Edit' : 'Use'} ${name}${isKid ? ', kids profile' : ''}`}
       aria-selected={isActive}
       aria-busy={tile.isEntering}
-      disabled={tile.disabled}
+      // Not disabled, which would take the focus away: it comes back here from the question for the PIN.
+      aria-disabled={tile.disabled}
       onPress={tile.onPress}
       style={[styles.tile, { width }]}
     >

@@ -15,6 +15,7 @@ interface PinPadProps {
   maxLength?: number;
   onKey: (digit: string) => void;
   onDelete: () => void;
+  /** Looks it, and keeps the focus; what is pressed is the caller's to refuse. */
   disabled: boolean;
   /** The last entry was refused. */
   error: boolean;
@@ -27,7 +28,6 @@ export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelet
   const styles = useThemedStyles(themedStyles);
   const still = useReducedMotion();
   const onTyped = useEffectEvent((key: string) => {
-    if (disabled) return;
     if (/^\d$/.test(key)) onDigit(key);
     else if (key === 'Backspace') onDelete();
   });
@@ -81,7 +81,7 @@ function Key({ label, disabled, onPress, children }: KeyProps) {
     <Pressable
       role="button"
       aria-label={label}
-      disabled={disabled}
+      aria-disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.key, pressed && styles.pressed, disabled && styles.disabled]}
     >

@@ -51,9 +51,12 @@ export function NimboButton({
       role="button"
       aria-label={accessibilityLabel}
       aria-busy={busy}
-      disabled={blocked}
-      haptic={kind === 'primary' ? 'selection' : undefined}
-      onPress={() => onPress?.()}
+      // A button that is disabled loses the focus, and whoever steers by keyboard would start over after every wait.
+      {...(busy ? { 'aria-disabled': true } : { disabled })}
+      haptic={kind === 'primary' && !busy ? 'selection' : undefined}
+      onPress={() => {
+        if (!busy) onPress?.();
+      }}
       style={[styles.button, styles[kind], blocked && styles.blocked, style]}
       testID={testID}
     >
