@@ -156,7 +156,7 @@ function probe(film: Film, ffprobe: string, address: string, hasOddNames: boolea
     child.once('close', (code) => {
       const found = code === 0 ? parseProbed(output()) : null;
       if (found) resolve({ ...readContents(found), ...(hasOddNames ? { hasOddNames } : {}) });
-      else reject(new Error(complaints().replaceAll(address, 'the film').trim() || 'The film could not be read'));
+      else reject(new Error(film.withoutAddresses(complaints()).trim() || 'The film could not be read'));
     });
   });
 }

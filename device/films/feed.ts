@@ -173,7 +173,7 @@ export function startFeed(
     if (wire.writable && !wire.write(frame(FEED_FRAME.media, chunk))) media.pause();
   });
   wire.on('drain', () => media?.resume());
-  eachLine(child.stdio[2] as Readable, (text) => tell({ kind: 'log', text: text.replaceAll(address, 'the film') }));
+  eachLine(child.stdio[2] as Readable, (text) => tell({ kind: 'log', text: film.withoutAddresses(text) }));
   texts.forEach(({ stream }, index) => {
     eachLine(child.stdio[FIRST_TEXT_PIPE + index] as Readable, (line) => tell({ kind: 'cue', stream, line }));
   });

@@ -54,6 +54,11 @@ export class Film {
     return `/film/${this.token}/${protocol.slice(0, -1)}/${host || 'local'}${pathname}${search}`;
   }
 
+  /** What a program says about the film, without the addresses under which it reads it here. */
+  withoutAddresses(text: string): string {
+    return text.replace(/\bhttp:\/\/[^\s'"]*[^\s'":]/g, (address) => (address.includes(this.token) ? 'the film' : address));
+  }
+
   /** Starts a program that ends with the film at the latest. It gets its arguments as they are, through no shell. */
   run(program: string, args: string[], pipes: number): ChildProcess {
     // It reads from this companion alone, and no proxy of the user's is to come in between.
