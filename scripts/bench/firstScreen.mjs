@@ -1,7 +1,7 @@
 const RUNS = 5;
 const GUEST = 'Continue without account';
 
-/** Notes when the first control can be used: it is drawn, and a tap on it would reach it. */
+/** Notes when the first control can be used (it is drawn, and a tap on it would reach it) and when Home has its first row. */
 function watchForControls() {
   const isUsable = (control) => {
     const { x, y, width, height } = control.getBoundingClientRect();
@@ -10,7 +10,8 @@ function watchForControls() {
   };
   const look = () => {
     const controls = document.querySelectorAll('#root :is(button, [role=button], [role=tab])');
-    if ([...controls].some(isUsable)) globalThis.usableAt = performance.now();
+    if (!globalThis.usableAt && [...controls].some(isUsable)) globalThis.usableAt = performance.now();
+    if (document.querySelector('#root [aria-label^="View all in"]')) globalThis.titlesAt = performance.now();
     else requestAnimationFrame(look);
   };
   look();
@@ -58,14 +59,20 @@ export default async ({ app, backend, browser }) => {
     const session = await context.newCDPSession(page);
     await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
     await page.addInitScript(watchForControls);
-    const times = [];
+    const times = { usableAt: [], titlesAt: [] };
+    const wanted = name === 'a new visitor' ? ['usableAt'] : ['usableAt', 'titlesAt'];
     for (let run = 0; run < RUNS; run++) {
       await page.goto(app);
-      const usable = await page.waitForFunction(() => globalThis.usableAt, null, { timeout: 60_000 });
-      times.push(await usable.jsonValue());
+      for (const moment of wanted) {
+        const time = await page.waitForFunction((key) => globalThis[key], moment, { timeout: 60_000 });
+        times[moment].push(await time.jsonValue());
+      }
     }
     await context.close();
-    rows.push([`First usable screen for ${name}`, times.sort((a, b) => a - b)[RUNS >> 1], 'ms']);
+    const labels = { usableAt: 'First usable screen', titlesAt: 'First titles on Home' };
+    for (const moment of wanted) {
+      rows.push([`${labels[moment]} for ${name}`, times[moment].sort((a, b) => a - b)[RUNS >> 1], 'ms']);
+    }
   }
   return rows;
 };
