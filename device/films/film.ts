@@ -56,7 +56,9 @@ export class Film {
 
   /** What a program says about the film, without the addresses under which it reads it here. */
   withoutAddresses(text: string): string {
-    return text.replace(/\bhttp:\/\/[^\s'"]*[^\s'":]/g, (address) => (address.includes(this.token) ? 'the film' : address));
+    return text.replace(/\bhttp:\/\/[^\s'"]*[^\s'":]/g, (address) =>
+      address.includes(this.token) ? 'the film' : address,
+    );
   }
 
   /** Starts a program that ends with the film at the latest. It gets its arguments as they are, through no shell. */
