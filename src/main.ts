@@ -1,6 +1,6 @@
 // Takes the link out of the address before anything lays history entries over it.
 import './platform/launchLink';
-import { openStore } from './platform/store';
+import { openStore } from './platform/storage/store';
 
 // Modules of the app read the store while they load, so it must be open before the first of them.
 const store = openStore();

@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { useAuthStore } from '#/core/AuthProvider';
 import { createHolder } from '#/core/holder';
-import { onActiveProfileGone } from '#/core/profileGone';
+import { reportError } from '#/core/reports/telemetry';
+import { onActiveProfileGone } from '#/core/requests/profileGone';
+import { useAuthStore } from '#/core/session/AuthProvider';
 import { subscribeProfileSync } from '#/core/syncBuses';
-import { reportError } from '#/core/telemetry';
 import { wipeProfileMediaServerSecrets } from '#/mediaservers/mediaServerSecrets';
-import { useTheme } from '#/ui/useThemedStyles';
+import { useTheme } from '#/ui/theme/useThemedStyles';
 import { notifyActiveProfileLost } from './profileLost';
 import { profileService } from './profileService';
 import { createProfileStore, type ProfilesState } from './profileStore';

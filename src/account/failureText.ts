@@ -1,5 +1,5 @@
-import { apiErrorMessage } from '#/core/apiErrorMessage';
-import { RequestFailure } from '#/core/requestClient';
+import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
+import { RequestFailure } from '#/core/requests/requestClient';
 
 /** The body of the backend's answer to a call that failed; empty when nobody answered. */
 export function answerBody(failure: unknown): Readonly<Record<string, unknown>> {

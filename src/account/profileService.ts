@@ -1,5 +1,5 @@
-import { type ApiClient, apiClient } from '#/core/apiClient';
-import { failureWords } from '#/core/requestClient';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { failureWords } from '#/core/requests/requestClient';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { type ProfileStartMode, parseProfileStartMode } from './profileStartDecisions';
 

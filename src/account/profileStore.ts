@@ -1,11 +1,11 @@
 import { createStore } from 'zustand/vanilla';
-import type { AuthState } from '#/core/authStore';
 import { MAX_PROFILES, STOCK_AVATARS } from '#/core/constants';
-import { GUEST_PROFILE_ID } from '#/core/guestProfile';
-import { ProfileGoneReportGuard, profileGoneReport, withoutProfile } from '#/core/profileGone';
-import { failureWords } from '#/core/requestClient';
+import type { TelemetryEvent } from '#/core/reports/telemetry';
+import { ProfileGoneReportGuard, profileGoneReport, withoutProfile } from '#/core/requests/profileGone';
+import { failureWords } from '#/core/requests/requestClient';
+import type { AuthState } from '#/core/session/authStore';
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
-import type { TelemetryEvent } from '#/core/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { Profile, ProfileInput, ProfileList, ProfileService } from './profileService';
 import { decideProfileAuthStep, decideProfileStart } from './profileStartDecisions';

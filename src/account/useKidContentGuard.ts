@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { catalogService } from '#/addons/titles/catalogService';
-import { useRootNavigation } from '#/app/routes';
+import { useRootNavigation } from '#/app/navigation/routes';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ShieldAlert } from '#/ui/icons/icons';

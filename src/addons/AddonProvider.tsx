@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { useAuthStore } from '#/core/AuthProvider';
 import { createHolder } from '#/core/holder';
-import { useSettingsStore } from '#/core/SettingsProvider';
+import { useAuthStore } from '#/core/session/AuthProvider';
+import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { subscribeAddonSync } from '#/core/syncBuses';
 import { syncService } from '#/library/sync/syncService';
-import { onAppStateChange } from '#/platform/appState';
-import { onConnectivityChange } from '#/platform/connectivity';
+import { onAppStateChange } from '#/platform/device/appState';
+import { onConnectivityChange } from '#/platform/device/connectivity';
 import { addonService } from './addonService';
 import { type AddonsState, createAddonStore } from './list/addonStore';
 

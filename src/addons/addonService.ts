@@ -1,5 +1,5 @@
+import { reportOperationFailure } from '#/core/reports/telemetry';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
-import { reportOperationFailure } from '#/core/telemetry';
 import type { AddonManifest, CatalogItem, InstalledAddon } from './addonTypes';
 import type { CatalogExtraValues } from './catalogs/catalogRows';
 import { createInstalledAddons } from './list/installedAddons';

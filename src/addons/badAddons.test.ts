@@ -1,8 +1,8 @@
 import type { RequestListener, ServerResponse } from 'node:http';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { PlaybackBreadcrumbs } from '#/core/breadcrumbs';
+import { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { createStorage } from '#/core/storage';
-import { createMemoryStore } from '#/platform/store';
+import { createMemoryStore } from '#/platform/storage/store';
 import { type AddonService, createAddonService } from './addonService';
 import { createCatalogRowService } from './catalogs/catalogRowService';
 import { addonInstallFailure, addonInstallMessage } from './links/addonInstallFailure';

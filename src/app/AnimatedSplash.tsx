@@ -1,8 +1,8 @@
 import { StyleSheet } from 'react-native';
-import { LeavingView } from '#/platform/MovingView';
-import { useReducedMotion } from '#/platform/motion';
+import { useReducedMotion } from '#/platform/device/motion';
+import { LeavingView } from '#/platform/views/MovingView';
 import { BrandLoadingScreen } from '#/ui/brand/BrandLoadingScreen';
-import { motion } from '#/ui/motion';
+import { motion } from '#/ui/theme/motion';
 
 interface AnimatedSplashProps {
   /** The app beneath can be shown. */

@@ -3,14 +3,14 @@ import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { useProfiles } from '#/account/ProfileProvider';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
-import { onAppStateChange } from '#/platform/appState';
-import { clearImageMemory, onMemoryWarning } from '#/platform/imageMemory';
+import { onAppStateChange } from '#/platform/device/appState';
+import { clearImageMemory, onMemoryWarning } from '#/platform/pictures/imageMemory';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 import { WinterHost } from '#/ui/winter/WinterHost';
 import { AnimatedSplash } from './AnimatedSplash';
-import { AppNavigator } from './AppNavigator';
-import { applyBaseOrientation, watchDeviceClass } from './deviceOrientation';
 import { releaseMemoryWhenIdle } from './idleMemory';
+import { applyBaseOrientation, watchDeviceClass } from './layout/deviceOrientation';
+import { AppNavigator } from './navigation/AppNavigator';
 import { StateHolders } from './providers';
 
 export function App() {

@@ -1,4 +1,4 @@
-import type { AppStateValue } from '#/platform/appState';
+import type { AppStateValue } from '#/platform/device/appState';
 import type { Unsubscribe } from '#/platform/subscription';
 
 const IDLE_MS = 30_000;

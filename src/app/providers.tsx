@@ -2,12 +2,12 @@ import { type ComponentType, createElement, type ReactNode } from 'react';
 import { ProfileProvider, useProfiles } from '#/account/ProfileProvider';
 import { ParentalPinProvider } from '#/account/pin/ParentalPinProvider';
 import { AddonProvider } from '#/addons/AddonProvider';
-import { AuthProvider } from '#/core/AuthProvider';
-import { SettingsProvider } from '#/core/SettingsProvider';
+import { AuthProvider } from '#/core/session/AuthProvider';
+import { SettingsProvider } from '#/core/settings/SettingsProvider';
 import { LibraryProvider } from '#/library/LibraryProvider';
 import { PindleProvider, SimklProvider } from '#/library/trackers/TrackerProviders';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
-import { ThemeProvider } from '#/ui/ThemeProvider';
+import { ThemeProvider } from '#/ui/theme/ThemeProvider';
 
 type Holder = ComponentType<{ children: ReactNode }>;
 

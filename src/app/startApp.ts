@@ -1,10 +1,10 @@
-import { applyStoredTelemetryConsent, flushPendingNativeCrashes, installCrashReporter } from '#/core/telemetry';
-import { onBackPress } from '#/platform/back';
+import { applyStoredTelemetryConsent, flushPendingNativeCrashes, installCrashReporter } from '#/core/reports/telemetry';
+import { setRootBackground } from '#/platform/device/screen';
+import { onBackPress } from '#/platform/input/back';
 import { mountRoot } from '#/platform/root';
-import { setRootBackground } from '#/platform/screen';
-import { THEME_CATALOG } from '#/ui/palettes';
+import { THEME_CATALOG } from '#/ui/theme/palettes';
 import { App } from './App';
-import { goBackOneScreen } from './navigationRef';
+import { goBackOneScreen } from './navigation/navigationRef';
 
 export function startApp(): void {
   applyStoredTelemetryConsent();

@@ -1,5 +1,5 @@
-import { type ApiClient, apiClient } from '#/core/apiClient';
-import type { Answer } from '#/core/requestClient';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import type { Answer } from '#/core/requests/requestClient';
 
 export type InsightsRange = 'month' | 'year';
 export type HistoryFormat = 'csv' | 'json' | 'mal';

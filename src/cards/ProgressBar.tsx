@@ -1,6 +1,6 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { radius } from '#/ui/layoutTokens';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { radius } from '#/ui/theme/layoutTokens';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { useWinter } from '#/ui/winter/winterSeason';
 

@@ -3,7 +3,7 @@ import { isImdbTitleId } from '#/library/items/libraryRowRules';
 import { parseYear } from '#/library/items/yearAndRuntimeParsing';
 import { clamp } from '#/library/numbers';
 import { timeOf } from '#/library/times';
-import { artworkLogoUrl } from './imageAddresses';
+import { artworkLogoUrl } from './artwork/imageAddresses';
 
 const joined = (parts: readonly (string | null | undefined)[]) => parts.filter(Boolean).join(' · ');
 

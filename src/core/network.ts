@@ -1,4 +1,4 @@
-import { type Connectivity, onConnectivityChange, readConnectivity } from '#/platform/connectivity';
+import { type Connectivity, onConnectivityChange, readConnectivity } from '#/platform/device/connectivity';
 import type { Unsubscribe } from '#/platform/subscription';
 
 export interface NetworkState {

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { createMemoryStore } from '#/platform/store';
+import { createMemoryStore } from '#/platform/storage/store';
 import { STOCK_AVATARS } from './constants';
 import { getOrCreateSyncDeviceId } from './deviceId';
-import { serverProfileId } from './guestProfile';
 import { fetchNetworkState, networkStateOf } from './network';
-import { landscapePlayerHeightDp } from './playerHeight';
-import { posterBadgeRating } from './posterRating';
-import { createReportGate } from './reportGate';
+import { createReportGate } from './reports/reportGate';
+import { serverProfileId } from './session/guestProfile';
+import { landscapePlayerHeightDp } from './settings/playerHeight';
+import { posterBadgeRating } from './settings/posterRating';
 import { createStorage } from './storage';
 import { emitAddonSync, subscribeAddonSync } from './syncBuses';
 

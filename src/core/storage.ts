@@ -1,4 +1,4 @@
-import { type KeyValueStore, keyValueStore } from '#/platform/store';
+import { type KeyValueStore, keyValueStore } from '#/platform/storage/store';
 
 /** The device's key-value store with JSON values. Nothing here fails on absent or malformed data. */
 export interface KeyValueStorage {

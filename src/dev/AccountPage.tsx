@@ -2,12 +2,12 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { Pressable, ScrollView, StyleSheet, Switch, Text, TextInput, View } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
 import { StateHolders } from '#/app/providers';
-import { useAuth } from '#/core/AuthProvider';
-import { apiErrorMessage } from '#/core/apiErrorMessage';
-import { useSettings } from '#/core/SettingsProvider';
+import { applyStoredTelemetryConsent, installCrashReporter, reportAppLaunch } from '#/core/reports/telemetry';
+import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
+import { useAuth } from '#/core/session/AuthProvider';
+import { getAccessToken, subscribeAccessToken } from '#/core/session/tokenStore';
+import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
-import { applyStoredTelemetryConsent, installCrashReporter, reportAppLaunch } from '#/core/telemetry';
-import { getAccessToken, subscribeAccessToken } from '#/core/tokenStore';
 
 /** What the app's start does before the first screen. */
 function start(profileId: string | null): void {

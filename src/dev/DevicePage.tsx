@@ -1,13 +1,13 @@
 import { useSyncExternalStore } from 'react';
 import { ScrollView, StyleSheet, Text } from 'react-native';
-import { onBackPress } from '#/platform/back';
-import { deviceFacts, installTimes } from '#/platform/deviceFacts';
-import { downloadEngine } from '#/platform/downloads';
-import { deviceFiles, pictureAddress } from '#/platform/files';
-import { nativeModules } from '#/platform/nativeModules';
-import { secureStore } from '#/platform/secureStore';
-import { shareFile } from '#/platform/share';
-import { keyValueStore } from '#/platform/store';
+import { deviceFacts, installTimes } from '#/platform/device/deviceFacts';
+import { nativeModules } from '#/platform/device/nativeModules';
+import { onBackPress } from '#/platform/input/back';
+import { shareFile } from '#/platform/input/share';
+import { deviceFiles, pictureAddress } from '#/platform/storage/files';
+import { secureStore } from '#/platform/storage/secureStore';
+import { keyValueStore } from '#/platform/storage/store';
+import { downloadEngine } from '#/platform/transfers/downloads';
 
 /** The device as the app sees it, for the browser's console and for journeys. */
 const device = {

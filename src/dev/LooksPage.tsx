@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
 import { Pressable, ScrollView, Text, View } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import { AuthProvider } from '#/core/AuthProvider';
-import { SettingsProvider, useSettings } from '#/core/SettingsProvider';
+import { AuthProvider } from '#/core/session/AuthProvider';
+import { SettingsProvider, useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import { Wordmark } from '#/ui/brand/Wordmark';
-import { THEME_CATALOG, THEME_IDS, type ThemeId } from '#/ui/palettes';
-import { ThemeProvider } from '#/ui/ThemeProvider';
-import { themed, useTheme, useThemedStyles } from '#/ui/useThemedStyles';
+import { THEME_CATALOG, THEME_IDS, type ThemeId } from '#/ui/theme/palettes';
+import { ThemeProvider } from '#/ui/theme/ThemeProvider';
+import { themed, useTheme, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { ChristmasCard } from '#/ui/winter/ChristmasCard';
 import { WinterHost } from '#/ui/winter/WinterHost';
 import { WinterSnow } from '#/ui/winter/WinterSnow';

@@ -3,10 +3,10 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ProfileProvider } from '#/account/ProfileProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
-import MediaRow from '#/cards/MediaRow';
-import { AuthProvider } from '#/core/AuthProvider';
+import MediaRow from '#/cards/rows/MediaRow';
 import { CINEMETA_BASE_URL } from '#/core/constants';
-import { SettingsProvider } from '#/core/SettingsProvider';
+import { AuthProvider } from '#/core/session/AuthProvider';
+import { SettingsProvider } from '#/core/settings/SettingsProvider';
 import { LibraryProvider } from '#/library/LibraryProvider';
 import { httpRequest } from '#/platform/http';
 

@@ -4,9 +4,9 @@ import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { useKidContentGuard } from '#/account/useKidContentGuard';
+import { type RootNavigation, type RootRoutes, useRootNavigation } from '#/app/navigation/routes';
 import { StateHolders } from '#/app/providers';
-import { type RootNavigation, type RootRoutes, useRootNavigation } from '#/app/routes';
-import { createScreenStack } from '#/platform/screens';
+import { createScreenStack } from '#/platform/views/screens';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 
 const Stack = createScreenStack<Pick<RootRoutes, 'Friends' | 'Metadata'>>();

@@ -19,7 +19,7 @@ import {
 import { Row } from '#/settings/Row';
 import { SettingsGroup } from '#/settings/SettingsGroup';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
 const logos = {
   simkl: () => <RowTrackerLogo logo={TRACKERS.simkl.logo} />,

@@ -1,10 +1,10 @@
 // First, as in the app: they change how every later text and style sheet is made.
-import '../app/GlobalTextDefaults';
-import '../app/tabletUiScale';
+import '#/app/layout/GlobalTextDefaults';
+import '#/app/layout/tabletUiScale';
 
 import { type ComponentType, createElement } from 'react';
+import { openStore } from '#/platform/storage/store';
 import { mountRoot } from '../platform/root';
-import { openStore } from '../platform/store';
 
 interface PageProps {
   /** The rest of the address, such as `&theme=ember`. */

@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode, useEffect, useSyncExternalStore } from 'react';
-import { useSettings } from '#/core/SettingsProvider';
+import { useSettings } from '#/core/settings/SettingsProvider';
 import { getLocale, subscribeLocale } from './localeState';
 import { applyUiLanguage } from './setLocale';
 

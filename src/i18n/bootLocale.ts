@@ -1,5 +1,5 @@
+import { readActiveSettings } from '#/core/settings/storedSettings';
 import { keyValueStorage } from '#/core/storage';
-import { readActiveSettings } from '#/core/storedSettings';
 import { DEV_LOADERS, SHIPPED_LOADERS } from './loaders';
 import { probeLocales } from './localeProbe';
 import { I18N_DEV } from './locales';

@@ -5,7 +5,7 @@ async function startLocales({ dev = false, languages = ['en-GB'], stored = {} as
   vi.resetModules();
   vi.stubEnv('VITE_I18N_DEV', dev ? '1' : '');
   const page = { rightToLeft: false };
-  vi.doMock('#/platform/locales', () => ({
+  vi.doMock('#/platform/device/locales', () => ({
     deviceLocales: () => languages,
     isRightToLeft: () => page.rightToLeft,
     setRightToLeft: (on: boolean) => {

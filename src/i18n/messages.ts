@@ -1,6 +1,6 @@
 import { IntlMessageFormat } from 'intl-messageformat';
 import { createElement, Fragment, type ReactNode } from 'react';
-import { deviceFacts } from '#/platform/deviceFacts';
+import { deviceFacts } from '#/platform/device/deviceFacts';
 import { currentLocale, withLatinDigits } from './localeState';
 import { messagesEn } from './messagesEn';
 

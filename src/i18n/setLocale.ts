@@ -1,5 +1,5 @@
 import { keyValueStorage } from '#/core/storage';
-import { deviceLocales, isRightToLeft, setRightToLeft } from '#/platform/locales';
+import { deviceLocales, isRightToLeft, setRightToLeft } from '#/platform/device/locales';
 import type { LocaleLoader } from './loaders';
 import { DEFAULT_LOCALE, getLocale, replaceLocale } from './localeState';
 import { isEnabledLocale, localeDir, negotiateLocale } from './locales';

@@ -1,4 +1,4 @@
-import { RequestFailure } from '#/core/requestClient';
+import { RequestFailure } from '#/core/requests/requestClient';
 
 /** The HTTP status that a request failed with; nothing when no answer came. */
 export const failureStatus = (error: unknown): number | undefined =>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
-import { createMemorySecureStore } from '#/platform/secureStore';
-import { createMemoryStore } from '#/platform/store';
+import { createMemorySecureStore } from '#/platform/storage/secureStore';
+import { createMemoryStore } from '#/platform/storage/store';
 import { createMediaServerSecrets } from './mediaServerSecrets';
 
 const secret = { token: 't', userId: 'u', deviceId: 'd' };

@@ -1,5 +1,5 @@
 import { type KeyValueStorage, storage } from '#/core/storage';
-import { type SecureStore, secureStore } from '#/platform/secureStore';
+import { type SecureStore, secureStore } from '#/platform/storage/secureStore';
 import { createListeners } from '#/platform/subscription';
 
 /** What one device needs to act as a user of a media server. It never leaves the device. */

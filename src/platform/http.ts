@@ -1,5 +1,5 @@
 import { askDevice } from './launch';
-import { streamChunks } from './streamChunks';
+import { streamChunks } from './transfers/streamChunks';
 
 export interface HttpRequest {
   url: string;

@@ -2,10 +2,10 @@
 // larger than what is drawn, text that shrinks to fit, a window
 // that keeps its size under a keyboard, and a registry that libraries look up.
 export * from 'react-native-web';
-export { Pressable } from './Pressable';
-export { Text } from './Text';
-export { TextInput } from './TextInput';
-export { useWindowDimensions } from './windowSize';
+export { useWindowDimensions } from './device/windowSize';
+export { Pressable } from './views/Pressable';
+export { Text } from './views/Text';
+export { TextInput } from './views/TextInput';
 
 export const TurboModuleRegistry = {
   get: () => null,

@@ -1,13 +1,13 @@
 import { type ReactNode, useState } from 'react';
 import { type ColorValue, Pressable, StyleSheet, Switch, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { useClippedText } from '#/platform/clippedText';
+import { useClippedText } from '#/platform/views/clippedText';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronRight, Info } from '#/ui/icons/icons';
-import { radius } from '#/ui/layoutTokens';
 import { FitLabel } from '#/ui/text/FitLabel';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 export interface RowProps {
   icon: Icon;

@@ -10,8 +10,8 @@ import {
 } from '#/cards/avatars/dorbyAvatars';
 import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
 import { t } from '#/i18n/messages';
-import { radius, spacing } from '#/ui/layoutTokens';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { keyOfIcon } from './profileDraft';
 
 interface DorbyPickerProps {

@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react';
 import { ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
 import { t } from '#/i18n/messages';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { ChevronLeft } from '#/ui/icons/icons';
-import { spacing } from '#/ui/layoutTokens';
 import { NimboAurora } from '#/ui/motion/NimboAurora';
 import { NimboIn } from '#/ui/motion/NimboIn';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { WinterSnow } from '#/ui/winter/WinterSnow';
 import { useProfiles } from '../ProfileProvider';
 import type { Profile } from '../profileService';

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { useAuthStore } from '#/core/AuthProvider';
 import { createHolder } from '#/core/holder';
+import { useAuthStore } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ShieldCheck } from '#/ui/icons/icons';

@@ -1,13 +1,13 @@
 import type { ReactNode } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, useWindowDimensions, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { withAlpha } from '#/ui/colors';
 import { RoundButton } from '#/ui/form/RoundButton';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { X } from '#/ui/icons/icons';
-import { radius } from '#/ui/layoutTokens';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface PinDialogProps {
   visible: boolean;

@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 import { ChoiceButton } from '#/ui/dialogs/ChoiceButton';
 import { FormField } from '#/ui/form/FormField';
 import { KeyRound, Trash2 } from '#/ui/icons/icons';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PinDialog, PinLink, PinStatus } from './PinDialog';
 import { PinPad } from './PinPad';
 import { type PinManager, startPinManager } from './pinManagerRules';

@@ -2,11 +2,11 @@ import { useEffect, useEffectEvent } from 'react';
 import { Pressable, Text, View } from 'react-native';
 import Animated, { css } from 'react-native-reanimated';
 import { t } from '#/i18n/messages';
-import { onKey } from '#/platform/keys';
-import { useReducedMotion } from '#/platform/motion';
+import { useReducedMotion } from '#/platform/device/motion';
+import { onKey } from '#/platform/input/keys';
 import { Delete } from '#/ui/icons/icons';
-import { radius } from '#/ui/layoutTokens';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PIN_LENGTH } from './pinManagerRules';
 
 interface PinPadProps {

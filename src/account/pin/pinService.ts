@@ -1,4 +1,4 @@
-import { type ApiClient, apiClient } from '#/core/apiClient';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 
 /** What shows that someone may change the PIN: the PIN itself, or the account's password. */
 export interface PinProof {

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import type { AuthState } from '#/core/authStore';
+import type { AuthState } from '#/core/session/authStore';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { ProfilesState } from '../profileStore';

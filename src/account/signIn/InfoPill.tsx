@@ -1,8 +1,8 @@
 import { Pressable, Text } from 'react-native';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
-import { radius } from '#/ui/layoutTokens';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 /** Tells more about a field to whoever asks. */
 export function InfoPill({ message }: { message: string }) {

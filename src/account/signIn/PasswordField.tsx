@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 import { FormField, type FormFieldProps } from '#/ui/form/FormField';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { Eye, EyeOff, Lock } from '#/ui/icons/icons';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 type PasswordFieldProps = Omit<FormFieldProps, 'icon' | 'trailing' | 'cover' | 'secureTextEntry'>;
 

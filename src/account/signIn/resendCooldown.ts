@@ -1,4 +1,4 @@
-import { RequestFailure } from '#/core/requestClient';
+import { RequestFailure } from '#/core/requests/requestClient';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { answerBody } from '../failureText';

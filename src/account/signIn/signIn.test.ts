@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type Answer, RequestFailure } from '#/core/requestClient';
+import { type Answer, RequestFailure } from '#/core/requests/requestClient';
 import { accountFailureText } from '../failureText';
 import { type AuthForm, describeFormProblem } from './authFieldRules';
 import { cleanVerificationCode } from './emailVerification';

@@ -3,9 +3,9 @@ import { Pressable, ScrollView, Text, useWindowDimensions, View } from 'react-na
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Check } from '#/ui/icons/icons';
-import { radius } from '#/ui/layoutTokens';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { CONSENT_BOX_LABEL, CONSENT_BOX_NOTE, CONSENT_NEEDS_ACCOUNT } from '../protocol/addonProtocolHelpers';
 
 export interface TrackingConsentDialogProps {

@@ -1,4 +1,4 @@
-import { type ApiClient, apiClient } from '#/core/apiClient';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 
 const TIMEOUT_MS = 10_000;
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { useAuth } from '#/core/AuthProvider';
+import { useAuth } from '#/core/session/AuthProvider';
 import { addonSyncId } from '#/library/sync/addonListSync';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { TriangleAlert } from '#/ui/icons/icons';

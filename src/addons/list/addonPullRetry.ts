@@ -1,5 +1,5 @@
-import type { AppStateValue } from '#/platform/appState';
-import type { Connectivity } from '#/platform/connectivity';
+import type { AppStateValue } from '#/platform/device/appState';
+import type { Connectivity } from '#/platform/device/connectivity';
 import type { Unsubscribe } from '#/platform/subscription';
 
 export const ADDON_PULL_RETRY_DELAYS_MS: readonly number[] = [2000, 6000, 15_000, 40_000];

@@ -1,8 +1,8 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { AuthState } from '#/core/authStore';
-import { GUEST_PROFILE_ID } from '#/core/guestProfile';
-import { failureWords } from '#/core/requestClient';
-import type { SettingsState } from '#/core/settingsStore';
+import { failureWords } from '#/core/requests/requestClient';
+import type { AuthState } from '#/core/session/authStore';
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
+import type { SettingsState } from '#/core/settings/settingsStore';
 import type { AddonSyncEvent } from '#/core/syncBuses';
 import { addonSyncId } from '#/library/sync/addonListSync';
 import type { SyncService } from '#/library/sync/syncService';

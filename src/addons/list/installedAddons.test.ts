@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
-import { createMemoryStore } from '#/platform/store';
+import { createMemoryStore } from '#/platform/storage/store';
 import type { AddonManifest } from '../addonTypes';
 import { createInstalledAddons } from './installedAddons';
 import { isValidStoredManifest, parseManifestPayload } from './manifestParsing';

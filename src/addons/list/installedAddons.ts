@@ -1,5 +1,5 @@
+import { readActiveSettings } from '#/core/settings/storedSettings';
 import type { KeyValueStorage } from '#/core/storage';
-import { readActiveSettings } from '#/core/storedSettings';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { checkedFields, isRecord, number, text, texts } from '../checkedFields';
 import { collapseDuplicateAddons, renumbered, upsertInstalledAddon, withProfileSwitches } from './addonListOps';

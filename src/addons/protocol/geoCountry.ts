@@ -1,4 +1,4 @@
-import { type ApiClient, apiClient } from '#/core/apiClient';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { isRecord } from '../checkedFields';
 
 /** Codes of the country from which the device reaches the network, in lower case; null when unknown. */

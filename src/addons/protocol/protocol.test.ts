@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStorage } from '#/core/storage';
 import { HttpFailure, type HttpFunction } from '#/platform/http';
-import { createMemoryStore } from '#/platform/store';
+import { createMemoryStore } from '#/platform/storage/store';
 import { createAddonService } from '../addonService';
 import type { AddonStream, InstalledAddon } from '../addonTypes';
 import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';

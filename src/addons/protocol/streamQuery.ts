@@ -1,6 +1,6 @@
-import type { PlaybackBreadcrumbs } from '#/core/breadcrumbs';
-import { addonFailureFromReason, bodyBytes, isUnreadableStreamBody, streamQueryContext } from '#/core/failures';
-import type { reportOperationFailure } from '#/core/telemetry';
+import type { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
+import { addonFailureFromReason, bodyBytes, isUnreadableStreamBody, streamQueryContext } from '#/core/reports/failures';
+import type { reportOperationFailure } from '#/core/reports/telemetry';
 import type { AddonStream, InstalledAddon } from '../addonTypes';
 import { inSortOrder } from '../list/addonListOps';
 import { ADDON_SLOW_MS, type AddonOutcome } from '../streams/addonLoadStates';

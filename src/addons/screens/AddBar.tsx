@@ -1,11 +1,11 @@
 import { type ComponentRef, useEffect, useRef } from 'react';
 import { ActivityIndicator, Text, TextInput, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { withAlpha } from '#/ui/colors';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Plus } from '#/ui/icons/icons';
-import { radius, spacing } from '#/ui/layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 /** Until the screen has come to rest, so that a keyboard doesn't disturb its arrival. */
 const FOCUS_AFTER_MS = 450;

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, Switch, Text, View } from 'react-native';
-import { normalizeRemoteImageUrl } from '#/cards/imageAddresses';
-import { NimboImage } from '#/cards/NimboImage';
+import { normalizeRemoteImageUrl } from '#/cards/artwork/imageAddresses';
+import { NimboImage } from '#/cards/artwork/NimboImage';
 import { t } from '#/i18n/messages';
 import { Package } from '#/ui/icons/icons';
-import { radius, spacing } from '#/ui/layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { InstalledAddon } from '../addonTypes';
 import type { AddonConsent } from '../consent/useTrackingConsents';
 import { addonSubtitle } from '../links/addonCapabilities';

@@ -1,9 +1,9 @@
 import { Pressable, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { withAlpha } from '#/ui/colors';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronDown, ChevronUp, RotateCcw, Settings2, Trash2 } from '#/ui/icons/icons';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { withAlpha } from '#/ui/theme/colors';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface AddonRowActionsProps {
   name: string;

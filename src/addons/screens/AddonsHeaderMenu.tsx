@@ -1,9 +1,9 @@
 import { Pressable, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { Ellipsis } from '#/ui/icons/icons';
-import { radius, spacing } from '#/ui/layoutTokens';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 export interface HeaderMenuAction {
   key: string;

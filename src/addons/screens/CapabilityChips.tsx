@@ -1,7 +1,7 @@
 import { Pressable, Text, View } from 'react-native';
-import { withAlpha } from '#/ui/colors';
-import { radius } from '#/ui/layoutTokens';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { AddonCapability, InstalledAddon } from '../addonTypes';
 import { CAPABILITY_LABELS, declaredCapabilities, isToggleableCapability } from '../links/addonCapabilities';
 import { isCapabilityDisabled } from '../list/addonListOps';

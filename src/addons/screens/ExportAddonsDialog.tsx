@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
 import { ScrollView, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { writeClipboard } from '#/platform/clipboard';
-import { shareText } from '#/platform/share';
-import { withAlpha } from '#/ui/colors';
+import { writeClipboard } from '#/platform/input/clipboard';
+import { shareText } from '#/platform/input/share';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Check, Copy, Share2 } from '#/ui/icons/icons';
-import { radius, spacing } from '#/ui/layoutTokens';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useAddons } from '../AddonProvider';
 import { type ExportFormat, exportAddons } from './addonExport';
 import { ListDialog } from './ListDialog';

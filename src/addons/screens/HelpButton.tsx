@@ -1,8 +1,8 @@
 import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { t } from '#/i18n/messages';
-import { colors } from '#/ui/colors';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Info } from '#/ui/icons/icons';
+import { colors } from '#/ui/theme/colors';
 
 interface HelpButtonProps {
   title: string;

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { ScrollView, Text, TextInput, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { withAlpha } from '#/ui/colors';
 import { NimboButton } from '#/ui/controls/NimboButton';
-import { radius, spacing } from '#/ui/layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useAddons } from '../AddonProvider';
 import { parseAddonList } from '../links/addonLinks';
 import { summarizeAddonAdd } from '../links/addonSummaries';

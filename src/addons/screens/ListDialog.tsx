@@ -5,9 +5,9 @@ import { t } from '#/i18n/messages';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { X } from '#/ui/icons/icons';
-import { radius, spacing } from '#/ui/layoutTokens';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { ExportFormat } from './addonExport';
 
 interface ListDialogProps {

@@ -3,7 +3,7 @@ import { AddonRequestFailure } from '../protocol/addonHttp';
 import { installAddonBatch } from './installAddonBatch';
 
 const reportError = vi.hoisted(() => vi.fn());
-vi.mock('#/core/telemetry', () => ({ reportError }));
+vi.mock('#/core/reports/telemetry', () => ({ reportError }));
 beforeEach(() => void reportError.mockClear());
 
 /** Add-ons whose host says what becomes of them. */

@@ -1,4 +1,4 @@
-import { reportError } from '#/core/telemetry';
+import { reportError } from '#/core/reports/telemetry';
 import { addonInstallContext, addonInstallFailure, addonInstallMessage } from '../links/addonInstallFailure';
 import type { ParsedAddonList } from '../links/addonLinks';
 import { type AddonInstallOutcome, addonFailureWord, notAnAddonLinkReason } from '../links/addonSummaries';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
-import { useSettings } from '#/core/SettingsProvider';
+import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
 import { useDialog } from '#/ui/dialogs/DialogProvider';

@@ -1,6 +1,6 @@
 import { type ProfileService, profileService } from '#/account/profileService';
-import { type ApiClient, apiClient } from '#/core/apiClient';
-import { cinemetaClient, type PublicClient } from '#/core/publicClients';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CatalogItem } from '../addonTypes';
 import { isRecord } from '../checkedFields';

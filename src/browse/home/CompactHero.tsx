@@ -1,16 +1,16 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { BADGE, BadgePlate } from '#/cards/BadgePlate';
-import { peekCardLogo } from '#/cards/cardArt';
-import { getBackgroundUrl, getImdbId, getLogoUrl } from '#/cards/imageAddresses';
-import { NimboImage } from '#/cards/NimboImage';
-import { RatingCluster } from '#/cards/RatingCluster';
+import { peekCardLogo } from '#/cards/artwork/cardArt';
+import { getBackgroundUrl, getImdbId, getLogoUrl } from '#/cards/artwork/imageAddresses';
+import { NimboImage } from '#/cards/artwork/NimboImage';
+import { BADGE, BadgePlate } from '#/cards/badges/BadgePlate';
+import { RatingCluster } from '#/cards/badges/RatingCluster';
 import { t } from '#/i18n/messages';
-import { mix, withAlpha } from '#/ui/colors';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Info, Play } from '#/ui/icons/icons';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { mix, withAlpha } from '#/ui/theme/colors';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { EnrichEntry } from './hero/enrichCache';
 import { heroBackdrop } from './hero/heroArt';
 

@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useRootNavigation } from '#/app/routes';
-import ContinueWatchingRow from '#/cards/ContinueWatchingRow';
-import MediaRow from '#/cards/MediaRow';
-import { useSettings } from '#/core/SettingsProvider';
+import { useRootNavigation } from '#/app/navigation/routes';
+import ContinueWatchingRow from '#/cards/continueWatching/ContinueWatchingRow';
+import MediaRow from '#/cards/rows/MediaRow';
+import { useSettings } from '#/core/settings/SettingsProvider';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { useSharedContinueFeed } from './continue/useContinueFeed';
 import type { HomeRow } from './homeFeed';

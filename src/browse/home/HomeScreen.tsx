@@ -1,5 +1,5 @@
-import { useTopLevelBack } from '#/app/useHardwareBack';
-import { useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
+import { useTopLevelBack } from '#/app/navigation/useHardwareBack';
 import { ContinueFeedProvider, useContinueFeed } from './continue/useContinueFeed';
 import { HomePhone } from './HomePhone';
 import { HomeFailure, HomeSkeleton, HomeWithoutAddons } from './HomeStates';

@@ -3,9 +3,9 @@ import { Pressable, StyleSheet, Text, View, type ViewStyle } from 'react-native'
 import Animated, { css } from 'react-native-reanimated';
 import { t } from '#/i18n/messages';
 import { CheckCircle, WifiOff } from '#/ui/icons/icons';
-import { radius } from '#/ui/layoutTokens';
 import { springCurve } from '#/ui/motion/springCurve';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { ConnectionBanner } from './useConnectionBanner';
 
 const WIDTH = 258;

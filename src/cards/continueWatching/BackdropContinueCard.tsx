@@ -1,15 +1,15 @@
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import { withAlpha } from '#/ui/colors';
-import { radius } from '#/ui/layoutTokens';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
-import { cardArtView } from '../cardArt';
+import { cardArtView } from '#/cards/artwork/cardArt';
+import { NimboImage } from '#/cards/artwork/NimboImage';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { backdropCardLine } from '../cardText';
-import { EpisodeChip } from '../EpisodeChip';
-import { NimboImage } from '../NimboImage';
 import { ProgressBar } from '../ProgressBar';
-import { useContinueArt } from '../useContinueArt';
 import { type ContinueCardProps, NextUpBorder, OfflineBadge } from './ContinueCard';
+import { EpisodeChip } from './EpisodeChip';
+import { useContinueArt } from './useContinueArt';
 
 /** A poster that only stands in is shown as its colours, which then turn into the backdrop. */
 const STAND_IN_BLUR = 14;

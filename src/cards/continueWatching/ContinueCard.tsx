@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
 import { Pressable, type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { BADGE } from '#/cards/badges/BadgePlate';
 import { t } from '#/i18n/messages';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
-import { withAlpha } from '#/ui/colors';
 import { Download, SkipForward } from '#/ui/icons/icons';
-import { radius } from '#/ui/layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
-import { BADGE } from '../BadgePlate';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { CardSize } from '../cardShape';
 import { backdropCardLine } from '../cardText';
 import type { ContinueCardData, ContinueEntry } from './continueCardData';

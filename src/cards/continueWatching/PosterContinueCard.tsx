@@ -1,14 +1,14 @@
 import { StyleSheet, Text, View } from 'react-native';
+import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { NimboImage } from '#/cards/artwork/NimboImage';
+import { BadgePlate } from '#/cards/badges/BadgePlate';
 import { t } from '#/i18n/messages';
-import { colors } from '#/ui/colors';
-import { radius } from '#/ui/layoutTokens';
-import { useThemeColors } from '#/ui/useThemedStyles';
-import { BadgePlate } from '../BadgePlate';
-import { drawnUnits } from '../drawnUnits';
-import { EpisodeChip } from '../EpisodeChip';
-import { NimboImage } from '../NimboImage';
+import { colors } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { ProgressBar } from '../ProgressBar';
 import { type ContinueCardProps, NextUpBorder, NextUpMark, OfflineBadge, styles as shared } from './ContinueCard';
+import { EpisodeChip } from './EpisodeChip';
 
 /** Below the picture: a title of two lines. */
 export const POSTER_CARD_TEXT_HEIGHT = drawnUnits(7) + 2 * drawnUnits(17);

@@ -1,14 +1,14 @@
 import { StyleSheet, Text, View } from 'react-native';
+import { NimboImage } from '#/cards/artwork/NimboImage';
+import { BADGE } from '#/cards/badges/BadgePlate';
 import { t } from '#/i18n/messages';
-import { withAlpha } from '#/ui/colors';
-import { radius } from '#/ui/layoutTokens';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
-import { BADGE } from '../BadgePlate';
-import { EpisodeChip } from '../EpisodeChip';
-import { NimboImage } from '../NimboImage';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { ProgressBar } from '../ProgressBar';
 import { type ContinueCardProps, NextUpBorder, NextUpMark, OfflineBadge, styles as shared } from './ContinueCard';
 import { SIDE_POSTER } from './continueCardData';
+import { EpisodeChip } from './EpisodeChip';
 
 /** A small poster with the texts beside it. */
 export function SidePosterContinueCard({ entry, data, size, summary, isDownloaded }: ContinueCardProps) {

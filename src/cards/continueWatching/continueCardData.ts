@@ -1,11 +1,11 @@
-import type { ResponsiveLayout } from '#/app/useResponsiveLayout';
+import type { ResponsiveLayout } from '#/app/layout/useResponsiveLayout';
+import { artworkBackgroundUrl, getImdbId, getPosterSources } from '#/cards/artwork/imageAddresses';
+import { mediaCardSize } from '#/cards/rows/mediaCardSize';
 import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
 import { clamp, numberOf } from '#/library/numbers';
 import { timeOf } from '#/library/times';
 import type { CardSize } from '../cardShape';
 import { progressSubline } from '../cardText';
-import { artworkBackgroundUrl, getImdbId, getPosterSources } from '../imageAddresses';
-import { mediaCardSize } from '../mediaCardSize';
 
 /** An entry of the row. A tracker knows the length of a title but no position in it. */
 export interface ContinueEntry extends ContinueWatchingItem {

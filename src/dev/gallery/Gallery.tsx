@@ -4,9 +4,9 @@ import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
-import { repaintPalette, THEME_CATALOG, THEME_IDS } from '#/ui/palettes';
-import { DEFAULT_THEME } from '#/ui/themeCache';
-import { PaletteContext, screenColors, ThemeContext, themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { repaintPalette, THEME_CATALOG, THEME_IDS } from '#/ui/theme/palettes';
+import { DEFAULT_THEME } from '#/ui/theme/themeCache';
+import { PaletteContext, screenColors, ThemeContext, themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { WINTER_PALETTE } from '#/ui/winter/winterLogic';
 import { setWinterRender } from '#/ui/winter/winterSeason';
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
 /** A titled group of examples. */
 export function Section({ title, children }: { title: string; children: ReactNode }) {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
-import { KinzoBackdropBlur } from '#/platform/KinzoBackdropBlur';
-import { KinzoFadeEraser } from '#/platform/KinzoFadeEraser';
+import { KinzoBackdropBlur } from '#/platform/views/KinzoBackdropBlur';
+import { KinzoFadeEraser } from '#/platform/views/KinzoFadeEraser';
 
 const BARS = Array.from({ length: 120 }, (_, index) => index);
 

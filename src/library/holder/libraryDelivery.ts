@@ -1,4 +1,4 @@
-import { failureWords } from '#/core/requestClient';
+import { failureWords } from '#/core/requests/requestClient';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { removeFromIndex } from '../history/watchedIndexRules';

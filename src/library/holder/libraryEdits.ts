@@ -1,5 +1,5 @@
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
-import { failureWords } from '#/core/requestClient';
+import { failureWords } from '#/core/requests/requestClient';
 import { upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';

@@ -1,5 +1,5 @@
-import { failureWords } from '#/core/requestClient';
-import type { TelemetryEvent } from '#/core/telemetry';
+import type { TelemetryEvent } from '#/core/reports/telemetry';
+import { failureWords } from '#/core/requests/requestClient';
 import type { Unsubscribe } from '#/platform/subscription';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import type { SyncEngine } from '../sync/syncEngine';

@@ -1,5 +1,5 @@
 import { SYNC_DEBOUNCE_MS } from '#/core/constants';
-import { failureWords } from '#/core/requestClient';
+import { failureWords } from '#/core/requests/requestClient';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { LibraryItem } from '../items/libraryItem';
 import { applyLibraryRenames } from '../items/libraryRowRules';

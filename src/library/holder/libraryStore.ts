@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla';
-import { GUEST_PROFILE_ID, serverProfileId } from '#/core/guestProfile';
-import type { GuestSession } from '#/core/guestSession';
+import type { TelemetryEvent } from '#/core/reports/telemetry';
+import { GUEST_PROFILE_ID, serverProfileId } from '#/core/session/guestProfile';
+import type { GuestSession } from '#/core/session/guestSession';
 import type { KeyValueStorage } from '#/core/storage';
-import type { TelemetryEvent } from '#/core/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { Clock } from '../clock';
 import type { HistoryItem } from '../history/historyItem';

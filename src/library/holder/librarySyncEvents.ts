@@ -1,4 +1,4 @@
-import { failureWords } from '#/core/requestClient';
+import { failureWords } from '#/core/requests/requestClient';
 import type { AddonSyncEvent, ProfileSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import type { HistoryItem } from '../history/historyItem';

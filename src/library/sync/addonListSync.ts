@@ -1,4 +1,4 @@
-import type { ApiClient } from '#/core/apiClient';
+import type { ApiClient } from '#/core/requests/apiClient';
 
 /** What the account keeps of an installed add-on. */
 export interface SyncedAddon {

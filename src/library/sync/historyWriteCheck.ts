@@ -1,4 +1,4 @@
-import type { ApiEnvelope } from '#/core/apiClient';
+import type { ApiEnvelope } from '#/core/requests/apiClient';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { historyProgressSeconds } from '../history/historyProgressRules';
 import { numberOf } from '../numbers';

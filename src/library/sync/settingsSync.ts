@@ -1,6 +1,6 @@
-import { type ApiClient, apiClient } from '#/core/apiClient';
-import { landscapePlayerHeightDp } from '#/core/playerHeight';
-import { DEVICE_ONLY_SETTINGS, type ProfileSettings, type StoredSettings } from '#/core/profileSettings';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { landscapePlayerHeightDp } from '#/core/settings/playerHeight';
+import { DEVICE_ONLY_SETTINGS, type ProfileSettings, type StoredSettings } from '#/core/settings/profileSettings';
 import { phoneSubtitleWire } from '#/subtitles/phoneSubtitle';
 
 const isDeviceOnly = (key: string) => (DEVICE_ONLY_SETTINGS as readonly string[]).includes(key);

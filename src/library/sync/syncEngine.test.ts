@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
-import { createMemoryStore } from '#/platform/store';
+import { createMemoryStore } from '#/platform/storage/store';
 import { createSimulatedTime } from '../world/simulatedTime';
 import { createSyncEngine, type HandoffNotice } from './syncEngine';
 import type { SyncEvent, SyncRevision } from './syncRecords';

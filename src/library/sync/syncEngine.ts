@@ -1,5 +1,5 @@
-import type { ApiClient } from '#/core/apiClient';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
+import type { ApiClient } from '#/core/requests/apiClient';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { Clock } from '../clock';

@@ -1,5 +1,5 @@
-import { isProfileNotFound } from '#/core/profileGone';
-import { RequestFailure } from '#/core/requestClient';
+import { isProfileNotFound } from '#/core/requests/profileGone';
+import { RequestFailure } from '#/core/requests/requestClient';
 import { failureStatus } from '../failureStatus';
 import { HISTORY_MISMATCH_MESSAGE, HISTORY_NO_SUCCESS_MESSAGE, isHistoryNotAppliedError } from './historyWriteCheck';
 

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createApiClient } from '#/core/apiClient';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer } from '#/core/fakeBackend';
+import { createApiClient } from '#/core/requests/apiClient';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer } from '#/core/requests/fakeBackend';
+import { createTokenStore } from '#/core/session/tokenStore';
 import { createStorage } from '#/core/storage';
-import { createTokenStore } from '#/core/tokenStore';
-import { createMemoryStore } from '#/platform/store';
+import { createMemoryStore } from '#/platform/storage/store';
 import type { HistoryItem } from '../history/historyItem';
 import type { LibraryItem } from '../items/libraryItem';
 import { addonSyncId } from './addonListSync';

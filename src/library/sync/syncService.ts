@@ -1,5 +1,5 @@
-import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/apiClient';
-import { tokenStore } from '#/core/tokenStore';
+import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/requests/apiClient';
+import { tokenStore } from '#/core/session/tokenStore';
 import { type Clock, systemClock, wait } from '../clock';
 import { failureStatus } from '../failureStatus';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';

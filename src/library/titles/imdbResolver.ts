@@ -1,5 +1,5 @@
-import { apiClient } from '#/core/apiClient';
-import { authService } from '#/core/authService';
+import { apiClient } from '#/core/requests/apiClient';
+import { authService } from '#/core/session/authService';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
 import { type Clock, systemClock } from '../clock';

@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import { authService } from '#/core/authService';
-import { subscribeAccessToken } from '#/core/tokenStore';
+import { authService } from '#/core/session/authService';
+import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { type FinishableCard, isCardFinished, needsImdbResolve } from './cardFinished';
 import { imdbResolver, resolveKey } from './imdbResolver';
 import { useFinishedTitles } from './useFinishedTitles';

@@ -1,4 +1,4 @@
-import { apiClient } from '#/core/apiClient';
+import { apiClient } from '#/core/requests/apiClient';
 import { failureStatus } from '../failureStatus';
 import type { RawTrackerItem } from './trackerItems';
 import { TRACKERS, type TrackerId, type TrackerSettings, type TrackerStatus } from './trackerRegistry';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { RequestFailure } from '#/core/requestClient';
+import { RequestFailure } from '#/core/requests/requestClient';
 import { createStorage } from '#/core/storage';
-import { createMemoryStore } from '#/platform/store';
+import { createMemoryStore } from '#/platform/storage/store';
 import { isoTime } from '../times';
 import { createSimulatedTime } from '../world/simulatedTime';
 import { simklToTrackerItem } from './trackerItems';

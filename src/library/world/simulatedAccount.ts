@@ -1,5 +1,5 @@
-import type { ApiClient, ApiEnvelope, ApiRequestOptions } from '#/core/apiClient';
-import { RequestFailure } from '#/core/requestClient';
+import type { ApiClient, ApiEnvelope, ApiRequestOptions } from '#/core/requests/apiClient';
+import { RequestFailure } from '#/core/requests/requestClient';
 import { clientTime } from '../../../backend/clock';
 import { countOf, type Input, listOf } from '../../../backend/http/input';
 import { Refusal } from '../../../backend/http/refusal';

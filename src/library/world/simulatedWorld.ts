@@ -1,6 +1,6 @@
-import { createGuestSession } from '#/core/guestSession';
+import { createGuestSession } from '#/core/session/guestSession';
 import { createStorage } from '#/core/storage';
-import { createMemoryStore } from '#/platform/store';
+import { createMemoryStore } from '#/platform/storage/store';
 import { Refusal } from '../../../backend/http/refusal';
 import { createLibraryStore } from '../holder/libraryStore';
 import { createSyncEngine } from '../sync/syncEngine';

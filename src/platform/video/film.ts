@@ -1,3 +1,4 @@
+import { streamChunks, streamLines, streamTextLines } from '#/platform/transfers/streamChunks';
 import {
   type CueTimes,
   FEED_FRAME,
@@ -9,7 +10,6 @@ import {
   type FilmTraffic,
 } from '../../../device/films/wire';
 import { askDevice } from '../launch';
-import { streamChunks, streamLines, streamTextLines } from '../streamChunks';
 
 /** Why the companion's ffmpeg could not read a film, in its own words. */
 export class UnreadableFilm extends Error {

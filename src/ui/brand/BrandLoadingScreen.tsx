@@ -1,5 +1,5 @@
 import { Image, StyleSheet, View } from 'react-native';
-import { deviceFacts } from '#/platform/deviceFacts';
+import { deviceFacts } from '#/platform/device/deviceFacts';
 import { getLaunchIconSync, notifyLaunchLogoReady } from './appIconBridge';
 import { ADAPTIVE_FOREGROUND_DP, BRAND_LOADING_BACKGROUND, launchLogoKind } from './appIcons';
 import { brandImage } from './brandImages';

@@ -1,5 +1,5 @@
 import { Image, type ImageStyle, type StyleProp, useWindowDimensions } from 'react-native';
-import { useTheme } from '../useThemedStyles';
+import { useTheme } from '#/ui/theme/useThemedStyles';
 import { useWinter } from '../winter/winterSeason';
 import { WINTER_APP_ICON } from './appIcons';
 import { brandImage } from './brandImages';

@@ -1,5 +1,5 @@
-import { nativeModules } from '#/platform/nativeModules';
-import { providePageIcons } from '#/platform/pageIcon';
+import { nativeModules } from '#/platform/device/nativeModules';
+import { providePageIcons } from '#/platform/pictures/pageIcon';
 import { type AppIconId, DEFAULT_APP_ICON, normalizeAppIcon } from './appIcons';
 import { brandImage } from './brandImages';
 

@@ -23,7 +23,7 @@ test('icons: names, entries and what is offered when', () => {
 
 async function loadBridge(native: object | undefined) {
   vi.resetModules();
-  vi.doMock('#/platform/nativeModules', () => ({ nativeModules: { KinzoAppIcon: native } }));
+  vi.doMock('#/platform/device/nativeModules', () => ({ nativeModules: { KinzoAppIcon: native } }));
   return import('./appIconBridge');
 }
 

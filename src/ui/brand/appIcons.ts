@@ -1,4 +1,11 @@
-import { DEFAULT_THEME_ID, isThemeId, normalizeThemeId, THEME_CATALOG, THEME_IDS, type ThemeId } from '../palettes';
+import {
+  DEFAULT_THEME_ID,
+  isThemeId,
+  normalizeThemeId,
+  THEME_CATALOG,
+  THEME_IDS,
+  type ThemeId,
+} from '#/ui/theme/palettes';
 
 export const WINTER_APP_ICON = 'winter';
 export type AppIconId = ThemeId | typeof WINTER_APP_ICON;

@@ -1,5 +1,5 @@
 import { appIconArt, type BrandColors, launchArt, markArt, wordmarkArt } from '#/assets/brandArt';
-import { THEME_CATALOG } from '../palettes';
+import { THEME_CATALOG } from '#/ui/theme/palettes';
 import { WINTER_PALETTE } from '../winter/winterLogic';
 import { type AppIconId, WINTER_APP_ICON } from './appIcons';
 

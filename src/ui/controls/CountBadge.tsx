@@ -1,5 +1,5 @@
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
-import { radius } from '../layoutTokens';
+import { radius } from '#/ui/theme/layoutTokens';
 
 /** A small red count, placed by its caller. The control that carries it speaks the count, so this stays silent. */
 export function CountBadge({ count, style }: { count: number; style?: StyleProp<ViewStyle> }) {

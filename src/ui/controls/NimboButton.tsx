@@ -1,8 +1,8 @@
 import { ActivityIndicator, type StyleProp, Text, View, type ViewStyle } from 'react-native';
-import { type ThemeColors, withAlpha } from '../colors';
+import { type ThemeColors, withAlpha } from '#/ui/theme/colors';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
-import { radius, spacing } from '../layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 import { NimboPressable } from './NimboPressable';
 
 export type NimboButtonKind = 'primary' | 'secondary' | 'danger' | 'text';

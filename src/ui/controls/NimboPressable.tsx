@@ -1,9 +1,9 @@
 import { type ComponentProps, useRef } from 'react';
 import { Pressable, type StyleProp, type ViewStyle } from 'react-native';
-import { haptic as giveHaptic } from '#/platform/haptics';
-import { scaleView } from '#/platform/MovingView';
-import { useReducedMotion } from '#/platform/motion';
-import { motion } from '../motion';
+import { useReducedMotion } from '#/platform/device/motion';
+import { haptic as giveHaptic } from '#/platform/input/haptics';
+import { scaleView } from '#/platform/views/MovingView';
+import { motion } from '#/ui/theme/motion';
 import { springPath } from '../motion/springCurve';
 
 export interface NimboPressableProps extends Omit<ComponentProps<typeof Pressable>, 'style'> {

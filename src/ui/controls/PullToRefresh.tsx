@@ -8,11 +8,11 @@ import Animated, {
   withTiming,
 } from 'react-native-reanimated';
 import { scheduleOnRN } from 'react-native-worklets';
-import { onPullFromTop } from '#/platform/pullFromTop';
+import { onPullFromTop } from '#/platform/input/pullFromTop';
+import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { RefreshCw } from '../icons/icons';
-import { radius } from '../layoutTokens';
-import { motion } from '../motion';
-import { useThemeColors } from '../useThemedStyles';
 
 const SIZE = 40;
 /** How far the finger moves until letting go refreshes, and how far the mark comes down with it. */

@@ -1,8 +1,8 @@
 import { Pressable, type StyleProp, StyleSheet, Text, type ViewStyle } from 'react-native';
-import { colors } from '../colors';
+import { colors } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
-import { radius } from '../layoutTokens';
-import { useThemeColors } from '../useThemedStyles';
 
 /** What deletes or ends something is red wherever it is offered, whatever the theme. */
 export const danger = {

@@ -1,11 +1,11 @@
 import { StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useResponsiveLayout } from '#/app/useResponsiveLayout';
+import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
 import { t } from '#/i18n/messages';
-import { haptic } from '#/platform/haptics';
-import { colors } from '../colors';
+import { haptic } from '#/platform/input/haptics';
+import { colors } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
 import type { Icon } from '../icons/drawnIcon';
-import { radius } from '../layoutTokens';
 import { NimboOverlay } from '../overlay/NimboOverlay';
 import { ChoiceButton } from './ChoiceButton';
 import { ContentScroll } from './ContentScroll';

@@ -1,11 +1,11 @@
 import { Text, useWindowDimensions, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { haptic } from '#/platform/haptics';
+import { haptic } from '#/platform/input/haptics';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
 import { AlertTriangle, Info } from '../icons/icons';
-import { radius } from '../layoutTokens';
 import { NimboOverlay } from '../overlay/NimboOverlay';
-import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 import { ChoiceButton, danger } from './ChoiceButton';
 import { ContentScroll } from './ContentScroll';
 

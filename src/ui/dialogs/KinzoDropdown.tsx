@@ -1,12 +1,12 @@
 import { type ComponentRef, Fragment, useEffect, useRef, useState } from 'react';
 import { Pressable, ScrollView, type StyleProp, Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { t } from '#/i18n/messages';
-import { haptic } from '#/platform/haptics';
+import { haptic } from '#/platform/input/haptics';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
 import { Check, ChevronDown } from '../icons/icons';
-import { radius } from '../layoutTokens';
 import { NimboOverlay } from '../overlay/NimboOverlay';
-import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 import { type Anchor, dropdownGeometry } from './dropdownGeometry';
 import { startsRun } from './runs';
 

@@ -1,11 +1,11 @@
 import { Fragment, type ReactNode } from 'react';
 import { Pressable, ScrollView, Text, useWindowDimensions, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
 import { Check, Circle, X } from '../icons/icons';
-import { radius } from '../layoutTokens';
 import { NimboOverlay } from '../overlay/NimboOverlay';
-import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 import { startsRun } from './runs';
 import { SheetHandle } from './SheetHandle';
 

@@ -1,5 +1,5 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { radius } from '../layoutTokens';
+import { radius } from '#/ui/theme/layoutTokens';
 
 /** The short bar at the head of a sheet. */
 export function SheetHandle({ style }: { style?: StyleProp<ViewStyle> }) {

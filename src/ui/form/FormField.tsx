@@ -1,9 +1,9 @@
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import { TextInput, View } from 'react-native';
-import { withAlpha } from '../colors';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
-import { radius, spacing } from '../layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 
 export interface FormFieldProps extends Omit<ComponentProps<typeof TextInput>, 'placeholder'> {
   /** Stands in the empty field, and is its name for a screen reader unless it has another. */

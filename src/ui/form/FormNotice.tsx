@@ -1,9 +1,9 @@
 import { Text, View } from 'react-native';
-import { withAlpha } from '../colors';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
 import { AlertCircle, ShieldCheck } from '../icons/icons';
-import { radius, spacing } from '../layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 
 interface FormNoticeProps {
   /** Nothing is drawn without one. */

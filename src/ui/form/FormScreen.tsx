@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { NimboAurora } from '../motion/NimboAurora';
 import { NimboIn } from '../motion/NimboIn';
-import { useThemeColors } from '../useThemedStyles';
 
 interface FormScreenProps {
   /** Room above and below the content, beside what the device's own bars take. */

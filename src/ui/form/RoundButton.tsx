@@ -1,7 +1,7 @@
 import { Pressable } from 'react-native';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
-import { radius } from '../layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 
 interface RoundButtonProps {
   icon: Icon;

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { EnteringView } from '#/platform/MovingView';
-import { useReducedMotion } from '#/platform/motion';
+import { useReducedMotion } from '#/platform/device/motion';
+import { EnteringView } from '#/platform/views/MovingView';
 import { useLoadingFade } from './loadingFade';
 import { SKELETON_COLOR } from './skeletons';
 

@@ -1,6 +1,6 @@
 import { StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { Circle, Defs, RadialGradient, Stop, Svg } from 'react-native-svg';
-import { useThemeColors } from '../useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
 /** The soft glow of the theme's two colours behind a screen. */
 export function NimboAurora({ intensity = 1 }: { intensity?: number }) {

@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
-import { EnteringView, type Entrance } from '#/platform/MovingView';
-import { useReducedMotion } from '#/platform/motion';
-import { motion } from '../motion';
+import { useReducedMotion } from '#/platform/device/motion';
+import { EnteringView, type Entrance } from '#/platform/views/MovingView';
+import { motion } from '#/ui/theme/motion';
 
 export interface NimboSwapProps {
   /** Another key means that the content was replaced. */

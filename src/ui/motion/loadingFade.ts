@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import type { Entrance } from '#/platform/MovingView';
-import { motion } from '../motion';
+import type { Entrance } from '#/platform/views/MovingView';
+import { motion } from '#/ui/theme/motion';
 
 /** Placeholders fade in quickly, so that they do not pop. */
 const FADE: Entrance = {

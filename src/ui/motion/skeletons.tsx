@@ -1,11 +1,11 @@
 import { type DimensionValue, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { type PosterShape, shapeAspectRatio } from '#/cards/cardShape';
 import { t } from '#/i18n/messages';
-import { EnteringView, SweepingView } from '#/platform/MovingView';
-import { useReducedMotion } from '#/platform/motion';
-import { mix, withAlpha } from '../colors';
-import { radius } from '../layoutTokens';
-import { themed, useThemedStyles } from '../useThemedStyles';
+import { useReducedMotion } from '#/platform/device/motion';
+import { EnteringView, SweepingView } from '#/platform/views/MovingView';
+import { mix, withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useLoadingFade } from './loadingFade';
 
 export const SKELETON_COLOR = 'rgba(255,255,255,0.05)';

@@ -1,5 +1,5 @@
 import { linear } from 'react-native-reanimated';
-import type { DrawnCurve } from '#/platform/MovingView';
+import type { DrawnCurve } from '#/platform/views/MovingView';
 
 interface Spring {
   damping: number;

@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react';
-import { KinzoBackdropBlur } from '#/platform/KinzoBackdropBlur';
+import { KinzoBackdropBlur } from '#/platform/views/KinzoBackdropBlur';
 import { CAN_BLUR } from './canBlur';
 
 export { CAN_BLUR } from './canBlur';

@@ -3,8 +3,8 @@ import { StyleSheet, type View } from 'react-native';
 import { GestureDetector, usePanGesture } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { scheduleOnRN } from 'react-native-worklets';
-import { keepPullsFromLists } from '#/platform/pullDown';
-import { motion } from '../motion';
+import { keepPullsFromLists } from '#/platform/input/pullDown';
+import { motion } from '#/ui/theme/motion';
 
 const CLOSE_DISTANCE = 96;
 const CLOSE_VELOCITY = 800;

@@ -1,10 +1,10 @@
 import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import Animated, { type CSSStyle } from 'react-native-reanimated';
-import { holdFocus } from '#/platform/focus';
-import { POPUP_SHADOW } from '../glassTokens';
-import { motion } from '../motion';
-import { useThemeColors } from '../useThemedStyles';
+import { holdFocus } from '#/platform/input/focus';
+import { POPUP_SHADOW } from '#/ui/theme/glassTokens';
+import { motion } from '#/ui/theme/motion';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { BackdropBlur } from './BackdropBlur';
 import { DragToClose } from './DragToClose';
 import { OverlayPortal } from './OverlayPortal';

@@ -9,7 +9,7 @@ import {
   useState,
 } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { onBackPress } from '#/platform/back';
+import { onBackPress } from '#/platform/input/back';
 import { BackdropOwnerContext } from './BackdropBlur';
 import { backdropSourceOnTop, type OverlayContent, type OverlayStack } from './overlayStack';
 

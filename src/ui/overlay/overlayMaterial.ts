@@ -1,5 +1,5 @@
 import type { ViewStyle } from 'react-native';
-import { mix, type ThemeColors, withAlpha } from '../colors';
+import { mix, type ThemeColors, withAlpha } from '#/ui/theme/colors';
 import { CAN_BLUR } from './canBlur';
 
 export interface OverlayLook {

@@ -1,6 +1,6 @@
 import type { ViewStyle } from 'react-native';
 import { type CSSStyle, cubicBezier, linear } from 'react-native-reanimated';
-import { motion } from '../motion';
+import { motion } from '#/ui/theme/motion';
 
 export type OverlayVariant = 'sheet' | 'dialog' | 'panel' | 'raw';
 

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { pressBack } from '#/platform/back';
+import { pressBack } from '#/platform/input/back';
 import { backdropSources } from './backdropSources';
 import {
   backdropSourceOnTop,

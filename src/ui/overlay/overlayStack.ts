@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { onBackPress } from '#/platform/back';
+import { onBackPress } from '#/platform/input/back';
 import type { Unsubscribe } from '#/platform/subscription';
 import { backdropSources } from './backdropSources';
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { useReducedMotion } from '#/platform/motion';
+import { useReducedMotion } from '#/platform/device/motion';
 import { isOpenPhase, type OverlayPhase, type OverlayVariant, overlayTimings } from './overlayMotion';
 
 function phaseAfterChange(visible: boolean, phase: OverlayPhase, still: boolean): OverlayPhase {

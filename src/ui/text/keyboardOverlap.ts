@@ -1,6 +1,6 @@
 import { type ComponentRef, type RefObject, useEffect, useState } from 'react';
 import type { View } from 'react-native';
-import { onKeyboard } from '#/platform/keyboard';
+import { onKeyboard } from '#/platform/input/keyboard';
 
 /** How much of a view the keyboard covers, in whole units. */
 export function keyboardOverlap(viewTop: number, viewHeight: number, keyboardTop: number): number {

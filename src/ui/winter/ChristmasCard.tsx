@@ -1,10 +1,10 @@
 import { Image, Pressable, Switch, Text, View } from 'react-native';
-import { useSettings } from '#/core/SettingsProvider';
+import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { brandImage } from '../brand/brandImages';
 import { CheckCircle } from '../icons/icons';
-import { radius, spacing } from '../layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 import { seasonalAfterWinterPick, WINTER_PALETTE } from './winterLogic';
 import { useWinter } from './winterSeason';
 

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { type HostInstance, StyleSheet, View } from 'react-native';
 import Animated, { Extrapolation, interpolate, type SharedValue, useAnimatedStyle } from 'react-native-reanimated';
-import { useTheme } from '../useThemedStyles';
+import { useTheme } from '#/ui/theme/useThemedStyles';
 import { WinterSnow } from './WinterSnow';
 
 /** How far a list scrolls until its edge is fully there. */

@@ -3,12 +3,12 @@ import { Image, Pressable, Text, View } from 'react-native';
 import Animated, { css } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
-import { useReducedMotion } from '#/platform/motion';
+import { useReducedMotion } from '#/platform/device/motion';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { brandImage } from '../brand/brandImages';
 import { X } from '../icons/icons';
-import { radius, spacing } from '../layoutTokens';
-import { motion } from '../motion';
-import { themed, useThemeColors, useThemedStyles } from '../useThemedStyles';
 import { useWinterDecision } from './useWinterDecision';
 import { dismissWinterToast, startWinterSeason, useWinter } from './winterSeason';
 

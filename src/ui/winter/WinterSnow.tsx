@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { css, type SharedValue, useAnimatedStyle, useSharedValue } from 'react-native-reanimated';
-import { useSettings } from '#/core/SettingsProvider';
-import { KinzoFadeEraser } from '#/platform/KinzoFadeEraser';
-import { useReducedMotion } from '#/platform/motion';
-import { RepeatedPicture } from '#/platform/RepeatedPicture';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { useReducedMotion } from '#/platform/device/motion';
+import { RepeatedPicture } from '#/platform/pictures/RepeatedPicture';
+import { KinzoFadeEraser } from '#/platform/views/KinzoFadeEraser';
 import { loopDelay, SNOW_MOTIONS, snowTime, useSnowRun } from './snowClocks';
 import { snowColumns } from './snowLayout';
 import { useScreenFocused } from './useScreenFocused';

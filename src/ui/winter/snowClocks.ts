@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { type CSSAnimationKeyframes, css } from 'react-native-reanimated';
-import { onAppStateChange } from '#/platform/appState';
+import { onAppStateChange } from '#/platform/device/appState';
 import { createListeners } from '#/platform/subscription';
 import {
   createSnowClock,

@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
-import { useAuth } from '#/core/AuthProvider';
-import { serverProfileId } from '#/core/guestProfile';
-import { useSettings } from '#/core/SettingsProvider';
-import { cleanSeasonal } from '#/core/seasonalSetting';
+import { useAuth } from '#/core/session/AuthProvider';
+import { serverProfileId } from '#/core/session/guestProfile';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { cleanSeasonal } from '#/core/settings/seasonalSetting';
 import { pickerWinter, winterDecision } from './winterLogic';
 import { setWinterRender, useWinter, winterToday } from './winterSeason';
 

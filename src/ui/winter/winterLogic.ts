@@ -1,5 +1,5 @@
-import type { SeasonalSetting } from '#/core/seasonalSetting';
-import type { PaletteColors } from '../palettes';
+import type { SeasonalSetting } from '#/core/settings/seasonalSetting';
+import type { PaletteColors } from '#/ui/theme/palettes';
 
 /** The nine colours that every theme wears while the winter look is drawn. */
 export const WINTER_PALETTE: PaletteColors = {

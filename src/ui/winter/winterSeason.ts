@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
-import { apiClient } from '#/core/apiClient';
+import { apiClient } from '#/core/requests/apiClient';
 import { storage } from '#/core/storage';
-import { onAppStateChange } from '#/platform/appState';
+import { onAppStateChange } from '#/platform/device/appState';
 import { createWinterSeason, type WinterSnapshot } from './winterStore';
 
 const winter = createWinterSeason({

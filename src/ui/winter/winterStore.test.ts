@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
-import type { AppStateValue } from '#/platform/appState';
-import { createMemoryStore } from '#/platform/store';
+import type { AppStateValue } from '#/platform/device/appState';
+import { createMemoryStore } from '#/platform/storage/store';
 import {
   parseSeason,
   pickerWinter,

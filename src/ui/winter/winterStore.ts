@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { KeyValueStorage } from '#/core/storage';
-import type { AppStateValue } from '#/platform/appState';
+import type { AppStateValue } from '#/platform/device/appState';
 import { parseSeason, seasonActive, seasonToday, type WinterSeason } from './winterLogic';
 
 export interface WinterSnapshot {

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useRootNavigation } from '#/app/routes';
+import { useRootNavigation } from '#/app/navigation/routes';
 import { t } from '#/i18n/messages';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { useLibraryStore } from '#/library/LibraryProvider';

@@ -1,4 +1,9 @@
-import type { MetadataRouteParams, PlayerRouteParams, RootNavigation, StreamsRouteParams } from '#/app/routes';
+import type {
+  MetadataRouteParams,
+  PlayerRouteParams,
+  RootNavigation,
+  StreamsRouteParams,
+} from '#/app/navigation/routes';
 import { type ContinueWatchingItem, continueWatchingLaunch } from '#/library/continue/continueWatchingList';
 import { startTiming } from '#/playback/startTiming';
 import { episodeToOpen } from './continueFeed';

@@ -1,6 +1,6 @@
 import { createContext, useContext, useState } from 'react';
-import { type RootNavigation, useRootNavigation } from '#/app/routes';
-import { useSettings } from '#/core/SettingsProvider';
+import { type RootNavigation, useRootNavigation } from '#/app/navigation/routes';
+import { useSettings } from '#/core/settings/SettingsProvider';
 import { buildContinueWatchingList, type ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/imageHosts';
+import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import {
   createHeroArtResolver,
   HERO_ART_MAX_ENTRIES,

@@ -1,5 +1,5 @@
 import { backendReads } from '#/browse/backendReads';
-import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/imageHosts';
+import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import { keyValueStorage } from '#/core/storage';
 import type { EnrichEntry } from './enrichCache';
 

@@ -5,7 +5,7 @@ import { MARKS } from '#/cards/avatars/currentsMarks';
 import { DORBY_GROUPS, dorbyIconsByGroup, iconKey } from '#/cards/avatars/dorbyAvatars';
 import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
 import { RowTrackerLogo, TrackerLogo } from '#/library/trackers/TrackerLogo';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
 
 const TRACKERS = ['simkl-logo', 'pindle-mark'] as const;

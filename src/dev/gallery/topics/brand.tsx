@@ -3,7 +3,7 @@ import { ALL_APP_ICON_IDS, appIconName } from '#/ui/brand/appIcons';
 import { BrandLoadingScreen } from '#/ui/brand/BrandLoadingScreen';
 import { brandImage } from '#/ui/brand/brandImages';
 import { Wordmark } from '#/ui/brand/Wordmark';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
 
 export default function Brand() {

@@ -4,7 +4,7 @@ import { CountBadge } from '#/ui/controls/CountBadge';
 import { NimboButton, type NimboButtonKind } from '#/ui/controls/NimboButton';
 import { SegmentedPills, type SegmentedPillsProps } from '#/ui/controls/SegmentedPills';
 import { Play, Plus } from '#/ui/icons/icons';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
 
 const kinds: NimboButtonKind[] = ['primary', 'secondary', 'danger', 'text'];

@@ -6,7 +6,7 @@ import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { KinzoDropdown } from '#/ui/dialogs/KinzoDropdown';
 import { KinzoOptionSheet } from '#/ui/dialogs/KinzoOptionSheet';
 import { Bookmark, Captions, Info, Play, Share2, SlidersHorizontal, Trash2 } from '#/ui/icons/icons';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
 
 const requests: Record<string, DialogRequest> = {

@@ -1,6 +1,6 @@
 import { StyleSheet, Text, View } from 'react-native';
 import * as icons from '#/ui/icons/icons';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
 
 export default function Icons() {

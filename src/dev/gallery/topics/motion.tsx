@@ -6,7 +6,7 @@ import { NimboAurora } from '#/ui/motion/NimboAurora';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { NimboSwap } from '#/ui/motion/NimboSwap';
 import { NimboSkeleton, PosterGridSkeleton } from '#/ui/motion/skeletons';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
 
 const places = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11];

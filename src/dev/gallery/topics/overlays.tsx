@@ -4,7 +4,7 @@ import { ChoiceButton } from '#/ui/dialogs/ChoiceButton';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { SheetHandle } from '#/ui/dialogs/SheetHandle';
 import { NimboOverlay, type NimboOverlayProps } from '#/ui/overlay/NimboOverlay';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Section } from '../Section';
 
 const surfaces = {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
-import { KinzoTabBar } from '#/app/KinzoTabBar';
+import { KinzoTabBar } from '#/app/navigation/KinzoTabBar';
 import { Section } from '../Section';
 
 const routes = ['Home', 'Search', 'Library', 'Calendar', 'Settings'].map((name) => ({ key: name, name }));

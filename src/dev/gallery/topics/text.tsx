@@ -3,7 +3,7 @@ import { StyleSheet, Text, TextInput, View } from 'react-native';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { FitLabel } from '#/ui/text/FitLabel';
 import { useKeyboardOverlap } from '#/ui/text/keyboardOverlap';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Section } from '../Section';
 
 const LABELS = ['Continue watching', 'Bildschirmorientierung', 'Wiedergabe-einstellungen', 'Sous-titres automatiques'];

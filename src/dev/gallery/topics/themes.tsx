@@ -1,5 +1,5 @@
 import { StyleSheet, Text, View } from 'react-native';
-import { useTheme } from '#/ui/useThemedStyles';
+import { useTheme } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
 
 /** Every colour role of the chosen theme, with its name and value. */

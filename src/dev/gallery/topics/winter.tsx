@@ -1,6 +1,6 @@
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
-import { SettingsProvider } from '#/core/SettingsProvider';
-import { useThemeColors } from '#/ui/useThemedStyles';
+import { SettingsProvider } from '#/core/settings/SettingsProvider';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { SnowListEdge } from '#/ui/winter/SnowListEdge';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';

@@ -4,7 +4,7 @@ import { openLink } from '#/platform/links';
 import { SettingsGroup } from '#/settings/SettingsGroup';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ExternalLink, Link2 } from '#/ui/icons/icons';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { TrackerDescriptor, TrackerStatus } from '../trackerRegistry';
 import type { TrackerPinStart } from '../trackerServices';
 import type { TrackerPageState } from './trackerPage';

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { useProfiles } from '#/account/ProfileProvider';
-import { useSettings } from '#/core/SettingsProvider';
+import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
@@ -11,7 +11,7 @@ import { SettingsGroup } from '#/settings/SettingsGroup';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { CloudUpload, ExternalLink, Home, Link2, ListChecks, RefreshCw, Trash2 } from '#/ui/icons/icons';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/useThemedStyles';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { systemClock } from '../../clock';
 import { useTrackers } from '../TrackerProviders';
 import {

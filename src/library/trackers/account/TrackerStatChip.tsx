@@ -1,8 +1,8 @@
 import { Text, View } from 'react-native';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
-import { radius } from '#/ui/layoutTokens';
-import { themed, useThemedStyles } from '#/ui/useThemedStyles';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { TrackerSummary } from '../trackerRegistry';
 
 export function TrackerStatChip({ label, value }: { label: string; value: number }) {

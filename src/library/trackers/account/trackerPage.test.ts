@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
-import { createMemoryStore } from '#/platform/store';
+import { createMemoryStore } from '#/platform/storage/store';
 import type { DialogRequest } from '#/ui/dialogs/KinzoDialog';
 import { createSimulatedTime } from '../../world/simulatedTime';
 import type { TrackerCatchUpOffer } from '../trackerCatchUp';

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { apiErrorMessage } from '#/core/apiErrorMessage';
+import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';

@@ -1,0 +1,5 @@
+import { setTextFont } from '#/platform/views/textDefaults';
+
+export const APP_FONT_FAMILY = 'Figtree';
+
+setTextFont(APP_FONT_FAMILY);

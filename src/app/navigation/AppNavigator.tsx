@@ -1,0 +1,132 @@
+import { DarkTheme, NavigationContainer, type Theme } from '@react-navigation/native';
+import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useProfiles } from '#/account/ProfileProvider';
+import { onActiveProfileLost } from '#/account/profileLost';
+import { APP_FONT_FAMILY } from '#/app/layout/GlobalTextDefaults';
+import { retryFailedArt } from '#/cards/artwork/artEnv';
+import { setCrashScreen } from '#/core/reports/telemetry';
+import { useAuth } from '#/core/session/AuthProvider';
+import { createScreenStack, createScreenTabs } from '#/platform/views/screens';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import { decideFirstRoute, type SessionState } from './firstRoute';
+import { KinzoTabBar } from './KinzoTabBar';
+import { navigationRef, resetToAuth, resetToProfileSelect } from './navigationRef';
+import type { RootRoute, RootRoutes, TabRoutes } from './routes';
+import { ScreenBoundary } from './ScreenBoundary';
+import { fetchScreen, rootScreens, tabScreens } from './screens';
+
+const Stack = createScreenStack<RootRoutes>();
+const Tabs = createScreenTabs<TabRoutes>();
+
+/** In the order of the bar. */
+const TABS = ['Home', 'Search', 'Library', 'Calendar', 'Settings'] as const;
+const namesOf = <Table extends object>(table: Table) => Object.keys(table) as (keyof Table)[];
+
+/** A screen that fails takes no other one along. */
+const aroundScreen = ({ children }: { children: ReactNode }) => <ScreenBoundary>{children}</ScreenBoundary>;
+
+function MainTabs() {
+  const { darkBackground } = useThemeColors();
+  return (
+    <Tabs.Navigator
+      tabBar={(bar) => <KinzoTabBar {...bar} />}
+      screenLayout={aroundScreen}
+      screenOptions={{ backgroundColor: darkBackground }}
+    >
+      {TABS.map((name) => (
+        <Tabs.Screen key={name} name={name} component={tabScreens[name]} />
+      ))}
+    </Tabs.Navigator>
+  );
+}
+
+const screens: Record<RootRoute, ComponentType> = { ...rootScreens, MainTabs };
+
+function useNavigationTheme(): Theme {
+  const colors = useThemeColors();
+  const font = (fontWeight: Theme['fonts']['regular']['fontWeight']) => ({ fontFamily: APP_FONT_FAMILY, fontWeight });
+  return {
+    ...DarkTheme,
+    colors: {
+      primary: colors.primary,
+      background: colors.darkBackground,
+      card: colors.darkSurface,
+      text: colors.white,
+      border: colors.border,
+      notification: colors.primary,
+    },
+    fonts: { regular: font('400'), medium: font('500'), bold: font('700'), heavy: font('900') },
+  };
+}
+
+/** Whoever loses the session, or the profile they were watching with, is led to where they get a new one. */
+function useWaysOut(hasSession: boolean): void {
+  useEffect(() => {
+    if (!hasSession) resetToAuth();
+  }, [hasSession]);
+  useEffect(() => onActiveProfileLost(resetToProfileSelect), []);
+}
+
+/** The screen that the session calls for, once that is known and the screen can be drawn. Later changes are no matter. */
+function useFirstRoute(session: SessionState): RootRoute | undefined {
+  const [firstRoute, setFirstRoute] = useState<RootRoute>();
+  const decided = firstRoute ?? decideFirstRoute(session);
+  useEffect(() => {
+    if (!decided) return;
+    let isCurrent = true;
+    void fetchScreen(decided).then(() => {
+      if (isCurrent) setFirstRoute(decided);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [decided]);
+  return firstRoute;
+}
+
+/** The stack of all screens. Opens on the one that the session calls for, as soon as that is known. */
+export function AppNavigator({ onReady }: { onReady: () => void }) {
+  const { user, isGuest, isLoading: isSessionLoading } = useAuth();
+  const hasActiveProfile = useProfiles((state) => state.activeProfile !== null);
+  const areProfilesReady = useProfiles((state) => state.isReady);
+  const theme = useNavigationTheme();
+  const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
+  useWaysOut(user !== null || isGuest);
+
+  if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
+
+  const tellScreen = () => setCrashScreen(navigationRef.getCurrentRoute()?.name ?? '');
+  return (
+    <NavigationContainer
+      ref={navigationRef}
+      theme={theme}
+      documentTitle={{ enabled: false }}
+      onReady={() => {
+        tellScreen();
+        onReady();
+      }}
+      onStateChange={() => {
+        tellScreen();
+        retryFailedArt();
+      }}
+    >
+      <Stack.Navigator
+        initialRouteName={firstRoute}
+        screenLayout={aroundScreen}
+        screenOptions={{ animation: 'fade', backgroundColor: theme.colors.background }}
+      >
+        {namesOf(screens).map((name) => (
+          <Stack.Screen
+            key={name}
+            name={name}
+            component={screens[name]}
+            {...(name === 'Player' && { options: { animation: 'none', backgroundColor: '#000' } })}
+          />
+        ))}
+      </Stack.Navigator>
+    </NavigationContainer>
+  );
+}
+
+const styles = StyleSheet.create({ fill: { flex: 1 } });

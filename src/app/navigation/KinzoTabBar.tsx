@@ -1,0 +1,182 @@
+import { Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
+import Animated, { type CSSStyle } from 'react-native-reanimated';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { TABLET_UI_SCALE } from '#/app/layout/tabletUiScale';
+import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
+import { t } from '#/i18n/messages';
+import { haptic } from '#/platform/input/haptics';
+import type { TabBarProps } from '#/platform/views/screens';
+import { CountBadge } from '#/ui/controls/CountBadge';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { Bookmark, Calendar, Circle, Home, Search, Settings } from '#/ui/icons/icons';
+import { springCurve } from '#/ui/motion/springCurve';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
+import { useWinter } from '#/ui/winter/winterSeason';
+
+const BAR_HEIGHT = Math.round(54 * TABLET_UI_SCALE);
+const WIDEST_BAR = 560;
+const TAB_COUNT = 5;
+/** Above the row, where the screen's content fades out. */
+const FADE_HEIGHT = 72;
+const INDICATOR_WIDTH = 18;
+const SMALLEST_INSET = 10;
+const ICON_SIZE = Math.round(22 * TABLET_UI_SCALE);
+const SIZE_WHEN_APART = Math.round(20 * TABLET_UI_SCALE) / ICON_SIZE;
+
+const LOOKS: Record<string, { label: () => string; icon: Icon }> = {
+  Home: { label: () => t('~2gif5'), icon: Home },
+  Search: { label: () => t('~1rf03y9'), icon: Search },
+  Library: { label: () => t('~ngwso1'), icon: Bookmark },
+  Calendar: { label: () => t('~1mvt7zs'), icon: Calendar },
+  Settings: { label: () => t('~2a72ez'), icon: Settings },
+};
+
+/** How much room a tab's screen leaves at its end, so that its last item clears the bar. */
+export function tabBarClearance(bottomInset: number): number {
+  return FADE_HEIGHT + BAR_HEIGHT + Math.max(bottomInset, SMALLEST_INSET) + 8;
+}
+
+export function tabBarGeometry(windowWidth: number, focusedIndex: number) {
+  const barWidth = Math.min(windowWidth, WIDEST_BAR);
+  const tabWidth = barWidth / TAB_COUNT;
+  return { barWidth, tabWidth, indicatorOffset: tabWidth * focusedIndex + (tabWidth - INDICATOR_WIDTH) / 2 };
+}
+
+interface KinzoTabBarProps extends TabBarProps {
+  /** News behind a tab, by its route. */
+  counts?: Readonly<Record<string, number>>;
+}
+
+/** The app's main ways, floating over the foot of the tab's screen. */
+export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { background } = useThemeColors();
+  const { bottom } = useSafeAreaInsets();
+  const { width } = useResponsiveLayout();
+  const { render: isWinter } = useWinter();
+  const { barWidth, tabWidth, indicatorOffset } = tabBarGeometry(width, state.index);
+
+  const press = (route: { key: string; name: string }, isFocused: boolean) => {
+    haptic('light');
+    const event = navigation.emit({ type: 'tabPress', target: route.key, canPreventDefault: true });
+    if (!isFocused && !event.defaultPrevented) navigation.navigate(route.name);
+  };
+
+  return (
+    <View style={[styles.wrapper, { paddingBottom: Math.max(bottom, SMALLEST_INSET) }]}>
+      <View style={[styles.fade, { backgroundImage: fadeInto(background) }]} />
+      <View role="tablist" style={[styles.row, { width: barWidth }]}>
+        <Animated.View
+          style={[
+            styles.indicator,
+            isWinter && CANDY_CANE_STYLE,
+            { transform: [{ translateX: indicatorOffset }] },
+            springing,
+          ]}
+        />
+        {state.routes.map((route, index) => {
+          const isFocused = index === state.index;
+          return (
+            <TabButton
+              key={route.key}
+              name={route.name}
+              isFocused={isFocused}
+              width={tabWidth}
+              count={counts[route.name] ?? 0}
+              onPress={() => press(route, isFocused)}
+              onLongPress={() => navigation.emit({ type: 'tabLongPress', target: route.key })}
+            />
+          );
+        })}
+      </View>
+    </View>
+  );
+}
+
+interface TabButtonProps {
+  name: string;
+  isFocused: boolean;
+  width: number;
+  count: number;
+  onPress: () => void;
+  onLongPress: () => void;
+}
+
+function TabButton({ name, isFocused, width, count, onPress, onLongPress }: TabButtonProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary, iconInactive } = useThemeColors();
+  const look = LOOKS[name];
+  const TabIcon = look?.icon ?? Circle;
+  return (
+    <Pressable
+      role="tab"
+      aria-label={look?.label() ?? name}
+      aria-selected={isFocused}
+      hitSlop={6}
+      onPress={onPress}
+      onLongPress={onLongPress}
+      style={[styles.tab, { width }]}
+    >
+      {({ pressed }) => (
+        <>
+          <Animated.View style={[styles.halo, { opacity: isFocused ? 1 : 0 }, easing]} />
+          <Animated.View
+            style={[{ transform: [{ scale: (isFocused ? 1 : SIZE_WHEN_APART) * (pressed ? 0.88 : 1) }] }, easing]}
+          >
+            <TabIcon color={isFocused ? primary : iconInactive} size={ICON_SIZE} strokeWidth={3} />
+          </Animated.View>
+          <CountBadge count={count} style={styles.badge} />
+        </>
+      )}
+    </Pressable>
+  );
+}
+
+const fadeInto = (color: string) =>
+  `linear-gradient(to bottom, ${withAlpha(color, 0)} 0%, ${withAlpha(color, 0.72)} 45%, ${withAlpha(color, 0.97)} 78%, ${color} 100%)`;
+
+const springing: CSSStyle<ViewStyle> = {
+  transitionProperty: 'transform',
+  ...springCurve({ damping: 18, stiffness: 200, mass: 0.5 }),
+};
+const easing: CSSStyle<ViewStyle> = {
+  transitionProperty: ['opacity', 'transform'],
+  transitionDuration: 200,
+  transitionTimingFunction: 'ease-out',
+};
+
+const themedStyles = themed((colors) => ({
+  wrapper: {
+    position: 'absolute',
+    right: 0,
+    bottom: 0,
+    left: 0,
+    alignItems: 'center',
+    paddingTop: FADE_HEIGHT,
+    pointerEvents: 'box-none',
+  },
+  fade: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
+  row: { flexDirection: 'row', height: BAR_HEIGHT },
+  indicator: {
+    position: 'absolute',
+    top: 0,
+    left: 0,
+    width: INDICATOR_WIDTH,
+    height: 3,
+    borderRadius: 1.5,
+    overflow: 'hidden',
+    backgroundColor: colors.primary,
+  },
+  tab: { height: BAR_HEIGHT, alignItems: 'center', justifyContent: 'center' },
+  halo: {
+    position: 'absolute',
+    width: 40,
+    height: 36,
+    borderRadius: radius.lg,
+    backgroundColor: withAlpha(colors.primary, 0.1),
+  },
+  badge: { position: 'absolute', top: Math.round(BAR_HEIGHT / 2) - 18, left: '50%', marginLeft: 6 },
+}));

@@ -1,0 +1,33 @@
+import { useRoute } from '@react-navigation/native';
+import { Text, View } from 'react-native';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import type { TabRoute } from './routes';
+import { useHardwareBackGoBack, useTopLevelBack } from './useHardwareBack';
+
+/** Stands for a screen that is still to be built: its name and nothing else. */
+export function PlainScreen() {
+  useHardwareBackGoBack();
+  return <ScreenName name={useRoute().name} />;
+}
+
+export function PlainTab() {
+  const { name } = useRoute();
+  useTopLevelBack(name as TabRoute);
+  return <ScreenName name={name} />;
+}
+
+function ScreenName({ name }: { name: string }) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <View style={styles.page}>
+      <Text role="heading" style={styles.name}>
+        {name}
+      </Text>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  page: { flex: 1, alignItems: 'center', justifyContent: 'center' },
+  name: { color: colors.textSecondary, fontSize: 20, fontWeight: '600' },
+}));

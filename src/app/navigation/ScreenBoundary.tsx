@@ -1,0 +1,47 @@
+import { Component, type ReactNode } from 'react';
+import { Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { tellUncaught } from '#/platform/device/uncaughtErrors';
+import { restartApp } from '#/platform/root';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { RefreshCw, TriangleAlert } from '#/ui/icons/icons';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+
+interface ScreenBoundaryProps {
+  children: ReactNode;
+}
+
+/** Stands in for a screen that could not be drawn, such as one whose code belongs to an older version of the app. */
+export class ScreenBoundary extends Component<ScreenBoundaryProps, { hasFailed: boolean }> {
+  override state = { hasFailed: false };
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true };
+  }
+
+  override componentDidCatch(error: unknown) {
+    tellUncaught(error);
+  }
+
+  override render() {
+    return this.state.hasFailed ? <FailedScreen /> : this.props.children;
+  }
+}
+
+function FailedScreen() {
+  const styles = useThemedStyles(themedStyles);
+  const { textSecondary } = useThemeColors();
+  return (
+    <View role="alert" style={styles.page}>
+      <TriangleAlert size={40} color={textSecondary} />
+      <Text style={styles.text}>{t('~ocnowv')}</Text>
+      <NimboButton kind="secondary" icon={RefreshCw} label={t('~1wqs76t')} onPress={restartApp} />
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  page: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: spacing.lg, padding: spacing.xxl },
+  text: { color: colors.text, fontSize: 16, textAlign: 'center' },
+}));

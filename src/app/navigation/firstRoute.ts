@@ -1,0 +1,24 @@
+import type { AccountUser } from '#/core/session/authService';
+import type { RootRoute } from './routes';
+
+export interface SessionState {
+  user: AccountUser | null;
+  isGuest: boolean;
+  /** The stored session has not been read yet. */
+  isSessionLoading: boolean;
+  hasActiveProfile: boolean;
+  areProfilesReady: boolean;
+}
+
+/** An account from before addresses were confirmed says nothing about it and counts as confirmed. */
+const mustConfirmEmail = (user: AccountUser) => user.emailVerified === false;
+
+/** Where the app opens, or none while that is not known yet. */
+export function decideFirstRoute(session: SessionState): RootRoute | undefined {
+  const { user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady } = session;
+  if (isSessionLoading) return undefined;
+  if (!user && !isGuest) return 'Auth';
+  if (user && mustConfirmEmail(user)) return 'EmailVerification';
+  if (!areProfilesReady) return undefined;
+  return user && !hasActiveProfile ? 'ProfileSelect' : 'MainTabs';
+}

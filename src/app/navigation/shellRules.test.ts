@@ -1,0 +1,89 @@
+import { expect, test, vi } from 'vitest';
+import { releaseMemoryWhenIdle } from '#/app/idleMemory';
+import type { AppStateValue } from '#/platform/device/appState';
+import { chainRoutesToDrop, LONGEST_CHAIN } from './browseChain';
+import { decideFirstRoute, type SessionState } from './firstRoute';
+import { decideTopLevelBack, type TopLevelBack } from './topLevelBackPolicy';
+
+const user = { id: 'a', email: 'a@kinzo.test', username: 'a', emailVerified: true };
+const { emailVerified: _old, ...oldUser } = user;
+
+test.each<[string, Partial<SessionState>, string | undefined]>([
+  ['the stored session is being read', { isSessionLoading: true }, undefined],
+  ['nobody is signed in', { user: null, areProfilesReady: false }, 'Auth'],
+  ['an unconfirmed address', { user: { ...user, emailVerified: false }, areProfilesReady: false }, 'EmailVerification'],
+  ['the profiles are on their way', { areProfilesReady: false }, undefined],
+  ['an account from before addresses were confirmed', { user: oldUser as typeof user }, 'MainTabs'],
+  ['somebody has to say who is watching', { hasActiveProfile: false }, 'ProfileSelect'],
+  ['a guest', { user: null, isGuest: true }, 'MainTabs'],
+])('the app opens: %s', (_case, session, route) => {
+  const usual = { user, isGuest: false, isSessionLoading: false, hasActiveProfile: true, areProfilesReady: true };
+  expect(decideFirstRoute({ ...usual, ...session })).toBe(route);
+});
+
+test.each<[string, Partial<TopLevelBack>, string]>([
+  ['what lies over the tab goes first', { overlayOpen: true, hasInnerStep: true, tab: 'Search' }, 'closeOverlay'],
+  ['then the tab’s own step', { hasInnerStep: true, tab: 'Search' }, 'innerStep'],
+  ['then Home', { tab: 'Search', armedAt: 9000 }, 'goHome'],
+  ['a screen beneath the tabs', { rootCanGoBack: true, armedAt: 9000 }, 'passThrough'],
+  ['a first press', {}, 'armExit'],
+  ['a second one in time', { armedAt: 8000 }, 'exit'],
+  ['a second one too late', { armedAt: 7999 }, 'armExit'],
+  ['a clock that was set back', { armedAt: 10_001 }, 'armExit'],
+])('back: %s', (_case, press, action) => {
+  const usual = {
+    overlayOpen: false,
+    hasInnerStep: false,
+    tab: 'Home',
+    rootCanGoBack: false,
+    armedAt: null,
+    now: 10_000,
+  };
+  expect(decideTopLevelBack({ ...usual, ...press })).toEqual({ action, armedAt: action === 'armExit' ? 10_000 : null });
+});
+
+test('only the oldest pages of the latest walk are given up', () => {
+  const stack = (...names: string[]) => names.map((name, index) => ({ key: `${index}`, name }));
+  const walk = Array.from({ length: LONGEST_CHAIN }, (_, step) => (step % 2 ? 'Person' : 'Metadata'));
+  expect(chainRoutesToDrop(stack('MainTabs', ...walk))).toEqual([]);
+  expect(chainRoutesToDrop(stack('MainTabs', 'Metadata', 'Streams', 'Person', 'Metadata', ...walk))).toEqual([
+    '3',
+    '4',
+  ]);
+  expect(chainRoutesToDrop(stack('MainTabs', ...walk, ...walk, 'Streams'))).toEqual([]);
+});
+
+test('pictures are let go after half a minute out of sight', () => {
+  vi.useFakeTimers();
+  let setState: (state: AppStateValue) => void = () => {};
+  let warn = () => {};
+  const clearImageMemory = vi.fn();
+  const end = releaseMemoryWhenIdle({
+    onAppStateChange: (listener) => {
+      setState = listener;
+      return () => {};
+    },
+    onMemoryWarning: (listener) => {
+      warn = listener;
+      return () => {};
+    },
+    clearImageMemory,
+  });
+  setState('inactive');
+  vi.advanceTimersByTime(29_000);
+  setState('background');
+  vi.advanceTimersByTime(29_000);
+  setState('active');
+  vi.advanceTimersByTime(60_000);
+  expect(clearImageMemory).not.toHaveBeenCalled();
+  setState('background');
+  vi.advanceTimersByTime(60_000);
+  expect(clearImageMemory).toHaveBeenCalledOnce();
+  warn();
+  expect(clearImageMemory).toHaveBeenCalledTimes(2);
+  setState('background');
+  end();
+  vi.advanceTimersByTime(60_000);
+  expect(clearImageMemory).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
+});

@@ -1,0 +1,128 @@
+import { useEffect, useInsertionEffect, useState } from 'react';
+import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { type ImageLoadEvent, RemoteImage, type RemoteImageProps } from '#/platform/pictures/RemoteImage';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { ART_LOAD_TIMEOUT_MS, ArtController } from './ArtController';
+import { artEnv } from './artEnv';
+
+export type { ImageLoadEvent };
+
+type PassedOn = Pick<
+  RemoteImageProps,
+  'contentFit' | 'contentPosition' | 'transition' | 'recyclingKey' | 'priority' | 'blurRadius' | 'onLoad' | 'aria-label'
+>;
+
+export interface NimboImageProps extends PassedOn {
+  uri?: string | null | undefined;
+  /** Tried when the first address does not work. */
+  fallbackUri?: string | null | undefined;
+  style?: StyleProp<ViewStyle>;
+  onError?: (() => void) | undefined;
+  /** No address works for now. Called again whenever another function is given meanwhile. */
+  onFailed?: (() => void) | undefined;
+  /** Whether the card colour stands where there is no picture. */
+  placeholder?: boolean;
+  /** Stands in the picture's place while there is none to show. */
+  fallbackLabel?: string | null | undefined;
+  /** How long an address may take. The first value counts. */
+  loadTimeoutMs?: number;
+}
+
+interface Shown {
+  uri: string | undefined;
+  fallbackUri: string | undefined;
+  address: string | undefined;
+  failed: boolean;
+  /** Once there was no picture to show, the label stays until one covers it: it does not blink with every new try. */
+  label: 'none' | 'seen' | 'covered';
+}
+
+const start = (uri: string | undefined, fallbackUri: string | undefined): Shown => ({
+  uri,
+  fallbackUri,
+  address: uri ?? fallbackUri,
+  failed: false,
+  label: uri || fallbackUri ? 'none' : 'seen',
+});
+
+/** Every picture from the network: the first of two addresses that works, tried again by itself when none does. */
+export function NimboImage({
+  uri,
+  fallbackUri,
+  style,
+  onLoad,
+  onError,
+  onFailed,
+  placeholder = true,
+  fallbackLabel,
+  loadTimeoutMs = ART_LOAD_TIMEOUT_MS,
+  ...picture
+}: NimboImageProps) {
+  const themedSheet = useThemedStyles(themedStyles);
+  const first = uri || undefined;
+  const second = fallbackUri || undefined;
+  const [shown, setShown] = useState(() => start(first, second));
+  const isNew = shown.uri !== first || shown.fallbackUri !== second;
+  if (isNew) setShown(start(first, second));
+
+  const [controller] = useState(() => {
+    const made: ArtController = new ArtController(
+      artEnv,
+      () => {
+        const { uri: address, failed } = made.snapshot();
+        setShown((last) => ({ ...last, address, failed, label: failed ? 'seen' : last.label }));
+      },
+      loadTimeoutMs,
+    );
+    return made;
+  });
+  // Before the picture's own effects, which may report at once.
+  useInsertionEffect(() => void controller.setCandidates([first, second]), [controller, first, second]);
+  useInsertionEffect(() => () => controller.dispose(), [controller]);
+
+  const { address, failed, label } = shown;
+  useEffect(() => {
+    if (failed) onFailed?.();
+  }, [failed, onFailed]);
+
+  const image = (ownStyle: StyleProp<ViewStyle>) => (
+    <RemoteImage
+      {...picture}
+      uri={address}
+      style={ownStyle}
+      onWaiting={() => controller.handleWaiting()}
+      onRequest={() => controller.handleRequest()}
+      onLoad={(event) => {
+        controller.handleLoad();
+        if (label === 'seen') setShown((last) => ({ ...last, label: 'covered' }));
+        onLoad?.(event);
+      }}
+      onError={() => {
+        controller.handleError();
+        onError?.();
+      }}
+    />
+  );
+  const text = fallbackLabel?.trim();
+  if (!text || label === 'none') return image([!address && placeholder && themedSheet.card, style]);
+  return (
+    <View style={[styles.tile, themedSheet.card, style]}>
+      {label === 'seen' && (
+        <Text numberOfLines={3} allowFontScaling={false} style={[styles.label, themedSheet.label]}>
+          {text}
+        </Text>
+      )}
+      {address && image(StyleSheet.absoluteFill)}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  tile: { alignItems: 'center', justifyContent: 'center', padding: 10, overflow: 'hidden' },
+  label: { fontSize: 13, lineHeight: 17, fontWeight: '700', textAlign: 'center' },
+});
+
+const themedStyles = themed((colors) => ({
+  card: { backgroundColor: colors.cardBackground },
+  label: { color: colors.text },
+}));

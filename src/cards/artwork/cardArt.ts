@@ -1,0 +1,127 @@
+import { apiClient } from '#/core/requests/apiClient';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { isImdbTitleId } from '#/library/items/libraryRowRules';
+import { normalizeRemoteImageUrl } from './imageAddresses';
+
+/** Pictures for a wide card, chosen by hand. */
+export interface CardArt {
+  logo?: string | undefined;
+  backdrop?: string | undefined;
+  /** The backdrop shows the title already. */
+  backdropHasTitle?: boolean;
+  year?: number | string | undefined;
+}
+
+/** Of a title whose art is still being asked for: "pending". Null is a title without any. */
+export type ContinueArt = CardArt | 'pending' | null;
+
+const CACHE_KEY = 'kinzo.cardArt.v2';
+const OLDER_CACHE_KEY = 'kinzo.cardArt.v1';
+const FRESH_MS = 7 * 24 * 60 * 60 * 1000;
+
+interface CacheEntry {
+  /** Epoch milliseconds of the answer. */
+  at: number;
+  art: CardArt | null;
+}
+
+type Fields = Record<string, unknown>;
+const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
+
+function artOf(data: unknown): CardArt | null {
+  if (!isFields(data)) return null;
+  const { logo, backdrop, backdropHasTitle, year } = data;
+  const address = (value: unknown) => (typeof value === 'string' ? normalizeRemoteImageUrl(value) : undefined);
+  return {
+    logo: address(logo),
+    backdrop: address(backdrop),
+    backdropHasTitle: backdropHasTitle === true,
+    year: typeof year === 'number' || typeof year === 'string' ? year : undefined,
+  };
+}
+
+export interface CardArtServices {
+  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON' | 'removeItem'>;
+  /** The title's art as the account backend sends it, or null. */
+  fetchArt(imdbId: string): Promise<unknown>;
+  now(): number;
+}
+
+export type CardArtCache = ReturnType<typeof createCardArtCache>;
+
+/** Keeps the art of each title for a week, and asks once however many cards want it. */
+export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) {
+  let entries: Map<string, CacheEntry> | undefined;
+  const underWay = new Map<string, Promise<CardArt | null>>();
+
+  function known(): Map<string, CacheEntry> {
+    if (!entries) {
+      storage.removeItem(OLDER_CACHE_KEY);
+      const stored = storage.getJSON(CACHE_KEY);
+      entries = new Map();
+      for (const [imdbId, entry] of Object.entries(isFields(stored) ? stored : {})) {
+        if (isFields(entry) && typeof entry.at === 'number')
+          entries.set(imdbId, { at: entry.at, art: artOf(entry.art) });
+      }
+    }
+    return entries;
+  }
+
+  async function ask(imdbId: string): Promise<CardArt | null> {
+    try {
+      const art = artOf(await fetchArt(imdbId));
+      known().set(imdbId, { at: now(), art });
+      storage.setJSON(CACHE_KEY, Object.fromEntries(known()));
+      return art;
+    } catch {
+      // The card does without. Nothing is kept, so the next card for the title asks again.
+      return null;
+    }
+  }
+
+  /** Undefined while nothing fresh is known. */
+  function peek(imdbId: string): CardArt | null | undefined {
+    const entry = known().get(imdbId);
+    return entry && now() - entry.at < FRESH_MS ? entry.art : undefined;
+  }
+
+  return {
+    peek,
+    /** Never fails. What is fresh, maybe since another card asked, is not asked for again. */
+    async load(imdbId: string): Promise<CardArt | null> {
+      const art = peek(imdbId);
+      if (art !== undefined) return art;
+      const request = underWay.get(imdbId) ?? ask(imdbId).finally(() => underWay.delete(imdbId));
+      underWay.set(imdbId, request);
+      return request;
+    },
+  };
+}
+
+export const cardArtCache = createCardArtCache({
+  storage: keyValueStorage,
+  async fetchArt(imdbId) {
+    const { data } = (await apiClient.get(`/metadata/art/${imdbId}`)).data;
+    if (data === undefined) throw new Error('No answer about the art of a title');
+    return data;
+  },
+  now: Date.now,
+});
+
+/** The title's logo, when its art is at hand already. */
+export function peekCardLogo(imdbId: string | null | undefined): string | undefined {
+  return imdbId && isImdbTitleId(imdbId) ? cardArtCache.peek(imdbId)?.logo : undefined;
+}
+
+export interface CardArtView {
+  backdrop: string | undefined;
+  logo: string | undefined;
+  /** The card's final pictures are known. */
+  ready: boolean;
+}
+
+export function cardArtView(art: ContinueArt, backdrop: string | null | undefined): CardArtView {
+  if (art === 'pending') return { backdrop: undefined, logo: undefined, ready: false };
+  if (!art?.backdrop) return { backdrop: backdrop ?? undefined, logo: undefined, ready: true };
+  return { backdrop: art.backdrop, logo: art.backdropHasTitle ? undefined : art.logo || undefined, ready: true };
+}

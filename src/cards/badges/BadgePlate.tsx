@@ -1,0 +1,99 @@
+import { type ReactNode, type RefObject, useEffect, useState } from 'react';
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { BlurredCopy } from '#/platform/pictures/BlurredCopy';
+import { GLASS } from '#/ui/theme/glassTokens';
+import { requestFrost } from './frostQueue';
+
+export const BADGE = {
+  height: 20,
+  padX: 8,
+  gap: 4,
+  radius: 9999,
+  bg: 'rgba(8, 12, 18, 0.62)',
+  fontSize: 10,
+  fontWeight: '700',
+  icon: 11,
+  /** From the edges of the picture. */
+  inset: 8,
+  rating: '#ffd700',
+} as const;
+
+/** The picture that lies beneath a pill. */
+export interface BlurSource {
+  uri?: string | null | undefined;
+  /** As it is drawn. */
+  width?: number;
+  height?: number;
+  /** Where its corner lies in the anchor. */
+  offsetX?: number;
+  offsetY?: number;
+  /** The view that the offsets refer to; the pill's parent without one. */
+  anchor?: RefObject<unknown>;
+  /** How much of the blurred picture shows, from 0 to 1. */
+  strength?: number;
+}
+
+/** Pictures whose blurred copy has been seen: drawing it again needs no turn in the queue. */
+const blurred = new Set<string>();
+const MOST_BLURRED = 600;
+
+const BLUR_RADIUS = Math.max(1, Math.round((GLASS.badgeBlurRadius * 3) / 12));
+const FADE_MS = 150;
+
+export interface BadgePlateProps {
+  style?: StyleProp<ViewStyle>;
+  children?: ReactNode;
+  blurSource?: BlurSource | undefined;
+}
+
+/** A small pill over a picture, with the picture frosted behind its text. */
+export function BadgePlate({ style, children, blurSource }: BadgePlateProps) {
+  const { uri, width = 0, height = 0, offsetX = 0, offsetY = 0, anchor, strength = 1 } = blurSource ?? {};
+  const wantsBlur = !!uri && width > 0 && height > 0;
+  const [granted, setGranted] = useState(() => !!uri && blurred.has(uri));
+
+  useEffect(() => {
+    if (wantsBlur && !granted) return requestFrost(() => setGranted(true));
+  }, [wantsBlur, granted]);
+
+  return (
+    <View style={[styles.pill, wantsBlur && styles.clipped, style]}>
+      {wantsBlur && granted && (
+        <>
+          <BlurredCopy
+            key={uri}
+            uri={uri}
+            width={width}
+            height={height}
+            offsetX={offsetX}
+            offsetY={offsetY}
+            anchor={anchor}
+            blurRadius={BLUR_RADIUS}
+            opacity={strength}
+            fadeIn={blurred.has(uri) ? 0 : FADE_MS}
+            onLoad={() => {
+              if (blurred.size >= MOST_BLURRED) blurred.clear();
+              blurred.add(uri);
+            }}
+          />
+          <View style={[StyleSheet.absoluteFill, styles.tint]} />
+        </>
+      )}
+      {children}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  pill: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    height: BADGE.height,
+    paddingHorizontal: BADGE.padX,
+    gap: BADGE.gap,
+    borderRadius: BADGE.radius,
+    backgroundColor: BADGE.bg,
+  },
+  clipped: { overflow: 'hidden' },
+  tint: { zIndex: -1, backgroundColor: BADGE.bg, pointerEvents: 'none' },
+});

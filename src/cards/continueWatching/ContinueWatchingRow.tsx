@@ -1,0 +1,102 @@
+import { memo } from 'react';
+import { View } from 'react-native';
+import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { CardStrip } from '#/cards/rows/CardStrip';
+import { RowHeading } from '#/cards/rows/RowHeading';
+import { useCardLayout } from '#/cards/useCardLayout';
+import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { t } from '#/i18n/messages';
+import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
+import { BackdropContinueCard } from './BackdropContinueCard';
+import { ContinueCardFrame } from './ContinueCard';
+import {
+  type ContinueEntry,
+  type ContinueLayout,
+  continueCardData,
+  continueCardSize,
+  dedupeItems,
+} from './continueCardData';
+import { type ContinueCardInput, isSameCard } from './isSameCard';
+import { POSTER_CARD_TEXT_HEIGHT, PosterContinueCard } from './PosterContinueCard';
+import { SidePosterContinueCard } from './SidePosterContinueCard';
+
+export interface ContinueWatchingRowProps {
+  items: readonly ContinueEntry[];
+  onPress: (entry: ContinueEntry) => void;
+  onLongPress?: ((entry: ContinueEntry) => void) | undefined;
+  layout?: ContinueLayout;
+  /** By IMDb id: what is new in each series. */
+  releaseSignals?: Readonly<Record<string, EpisodeAvailabilitySummary>>;
+  /** IMDb ids of what can be watched offline. */
+  downloadedIds?: ReadonlySet<string> | undefined;
+  edgePadding?: number;
+  title?: string;
+}
+
+const Card = memo(function Card({ layout, onPress, onLongPress, ...card }: ContinueCardInput) {
+  const data = continueCardData(card.entry);
+  const Picture = LAYOUTS[layout].card;
+  return (
+    <ContinueCardFrame
+      entry={card.entry}
+      data={data}
+      width={card.size.width}
+      onPress={onPress}
+      onLongPress={onLongPress}
+    >
+      <Picture {...card} data={data} />
+    </ContinueCardFrame>
+  );
+}, isSameCard);
+
+const LAYOUTS = {
+  default: { card: PosterContinueCard, textHeight: POSTER_CARD_TEXT_HEIGHT },
+  'horizontal-poster': { card: SidePosterContinueCard, textHeight: 0 },
+  'horizontal-backdrop': { card: BackdropContinueCard, textHeight: 0 },
+};
+
+const GAP = drawnUnits(10);
+
+/** What a profile is in the middle of, and the episodes that are ready for it. */
+export default function ContinueWatchingRow({
+  items,
+  onPress,
+  onLongPress,
+  layout: wanted = 'default',
+  releaseSignals,
+  downloadedIds,
+  edgePadding = 20,
+  title = t('~64y9vm'),
+}: ContinueWatchingRowProps) {
+  const layout = wanted in LAYOUTS ? wanted : 'default';
+  const size = continueCardSize(layout, useCardLayout());
+  const press = useSteadyCallback(onPress);
+  const longPress = useSteadyCallback((entry: ContinueEntry) => onLongPress?.(entry));
+  const edge = drawnUnits(edgePadding);
+  return (
+    <View>
+      <RowHeading title={title} edgePadding={edge} />
+      <CardStrip
+        title={title}
+        items={dedupeItems(items)}
+        keyOf={({ imdbId, type }, place) => imdbId || `${type}:${place}`}
+        cardWidth={size.width}
+        height={size.height + LAYOUTS[layout].textHeight}
+        pictureHeight={size.height}
+        gap={GAP}
+        edgePadding={edge}
+        renderCard={(entry) => (
+          <Card
+            entry={entry}
+            layout={layout}
+            size={size}
+            summary={releaseSignals?.[entry.imdbId]}
+            isDownloaded={downloadedIds?.has(entry.imdbId) ?? false}
+            onPress={press}
+            onLongPress={onLongPress && longPress}
+          />
+        )}
+      />
+    </View>
+  );
+}

@@ -1,0 +1,38 @@
+import { type StyleProp, StyleSheet, Text, type ViewStyle } from 'react-native';
+import { BADGE, BadgePlate, type BlurSource } from '#/cards/badges/BadgePlate';
+import { type EpisodeAvailabilitySummary, episodeSignal } from '#/library/episodes/episodeAvailability';
+import { Clock, Sparkles } from '#/ui/icons/icons';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+
+export interface EpisodeChipProps {
+  summary: EpisodeAvailabilitySummary | null | undefined;
+  /** Where the card names its next episode anyway, a new season is told as new episodes. */
+  suppressSeasonLabel?: boolean;
+  blurSource?: BlurSource | undefined;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** What is new in a series, or when its next episode comes. */
+export function EpisodeChip({ summary, suppressSeasonLabel = false, blurSource, style }: EpisodeChipProps) {
+  const { primary } = useThemeColors();
+  const signal = episodeSignal(summary, new Date(), { suppressSeasonLabel });
+  if (signal.kind === 'none') return null;
+  const isUpcoming = signal.kind === 'upcoming';
+  return (
+    <BadgePlate blurSource={blurSource} style={style}>
+      {isUpcoming ? (
+        <Clock size={BADGE.icon} color="rgba(255, 255, 255, 0.62)" />
+      ) : (
+        <Sparkles size={BADGE.icon} color={primary} />
+      )}
+      <Text numberOfLines={1} style={[styles.label, isUpcoming && styles.upcoming]}>
+        {signal.label}
+      </Text>
+    </BadgePlate>
+  );
+}
+
+const styles = StyleSheet.create({
+  label: { color: '#ffffff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
+  upcoming: { color: 'rgba(255, 255, 255, 0.72)' },
+});

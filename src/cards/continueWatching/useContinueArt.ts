@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { type ContinueArt, cardArtCache } from '#/cards/artwork/cardArt';
+import { isImdbTitleId } from '#/library/items/libraryRowRules';
+
+/** A row does not wait longer for the art of its cards. What comes later is there for the title's next card. */
+const PATIENCE_MS = 600;
+
+function artAtHand(imdbId: string | undefined): ContinueArt {
+  if (!imdbId) return null;
+  const art = cardArtCache.peek(imdbId);
+  return art === undefined ? 'pending' : art;
+}
+
+export function useContinueArt(imdbId: string | null | undefined): ContinueArt {
+  const id = imdbId && isImdbTitleId(imdbId) ? imdbId : undefined;
+  const [shown, setShown] = useState(() => ({ id, art: artAtHand(id) }));
+  if (shown.id !== id) setShown({ id, art: artAtHand(id) });
+
+  const isPending = shown.art === 'pending';
+  useEffect(() => {
+    if (!id || !isPending) return;
+    let isCurrent = true;
+    const settle = (art: ContinueArt) => {
+      if (isCurrent) setShown({ id, art });
+      isCurrent = false;
+    };
+    const timer = setTimeout(() => settle(null), PATIENCE_MS);
+    cardArtCache.load(id).then(settle);
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [id, isPending]);
+  return shown.art;
+}

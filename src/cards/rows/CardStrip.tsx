@@ -1,0 +1,124 @@
+import { type ComponentRef, Fragment, type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type NativeScrollEvent,
+  ScrollView,
+  StyleSheet,
+  useWindowDimensions,
+  View,
+  type ViewStyle,
+} from 'react-native';
+import { isRightToLeft } from '#/platform/device/locales';
+import { useReducedMotion } from '#/platform/device/motion';
+import { revealFocused } from '#/platform/input/focus';
+import { StripArrows } from './StripArrows';
+import { isSameView, offsetAfterPage, stripLength, stripView } from './stripWindow';
+
+export interface CardStripProps<Item> {
+  /** What the row is called. */
+  title: string;
+  items: readonly Item[];
+  keyOf: (item: Item, place: number) => string;
+  renderCard: (item: Item, place: number) => ReactNode;
+  cardWidth: number;
+  /** Of the tallest card. */
+  height: number;
+  /** Of the pictures alone: the arrows stand on their middle. */
+  pictureHeight: number;
+  gap: number;
+  edgePadding: number;
+}
+
+/** Room for the line around the card that has the keyboard, which the scroller would cut off. */
+const FOCUS_ROOM = 4;
+
+/** How long a page takes to go by. Who presses an arrow again meanwhile means the page after it. */
+const PAGE_MS = 600;
+
+/** Where each list was left: a row far from the window is taken down, and comes back as it was. */
+const offsets = new WeakMap<object, number>();
+
+/**
+ * A row of cards of one width, of which only those near the window exist. It knows every card's place without measuring
+ * any, which keeps it cheap where a screen holds dozens of rows.
+ */
+export function CardStrip<Item>(props: CardStripProps<Item>) {
+  const { title, items, keyOf, renderCard, cardWidth, height, pictureHeight, gap, edgePadding } = props;
+  const { width: windowWidth } = useWindowDimensions();
+  const frame = useRef<ComponentRef<typeof View>>(null);
+  const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
+  const [isHovered, setHovered] = useState(false);
+  // The row is taken to be as wide as the window until it tells: too many cards are better than a gap.
+  const [place, setPlace] = useState(() => ({ offset: offsets.get(items) ?? 0, width: windowWidth, windowWidth }));
+  if (place.windowWidth !== windowWidth) setPlace({ ...place, width: windowWidth, windowWidth });
+  const isStill = useReducedMotion();
+
+  const geometry = { count: items.length, cardWidth, gap, edgePadding, width: place.width };
+  const view = stripView(place.offset, geometry);
+
+  const scrollTo = (offset: number, animated: boolean) =>
+    scroller.current?.scrollTo({ x: isRightToLeft() ? -offset : offset, animated });
+  const heading = useRef({ offset: 0, until: 0 });
+  const turnPage = (way: 1 | -1) => {
+    const now = Date.now();
+    const from = now < heading.current.until ? heading.current.offset : (offsets.get(items) ?? 0);
+    heading.current = { offset: offsetAfterPage(from, way, geometry), until: now + PAGE_MS };
+    scrollTo(heading.current.offset, !isStill);
+  };
+  const returnToPlace = useEffectEvent(() => {
+    if (place.offset > 0) scrollTo(place.offset, false);
+  });
+  useLayoutEffect(() => returnToPlace(), []);
+
+  const onScroll = ({ contentOffset, layoutMeasurement }: NativeScrollEvent) => {
+    const next = { offset: Math.abs(contentOffset.x), width: layoutMeasurement.width, windowWidth };
+    offsets.set(items, next.offset);
+    if (!isSameView(view, stripView(next.offset, { ...geometry, width: next.width }))) setPlace(next);
+  };
+
+  const onPointerEnter = (pointer: string) => {
+    if (pointer !== 'mouse') return;
+    setHovered(true);
+    frame.current?.measure((_x, _y, width) => setPlace((last) => (last.width === width ? last : { ...last, width })));
+  };
+
+  return (
+    <View
+      ref={frame}
+      onPointerEnter={({ nativeEvent }) => onPointerEnter(nativeEvent.pointerType)}
+      onPointerLeave={() => setHovered(false)}
+      onFocus={({ target }) => revealFocused(target)}
+    >
+      <ScrollView
+        ref={scroller}
+        horizontal
+        showsHorizontalScrollIndicator={false}
+        scrollEventThrottle={16}
+        style={[styles.scroller, { scrollPaddingInline: edgePadding } as ViewStyle]}
+        onScroll={({ nativeEvent }) => onScroll(nativeEvent)}
+        contentContainerStyle={{
+          width: stripLength(geometry),
+          height: height + 2 * FOCUS_ROOM,
+          paddingVertical: FOCUS_ROOM,
+          alignItems: 'flex-start',
+          paddingStart: edgePadding + view.first * (cardWidth + gap),
+          columnGap: gap,
+        }}
+      >
+        {items.slice(view.first, view.end).map((item, index) => (
+          <Fragment key={keyOf(item, view.first + index)}>{renderCard(item, view.first + index)}</Fragment>
+        ))}
+      </ScrollView>
+      {isHovered && (
+        <StripArrows
+          title={title}
+          middle={pictureHeight / 2}
+          before={view.before}
+          after={view.after}
+          onMove={turnPage}
+        />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ scroller: { marginVertical: -FOCUS_ROOM } });

@@ -1,0 +1,119 @@
+import { memo } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import type { CatalogItem } from '#/addons/addonTypes';
+import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { NimboImage } from '#/cards/artwork/NimboImage';
+import { useCardArt } from '#/cards/artwork/useCardArt';
+import { BADGE, BadgePlate } from '#/cards/badges/BadgePlate';
+import type { PosterShape } from '#/cards/cardShape';
+import { releaseYearText } from '#/cards/cardText';
+import { useCardLayout } from '#/cards/useCardLayout';
+import { posterBadgeRating } from '#/core/settings/posterRating';
+import { Check, Star } from '#/ui/icons/icons';
+import { colors } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { mediaCardSize } from './mediaCardSize';
+
+export interface MediaCardProps {
+  item: CatalogItem;
+  onPress: (item: CatalogItem) => void;
+  /** The user has seen it to its end. */
+  finished?: boolean;
+  showRating?: boolean;
+  /** Of the row that the card stands in. */
+  rowShape?: PosterShape;
+  onLongPress?: ((item: CatalogItem) => void) | undefined;
+}
+
+/** Below the picture: a name of two lines and a year. Rows keep this much for every card, so that none jumps. */
+export const CARD_TEXT_HEIGHT = drawnUnits(7) + 2 * drawnUnits(17) + drawnUnits(1) + drawnUnits(16);
+
+export const cardKey = ({ type, id }: CatalogItem): string => `${type}-${id}`;
+
+function MediaCardComponent({
+  item,
+  onPress,
+  finished = false,
+  showRating = true,
+  rowShape = 'poster',
+  onLongPress,
+}: MediaCardProps) {
+  const themedSheet = useThemedStyles(themedStyles);
+  const size = mediaCardSize(useCardLayout(), rowShape);
+  const { onLoad, ...picture } = useCardArt(item, rowShape);
+  const rating = posterBadgeRating(Number.parseFloat(String(item.imdbRating)), true);
+  const year = releaseYearText(item.releaseInfo);
+  const facts = [item.name, year, rating && `rated ${rating.toFixed(1)}`];
+
+  return (
+    <Pressable
+      role="button"
+      aria-label={facts.filter(Boolean).join(', ')}
+      onPress={() => onPress(item)}
+      onLongPress={onLongPress && (() => onLongPress(item))}
+      style={({ pressed }) => [styles.card, { width: size.width }, pressed && styles.pressed]}
+    >
+      <View style={[styles.box, themedSheet.box, size]}>
+        <NimboImage
+          {...picture}
+          onLoad={onLoad}
+          recyclingKey={cardKey(item)}
+          fallbackLabel={item.name}
+          transition={FADE_MS}
+          style={StyleSheet.absoluteFill}
+        />
+        {showRating && rating && (
+          <BadgePlate style={styles.rating} blurSource={{ uri: picture.uri, ...size }}>
+            <Star size={BADGE.icon} color={BADGE.rating} />
+            <Text style={styles.ratingText}>{rating.toFixed(1)}</Text>
+          </BadgePlate>
+        )}
+        {finished && (
+          <View style={[styles.finished, themedSheet.finished]}>
+            <Check size={12} strokeWidth={3.4} color={themedSheet.check.color} />
+          </View>
+        )}
+      </View>
+      <Text numberOfLines={2} style={styles.name}>
+        {item.name}
+      </Text>
+      {!!year && (
+        <Text numberOfLines={1} style={styles.year}>
+          {year}
+        </Text>
+      )}
+    </Pressable>
+  );
+}
+
+export default memo(MediaCardComponent);
+
+const FADE_MS = 180;
+
+const styles = StyleSheet.create({
+  card: { borderRadius: radius.md },
+  pressed: { opacity: 0.75 },
+  box: { overflow: 'hidden', borderRadius: radius.md },
+  rating: { position: 'absolute', top: BADGE.inset, end: BADGE.inset },
+  ratingText: { color: BADGE.rating, fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
+  finished: {
+    position: 'absolute',
+    top: BADGE.inset,
+    start: BADGE.inset,
+    width: BADGE.height,
+    height: BADGE.height,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    boxShadow: '0 1px 4px rgba(0, 0, 0, 0.45)',
+  },
+  name: { marginTop: 7, color: colors.text, fontSize: 13, lineHeight: 17, fontWeight: '600' },
+  year: { marginTop: 1, color: colors.textSecondary, fontSize: 12, lineHeight: 16 },
+});
+
+const themedStyles = themed((colors) => ({
+  box: { backgroundColor: colors.cardBackground },
+  finished: { backgroundColor: colors.primary },
+  check: { color: colors.textDark },
+}));

@@ -1,0 +1,73 @@
+import type { ReactNode } from 'react';
+import { View } from 'react-native';
+import type { CatalogItem } from '#/addons/addonTypes';
+import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { rowCardShape } from '#/cards/cardShape';
+import { useCardLayout } from '#/cards/useCardLayout';
+import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { useCardFinished } from '#/library/titles/useCardFinished';
+import { CardStrip } from './CardStrip';
+import MediaCardComponent, { CARD_TEXT_HEIGHT, cardKey } from './MediaCardComponent';
+import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from './mediaCardSize';
+import { RowHeading } from './RowHeading';
+
+export interface MediaRowProps {
+  title: string;
+  items: readonly CatalogItem[];
+  onItemPress: (item: CatalogItem) => void;
+  /** With it the heading leads to the whole catalogue. */
+  onViewMorePress?: (() => void) | undefined;
+  /** The name of the add-on or server that the titles come from. */
+  source?: string | null | undefined;
+  /** Stands before the title. */
+  titleLogo?: ReactNode;
+  onItemLongPress?: ((item: CatalogItem) => void) | undefined;
+}
+
+const EDGE = drawnUnits(MEDIA_ROW_EDGE);
+const GAP = drawnUnits(MEDIA_ROW_GAP);
+
+/** A row of titles under a heading. */
+export default function MediaRow({
+  title,
+  items,
+  onItemPress,
+  onViewMorePress,
+  source,
+  titleLogo,
+  onItemLongPress,
+}: MediaRowProps) {
+  const isFinished = useCardFinished(items);
+  const showRating = useSettings((state) => state.settings.showRatingsOnPosters);
+  const shape = rowCardShape(items);
+  const size = mediaCardSize(useCardLayout(), shape);
+  const press = useSteadyCallback(onItemPress);
+  const longPress = useSteadyCallback((item: CatalogItem) => onItemLongPress?.(item));
+  if (items.length === 0) return null;
+  return (
+    <View>
+      <RowHeading title={title} edgePadding={EDGE} source={source} logo={titleLogo} onViewMorePress={onViewMorePress} />
+      <CardStrip
+        title={title}
+        items={items}
+        keyOf={cardKey}
+        cardWidth={size.width}
+        height={size.height + CARD_TEXT_HEIGHT}
+        pictureHeight={size.height}
+        gap={GAP}
+        edgePadding={EDGE}
+        renderCard={(item) => (
+          <MediaCardComponent
+            item={item}
+            onPress={press}
+            finished={isFinished(item)}
+            showRating={showRating}
+            rowShape={shape}
+            onLongPress={onItemLongPress && longPress}
+          />
+        )}
+      />
+    </View>
+  );
+}

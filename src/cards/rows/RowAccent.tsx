@@ -1,0 +1,21 @@
+import { StyleSheet, View } from 'react-native';
+import { radius } from '#/ui/theme/layoutTokens';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
+import { useChristmasTouches } from '#/ui/winter/FestiveScope';
+
+/** The width that the accent takes before a heading. */
+export const ROW_ACCENT_INSET = 11;
+
+/** The short bar in the theme's colour before the heading of a row or section. */
+export default function RowAccent() {
+  const { primary } = useThemeColors();
+  const isFestive = useChristmasTouches();
+  return <View style={[styles.bar, isFestive ? [styles.festive, CANDY_CANE_STYLE] : { backgroundColor: primary }]} />;
+}
+
+const styles = StyleSheet.create({
+  bar: { width: 3, height: 16, marginEnd: 8, borderRadius: radius.full },
+  // Wide enough for the stripes to be seen; the heading stays where it is.
+  festive: { width: 4, marginEnd: 7, overflow: 'hidden' },
+});

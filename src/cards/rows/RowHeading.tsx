@@ -1,0 +1,56 @@
+import type { ReactNode } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { ChevronRight } from '#/ui/icons/icons';
+import { colors } from '#/ui/theme/colors';
+import RowAccent from './RowAccent';
+
+interface RowHeadingProps {
+  title: string;
+  edgePadding: number;
+  /** Where the row's titles come from. */
+  source?: string | null | undefined;
+  logo?: ReactNode;
+  onViewMorePress?: (() => void) | undefined;
+}
+
+export function RowHeading({ title, edgePadding, source, logo, onViewMorePress }: RowHeadingProps) {
+  return (
+    <View style={[styles.line, { paddingHorizontal: edgePadding }]}>
+      <RowAccent />
+      {logo}
+      <Text role="heading" aria-level={2} numberOfLines={1} style={styles.title}>
+        {title}
+      </Text>
+      {!!source && (
+        <Text numberOfLines={1} style={styles.source}>
+          · {source}
+        </Text>
+      )}
+      {onViewMorePress && (
+        <Pressable
+          role="button"
+          aria-label={t('~1adgfbz', { title })}
+          hitSlop={{ top: 10, bottom: 10, left: 8, right: 8 }}
+          onPress={onViewMorePress}
+          style={({ pressed }) => [styles.more, pressed && styles.pressed]}
+        >
+          <Text numberOfLines={1} style={styles.moreText}>
+            {t('~17pdjru')}
+          </Text>
+          <ChevronRight size={14} color={colors.textSecondary} />
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  line: { flexDirection: 'row', alignItems: 'center', marginBottom: 12 },
+  // Where the line is too short, the source gives way first and the title second.
+  title: { flexShrink: 1, color: colors.text, fontSize: 18, lineHeight: 24, fontWeight: '700' },
+  source: { flexShrink: 1000, marginStart: 6, color: colors.textSecondary, fontSize: 13, lineHeight: 24 },
+  more: { flexDirection: 'row', alignItems: 'center', gap: 2, marginStart: 'auto', paddingStart: 12 },
+  moreText: { color: colors.textSecondary, fontSize: 13, fontWeight: '600' },
+  pressed: { opacity: 0.6 },
+});

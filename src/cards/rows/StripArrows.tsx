@@ -1,0 +1,65 @@
+import { Pressable, StyleSheet } from 'react-native';
+import { t } from '#/i18n/messages';
+import { useReducedMotion } from '#/platform/device/motion';
+import { EnteringView } from '#/platform/views/MovingView';
+import { ChevronLeft, ChevronRight } from '#/ui/icons/icons';
+import { motion } from '#/ui/theme/motion';
+
+interface StripArrowsProps {
+  /** What the row is called. */
+  title: string;
+  /** On this height the arrows stand. */
+  middle: number;
+  before: boolean;
+  after: boolean;
+  onMove: (way: 1 | -1) => void;
+}
+
+const SIZE = 44;
+const ENTRANCE = { distance: 0, duration: motion.durations.fast, delay: 0, curve: motion.fadeEase };
+
+/** For a mouse, which can't swipe. Fingers and keys reach every card without them. */
+export function StripArrows({ title, middle, before, after, onMove }: StripArrowsProps) {
+  const entrance = useReducedMotion() ? null : ENTRANCE;
+  const top = middle - SIZE / 2;
+  return (
+    <>
+      {before && (
+        <EnteringView entrance={entrance} style={[styles.place, { top, start: 8 }]}>
+          <Pressable
+            role="button"
+            aria-label={t('~1hiws7m', { title })}
+            style={styles.button}
+            onPress={() => onMove(-1)}
+          >
+            <ChevronLeft size={24} color="#ffffff" />
+          </Pressable>
+        </EnteringView>
+      )}
+      {after && (
+        <EnteringView entrance={entrance} style={[styles.place, { top, end: 8 }]}>
+          <Pressable
+            role="button"
+            aria-label={t('~1quuj1b', { title })}
+            style={styles.button}
+            onPress={() => onMove(1)}
+          >
+            <ChevronRight size={24} color="#ffffff" />
+          </Pressable>
+        </EnteringView>
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  place: { position: 'absolute' },
+  button: {
+    width: SIZE,
+    height: SIZE,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: SIZE / 2,
+    backgroundColor: 'rgba(8, 12, 18, 0.82)',
+  },
+});

@@ -1,0 +1,71 @@
+import type { AppStateValue } from '#/platform/device/appState';
+
+export const PREV_VERSION_WINDOW_MS = 86_400_000;
+
+/** Which version runs, which one ran before it, and since when. */
+export interface VersionRecord {
+  v: string;
+  prev?: string;
+  /** When the app first ran as `v`, in epoch milliseconds. */
+  at?: number;
+}
+
+const isVersion = (value: unknown): value is string =>
+  typeof value === 'string' && /^[a-z\d][\w.+-]{0,39}$/i.test(value);
+
+const isPositive = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value > 0;
+
+export function parseVersionRecord(text: string | null | undefined): VersionRecord | undefined {
+  try {
+    const { v, prev, at } = JSON.parse(text ?? '') as Record<string, unknown>;
+    if (!isVersion(v)) return undefined;
+    return { v, ...(isVersion(prev) && { prev }), ...(isPositive(at) && { at }) };
+  } catch {
+    return undefined;
+  }
+}
+
+export function nextVersionRecord(
+  record: VersionRecord | undefined,
+  version: string | undefined,
+  now: number,
+): VersionRecord | undefined {
+  if (!isVersion(version)) return record;
+  if (!record) return { v: version };
+  return record.v === version ? record : { v: version, prev: record.v, at: now };
+}
+
+/** The version before an update, on the day of the update: that is when it explains a failure. */
+export function previousVersionFor(
+  record: VersionRecord | undefined,
+  version: string | undefined,
+  now: number,
+): string | undefined {
+  if (!record?.prev || !record.at || record.v !== version) return undefined;
+  const age = now - record.at;
+  return age >= 0 && age < PREV_VERSION_WINDOW_MS ? record.prev : undefined;
+}
+
+export function foregroundFromAppState(state: AppStateValue | string | undefined): boolean | undefined {
+  if (state === 'active') return true;
+  return state === 'background' || state === 'inactive' ? false : undefined;
+}
+
+export interface CommonFacts {
+  upMs?: number | undefined;
+  foreground?: boolean | undefined;
+  prev?: string | undefined;
+}
+
+export function commonReportTokens({ upMs, foreground, prev }: CommonFacts): string {
+  const tokens: string[] = [];
+  if (upMs !== undefined && Number.isFinite(upMs) && upMs >= 0) tokens.push(`up_s=${Math.floor(upMs / 1000)}`);
+  if (foreground !== undefined) tokens.push(`fg=${foreground ? 1 : 0}`);
+  if (isVersion(prev)) tokens.push(`prev=${prev}`);
+  return tokens.join(' ');
+}
+
+export function withCommonTokens(common: string | undefined, context: string | undefined): string | undefined {
+  return [common, context?.trim()].filter(Boolean).join(' ') || undefined;
+}

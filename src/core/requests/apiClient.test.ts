@@ -1,0 +1,205 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTokenStore } from '#/core/session/tokenStore';
+import { createStorage } from '#/core/storage';
+import { createMemorySecureStore } from '#/platform/storage/secureStore';
+import { createMemoryStore } from '#/platform/storage/store';
+import { createApiClient } from './apiClient';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline, type SentRequest } from './fakeBackend';
+import { RequestFailure } from './requestClient';
+
+const tokens = (name: string) => ({ accessToken: `access-${name}`, refreshToken: `refresh-${name}` });
+const newTokens = (name: string): FakeAnswer => ({ body: { data: { tokens: tokens(name) } } });
+
+/** Answers whoever brings this access token, and 401 everybody else. */
+const onlyFor =
+  (accessToken: string, answer: FakeAnswer = { body: { data: 'yes' } }) =>
+  ({ headers }: SentRequest): FakeAnswer =>
+    headers.Authorization === `Bearer ${accessToken}` ? answer : { status: 401, body: { error: 'expired' } };
+
+function createWorld(handlers: Parameters<typeof createFakeBackend>[0]) {
+  const backend = createFakeBackend(handlers);
+  const storage = createStorage(createMemoryStore());
+  const secureStore = createMemorySecureStore();
+  const tokenStore = createTokenStore({ secureStore, storage, baseURL: FAKE_BASE_URL, http: backend.http });
+  const reportFailure = vi.fn();
+  const onProfileGone = vi.fn();
+  const client = createApiClient({
+    baseURL: FAKE_BASE_URL,
+    tokens: tokenStore,
+    storage,
+    appVersion: '1.2.3',
+    http: backend.http,
+    reportFailure,
+    onProfileGone,
+  });
+  return { backend, storage, secureStore, tokenStore, client, reportFailure, onProfileGone };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('a request tells who sends it, and for which profile unless the caller says so', async () => {
+  const { client, backend, storage, tokenStore } = createWorld({ 'GET /user/list': onlyFor('access-a') });
+  await tokenStore.setTokens(tokens('a'));
+  storage.setItem('activeProfileId', 'p1');
+  expect((await client.get('/user/list', { params: { page: 2, none: undefined } })).data).toEqual({ data: 'yes' });
+  await client.get('/user/list', { headers: { 'X-Profile-Id': 'p2' } });
+  const [first, second] = backend.requests;
+  expect(first?.headers).toEqual({
+    'Content-Type': 'application/json',
+    'X-Kinzo-Platform': 'android',
+    'X-Kinzo-App-Version': '1.2.3',
+    Authorization: 'Bearer access-a',
+    'X-Device-Id': storage.getItem('kinzo.sync.deviceId'),
+    'X-Kinzo-Request': expect.stringMatching(/^[a-z\d]{12}$/),
+    'X-Profile-Id': 'p1',
+  });
+  expect(String(first?.query)).toBe('page=2');
+  expect(second?.headers['X-Profile-Id']).toBe('p2');
+});
+
+test('without a session, account calls never leave the device and open ones go out bare', async () => {
+  const { client, backend, reportFailure } = createWorld({ 'GET /config/season': () => ({ body: { data: null } }) });
+  await expect(client.get('/user/profile')).rejects.toMatchObject({
+    code: 'ERR_NOT_SIGNED_IN',
+    message: 'Not signed in',
+  });
+  expect(backend.requests).toEqual([]);
+  await client.get('/config/season');
+  expect(backend.requests[0]?.headers).not.toHaveProperty('Authorization');
+  expect(reportFailure).not.toHaveBeenCalled();
+});
+
+test('ten calls after a start restore the session once', async () => {
+  const { client, backend, secureStore } = createWorld({
+    'POST /auth/refresh': () => newTokens('b'),
+    'GET /sync/settings': onlyFor('access-b'),
+  });
+  await secureStore.set('kinzo.refreshToken', 'refresh-a');
+  await Promise.all(Array.from({ length: 10 }, () => client.get('/sync/settings')));
+  expect(backend.sentTo('/auth/refresh').map(({ body }) => body)).toEqual([{ refreshToken: 'refresh-a' }]);
+  expect(backend.sentTo('/auth/refresh')[0]?.headers).not.toHaveProperty('X-Device-Id');
+  expect(await secureStore.get('kinzo.refreshToken')).toBe('refresh-b');
+});
+
+test('a token that runs out is renewed once, however many requests wait or come late', async () => {
+  const late = later<void>();
+  const { client, backend, tokenStore } = createWorld({
+    'POST /auth/refresh': () => newTokens('b'),
+    'GET /user/list': onlyFor('access-b'),
+    'GET /user/slow': async (request) => {
+      const answer = onlyFor('access-b')(request);
+      await late.promise;
+      return answer;
+    },
+  });
+  await tokenStore.setTokens(tokens('a'));
+  const slow = client.get('/user/slow');
+  await Promise.all([client.get('/user/list'), client.get('/user/list'), client.get('/user/list')]);
+  late.resolve();
+  await slow;
+  expect(backend.sentTo('/auth/refresh')).toHaveLength(1);
+  const ids = backend.sentTo('/user/slow').map(({ headers }) => headers['X-Kinzo-Request']);
+  expect(ids).toEqual([ids[0], ids[0]]);
+});
+
+test('a revoked session fails every waiting request with the first failure and deletes the tokens', async () => {
+  const { client, secureStore, tokenStore } = createWorld({
+    'POST /auth/refresh': () => ({ status: 401 }),
+    'GET /user/a': () => ({ status: 401, body: { error: 'first' } }),
+    'GET /user/b': () => ({ status: 401, body: { error: 'second' } }),
+  });
+  await tokenStore.setTokens(tokens('a'));
+  const results = await Promise.allSettled([client.get('/user/a'), client.get('/user/b')]);
+  expect(results.map((result) => result.status === 'rejected' && result.reason.response.data.error)).toEqual([
+    'first',
+    'first',
+  ]);
+  expect([tokenStore.getAccessToken(), await secureStore.get('kinzo.refreshToken')]).toEqual([null, null]);
+});
+
+test.each([
+  ['the network fails', () => offline()],
+  ['the answer holds no tokens', () => ({ body: { data: {} } })],
+])('when %s, a refresh keeps the session for later', async (_, answer) => {
+  const { client, secureStore, tokenStore } = createWorld({
+    'POST /auth/refresh': answer,
+    'GET /user/list': () => ({ status: 401 }),
+  });
+  await tokenStore.setTokens(tokens('a'));
+  await expect(client.get('/user/list')).rejects.toMatchObject({ response: { status: 401 } });
+  expect(await secureStore.get('kinzo.refreshToken')).toBe('refresh-a');
+});
+
+test.each([
+  ['sign-out', () => null],
+  ['another sign-in', () => tokens('other')],
+])('a refresh that ends after %s changes nothing, and its request is not sent again', async (_, next) => {
+  const answered = later<FakeAnswer>();
+  const { client, backend, secureStore, tokenStore } = createWorld({
+    'POST /auth/refresh': () => answered.promise,
+    'POST /user/history': () => ({ status: 401 }),
+  });
+  await tokenStore.setTokens(tokens('a'));
+  const request = client.post('/user/history', { title: 'of the old account' });
+  request.catch(() => {});
+  await vi.waitFor(() => expect(backend.sentTo('/auth/refresh')).toHaveLength(1));
+  const held = next();
+  await (held ? tokenStore.setTokens(held) : tokenStore.clearTokens());
+  answered.resolve(newTokens('b'));
+  await expect(request).rejects.toBeInstanceOf(RequestFailure);
+  expect(tokenStore.getAccessToken()).toBe(held?.accessToken ?? null);
+  expect(await secureStore.get('kinzo.refreshToken')).toBe(held?.refreshToken ?? null);
+  expect(backend.sentTo('/user/history')).toHaveLength(1);
+});
+
+test('a GET that met a broken gateway is sent once more, and only the second failure is reported', async () => {
+  const { client, backend, reportFailure } = createWorld({ 'GET /config/season': () => ({ status: 502 }) });
+  const request = client.get('/config/season');
+  request.catch(() => {});
+  await vi.advanceTimersByTimeAsync(749);
+  expect(backend.requests).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(1);
+  await expect(request).rejects.toMatchObject({ response: { status: 502 } });
+  expect(backend.requests).toHaveLength(2);
+  expect(reportFailure).toHaveBeenCalledOnce();
+});
+
+test('a failure speaks the language of the app, and tells when the active profile is gone', async () => {
+  const { client, storage, tokenStore, onProfileGone } = createWorld({
+    'GET /user/history': () => ({
+      status: 404,
+      body: { error: 'Profil nicht gefunden', messageKey: 'api.errors.profileNotFound' },
+    }),
+  });
+  await tokenStore.setTokens(tokens('a'));
+  storage.setItem('activeProfileId', 'p1');
+  await expect(client.get('/user/history', { headers: { 'X-Profile-Id': 'p2' } })).rejects.toMatchObject({
+    response: { data: { error: 'Profile not found' } },
+  });
+  expect(onProfileGone).not.toHaveBeenCalled();
+  await expect(client.get('/user/history')).rejects.toBeInstanceOf(RequestFailure);
+  expect(onProfileGone.mock.calls).toEqual([['p1', '/user/history']]);
+});
+
+test('listeners hear when a token comes and goes, not when it is renewed', async () => {
+  const { tokenStore } = createWorld({ 'POST /auth/refresh': () => newTokens('b') });
+  const heard: boolean[] = [];
+  tokenStore.subscribeAccessToken((isHeld) => heard.push(isHeld));
+  await tokenStore.setTokens(tokens('a'));
+  await tokenStore.tryRefreshToken();
+  await tokenStore.clearTokens();
+  expect(heard).toEqual([true, false]);
+});
+
+test('a refresh token of an older version moves into the secure store, or waits there for the next start', async () => {
+  const { storage, secureStore, tokenStore } = createWorld({});
+  storage.setItem('accessToken', 'old');
+  storage.setItem('refreshToken', 'kept');
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+  vi.spyOn(secureStore, 'set').mockRejectedValueOnce(new Error('locked'));
+  await tokenStore.migrateLegacyTokens();
+  expect(storage.getItem('refreshToken')).toBe('kept');
+  await tokenStore.migrateLegacyTokens();
+  expect([await secureStore.get('kinzo.refreshToken'), ...storage.getAllKeys()]).toEqual(['kept']);
+});

@@ -1,0 +1,227 @@
+import { API_BASE_URL } from '#/core/constants';
+import { getOrCreateSyncDeviceId } from '#/core/deviceId';
+import { clientHeaders, type TokenStore, tokenStore } from '#/core/session/tokenStore';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { localizeApiError } from '#/i18n/localizeApiError';
+import { deviceFacts } from '#/platform/device/deviceFacts';
+import type { HttpFunction } from '#/platform/http';
+import { unauthenticatedCallDecision } from './accountPaths';
+import { newRequestId, reportApiFailure, shouldRetryTransient, TRANSIENT_RETRY_DELAY_MS } from './apiFailure';
+import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone';
+import {
+  type Answer,
+  createSendRequest,
+  HAS_SCHEME,
+  type PreparedRequest,
+  RequestFailure,
+  type RequestOptions,
+} from './requestClient';
+
+export const NOT_SIGNED_IN_CODE = 'ERR_NOT_SIGNED_IN';
+const TIMEOUT_MS = 30_000;
+
+/** What the backend answers. The payload is the caller's to check. */
+export interface ApiEnvelope<Payload = unknown> {
+  data?: Payload;
+  success?: boolean;
+  error?: string;
+  message?: string;
+  code?: string;
+  messageKey?: string;
+  [other: string]: unknown;
+}
+
+export interface ApiRequestOptions extends Omit<RequestOptions, 'responseType'> {
+  /** Sending it twice does no harm: it is sent again when no answer came or the backend was briefly away. */
+  idempotentRetry?: boolean;
+}
+
+export interface ApiClient {
+  get<Payload = unknown>(path: string, options?: ApiRequestOptions): Promise<Answer<ApiEnvelope<Payload>>>;
+  post<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiAnswer<Payload>;
+  put<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiAnswer<Payload>;
+  patch<Payload = unknown>(path: string, body?: unknown, options?: ApiRequestOptions): ApiAnswer<Payload>;
+  delete<Payload = unknown>(path: string, options?: ApiRequestOptions): ApiAnswer<Payload>;
+  /** The body as it came. */
+  getText(path: string, options?: ApiRequestOptions): Promise<Answer<string>>;
+}
+
+type ApiAnswer<Payload> = Promise<Answer<ApiEnvelope<Payload>>>;
+
+export interface ApiClientServices {
+  baseURL: string;
+  tokens: TokenStore;
+  storage: KeyValueStorage;
+  appVersion?: string;
+  http?: HttpFunction;
+  reportFailure(failure: RequestFailure): void;
+  onProfileGone(profileId: string, url: string): void;
+}
+
+/** One request of a caller, through all the times it is sent. */
+interface Call {
+  request: PreparedRequest;
+  idempotent: boolean;
+  session: number;
+  sentToken: string | null;
+  wasRetried: boolean;
+  hasRefreshed: boolean;
+}
+
+/**
+ * The way to the account backend. Every request carries who asks. One that fails passes these steps, in this order:
+ * one more try when that is worth it, a report, the app's own words for the backend's error, the news that the active
+ * profile is gone, and after a 401 one refresh of the access token that all requests share, then the request again.
+ *
+ * A request belongs to the session in which it was made. After a sign-out or another sign-in it is not sent again:
+ * it would carry the old account's data under the new one's name.
+ */
+export function createApiClient(services: ApiClientServices): ApiClient {
+  const { baseURL, tokens, storage, appVersion, http, reportFailure, onProfileGone } = services;
+  const send = createSendRequest({
+    baseURL,
+    headers: clientHeaders(appVersion),
+    timeout: TIMEOUT_MS,
+    ...(http && { http }),
+  });
+  /** The refresh that a 401 started, with that failure: whoever waits for it shares its end. */
+  let refresh: { token: Promise<string | null>; cause: RequestFailure } | null = null;
+
+  const isCurrent = (call: Call) => call.session === tokens.currentSession();
+
+  const notSignedIn = ({ request: { method, url } }: Call) =>
+    new RequestFailure(NOT_SIGNED_IN_CODE, 'Not signed in', { method, baseURL, url });
+
+  async function tokenFor(call: Call): Promise<string | null> {
+    const held = tokens.getAccessToken();
+    if (held) return held;
+    const decision = unauthenticatedCallDecision(call.request.url, false, await tokens.hasStoredSession());
+    if (decision === 'send') return tokens.getAccessToken();
+    const restored = decision === 'restore-then-send' ? await tokens.tryRefreshToken() : null;
+    if (restored) return restored;
+    throw notSignedIn(call);
+  }
+
+  async function sendOnce(call: Call): Promise<Answer> {
+    call.sentToken = await tokenFor(call);
+    if (!isCurrent(call)) throw notSignedIn(call);
+    const profileId = storage.getItem('activeProfileId');
+    const headers: Record<string, string> = {
+      ...(profileId && { 'X-Profile-Id': profileId }),
+      'X-Kinzo-Request': newRequestId(),
+      ...call.request.headers,
+      'X-Device-Id': getOrCreateSyncDeviceId(storage),
+    };
+    // A request that is sent again is still the same one, for the same profile.
+    call.request.headers = headers;
+    return send({
+      ...call.request,
+      headers: { ...headers, ...(call.sentToken && { Authorization: `Bearer ${call.sentToken}` }) },
+    });
+  }
+
+  async function attempt(call: Call): Promise<Answer> {
+    try {
+      return await sendOnce(call);
+    } catch (error) {
+      if (!(error instanceof RequestFailure)) throw error;
+      return afterFailure(call, error);
+    }
+  }
+
+  async function afterFailure(call: Call, failure: RequestFailure): Promise<Answer> {
+    const { request } = call;
+    const { response, code } = failure;
+    if (code === 'ERR_CANCELED' || code === NOT_SIGNED_IN_CODE) throw failure;
+    if (shouldRetryTransient(request.method, response?.status, call.wasRetried, { idempotent: call.idempotent })) {
+      call.wasRetried = true;
+      await new Promise((resolve) => setTimeout(resolve, TRANSIENT_RETRY_DELAY_MS));
+      if (!isCurrent(call)) throw failure;
+      return attempt(call);
+    }
+    reportFailure(failure);
+    if (response) {
+      response.data = localizeApiError(response.data);
+      const sentProfileId = request.headers?.['X-Profile-Id'];
+      const activeProfileId = storage.getItem('activeProfileId');
+      if (
+        sentProfileId &&
+        shouldDropActiveProfile(response.status, response.data, sentProfileId, activeProfileId) &&
+        isCurrent(call)
+      ) {
+        onProfileGone(sentProfileId, request.url);
+      }
+    }
+    return refreshAndRetry(call, failure);
+  }
+
+  async function refreshAndRetry(call: Call, failure: RequestFailure): Promise<Answer> {
+    if (failure.response?.status !== 401 || call.hasRefreshed || !isCurrent(call)) throw failure;
+    const held = tokens.getAccessToken();
+    // The token was renewed while this request was under way.
+    if (held && held !== call.sentToken) return attempt(call);
+    if (refresh) {
+      const { token, cause } = refresh;
+      if (!(await token) || !isCurrent(call)) throw cause;
+      return attempt(call);
+    }
+    call.hasRefreshed = true;
+    const own = { token: tokens.tryRefreshToken(), cause: failure };
+    refresh = own;
+    const token = await own.token.finally(() => {
+      refresh = null;
+    });
+    if (!token || !isCurrent(call)) throw failure;
+    return attempt(call);
+  }
+
+  async function request<Body>(
+    method: string,
+    url: string,
+    body: unknown,
+    options: ApiRequestOptions & RequestOptions,
+  ): Promise<Answer<Body>> {
+    if (HAS_SCHEME.test(url)) throw new TypeError('The account backend takes paths, not addresses');
+    const { idempotentRetry = false, data, ...rest } = options;
+    const sentBody = body ?? data;
+    const answer = await attempt({
+      request: { ...rest, method, url, ...(sentBody !== undefined && { body: sentBody }) },
+      idempotent: idempotentRetry,
+      session: tokens.currentSession(),
+      sentToken: null,
+      wasRetried: false,
+      hasRefreshed: false,
+    });
+    return answer as Answer<Body>;
+  }
+
+  /** An answer that is no record, such as an empty one, reads as one without a payload. */
+  async function requestEnvelope<Payload>(
+    method: string,
+    url: string,
+    body: unknown,
+    options: ApiRequestOptions = {},
+  ): ApiAnswer<Payload> {
+    const answer = await request<unknown>(method, url, body, options);
+    const isEnvelope = typeof answer.data === 'object' && answer.data !== null && !Array.isArray(answer.data);
+    return { ...answer, data: isEnvelope ? (answer.data as ApiEnvelope<Payload>) : {} };
+  }
+
+  return {
+    get: (path, options) => requestEnvelope('GET', path, undefined, options),
+    post: (path, body, options) => requestEnvelope('POST', path, body, options),
+    put: (path, body, options) => requestEnvelope('PUT', path, body, options),
+    patch: (path, body, options) => requestEnvelope('PATCH', path, body, options),
+    delete: (path, options) => requestEnvelope('DELETE', path, undefined, options),
+    getText: (path, options) => request<string>('GET', path, undefined, { ...options, responseType: 'text' }),
+  };
+}
+
+export const apiClient = createApiClient({
+  baseURL: API_BASE_URL,
+  tokens: tokenStore,
+  storage: keyValueStorage,
+  appVersion: deviceFacts.appVersion,
+  reportFailure: reportApiFailure,
+  onProfileGone: notifyActiveProfileGone,
+});

@@ -1,0 +1,151 @@
+import { API_BASE_URL } from '#/core/constants';
+import { fetchNetworkState, type NetworkState } from '#/core/network';
+import { randomText } from '#/core/randomText';
+import { reportError, type TelemetryEvent } from '#/core/reports/telemetry';
+import { pathOf } from './accountPaths';
+import { type FailedRequest, HAS_SCHEME, type RequestFailure } from './requestClient';
+
+export const TRANSIENT_RETRY_DELAY_MS = 750;
+
+const MAX_REPORTS = 10;
+
+/** Whether a failed request is worth one more try. Only its caller can know that sending it twice does no harm. */
+export function shouldRetryTransient(
+  method: string | undefined,
+  status: number | undefined,
+  alreadyRetried: boolean,
+  { idempotent = false }: { idempotent?: boolean } = {},
+): boolean {
+  if (alreadyRetried) return false;
+  if (idempotent) return status === undefined || (status >= 502 && status <= 504);
+  return /^(?:get|head)$/i.test(method ?? 'get') && status === 502;
+}
+
+/** The backend marks its own answers; an error without the mark was made by the network edge in front of it. */
+export function serverErrorCode(status: number, headers: Readonly<Record<string, string>> | undefined): string {
+  return headers && headers['x-dns-prefetch-control'] === undefined ? `${status}_edge` : String(status);
+}
+
+export type NetworkFailureReason = 'offline' | 'dns' | 'refused' | 'reset' | 'tls' | 'unreachable' | 'unknown';
+
+/** The first row with a hit decides. */
+const NETWORK_REASONS: readonly [NetworkFailureReason, readonly string[]][] = [
+  ['offline', ['internet connection appears to be offline', 'not connected to the internet']],
+  [
+    'dns',
+    [
+      'enotfound',
+      'unable to resolve host',
+      'no address associated',
+      'getaddrinfo',
+      'dns',
+      'hostname could not be found',
+    ],
+  ],
+  ['refused', ['econnrefused', 'connection refused', 'failed to connect', 'could not connect to the server']],
+  [
+    'reset',
+    [
+      'econnreset',
+      'connection reset',
+      'connection abort',
+      'broken pipe',
+      'connection closed',
+      'unexpected end of stream',
+      'network connection was lost',
+    ],
+  ],
+  ['tls', ['ssl', 'tls', 'certificate', 'handshake', 'trust anchor']],
+  ['unreachable', ['unreachable', 'no route', 'enetunreach', 'ehostunreach']],
+];
+
+export function networkFailureReason(
+  code: string | undefined,
+  text: string | undefined,
+  isConnected?: boolean | null,
+): NetworkFailureReason {
+  const searched = `${code ?? ''} ${text ?? ''}`.toLowerCase();
+  const hit = NETWORK_REASONS.find(([, pieces]) => pieces.some((piece) => searched.includes(piece)));
+  return hit?.[0] ?? (isConnected === false ? 'offline' : 'unknown');
+}
+
+export function nativeFailureText(failure: RequestFailure): string {
+  return failure.nativeText.slice(0, 200);
+}
+
+export function nativeTextIsTimeout(text: string): boolean {
+  return /sockettimeoutexception|timed out|\btimeout\b/i.test(text);
+}
+
+const LOOKS_LIKE_ID = /^(?:tt\d+|\d+|[\da-f]{8}-[\da-f]{4}-.*|[\da-f]{12,}|(?=.*\d).{12,})$/i;
+
+/** The method and the path with ":id" for every id, for example "PATCH profiles/:id". */
+export function apiPathTemplate({ method, url }: Pick<FailedRequest, 'method' | 'url'>): string {
+  const segments = pathOf(url).slice(1).split('/');
+  const named = segments.map((segment) => (LOOKS_LIKE_ID.test(segment) ? ':id' : segment));
+  return `${(method || 'get').toUpperCase()} ${named.join('/')}`;
+}
+
+export function newRequestId(): string {
+  return randomText(12);
+}
+
+/** The request's id as a report carries it, so that the backend's own log of it can be found. */
+export function requestIdToken(value: string | undefined): string | undefined {
+  return value && /^[a-z\d]{12}$/.test(value) ? `req=${value}` : undefined;
+}
+
+export interface ApiFailureReporterServices {
+  baseURL: string;
+  report(event: TelemetryEvent): void;
+  readNetwork(): Promise<NetworkState>;
+}
+
+/** Reports that the backend failed: each kind of failure of an endpoint once in a run, and few in all. */
+export function createApiFailureReporter({ baseURL, report, readNetwork }: ApiFailureReporterServices) {
+  const signatures = new Set<string>();
+
+  function describe(failure: RequestFailure): Pick<TelemetryEvent, 'errorType' | 'errorCode'> | undefined {
+    const { response, code, message } = failure;
+    if (response) {
+      const { status, headers } = response;
+      if (status < 500 || status > 599) return undefined;
+      return { errorType: 'server_error', errorCode: serverErrorCode(status, headers) };
+    }
+    const nativeText = nativeFailureText(failure);
+    if (code === 'ECONNABORTED' || /timeout/i.test(message) || nativeTextIsTimeout(nativeText)) {
+      return { errorType: 'timeout' };
+    }
+    return { errorType: 'network', errorCode: networkFailureReason(code, `${message} ${nativeText}`) };
+  }
+
+  async function send(event: TelemetryEvent): Promise<void> {
+    if (event.errorType === 'network' && event.errorCode === 'unknown') {
+      const { isConnected } = await readNetwork();
+      if (!isConnected) return report({ ...event, errorCode: 'offline' });
+    }
+    report(event);
+  }
+
+  return function reportApiFailure(failure: RequestFailure): void {
+    const { request, code } = failure;
+    if (signatures.size >= MAX_REPORTS || code === 'ERR_CANCELED' || code === 'ERR_NOT_SIGNED_IN') return;
+    if (request.baseURL !== baseURL) return;
+    if (HAS_SCHEME.test(request.url) && !request.url.startsWith(baseURL)) return;
+    const described = describe(failure);
+    if (!described) return;
+    const message = apiPathTemplate(request);
+    const signature = `${message}|${described.errorCode ?? described.errorType}`;
+    if (signatures.has(signature)) return;
+    signatures.add(signature);
+    const context = requestIdToken(request.requestId);
+    // The request's own failure goes on meanwhile; a report that fails is dropped.
+    send({ category: 'api', ...described, message, ...(context && { context }) }).catch(() => {});
+  };
+}
+
+export const reportApiFailure = createApiFailureReporter({
+  baseURL: API_BASE_URL,
+  report: reportError,
+  readNetwork: fetchNetworkState,
+});

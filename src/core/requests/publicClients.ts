@@ -1,0 +1,17 @@
+import { CINEMETA_BASE_URL } from '#/core/constants';
+import { type Answer, createSendRequest, type RequestOptions } from './requestClient';
+
+const TIMEOUT_MS = 15_000;
+
+export interface PublicClient {
+  get(path: string, options?: RequestOptions): Promise<Answer>;
+}
+
+/** For add-ons: none of the account's headers, no retries and no reports. */
+export function createAddonClient(baseURL: string, headers: Readonly<Record<string, string>> = {}): PublicClient {
+  const send = createSendRequest({ baseURL, headers, timeout: TIMEOUT_MS });
+  return { get: (url, options) => send({ ...options, method: 'GET', url }) };
+}
+
+/** The public metadata add-on. */
+export const cinemetaClient = createAddonClient(CINEMETA_BASE_URL);

@@ -1,0 +1,27 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { createHolder } from '#/core/holder';
+import { watchNetwork } from '#/core/network';
+import { keyValueStorage } from '#/core/storage';
+import { wipeAllMediaServerSecrets } from '#/mediaservers/mediaServerSecrets';
+import { authService } from './authService';
+import { type AuthState, createAuthStore } from './authStore';
+import { startForegroundRefresh } from './tokenRefresh';
+
+const holder = createHolder<AuthState>('useAuth must be used within AuthProvider');
+
+export const useAuth = holder.useHolder;
+export const useAuthStore = holder.useHolderStore;
+
+export function AuthProvider({ children }: { children: ReactNode }) {
+  const [{ store, connect }] = useState(() =>
+    createAuthStore({
+      auth: authService,
+      storage: keyValueStorage,
+      startForegroundRefresh,
+      watchNetwork,
+      wipeMediaServerSecrets: wipeAllMediaServerSecrets,
+    }),
+  );
+  useEffect(() => connect(), [connect]);
+  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+}

@@ -1,0 +1,153 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { getRequestListener } from '@hono/node-server';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createTelemetry } from '#/core/reports/telemetry';
+import { createApiClient } from '#/core/requests/apiClient';
+import { createApiFailureReporter } from '#/core/requests/apiFailure';
+import { mergeWithDefaults } from '#/core/settings/profileSettings';
+import { createStorage } from '#/core/storage';
+import { createSettingsSync } from '#/library/sync/settingsSync';
+import { deviceFacts } from '#/platform/device/deviceFacts';
+import type { HttpFunction } from '#/platform/http';
+import { createMemorySecureStore } from '#/platform/storage/secureStore';
+import { createMemoryStore } from '#/platform/storage/store';
+import { createBackend } from '../../../backend/backend';
+import { type BackendClient, backendClient } from '../../../tests/backend';
+import { createAuthService } from './authService';
+import { createTokenStore } from './tokenStore';
+
+const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+const server = createServer(getRequestListener(backend.app.fetch));
+let knobs: BackendClient;
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  knobs = backendClient(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+});
+beforeEach(() => knobs.reset());
+afterAll(async () => {
+  server.close();
+  await backend.close();
+});
+
+const http: HttpFunction = async ({ url, method = 'GET', headers = {}, body = null }) => {
+  const answer = await fetch(url, { method, headers, body });
+  const text = await answer.text();
+  return {
+    status: answer.status,
+    url,
+    headers: Object.fromEntries(answer.headers),
+    body: new TextEncoder().encode(text),
+    text: () => text,
+  };
+};
+
+/** The core services of one device, as the app puts them together. */
+function createDevice() {
+  const storage = createStorage(createMemoryStore());
+  const parts = { storage, baseURL: knobs.address, http };
+  const tokens = createTokenStore({ ...parts, secureStore: createMemorySecureStore() });
+  const readNetwork = async () => ({ isConnected: true, isWifi: true });
+  const telemetry = createTelemetry({
+    ...parts,
+    device: deviceFacts,
+    native: {},
+    readNetwork,
+    appState: () => 'active',
+    onUncaughtError: () => {},
+    now: Date.now,
+  });
+  const reportFailure = createApiFailureReporter({ ...parts, readNetwork, report: telemetry.reportError });
+  const api = createApiClient({ ...parts, tokens, reportFailure, onProfileGone: () => {} });
+  const restore = async () => (await tokens.tryRefreshToken()) !== null;
+  const auth = createAuthService({ api, tokens, storage, restore });
+  return { storage, tokens, telemetry, api, auth, settings: createSettingsSync(api, () => 411) };
+}
+
+let accounts = 0;
+const newcomer = () => {
+  accounts += 1;
+  return { email: `core${accounts}@kinzo.test`, username: `core${accounts}`, password: 'Password1', profileName: 'Jo' };
+};
+
+test('an account from its first day to its last', async () => {
+  const { auth, storage } = createDevice();
+  const { email, password, ...rest } = newcomer();
+  const { user } = await auth.register({ email, password, ...rest });
+  expect(user).toMatchObject({ email, emailVerified: false });
+  await expect(auth.verifyEmail('000000')).rejects.toMatchObject({
+    response: { data: { error: 'Invalid or expired verification code' } },
+  });
+  await auth.verifyEmail(await knobs.lastCode(email));
+  expect((await auth.getProfile()).emailVerified).toBe(true);
+  expect(await auth.resendVerification()).toMatchObject({ alreadyVerified: true });
+  await auth.logout();
+  expect([auth.isAuthenticated(), await auth.hasStoredSession(), storage.getItem('user')]).toEqual([
+    false,
+    false,
+    null,
+  ]);
+
+  await expect(auth.login({ email, password: 'wrong' })).rejects.toMatchObject({
+    response: { data: { error: 'Invalid email or password' } },
+  });
+  await auth.login({ email, password });
+  await expect(auth.deleteAccount('wrong')).rejects.toMatchObject({ code: 'ERR_BAD_STATUS' });
+  expect(auth.isAuthenticated()).toBe(true);
+  await auth.deleteAccount(password);
+  await expect(auth.login({ email, password })).rejects.toMatchObject({ code: 'ERR_BAD_STATUS' });
+});
+
+test('a token that has run out is renewed once for a whole screen, and a session ended elsewhere is over', async () => {
+  const { auth, api, tokens } = createDevice();
+  const details = newcomer();
+  await auth.register(details);
+  await knobs.advanceClock(2 * 3_600_000);
+  await Promise.all(Array.from({ length: 6 }, () => api.get('/user/profile')));
+  const refreshes = (await knobs.requests()).filter(({ path }) => path === '/auth/refresh');
+  expect(refreshes).toHaveLength(1);
+
+  const other = createDevice();
+  await other.auth.login(details);
+  expect(await other.auth.logoutAll()).toBe(true);
+  await expect(api.get('/user/profile')).rejects.toMatchObject({ response: { status: 401 } });
+  expect(await tokens.hasStoredSession()).toBe(false);
+});
+
+test("settings reach the account's other devices without what each decides for itself", async () => {
+  const [phone, tablet] = [createDevice(), createDevice()];
+  const details = newcomer();
+  await phone.auth.register(details);
+  await tablet.auth.login(details);
+  const { profiles } = (await phone.api.get('/profiles')).data as unknown as { profiles: { id: string }[] };
+  const id = profiles[0]?.id ?? '';
+  expect(await tablet.settings.pullSettings(id)).toBeNull();
+  await phone.settings.pushSettings(mergeWithDefaults({ autoPlay: true, nightMode: true }), id);
+  const pulled = await tablet.settings.pullSettings(id);
+  expect(pulled).toMatchObject({ autoPlay: true, subtitleLayout: { phone: { sizePercent: 100 } } });
+  expect(pulled).not.toHaveProperty('nightMode');
+});
+
+test('failures are reported without a word about the user, and not at all against their will', async () => {
+  async function failALot(isReporting: boolean): Promise<string[]> {
+    const { auth, api, telemetry, tokens } = createDevice();
+    const details = newcomer();
+    await auth.register(details);
+    telemetry.setPlaybackTelemetryDisabled(!isReporting);
+    const secrets = [details.email, tokens.getAccessToken() ?? '', knobs.address, '/home/jo/film.mkv'];
+    for (const path of ['/user/profile', '/user/library/tt0111161', `/user/history/${details.email}`]) {
+      await knobs.planAnswer({ path, status: 500 });
+      await expect(api.get(path)).rejects.toMatchObject({ response: { status: 500 } });
+    }
+    const message = `cannot play ${secrets.join(' ')}`;
+    telemetry.reportError({ category: 'other', errorType: 'x', message, stack: `at f (${message})`, context: message });
+    return secrets;
+  }
+
+  await failALot(false);
+  const secrets = await failALot(true);
+  await vi.waitFor(async () => expect(await knobs.telemetry()).toHaveLength(4));
+  const sent = JSON.stringify(await knobs.telemetry());
+  expect(secrets.filter((secret) => sent.includes(secret))).toEqual([]);
+});

@@ -1,0 +1,137 @@
+import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { getLocale } from '#/i18n/localeState';
+import { restoreSession } from './tokenRefresh';
+import { type AuthTokens, readTokens, type TokenStore, tokenStore } from './tokenStore';
+
+export interface AccountUser {
+  id: string;
+  email: string;
+  username: string;
+  /** False until the user has typed the code from the e-mail. */
+  emailVerified: boolean;
+}
+
+export interface Credentials {
+  email: string;
+  password: string;
+}
+
+export interface Registration extends Credentials {
+  username: string;
+  profileName?: string | undefined;
+}
+
+const USER_KEY = 'user';
+/** Someone who signs out does not wait for a backend that keeps silent. */
+const SIGN_OUT_TIMEOUT_MS = 10_000;
+
+function readUser(value: unknown): AccountUser | null {
+  if (typeof value !== 'object' || value === null) return null;
+  const { id } = value as Partial<AccountUser>;
+  return typeof id === 'string' && id ? (value as AccountUser) : null;
+}
+
+function readSession(envelope: ApiEnvelope): { user: AccountUser; tokens: AuthTokens } {
+  const data = envelope.data as { user?: unknown; tokens?: unknown } | null | undefined;
+  const user = readUser(data?.user);
+  const tokens = readTokens(data?.tokens);
+  if (!user || !tokens) throw new Error('The account backend answered without a session');
+  return { user, tokens };
+}
+
+export interface AuthServiceParts {
+  api: ApiClient;
+  tokens: TokenStore;
+  storage: KeyValueStorage;
+  /** Gets a new access token from the stored session, and sees to the one after it. */
+  restore(): Promise<boolean>;
+}
+
+/** Signing in and out, and the account's own data. The account is kept on the device, so that it shows without a network. */
+export function createAuthService({ api, tokens, storage, restore }: AuthServiceParts) {
+  const storeUser = (user: AccountUser) => storage.setJSON(USER_KEY, user);
+
+  async function begin(path: string, body: unknown) {
+    const session = readSession((await api.post(path, body)).data);
+    await tokens.setTokens(session.tokens);
+    storeUser(session.user);
+    return session;
+  }
+
+  async function endHere(): Promise<void> {
+    await tokens.clearTokens();
+    storage.removeItem(USER_KEY);
+  }
+
+  return {
+    login: (credentials: Credentials) => begin('/auth/login', credentials),
+    register: (details: Registration) => begin('/auth/register', { ...details, uiLanguage: getLocale() }),
+
+    async verifyEmail(code: string): Promise<void> {
+      await api.post('/auth/verify-email', { code });
+    },
+
+    /** The whole answer: it says whether the address is confirmed already, and when the next code may be asked for. */
+    async resendVerification(): Promise<ApiEnvelope> {
+      return (await api.post('/auth/resend-verification')).data;
+    },
+
+    async logout(): Promise<void> {
+      const refreshToken = await tokens.getRefreshToken();
+      try {
+        if (refreshToken) await api.post('/auth/logout', { refreshToken }, { timeout: SIGN_OUT_TIMEOUT_MS });
+      } catch {
+        // This device is signed out all the same.
+      }
+      await endHere();
+    },
+
+    /** Whether the backend confirmed it. If not, this device is signed out and the others may still be signed in. */
+    async logoutAll(): Promise<boolean> {
+      let isConfirmed = false;
+      try {
+        await api.post('/auth/logout-all', undefined, { timeout: SIGN_OUT_TIMEOUT_MS });
+        isConfirmed = true;
+      } catch {
+        // The caller is told by the answer.
+      }
+      await endHere();
+      return isConfirmed;
+    },
+
+    async deleteAccount(password: string): Promise<void> {
+      await api.post('/auth/account/delete', { password, confirmation: 'DELETE' });
+      await endHere();
+    },
+
+    async getProfile(): Promise<AccountUser> {
+      const user = readUser((await api.get('/user/profile')).data.data);
+      if (!user) throw new Error('The account backend answered without an account');
+      return user;
+    },
+
+    getStoredUser: () => readUser(storage.getJSON(USER_KEY)),
+    storeUser,
+    clearStoredUser: () => storage.removeItem(USER_KEY),
+    hasStoredSession: tokens.hasStoredSession,
+    subscribeAccessToken: tokens.subscribeAccessToken,
+
+    async restoreSession(): Promise<boolean> {
+      await tokens.migrateLegacyTokens();
+      return restore();
+    },
+
+    /** Whether the backend can be talked to as this user right now. */
+    isAuthenticated: () => tokens.getAccessToken() !== null,
+  };
+}
+
+export type AuthService = ReturnType<typeof createAuthService>;
+
+export const authService = createAuthService({
+  api: apiClient,
+  tokens: tokenStore,
+  storage: keyValueStorage,
+  restore: restoreSession,
+});

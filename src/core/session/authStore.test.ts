@@ -1,0 +1,199 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { NetworkState } from '#/core/network';
+import { createApiClient } from '#/core/requests/apiClient';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '#/core/requests/fakeBackend';
+import { createStorage } from '#/core/storage';
+import { createMemorySecureStore } from '#/platform/storage/secureStore';
+import { createMemoryStore } from '#/platform/storage/store';
+import { createAuthService } from './authService';
+import { createAuthStore } from './authStore';
+import { createTokenRefresh } from './tokenRefresh';
+import { createTokenStore } from './tokenStore';
+
+const anna = { id: 'a', email: 'anna@kinzo.test', username: 'anna', emailVerified: true };
+const ben = { ...anna, id: 'b', username: 'ben' };
+const credentials = { email: 'ben@kinzo.test', password: 'secret' };
+
+const tokens = (name: string) => ({ accessToken: `access-${name}`, refreshToken: `refresh-${name}` });
+const session = (user: typeof anna) => (): FakeAnswer => ({ body: { data: { user, tokens: tokens(user.id) } } });
+const renewed = () => ({ body: { data: { tokens: tokens('renewed') } } });
+
+/** The app as it starts with what the device holds, against a backend in memory. */
+function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Record<string, unknown> = {}) {
+  const backend = createFakeBackend(handlers);
+  const storage = createStorage(createMemoryStore());
+  const secureStore = createMemorySecureStore();
+  for (const [key, value] of Object.entries(stored)) {
+    if (key === 'kinzo.refreshToken') void secureStore.set(key, String(value));
+    else if (typeof value === 'string') storage.setItem(key, value);
+    else storage.setJSON(key, value);
+  }
+  const parts = { storage, baseURL: FAKE_BASE_URL, http: backend.http };
+  const tokenStore = createTokenStore({ ...parts, secureStore });
+  const api = createApiClient({ ...parts, tokens: tokenStore, reportFailure: vi.fn(), onProfileGone: vi.fn() });
+  const refresh = createTokenRefresh({
+    tokens: tokenStore,
+    deviceId: () => 'mobile-1',
+    onAppStateChange: () => () => {},
+  });
+  let setNetwork: (state: NetworkState) => void = () => {};
+  const { store, connect } = createAuthStore({
+    auth: createAuthService({ api, tokens: tokenStore, storage, restore: refresh.restoreSession }),
+    storage,
+    startForegroundRefresh: refresh.startForegroundRefresh,
+    watchNetwork(listener) {
+      setNetwork = listener;
+      return () => {};
+    },
+    wipeMediaServerSecrets: vi.fn(async () => {}),
+  });
+  const end = connect();
+  return {
+    api,
+    backend,
+    storage,
+    secureStore,
+    end,
+    state: store.getState,
+    setOnline: (isConnected: boolean) => setNetwork({ isConnected, isWifi: true }),
+  };
+}
+
+const signedIn = { user: anna, 'kinzo.refreshToken': 'refresh-a', library_p1: ['film'], settings_p1: {}, profiles: [] };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('with the backend down the user is there at once, and the session when it is back', async () => {
+  const { state, backend, storage, end } = startApp({ 'POST /auth/refresh': offline }, signedIn);
+  expect(state()).toMatchObject({ user: anna, isAuthenticated: true, isGuest: false, isLoading: false });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(state().user).toEqual(anna);
+
+  backend.handlers['POST /auth/refresh'] = renewed;
+  backend.handlers['GET /user/profile'] = () => ({ body: { data: { ...anna, username: 'anna2' } } });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(state().user?.username).toBe('anna2');
+  expect(storage.getJSON('library_p1')).toEqual(['film']);
+  end();
+});
+
+test('when the network returns, the account is read once', async () => {
+  const { state, backend, setOnline, end } = startApp({ 'POST /auth/refresh': offline }, signedIn);
+  setOnline(false);
+  await vi.advanceTimersByTimeAsync(0);
+  backend.handlers['POST /auth/refresh'] = renewed;
+  backend.handlers['GET /user/profile'] = () => ({ body: { data: ben } });
+  setOnline(true);
+  setOnline(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().user).toEqual(ben);
+  expect(backend.sentTo('/user/profile')).toHaveLength(1);
+  end();
+});
+
+test.each([
+  ['revoked', { 'POST /auth/refresh': () => ({ status: 401 }) }, signedIn],
+  ['gone', {}, { ...signedIn, 'kinzo.refreshToken': '' }],
+  ['refused', { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ status: 403 }) }, signedIn],
+])('a session that is %s ends at the sign-in screen, with nothing of the account left', async (_, handlers, stored) => {
+  const { state, storage, secureStore } = startApp(handlers, { ...stored, 'kinzo.uiLanguage': 'de' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state()).toMatchObject({ user: null, isAuthenticated: false, isGuest: false });
+  expect(storage.getAllKeys().filter((key) => key !== 'kinzo.sync.deviceId')).toEqual(['kinzo.uiLanguage']);
+  expect(await secureStore.get('kinzo.refreshToken')).toBeFalsy();
+});
+
+test('a session that is revoked while the app runs ends as soon as anything is asked for', async () => {
+  const refused = () => ({ status: 401 });
+  const { state, storage, backend, api } = startApp(
+    { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) },
+    signedIn,
+  );
+  await vi.advanceTimersByTimeAsync(0);
+  Object.assign(backend.handlers, { 'POST /auth/refresh': refused, 'GET /sync/settings': refused });
+  await expect(api.get('/sync/settings')).rejects.toMatchObject({ response: { status: 401 } });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([state().user, storage.getItem('library_p1')]).toEqual([null, null]);
+});
+
+test('a backend that fails to read the account changes nothing', async () => {
+  const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ status: 500 }) };
+  const { state } = startApp(handlers, signedIn);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().user).toEqual(anna);
+});
+
+const guestStore = {
+  guestMode: '1',
+  'library_guest/1': ['film'],
+  'history_guest/2': ['row'],
+  'library_p1/1': ['other'],
+  installedAddons: ['x'],
+  settings_guest: { errorReportingEnabled: false, mediaServers: [{ id: 's' }] },
+};
+
+test('a guest who makes an account takes along what was gathered', async () => {
+  const { state, storage, backend } = startApp({ 'POST /auth/register': session(ben) }, guestStore);
+  expect(state()).toMatchObject({ user: null, isGuest: true });
+  await state().register({ ...credentials, username: 'ben' });
+  expect(backend.sentTo('/auth/register')[0]?.body).toEqual({ ...credentials, username: 'ben', uiLanguage: 'en' });
+  expect(state()).toMatchObject({ user: ben, isGuest: false });
+  expect(storage.getJSON('library_guest/1')).toEqual(['film']);
+  expect(storage.getJSON('settings')).toEqual({ errorReportingEnabled: false });
+  expect(storage.getAllKeys().sort()).toEqual([
+    'guest.pendingAdoption',
+    'history_guest/2',
+    'installedAddons',
+    'kinzo.sync.deviceId',
+    'library_guest/1',
+    'settings',
+    'user',
+  ]);
+});
+
+test('a guest who signs in to an account leaves nothing behind, and stays a guest when it fails', async () => {
+  const { state, storage, backend } = startApp(
+    { 'POST /auth/login': () => ({ status: 400, body: { error: 'No' } }) },
+    guestStore,
+  );
+  await expect(state().login(credentials)).rejects.toMatchObject({ response: { data: { error: 'No' } } });
+  expect(state().isGuest).toBe(true);
+  expect(storage.getJSON('library_guest/1')).toEqual(['film']);
+  backend.handlers['POST /auth/login'] = session(ben);
+  await state().login(credentials);
+  expect(storage.getAllKeys().sort()).toEqual(['kinzo.sync.deviceId', 'user']);
+});
+
+test('an answer about the former account does not bring it back', async () => {
+  const account = later<FakeAnswer>();
+  const { state, storage } = startApp(
+    { 'POST /auth/refresh': renewed, 'GET /user/profile': () => account.promise, 'POST /auth/login': session(ben) },
+    signedIn,
+  );
+  await vi.advanceTimersByTimeAsync(0);
+  await state().logout();
+  await state().login(credentials);
+  account.resolve({ body: { data: anna } });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([state().user, storage.getJSON('user')]).toEqual([ben, ben]);
+});
+
+test.each([
+  ['confirmed', () => ({ body: { success: true } }), true],
+  ['not heard', offline, false],
+])('signing out everywhere always ends here, and tells when the backend has %s it', async (_, answer, expected) => {
+  const { state, secureStore } = startApp(
+    { 'POST /auth/login': session(ben), 'POST /auth/logout-all': answer },
+    { guestMode: '1' },
+  );
+  await state().login(credentials);
+  expect(await state().logoutAll()).toBe(expected);
+  expect([state().user, state().isGuest, await secureStore.get('kinzo.refreshToken')]).toEqual([null, false, null]);
+});

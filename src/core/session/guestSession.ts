@@ -1,0 +1,35 @@
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { readStoredRows, removeStoredRows } from '#/core/storedRows';
+import { GUEST_PROFILE_ID } from './guestProfile';
+
+const GUEST_MODE_KEY = 'guestMode';
+const PENDING_ADOPTION_KEY = 'guest.pendingAdoption';
+
+export const guestLibraryKey = `library_${GUEST_PROFILE_ID}`;
+export const guestHistoryKey = `history_${GUEST_PROFILE_ID}`;
+
+/** Whether the app is used without an account, and what was gathered that way. */
+export function createGuestSession(storage: KeyValueStorage) {
+  return {
+    isGuest: () => storage.getItem(GUEST_MODE_KEY) === '1',
+    enter: () => storage.setItem(GUEST_MODE_KEY, '1'),
+    exit: () => storage.removeItem(GUEST_MODE_KEY),
+    /** The new account's first profile is to take over what the guest had. */
+    markPendingAdoption: () => storage.setItem(PENDING_ADOPTION_KEY, '1'),
+    consumePendingAdoption(): boolean {
+      const isPending = storage.getItem(PENDING_ADOPTION_KEY) === '1';
+      if (isPending) storage.removeItem(PENDING_ADOPTION_KEY);
+      return isPending;
+    },
+    readLibrary: <Item extends object>() => readStoredRows<Item>(storage, guestLibraryKey),
+    readHistory: <Item extends object>() => readStoredRows<Item>(storage, guestHistoryKey),
+    clearData() {
+      for (const list of [guestLibraryKey, guestHistoryKey]) removeStoredRows(storage, list);
+      storage.removeItem(PENDING_ADOPTION_KEY);
+    },
+  };
+}
+
+export type GuestSession = ReturnType<typeof createGuestSession>;
+
+export const guestSession = createGuestSession(keyValueStorage);

@@ -1,0 +1,194 @@
+import { API_BASE_URL } from '#/core/constants';
+import { createSendRequest, RequestFailure } from '#/core/requests/requestClient';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { deviceFacts } from '#/platform/device/deviceFacts';
+import type { HttpFunction } from '#/platform/http';
+import { type SecureStore, secureStore } from '#/platform/storage/secureStore';
+import { createListeners, type Unsubscribe } from '#/platform/subscription';
+
+export interface AuthTokens {
+  accessToken: string;
+  refreshToken: string;
+}
+
+const REFRESH_TOKEN_KEY = 'kinzo.refreshToken';
+/** Where versions before the secure store kept them. */
+const LEGACY_KEYS = ['accessToken', 'refreshToken'] as const;
+const REFRESH_TIMEOUT_MS = 30_000;
+
+export function readTokens(value: unknown): AuthTokens | null {
+  if (typeof value !== 'object' || value === null) return null;
+  const { accessToken, refreshToken } = value as Record<string, unknown>;
+  if (typeof accessToken !== 'string' || !accessToken || typeof refreshToken !== 'string' || !refreshToken) return null;
+  return { accessToken, refreshToken };
+}
+
+/** What the backend wants to know of whoever talks to it. */
+export function clientHeaders(appVersion: string | undefined): Record<string, string> {
+  return {
+    'Content-Type': 'application/json',
+    'X-Kinzo-Platform': 'android',
+    ...(appVersion && { 'X-Kinzo-App-Version': appVersion }),
+  };
+}
+
+export interface TokenStoreServices {
+  secureStore: SecureStore;
+  storage: KeyValueStorage;
+  baseURL: string;
+  appVersion?: string;
+  http?: HttpFunction;
+}
+
+/**
+ * The session's tokens: the access token in memory alone, the refresh token in the secure store.
+ *
+ * Each sign-in and each sign-out begins a new session. A refresh that began in an earlier one changes nothing: its
+ * answer must not bring the old tokens back, nor its refusal end the session of whoever signed in meanwhile.
+ */
+export function createTokenStore({ secureStore, storage, baseURL, appVersion, http }: TokenStoreServices) {
+  const presenceChanged = createListeners<[boolean]>('apiClient', 'access-token listener');
+  const send = createSendRequest({
+    baseURL,
+    headers: clientHeaders(appVersion),
+    timeout: REFRESH_TIMEOUT_MS,
+    ...(http && { http }),
+  });
+  let accessToken: string | null = null;
+  let session = 0;
+  let refresh: Promise<string | null> | null = null;
+  /** Writes keep their order, and reads wait for them. */
+  let writes: Promise<void> = Promise.resolve();
+
+  function holdAccessToken(token: string | null): void {
+    const wasPresent = accessToken !== null;
+    accessToken = token;
+    if (wasPresent !== (token !== null)) presenceChanged.emit(token !== null);
+  }
+
+  function write(change: () => Promise<void>): Promise<void> {
+    const written = writes.then(change);
+    writes = written.catch(() => {});
+    return written;
+  }
+
+  async function getRefreshToken(): Promise<string | null> {
+    await writes;
+    const read = () => secureStore.get(REFRESH_TOKEN_KEY);
+    try {
+      // A session taken for absent costs the user a sign-in, so one failed read is not believed.
+      return (await read().catch(read)) || null;
+    } catch {
+      return null;
+    }
+  }
+
+  function keepTokens(tokens: AuthTokens): Promise<void> {
+    holdAccessToken(tokens.accessToken);
+    return write(async () => {
+      try {
+        await secureStore.set(REFRESH_TOKEN_KEY, tokens.refreshToken);
+      } catch {
+        console.warn('[apiClient] the refresh token could not be stored; the session lasts for this run');
+      }
+    });
+  }
+
+  function beginSession(): void {
+    session += 1;
+    refresh = null;
+  }
+
+  function setTokens(tokens: AuthTokens): Promise<void> {
+    beginSession();
+    return keepTokens(tokens);
+  }
+
+  function clearTokens(): Promise<void> {
+    beginSession();
+    const removed = write(() => secureStore.remove(REFRESH_TOKEN_KEY).catch(() => {}));
+    // Told last: a listener that asks for the stored session finds none.
+    holdAccessToken(null);
+    return removed;
+  }
+
+  async function requestTokens(): Promise<string | null> {
+    const own = session;
+    const refreshToken = await getRefreshToken();
+    if (!refreshToken || own !== session) return null;
+    try {
+      const answer = await send({ method: 'POST', url: '/auth/refresh', body: { refreshToken } });
+      if (own !== session) return null;
+      const tokens = readTokens((answer.data as { data?: { tokens?: unknown } } | null)?.data?.tokens);
+      if (!tokens) return null;
+      await keepTokens(tokens);
+      return own === session ? tokens.accessToken : null;
+    } catch (error) {
+      if (own === session && isAuthError(error)) await clearTokens();
+      return null;
+    }
+  }
+
+  /** The one refresh that everybody shares. */
+  function tryRefreshToken(): Promise<string | null> {
+    if (refresh) return refresh;
+    const own = requestTokens().finally(() => {
+      if (refresh === own) refresh = null;
+    });
+    refresh = own;
+    return own;
+  }
+
+  async function migrateLegacyTokens(): Promise<void> {
+    const removeLegacy = () => {
+      for (const key of LEGACY_KEYS) storage.removeItem(key);
+    };
+    const legacy = storage.getItem('refreshToken');
+    if (!legacy || (await getRefreshToken())) return removeLegacy();
+    try {
+      await write(() => secureStore.set(REFRESH_TOKEN_KEY, legacy));
+      if ((await secureStore.get(REFRESH_TOKEN_KEY)) === legacy) removeLegacy();
+    } catch {
+      console.warn('[apiClient] legacy token migration failed; will retry on next launch');
+    }
+  }
+
+  return {
+    getAccessToken: () => accessToken,
+    /** Changes with each sign-in and sign-out, never with a refresh. */
+    currentSession: () => session,
+    setTokens,
+    clearTokens,
+    getRefreshToken,
+    hasStoredSession: async () => (await getRefreshToken()) !== null,
+    /** Told whether a token is held, when that changes. */
+    subscribeAccessToken: (listener: (isHeld: boolean) => void): Unsubscribe => presenceChanged.add(listener),
+    tryRefreshToken,
+    migrateLegacyTokens,
+  };
+}
+
+export type TokenStore = ReturnType<typeof createTokenStore>;
+
+export function isAuthError(failure: unknown): boolean {
+  const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
+  return status === 401 || status === 403;
+}
+
+export const tokenStore = createTokenStore({
+  secureStore,
+  storage: keyValueStorage,
+  baseURL: API_BASE_URL,
+  appVersion: deviceFacts.appVersion,
+});
+
+export const {
+  getAccessToken,
+  setTokens,
+  clearTokens,
+  getRefreshToken,
+  hasStoredSession,
+  subscribeAccessToken,
+  tryRefreshToken,
+  migrateLegacyTokens,
+} = tokenStore;

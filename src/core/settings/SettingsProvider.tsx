@@ -1,0 +1,48 @@
+import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
+import { createHolder } from '#/core/holder';
+import { setPlaybackTelemetryDisabled } from '#/core/reports/telemetry';
+import { authService } from '#/core/session/authService';
+import { subscribeAccessToken } from '#/core/session/tokenStore';
+import { keyValueStorage } from '#/core/storage';
+import { subscribeSettingsSync } from '#/core/syncBuses';
+import { debouncedPush } from '#/library/sync/debouncedPush';
+import { pullSettings, pushSettings } from '#/library/sync/settingsSync';
+import { setActiveMediaServers } from '#/mediaservers/activeMediaServers';
+import { registerSecretBases } from '#/mediaservers/secretBases';
+import { landscapePlayerHeightDp } from './playerHeight';
+import { createSettingsStore, type SettingsState } from './settingsStore';
+
+const holder = createHolder<SettingsState>('useSettings must be used within SettingsProvider');
+
+export const useSettings = holder.useHolder;
+export const useSettingsStore = holder.useHolderStore;
+
+interface SettingsProviderProps {
+  /** Of the active profile; null while there is none. */
+  profileId: string | null;
+  children: ReactNode;
+}
+
+export function SettingsProvider({ profileId, children }: SettingsProviderProps) {
+  const [{ store, setProfile, connect }] = useState(() =>
+    createSettingsStore(
+      {
+        storage: keyValueStorage,
+        sync: { pullSettings, pushSettings },
+        debouncedPush,
+        isSignedIn: authService.isAuthenticated,
+        subscribeAccessToken,
+        subscribeSettingsSync,
+        playerHeight: landscapePlayerHeightDp,
+        setTelemetryDisabled: setPlaybackTelemetryDisabled,
+        registerSecretBases,
+        setActiveMediaServers,
+      },
+      profileId,
+    ),
+  );
+  // Before the next frame, so that no screen shows one profile with the settings of another.
+  useLayoutEffect(() => setProfile(profileId), [setProfile, profileId]);
+  useEffect(() => connect(), [connect]);
+  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+}

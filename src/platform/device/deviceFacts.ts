@@ -1,0 +1,56 @@
+import { keyValueStore } from '#/platform/storage/store';
+
+/** What the device says of itself; a fact that it does not tell is undefined. */
+export interface DeviceFacts {
+  model: string | undefined;
+  osVersion: string | undefined;
+  /** The platform's version as a number, the way feature checks ask for it. */
+  platformVersion: number;
+  /** Bytes of memory; browsers tell it coarsely. */
+  totalMemory?: number | undefined;
+  appVersion: string;
+  isDevelopmentBuild: boolean;
+}
+
+interface UserAgentData {
+  platform: string;
+  brands: { brand: string; version: string }[];
+  getHighEntropyValues(names: string[]): Promise<{ model?: string; platformVersion?: string }>;
+}
+
+const browser = typeof navigator === 'undefined' ? {} : (navigator as { deviceMemory?: number });
+
+export const deviceFacts: DeviceFacts = {
+  model: undefined,
+  osVersion: undefined,
+  // A current browser can do what the newest phones can, the live blur above all.
+  platformVersion: 35,
+  totalMemory: browser.deviceMemory && browser.deviceMemory * 2 ** 30,
+  appVersion: __APP_VERSION__,
+  isDevelopmentBuild: __DEV__,
+};
+
+async function readAgent(agent: UserAgentData): Promise<void> {
+  // Browsers put an invented brand among the true ones.
+  const brand = agent.brands.find((known) => !/not.?a.?brand/i.test(known.brand.replace(/\W/g, '')))?.brand;
+  deviceFacts.model = `${brand ?? 'Browser'} on ${agent.platform}`;
+  deviceFacts.osVersion = agent.platform;
+  const { model, platformVersion } = await agent.getHighEntropyValues(['model', 'platformVersion']);
+  if (model) deviceFacts.model = model;
+  if (platformVersion) deviceFacts.osVersion = `${agent.platform} ${platformVersion}`;
+}
+
+const agent = (browser as { userAgentData?: UserAgentData }).userAgentData;
+// Both facts stay as they are when the browser keeps them to itself.
+if (agent) readAgent(agent).catch(() => {});
+
+const TIMES_KEY = 'device.installTimes';
+
+/** When the app first ran in this browser, and when its present version did, in ms. */
+export function installTimes(now = Date.now()): { firstInstall: number; lastUpdate: number } {
+  const known = JSON.parse(keyValueStore.getString(TIMES_KEY) ?? 'null');
+  if (known?.version === deviceFacts.appVersion) return known;
+  const times = { firstInstall: known?.firstInstall ?? now, lastUpdate: now, version: deviceFacts.appVersion };
+  keyValueStore.set(TIMES_KEY, JSON.stringify(times));
+  return times;
+}

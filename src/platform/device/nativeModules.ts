@@ -1,0 +1,63 @@
+import { openLink } from '#/platform/links';
+import { imagePicker } from '#/platform/pictures/imagePicker';
+import { pageIcon } from '#/platform/pictures/pageIcon';
+import { type P2pModule, p2p } from '#/platform/transfers/p2p';
+import { type ServerDiscovery, serverDiscovery } from '#/platform/transfers/serverDiscovery';
+import { decoders } from './decoders';
+import { systemUi } from './fullScreen';
+
+/**
+ * The app's own native modules, looked up by name. One that the device lacks is undefined,
+ * and every caller knows what to do without it.
+ */
+export interface NativeModules {
+  KinzoNativeCrash?: {
+    pending(): Promise<unknown[]>;
+    acknowledge(id: string): Promise<void>;
+    setEnabled(enabled: boolean): void;
+    setScreen(name: string): void;
+  };
+  KinzoDolbyVision?: {
+    isDebugBuild?: boolean;
+    getStatus?(): Promise<Record<string, unknown>>;
+    getAudioDecoderCapabilities?(): Promise<Record<string, unknown>>;
+  };
+  KinzoSystemUi?: {
+    setPlayerImmersive(on: boolean): void;
+    /** Pixels beyond what the safe area tells. */
+    getBottomNavigationInset?(): number;
+  };
+  KinzoAppIcon?: {
+    setIcon(id: string): Promise<string>;
+    getIcon(): Promise<string>;
+    getLaunchIcon(): string;
+    launchLogoReady(): void;
+  };
+  KinzoTrailer?: {
+    getMode(): string;
+    open?(keys: string[], start: string): Promise<string[]>;
+    openYouTube(key: string): Promise<void>;
+  };
+  KinzoImagePicker?: {
+    pickImage(): Promise<{ mime: string; data: string; width: number; height: number; bytes: number } | null>;
+  };
+  KinzoP2p?: P2pModule;
+  KinzoServerDiscovery?: ServerDiscovery;
+}
+
+const isPage = typeof document !== 'undefined';
+
+export const nativeModules: NativeModules = {
+  KinzoAppIcon: pageIcon,
+  ...(isPage && {
+    KinzoDolbyVision: decoders,
+    KinzoSystemUi: systemUi,
+    KinzoImagePicker: imagePicker,
+    KinzoP2p: p2p,
+    KinzoServerDiscovery: serverDiscovery,
+    KinzoTrailer: {
+      getMode: () => 'youtube',
+      openYouTube: (key) => openLink(`https://www.youtube.com/watch?v=${encodeURIComponent(key)}`),
+    },
+  }),
+};

@@ -1,0 +1,150 @@
+import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { pictureAddress } from '#/platform/storage/files';
+import { watchNearWindow } from './nearWindow';
+
+export interface ImageLoadEvent {
+  /** The picture's own size in pixels. */
+  source: { width: number; height: number };
+}
+
+export interface RemoteImageProps {
+  uri: string | undefined;
+  style?: StyleProp<ViewStyle>;
+  contentFit?: 'cover' | 'contain' | undefined;
+  /** Where a picture stands that does not fill its view. */
+  contentPosition?: 'center' | 'left bottom' | undefined;
+  /** Milliseconds in which a picture that had to be waited for fades in. */
+  transition?: number | undefined;
+  /** What the picture shows. While it stays, the last picture is seen until the next has come. */
+  recyclingKey?: string | undefined;
+  /** "high" is loaded before others. */
+  priority?: 'low' | 'normal' | 'high' | undefined;
+  /** The blur's standard deviation in units. */
+  blurRadius?: number | undefined;
+  /** The view is far from the window: its picture is asked for later, which `onRequest` tells. */
+  onWaiting?: (() => void) | undefined;
+  onRequest?: (() => void) | undefined;
+  onLoad?: ((event: ImageLoadEvent) => void) | undefined;
+  onError?: (() => void) | undefined;
+  /** Without one the picture is there for the eye alone. */
+  'aria-label'?: string | undefined;
+}
+
+/** What came as quickly as this was at hand, and a fade would only make it late. */
+const AT_ONCE_MS = 60;
+
+/**
+ * A picture from the network or among the downloads. Its elements are made and removed by hand: a screen shows dozens
+ * of pictures, and none of them redraws anything when it arrives.
+ */
+export function RemoteImage({
+  uri,
+  style,
+  contentFit = 'cover',
+  contentPosition = 'center',
+  transition = 0,
+  recyclingKey,
+  priority = 'normal',
+  blurRadius = 0,
+  onWaiting,
+  onRequest,
+  onLoad,
+  onError,
+  'aria-label': label,
+}: RemoteImageProps) {
+  const ref = useRef<ComponentRef<typeof View>>(null);
+  const shownKey = useRef(recyclingKey);
+  const waits = useEffectEvent(() => onWaiting?.());
+  const requested = useEffectEvent(() => onRequest?.());
+  const failed = useEffectEvent(() => onError?.());
+  const loaded = useEffectEvent((picture: HTMLImageElement) =>
+    onLoad?.({ source: { width: picture.naturalWidth, height: picture.naturalHeight } }),
+  );
+  const fadeTime = useEffectEvent(() => transition);
+
+  useLayoutEffect(() => {
+    const stage = elementOf(ref.current);
+    const isSameTitle = shownKey.current === recyclingKey;
+    shownKey.current = recyclingKey;
+    for (const old of picturesOf(stage)) {
+      if (!uri || !isSameTitle || !old.dataset.shown) old.remove();
+    }
+    if (!uri) return;
+
+    const picture = createPicture(blurRadius);
+    const arrive = (waited: number) => {
+      if (picture.dataset.shown) return;
+      picture.dataset.shown = 'yes';
+      loaded(picture);
+      picture.style.opacity = '1';
+      const removeOlder = () => {
+        while (picture.previousSibling) picture.previousSibling.remove();
+      };
+      const duration = waited < AT_ONCE_MS ? 0 : fadeTime();
+      if (duration === 0) removeOlder();
+      else picture.animate({ opacity: [0, 1] }, { duration, easing: 'ease-out' }).onfinish = removeOlder;
+    };
+    const request = () => {
+      const askedAt = performance.now();
+      picture.onload = () => arrive(performance.now() - askedAt);
+      picture.onerror = () => failed();
+      picture.fetchPriority = priority === 'normal' ? 'auto' : priority;
+      picture.src = pictureAddress(uri);
+      stage.append(picture);
+      // At hand: it shows in this very frame, without waiting for the event.
+      if (picture.complete && picture.naturalWidth > 0) arrive(0);
+    };
+
+    let wasFar = false;
+    const forget = watchNearWindow(stage, {
+      onNear() {
+        if (wasFar) requested();
+        request();
+      },
+      onFar() {
+        wasFar = true;
+        waits();
+      },
+    });
+    return () => {
+      forget();
+      picture.onload = null;
+      picture.onerror = null;
+    };
+  }, [uri, recyclingKey, priority, blurRadius]);
+
+  return (
+    <View
+      ref={ref}
+      role={label ? 'img' : undefined}
+      aria-label={label}
+      style={[styles.stage, { objectFit: contentFit, objectPosition: contentPosition } as ViewStyle, style]}
+    />
+  );
+}
+
+// A finger resting on the picture means the card, not the browser's menu for pictures.
+const PICTURE_STYLE =
+  'position:absolute;inset:0;width:100%;height:100%;opacity:0;object-fit:inherit;object-position:inherit;pointer-events:none';
+
+function createPicture(blurRadius: number): HTMLImageElement {
+  const picture = document.createElement('img');
+  picture.alt = '';
+  picture.decoding = 'async';
+  picture.style.cssText = PICTURE_STYLE;
+  if (blurRadius > 0) {
+    // A blurred picture fades out towards its edges, so these lie outside the view.
+    const size = `calc(100% + ${4 * blurRadius}px)`;
+    Object.assign(picture.style, { inset: `${-2 * blurRadius}px`, width: size, height: size });
+    picture.style.filter = `blur(${blurRadius}px)`;
+  }
+  return picture;
+}
+
+const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
+
+/** In the page every view is an element. */
+const elementOf = (view: unknown) => view as HTMLElement;
+
+const picturesOf = (stage: HTMLElement) => [...stage.children] as HTMLImageElement[];

@@ -1,0 +1,44 @@
+import type { NativeModules } from '#/platform/device/nativeModules';
+import { keyValueStore } from '#/platform/storage/store';
+
+type AppIconModule = NonNullable<NativeModules['KinzoAppIcon']>;
+
+const KEY = 'device.appIcon';
+const DEFAULT_ICON = 'nimbo';
+
+let launchIcon: string | undefined;
+let addressOf: ((id: string) => string) | undefined;
+
+function chosenIcon(): string {
+  return keyValueStore.getString(KEY) ?? DEFAULT_ICON;
+}
+
+function showInTab(id: string): void {
+  if (!addressOf || typeof document === 'undefined') return;
+  const old = document.querySelector<HTMLLinkElement>('link[rel="icon"]');
+  const link = old ?? document.head.appendChild(document.createElement('link'));
+  link.rel = 'icon';
+  link.href = addressOf(id);
+}
+
+/** The icon of the browser's tab stands in for the one on a phone's home screen. */
+export const pageIcon: AppIconModule = {
+  async setIcon(id) {
+    launchIcon ??= chosenIcon();
+    keyValueStore.set(KEY, id);
+    showInTab(id);
+    return id;
+  },
+  getIcon: async () => chosenIcon(),
+  getLaunchIcon: () => {
+    launchIcon ??= chosenIcon();
+    return launchIcon;
+  },
+  launchLogoReady() {},
+};
+
+/** The app draws its icons itself and says here where each is found. */
+export function providePageIcons(address: (id: string) => string): void {
+  addressOf = address;
+  showInTab(chosenIcon());
+}

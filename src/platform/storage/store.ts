@@ -1,0 +1,93 @@
+import { enterBackground } from '#/platform/device/appState';
+import { createListeners, type Unsubscribe } from '#/platform/subscription';
+import { showSystemToast } from '#/platform/toast';
+import { restHere, sayWhenOtherTabIsSilent, untilWantedHere } from './otherTab';
+import { openStoreDatabase, type StoredValue } from './storeDatabase';
+
+/**
+ * The key-value store: texts and booleans, read and written at once from memory.
+ * In Node (unit tests) it lives in memory alone.
+ */
+export interface KeyValueStore {
+  getString(key: string): string | undefined;
+  getBoolean(key: string): boolean | undefined;
+  set(key: string, value: string | boolean): void;
+  remove(key: string): void;
+  removeAll(): void;
+  keys(): string[];
+  /** Told the key after every write and removal. */
+  onChange(listener: (key: string) => void): Unsubscribe;
+}
+
+export function createMemoryStore(values = new Map<string, StoredValue>()): KeyValueStore {
+  const changed = createListeners<[string]>('store');
+  return {
+    getString(key) {
+      const value = values.get(key);
+      return typeof value === 'string' ? value : undefined;
+    },
+    getBoolean(key) {
+      const value = values.get(key);
+      return typeof value === 'boolean' ? value : undefined;
+    },
+    set(key, value) {
+      values.set(key, value);
+      changed.emit(key);
+    },
+    remove(key) {
+      if (values.delete(key)) changed.emit(key);
+    },
+    removeAll() {
+      const keys = [...values.keys()];
+      values.clear();
+      for (const key of keys) changed.emit(key);
+    },
+    keys: () => [...values.keys()],
+    onChange: changed.add,
+  };
+}
+
+const values = new Map<string, StoredValue>();
+
+export const keyValueStore: KeyValueStore = createMemoryStore(values);
+
+/**
+ * Fills the store from the browser's database and keeps it saved there from then on. Must have ended before the app's
+ * first module loads.
+ *
+ * One page at a time has the store: it goes to the page opened last. The one before it rests and offers to go on
+ * there, and until the user takes that offer this does not end.
+ */
+export async function openStore(): Promise<void> {
+  await untilWantedHere();
+  const unsaved = new Set<string>();
+  let save = () => {};
+  const opened = sayWhenOtherTabIsSilent();
+  try {
+    const database = await openStoreDatabase({
+      onWanted() {
+        enterBackground();
+        save();
+        save = () => {};
+        restHere();
+      },
+      onLost: () => location.reload(),
+    });
+    for (const [key, value] of database.values) values.set(key, value);
+    save = () => {
+      if (unsaved.size > 0) database.save([...unsaved], (key) => values.get(key));
+      unsaved.clear();
+    };
+    // Asks the browser not to make room at Kinzo's cost.
+    navigator.storage.persist().catch(() => {});
+  } catch (error) {
+    console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
+    showSystemToast('This browser does not let Kinzo keep anything: it starts empty every time.');
+  }
+  opened();
+  keyValueStore.onChange((key) => {
+    // Once for all that the running task writes.
+    if (unsaved.size === 0) queueMicrotask(() => save());
+    unsaved.add(key);
+  });
+}

@@ -1,0 +1,74 @@
+import { afterAll, expect, test, vi } from 'vitest';
+import { startTestDevice } from '../../../device/testDevice';
+import { type DownloadTask, downloadEngine } from './downloads';
+
+const { ask, startHost, stop } = await startTestDevice();
+afterAll(stop);
+vi.mock('#/platform/launch', () => ({
+  askDevice: async (path: string, init: RequestInit) => ({ response: await ask(path, init), done: () => {} }),
+}));
+downloadEngine.configure({ progressEveryMs: 100, logging: false, notifications: null });
+
+const FILE = Buffer.alloc(200_000, 'film');
+
+/** A host that sends half of the file, and the rest to whoever asks for it. */
+const startHalfHost = () =>
+  startHost((request, answer) => {
+    const start = request.headers.range ? FILE.length / 2 : 0;
+    const range = { 'content-range': `bytes ${start}-${FILE.length - 1}/${FILE.length}` };
+    answer.writeHead(start ? 206 : 200, { 'content-length': FILE.length - start, ...(start && range) });
+    answer.write(FILE.subarray(start, start + FILE.length / 2));
+  });
+
+function createTask(id: string, url: string, onBegin = (_task: DownloadTask) => {}) {
+  const order = { id, url, path: `${downloadEngine.documentsFolder}/${id}.mp4`, metadata: {} };
+  const group = { allowMetered: true, allowRoaming: true, groupId: id, groupName: id };
+  const task = downloadEngine.createTask({ ...order, ...group });
+  const heard: string[] = [];
+  task.attach({
+    begin(bytes) {
+      heard.push(`begin ${bytes}`);
+      onBegin(task);
+    },
+    progress: (received, total) => heard.push(`progress ${received}/${total}`),
+    done: (location) => heard.push(`done ${location}`),
+    error: (text, code) => heard.push(`error ${text} ${code}`),
+  });
+  return { task, heard };
+}
+
+const states = async () => (await downloadEngine.listTasks()).map(({ id, state }) => `${id} ${state}`);
+
+test('a download is heard from its beginning to its end, and goes on where it was paused', async () => {
+  const { task, heard } = createTask('paused', await startHalfHost());
+  task.start();
+  const half = ['begin 200000', 'progress 100000/200000'];
+  await expect.poll(() => heard).toEqual(half);
+  task.pause();
+  await expect.poll(states).toEqual(['paused PAUSED']);
+  expect([heard, task.state]).toEqual([half, 'PAUSED']);
+  task.resume();
+  await expect.poll(() => heard.at(-1)).toBe('done /downloads/paused.mp4');
+  expect(heard.filter((word) => !word.startsWith('progress'))).toEqual([half[0], 'done /downloads/paused.mp4']);
+  downloadEngine.handBack('paused');
+  await expect.poll(states).toEqual([]);
+});
+
+test('what is stopped as soon as its size is known is heard of no more, and does not stop its successor', async () => {
+  const url = await startHalfHost();
+  const first = createTask('twice', url, (task) => task.stop());
+  first.task.start();
+  await expect.poll(() => first.heard).toEqual(['begin 200000']);
+  const second = createTask('twice', url);
+  second.task.start();
+  await expect.poll(() => second.heard.at(-1)).toBe('progress 100000/200000');
+  expect([first.heard.length, first.task.state, await states()]).toEqual([1, 'STOPPED', ['twice RUNNING']]);
+  second.task.stop();
+  await expect.poll(states).toEqual([]);
+});
+
+test('a failure comes with its code', async () => {
+  const { task, heard } = createTask('gone', await startHost((_request, answer) => answer.writeHead(404).end()));
+  task.start();
+  await expect.poll(() => heard).toEqual(['error HTTP 404 404']);
+});

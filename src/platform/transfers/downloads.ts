@@ -1,0 +1,238 @@
+import { askDevice } from '#/platform/launch';
+import {
+  DOWNLOADS_NAME,
+  type TransferCommand,
+  type TransferOrder,
+  type TransferReport,
+} from '../../../device/downloads/wire';
+import { followTransfer } from './transferReports';
+
+export interface DownloadOrder {
+  /** A new task takes the place of an older one with the same id. */
+  id: string;
+  url: string;
+  headers?: Record<string, string>;
+  /** The plain path of the file to write, inside `documentsFolder`. */
+  path: string;
+  /** A computer can't tell whether its network costs by volume, so these two change nothing here. */
+  allowMetered: boolean;
+  allowRoaming: boolean;
+  /** Handed back with the task after a restart. */
+  metadata: Record<string, string>;
+  /** Downloads that are announced together, and their name. */
+  groupId: string;
+  groupName: string;
+}
+
+export interface DownloadHandlers {
+  begin(expectedBytes: number): void;
+  progress(received: number, total: number): void;
+  done(location: string, received: number, total: number): void;
+  /** The code is an HTTP status, or 1001 for a file error, 1005 for redirects, 1006 for no space, 1007 for no device. */
+  error(text: string, code?: number): void;
+}
+
+/** "PENDING" until the host has answered. */
+export type DownloadState = TransferReport['state'] | 'STOPPED';
+
+export interface DownloadTask {
+  readonly id: string;
+  readonly metadata: Record<string, string>;
+  readonly state: DownloadState;
+  readonly received: number;
+  /** 0 while nobody knows. */
+  readonly total: number;
+  /** One set of handlers at a time. They hear of a task that was listed, too, while it has not ended. */
+  attach(handlers: DownloadHandlers): void;
+  start(): void;
+  pause(): void;
+  resume(): void;
+  /** For good; what has come in is deleted. */
+  stop(): void;
+}
+
+export interface DownloadSettings {
+  progressEveryMs: number;
+  logging: boolean;
+  notifications: {
+    grouped: boolean;
+    title: string;
+    preparing: string;
+    /** With "{progress}" in place of the percentage. */
+    transferring: string;
+    paused: string;
+    finished: string;
+    groupTitle: string;
+    groupSummary(count: number): string;
+  } | null;
+}
+
+export interface DownloadEngine {
+  /** The folder under which downloads may be kept. */
+  documentsFolder: string;
+  configure(settings: DownloadSettings): void;
+  createTask(order: DownloadOrder): DownloadTask;
+  /** Every task that was not handed back, from this run or an earlier one. */
+  listTasks(): Promise<DownloadTask[]>;
+  /** Lets the engine forget a task that has ended. */
+  handBack(id: string): void;
+}
+
+const RETRY_MS = 1000;
+
+let settings: DownloadSettings | null = null;
+/** Lets the companion forget a transfer, by the task's id. */
+const forgetting = new Map<string, () => void>();
+
+async function ask<Answer>(path: string, request: object = {}): Promise<Answer> {
+  const { response, done } = await askDevice(`/downloads/${path}`, { body: JSON.stringify(request) });
+  const answer = await response.json().finally(done);
+  if (!response.ok) throw new Error(answer.text);
+  return answer;
+}
+
+/** Commands for one transfer reach the companion in their order, be it away for a while. */
+function createCommandLine(id: string, ticket: string) {
+  let line: Promise<unknown> = Promise.resolve();
+  async function deliver(command: TransferCommand['command']): Promise<void> {
+    const body = JSON.stringify({ id, ticket, command } satisfies TransferCommand);
+    for (;;) {
+      try {
+        const { response, done } = await askDevice('/downloads/command', { body });
+        await response.arrayBuffer().finally(done);
+        return;
+      } catch {
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+      }
+    }
+  }
+  return {
+    after: (first: Promise<unknown>) => {
+      line = first;
+    },
+    send(command: TransferCommand['command']) {
+      line = line.then(() => deliver(command));
+    },
+  };
+}
+
+type Facts = Pick<TransferOrder, 'id' | 'ticket' | 'path' | 'notes'>;
+
+/** A task of this run has its order, one of an earlier run what the companion knows of it. */
+function makeTask(
+  { id, ticket, path, notes }: Facts,
+  order: TransferOrder | null,
+  known?: TransferReport,
+): DownloadTask {
+  let state: DownloadState = known?.state ?? 'PENDING';
+  let received = known?.received ?? 0;
+  let total = known?.total ?? 0;
+  let handlers: DownloadHandlers | null = null;
+  let hasBegun = false;
+  let isPaused = state === 'PAUSED';
+  let unfollow = () => {};
+  const commands = createCommandLine(id, ticket);
+  forgetting.set(id, () => commands.send('forget'));
+
+  const hasEnded = () => state === 'DONE' || state === 'FAILED' || state === 'STOPPED';
+
+  function hear(report: TransferReport): void {
+    // What was said before a pause or a resumption reached the companion is outdated.
+    const isOutdated = isPaused ? report.state === 'RUNNING' || report.state === 'PENDING' : report.state === 'PAUSED';
+    if (hasEnded() || isOutdated) return;
+    const hasGrown = report.received > received;
+    ({ state, received, total } = report);
+    if (!hasBegun && (state === 'RUNNING' || state === 'DONE')) {
+      hasBegun = true;
+      handlers?.begin(total);
+      // Whoever hears how large the file is may not want it.
+      if (state === ('STOPPED' as DownloadState)) return;
+    }
+    if (state === 'RUNNING' && hasGrown) handlers?.progress(received, total);
+    if (!hasEnded()) return;
+    unfollow();
+    if (state === 'DONE') {
+      handlers?.done(path, received, total);
+      announceEnd(id, notes);
+    } else handlers?.error(report.failure?.text ?? '', report.failure?.code);
+  }
+
+  function follow(): void {
+    unfollow();
+    unfollow = followTransfer(ticket, settings?.progressEveryMs, hear);
+  }
+
+  return {
+    id,
+    metadata: notes,
+    get state() {
+      return state;
+    },
+    get received() {
+      return received;
+    },
+    get total() {
+      return total;
+    },
+    attach(to) {
+      handlers = to;
+      if (!order && !hasEnded()) follow();
+    },
+    start() {
+      follow();
+      const ordered = ask('order', order ?? {}).catch((error: Error) => {
+        hear({ id, ticket, path, notes, received, total, state: 'FAILED', failure: { text: error.message } });
+      });
+      commands.after(ordered);
+    },
+    pause() {
+      if (hasEnded()) return;
+      isPaused = true;
+      state = 'PAUSED';
+      commands.send('pause');
+    },
+    resume() {
+      if (!isPaused || hasEnded()) return;
+      isPaused = false;
+      state = 'RUNNING';
+      commands.send('resume');
+    },
+    stop() {
+      unfollow();
+      state = 'STOPPED';
+      commands.send('stop');
+    },
+  };
+}
+
+function announceEnd(id: string, { groupName = '' }: Record<string, string>): void {
+  const finished = settings?.notifications?.finished;
+  if (!finished || !document.hidden || Notification.permission !== 'granted') return;
+  new Notification(groupName, { body: finished, tag: id });
+}
+
+/** Downloads by the companion: they go on while the page is closed, and after a restart of either. */
+export const downloadEngine: DownloadEngine = {
+  documentsFolder: DOWNLOADS_NAME,
+  configure(wanted) {
+    settings = wanted;
+  },
+  createTask({ id, url, headers = {}, path, metadata, groupName }) {
+    const ticket = crypto.randomUUID();
+    const order = { id, ticket, url, headers, path, notes: { ...metadata, groupName } };
+    return makeTask(order, order);
+  },
+  async listTasks() {
+    const reports = await ask<TransferReport[]>('list');
+    return reports.map((report) => makeTask(report, null, report));
+  },
+  handBack(id) {
+    forgetting.get(id)?.();
+    forgetting.delete(id);
+  },
+};
+
+/** Asks whether downloads may be announced while the page is out of sight. */
+export async function requestNotifications(): Promise<void> {
+  if (Notification.permission === 'default') await Notification.requestPermission();
+}

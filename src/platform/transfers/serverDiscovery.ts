@@ -1,0 +1,91 @@
+import { HttpFailure, openHttp } from '#/platform/http';
+import { askDevice } from '#/platform/launch';
+import type { DiscoveryReply } from '../../../device/discovery/discovery';
+import { handoffKeys, type SealedText } from './handoffKeys';
+
+export interface VideoDecoder {
+  mime: string;
+  hardware: boolean;
+  maxWidth: number;
+  maxHeight: number;
+  /** HEVC with ten bits. */
+  main10: boolean;
+}
+
+/** Finds media servers, and does for them what needs more than requests. */
+export interface ServerDiscovery {
+  /** The servers' replies in their order. */
+  discover(probes: { flavor: string; message: string }[], port: number, timeMs: number): Promise<{ text: string }[]>;
+  /** Why an address failed; null when there is nothing to learn. */
+  probe(address: string): Promise<{ kind: 'tls' } | { kind: 'redirect'; location: string } | null>;
+  decoders(): Promise<VideoDecoder[]>;
+  handoffNewKey(): Promise<{ keyId: string; publicKey: string }>;
+  handoffSeal(requesterPublicKey: string, requestId: string, text: string): Promise<SealedText>;
+  handoffOpen(
+    keyId: string,
+    approverPublicKey: string,
+    requestId: string,
+    iv: string,
+    ciphertext: string,
+  ): Promise<string>;
+  handoffForget(keyId: string): Promise<void>;
+}
+
+const PROBE_MS = 5000;
+
+const HEVC_MAIN_10 = 'video/mp4; codecs="hvc1.2.4.L153.B0"';
+const CODECS: [mime: string, contentType: string][] = [
+  ['video/avc', 'video/mp4; codecs="avc1.640033"'],
+  ['video/hevc', 'video/mp4; codecs="hvc1.1.6.L153.B0"'],
+  ['video/x-vnd.on2.vp9', 'video/webm; codecs="vp09.00.51.08"'],
+  ['video/av01', 'video/mp4; codecs="av01.0.13M.08"'],
+  ['video/mp4v-es', 'video/mp4; codecs="mp4v.20.9"'],
+  ['video/mpeg2', 'video/mp4; codecs="mp4v.61"'],
+  ['video/x-vnd.on2.vp8', 'video/webm; codecs="vp8"'],
+  ['video/dolby-vision', 'video/mp4; codecs="dvh1.08.07"'],
+];
+
+/** A browser tells no largest size, only whether it plays one; these leave room for the odd formats of cinema. */
+const SIZES = [
+  [8192, 4352],
+  [4096, 2304],
+  [2048, 1152],
+  [1280, 720],
+] as const;
+
+async function tryDecoder(contentType: string, [width, height]: readonly [number, number]) {
+  const video = { contentType, width, height, framerate: 24, bitrate: width * height * 3 };
+  const { supported, smooth, powerEfficient } = await navigator.mediaCapabilities.decodingInfo({ type: 'file', video });
+  return { width, height, supported, smooth, powerEfficient };
+}
+
+async function findDecoder([mime, contentType]: [string, string]): Promise<VideoDecoder[]> {
+  const tried = (await Promise.all(SIZES.map((size) => tryDecoder(contentType, size)))).filter((one) => one.supported);
+  const best = tried.find((one) => one.smooth) ?? tried.at(-1);
+  if (!best) return [];
+  const main10 = mime === 'video/hevc' && (await tryDecoder(HEVC_MAIN_10, [best.width, best.height])).supported;
+  return [{ mime, hardware: best.powerEfficient, maxWidth: best.width, maxHeight: best.height, main10 }];
+}
+
+export const serverDiscovery: ServerDiscovery = {
+  async discover(probes, port, timeMs) {
+    const { response, done } = await askDevice('/discovery', { body: JSON.stringify({ probes, port, timeMs }) });
+    return (await response.json().finally(done)) as DiscoveryReply[];
+  },
+
+  async probe(address) {
+    try {
+      const { status, headers, close } = await openHttp({ url: address, redirect: 'manual', timeoutMs: PROBE_MS });
+      close();
+      const { location } = headers;
+      return status >= 300 && status < 400 && location ? { kind: 'redirect', location } : null;
+    } catch (error) {
+      // A host that speaks no TLS at all fails with EPROTO: it has no certificate to refuse.
+      const isRefused = error instanceof HttpFailure && error.reason === 'tls' && !/EPROTO/.test(error.message);
+      return isRefused ? { kind: 'tls' } : null;
+    }
+  },
+
+  decoders: async () => (await Promise.all(CODECS.map(findDecoder))).flat(),
+  ...handoffKeys,
+};
