@@ -1,4 +1,5 @@
 import { createServer } from 'node:http';
+import { scrollFrames } from '../scrollFrames.mjs';
 
 const ROWS = 20;
 const TITLES = 40;
@@ -22,31 +23,6 @@ async function startAddon() {
   });
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
   return server;
-}
-
-/** Scrolls the first list that goes that way as a steady finger does, and tells how long each frame took. */
-function scroll([side, time]) {
-  const isDown = side === 'scrollTop';
-  const scroller = [...document.querySelectorAll('div')].find((list) => {
-    const { overflowX, overflowY } = getComputedStyle(list);
-    const room = isDown ? list.scrollHeight - list.clientHeight : list.scrollWidth - list.clientWidth;
-    return room > 50 && /auto|scroll/.test(isDown ? overflowY : overflowX);
-  });
-  return new Promise((resolve) => {
-    const frames = [];
-    const began = performance.now();
-    let last = began;
-    requestAnimationFrame(function next(now) {
-      frames.push(now - last);
-      last = now;
-      scroller[side] = (now - began) * 1.5;
-      if (now - began < time) requestAnimationFrame(next);
-      else {
-        scroller[side] = 0;
-        resolve(frames.slice(1).sort((a, b) => a - b));
-      }
-    });
-  });
 }
 
 const hasPictures = () => [...document.images].filter((picture) => picture.naturalWidth > 0).length >= 4;
@@ -94,8 +70,8 @@ export default async ({ app, browser }) => {
   const firstRow = performance.now() - began;
   // Until the brand has left and the first pictures stand.
   await page.waitForTimeout(SCROLL_MS);
-  const along = await page.evaluate(scroll, ['scrollLeft', SCROLL_MS]);
-  const down = await page.evaluate(scroll, ['scrollTop', SCROLL_MS]);
+  const along = await page.evaluate(scrollFrames, ['scrollLeft', SCROLL_MS]);
+  const down = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
   await session.send('Performance.enable');
   await session.send('HeapProfiler.collectGarbage');
   const { metrics } = await session.send('Performance.getMetrics');

@@ -1,25 +1,6 @@
-const SCROLL_MS = 3000;
+import { scrollFrames } from '../scrollFrames.mjs';
 
-/** Scrolls as a steady finger does, and tells how long each frame took. */
-function scroll([isDown, time]) {
-  const scrollers = [...document.querySelectorAll('div')].filter((element) =>
-    isDown
-      ? element.scrollHeight > element.clientHeight + 50 && getComputedStyle(element).overflowY === 'auto'
-      : element.scrollWidth > element.clientWidth + 50 && getComputedStyle(element).overflowX === 'auto',
-  );
-  return new Promise((resolve) => {
-    const frames = [];
-    const began = performance.now();
-    let last = began;
-    requestAnimationFrame(function next(now) {
-      frames.push(now - last);
-      last = now;
-      scrollers[0][isDown ? 'scrollTop' : 'scrollLeft'] = (now - began) * 1.5;
-      if (now - began < time) requestAnimationFrame(next);
-      else resolve(frames.slice(1).sort((a, b) => a - b));
-    });
-  });
-}
+const SCROLL_MS = 3000;
 
 /** Twenty rows of forty titles, with a CPU four times slower. */
 export default async ({ app, browser }) => {
@@ -30,8 +11,8 @@ export default async ({ app, browser }) => {
   await page.goto(`${app}/dev.html?page=rows`);
   await page.waitForFunction(() => [...document.images].filter((picture) => picture.naturalWidth > 0).length >= 3);
   const firstRow = performance.now() - began;
-  const along = await page.evaluate(scroll, [false, SCROLL_MS]);
-  const down = await page.evaluate(scroll, [true, SCROLL_MS]);
+  const along = await page.evaluate(scrollFrames, ['scrollLeft', SCROLL_MS]);
+  const down = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
   const elements = await page.evaluate(() => document.querySelectorAll('*').length);
   await page.close();
   return [

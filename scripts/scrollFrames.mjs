@@ -1,0 +1,26 @@
+// Runs inside the page, so it uses nothing from outside itself.
+
+/** Scrolls the first list that goes that way as a steady finger does, and tells how long each frame took. */
+export function scrollFrames([side, time]) {
+  const isDown = side === 'scrollTop';
+  const scroller = [...document.querySelectorAll('div')].find((list) => {
+    const { overflowX, overflowY } = getComputedStyle(list);
+    const room = isDown ? list.scrollHeight - list.clientHeight : list.scrollWidth - list.clientWidth;
+    return room > 50 && /auto|scroll/.test(isDown ? overflowY : overflowX);
+  });
+  return new Promise((resolve) => {
+    const frames = [];
+    const began = performance.now();
+    let last = began;
+    requestAnimationFrame(function next(now) {
+      frames.push(now - last);
+      last = now;
+      scroller[side] = (now - began) * 1.5;
+      if (now - began < time) requestAnimationFrame(next);
+      else {
+        scroller[side] = 0;
+        resolve(frames.slice(1).sort((a, b) => a - b));
+      }
+    });
+  });
+}
