@@ -40,7 +40,12 @@ test('killed in the middle of a thousand writes, the backend comes back with eve
     await phone.ask('POST', '/sync/library', { profileId, library });
     if (answered.push(imdbId) === 400) first.child.kill('SIGKILL');
   };
-  await Promise.allSettled(Array.from({ length: 1000 }, (_, number) => write(number)));
+  // Each writer waits for its answer before it goes on: sent all at once, every write could be answered before the kill.
+  const writer = async (from: number) => {
+    for (let number = from; number < from + 20; number++) await write(number);
+  };
+  await Promise.allSettled(Array.from({ length: 50 }, (_, index) => writer(index * 20)));
+  expect(answered.length).toBeGreaterThanOrEqual(400);
   expect(answered.length).toBeLessThan(1000);
 
   const second = await startBackend();
