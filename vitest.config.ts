@@ -4,5 +4,11 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   define: { __DEV__: 'true', __APP_VERSION__: '"0.1.0"' },
   resolve: { alias: [{ find: /^#\//, replacement: fileURLToPath(new URL('./src/', import.meta.url)) }] },
-  test: { include: ['{src,device,backend,samples,scripts}/**/*.test.ts'], testTimeout: 30_000 },
+  test: {
+    include: ['{src,device,backend,samples,scripts}/**/*.test.ts'],
+    // These only bound a failure: a busy machine or disk must not reach them.
+    testTimeout: 30_000,
+    hookTimeout: 30_000,
+    expect: { poll: { timeout: 15_000 } },
+  },
 });

@@ -1,4 +1,3 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -7,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterAll, expect, test } from 'vitest';
+import { startCompanion } from '../../tests/ownCompanion';
 import { createDownloads } from './downloads';
 import { pathInDownloads } from './folder';
 import { openTransfers, type Transfers } from './transfers';
@@ -54,7 +54,7 @@ const open = async (records = join(home, `records${folders++}`)) => {
 const reportOf = (transfers: Transfers, id: string) => transfers.reports().find((report) => report.id === id);
 
 async function waitFor(transfers: Transfers, id: string, state: string): Promise<TransferReport> {
-  await expect.poll(() => reportOf(transfers, id)?.state, { timeout: 20_000 }).toBe(state);
+  await expect.poll(() => reportOf(transfers, id)?.state).toBe(state);
   return reportOf(transfers, id)!;
 }
 
@@ -71,14 +71,18 @@ test.each<[string, Answer, Buffer, string[]]>([
     ['none'],
   ],
 ])('a download that broke off %s', async (name, second, expected, further) => {
+  let breakOff = () => {};
   const { url, ranges } = await startHost((request, answer, count) => {
     if (count > 1) return second(request, answer, count);
     answer.writeHead(200, { etag: '"1"', 'content-length': older.length });
-    answer.write(older.subarray(0, 100_000), () => setTimeout(() => answer.destroy(), 100));
+    answer.write(older.subarray(0, 100_000));
+    breakOff = () => answer.destroy();
   });
   const { transfers } = await open();
   const id = name.replaceAll(/\W/g, '');
   await transfers.order(makeOrder(id, url));
+  await expect.poll(() => reportOf(transfers, id)?.received).toBe(100_000);
+  breakOff();
   expect(await waitFor(transfers, id, 'DONE')).toMatchObject({ received: expected.length, total: expected.length });
   expect(expected.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
   expect(ranges.map((range) => range ?? 'none')).toEqual(['none', 'bytes=100000-', ...further]);
@@ -133,6 +137,16 @@ test.each<[string, Answer | string, object]>([
   expect((await readdir(downloads)).filter((file) => file.startsWith(id))).toEqual([]);
 });
 
+test('a disk that refuses the file, and its removal too, fails that download alone', async () => {
+  const { url } = await startHost((_request, answer) => answer.end(newer));
+  const { transfers } = await open();
+  await mkdir(join(downloads, 'refused.mp4.part'), { recursive: true });
+  await transfers.order(makeOrder('refused', url));
+  expect((await waitFor(transfers, 'refused', 'FAILED')).failure?.text).toBe('Could not write the file: EISDIR');
+  await transfers.command({ id: 'refused', ticket: 'refused', command: 'forget' });
+  expect(transfers.reports()).toEqual([]);
+});
+
 test('names from outside never leave the downloads', async () => {
   await mkdir(downloads, { recursive: true });
   await symlink(home, join(downloads, 'link'));
@@ -184,13 +198,13 @@ test('a download of 200 MB survives the killing of the companion halfway, byte f
     Readable.from(blocks(from, isFirst ? LARGE / 2 : LARGE)).pipe(answer, { end: !isFirst });
   });
   const own = join(home, 'killed');
-  const first = await startCompanion(own);
+  const first = await startDownloads(own);
   await first.ask('order', makeOrder('large', url));
   await expect.poll(async () => (await first.ask('list'))[0].received, { timeout: 30_000 }).toBe(LARGE / 2);
-  await expect.poll(() => savedBytes(own), { timeout: 10_000 }).toBe(LARGE / 2);
+  await expect.poll(() => savedBytes(own)).toBe(LARGE / 2);
   first.child.kill('SIGKILL');
 
-  const second = await startCompanion(own);
+  const second = await startDownloads(own);
   await expect.poll(async () => (await second.ask('list'))[0].state, { timeout: 60_000 }).toBe('DONE');
   second.child.kill();
   expect(ranges).toEqual([undefined, `bytes=${LARGE / 2}-`]);
@@ -203,21 +217,8 @@ async function savedBytes(own: string): Promise<number> {
   return JSON.parse(await readFile(join(own, 'transfers', name!), 'utf8')).received;
 }
 
-async function startCompanion(own: string) {
-  const child: ChildProcess = spawn(process.execPath, ['--import', 'tsx', 'device/main.ts'], {
-    env: { ...process.env, KINZO_HOME: own, KINZO_DIST: '.', KINZO_PORT: '0' },
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-  });
+async function startDownloads(own: string) {
+  const { child, ask } = await startCompanion({ KINZO_HOME: own, KINZO_DIST: '.', KINZO_PORT: '0' });
   ends.push(() => child.kill('SIGKILL'));
-  const { address } = await new Promise<{ address: string }>((resolve) => child.once('message', resolve as () => void));
-  const page = await (await fetch(address)).text();
-  const secret = /"device":"([^"]+)"/.exec(page)?.[1];
-  const ask = async (path: string, request: object = {}) => {
-    const answer = await fetch(`${address}${secret}/downloads/${path}`, {
-      method: 'POST',
-      body: JSON.stringify(request),
-    });
-    return answer.json();
-  };
-  return { child, ask };
+  return { child, ask: async (path: string, request?: object) => (await ask(`downloads/${path}`, request)).json() };
 }

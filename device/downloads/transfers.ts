@@ -51,11 +51,10 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
 
   async function run(transfer: Transfer): Promise<void> {
     const { record, stop } = transfer;
-    let path = '';
+    let outcome: Pick<TransferRecord, 'state' | 'failure'> = { state: 'DONE' };
     try {
-      path = await pathInDownloads(downloads, record.path);
       await fetchFile(record, {
-        path,
+        path: await pathInDownloads(downloads, record.path),
         signal: stop.signal,
         save: (received) => save({ ...record, received }),
         begun() {
@@ -63,19 +62,28 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
           tell(transfer);
         },
       });
-      record.state = 'DONE';
     } catch (error) {
       if (stop.signal.aborted) return;
       if (!(error instanceof TransferFailed)) console.warn('A download failed:', error);
-      record.state = 'FAILED';
-      record.failure = error instanceof TransferFailed ? error.failure : { text: 'Download failed' };
+      const failure = error instanceof TransferFailed ? error.failure : { text: 'Download failed' };
+      outcome = { state: 'FAILED', failure };
       // It is only ever started afresh.
-      if (path) await rm(partOf(path), { force: true });
+      await removePart(record);
     }
-    record.url = '';
-    record.headers = {};
-    await save(record);
+    // Nobody hears of the end before the disk says the same.
+    const ended = { ...record, ...outcome, url: '', headers: {} };
+    await save(ended);
+    Object.assign(record, ended);
     tell(transfer);
+  }
+
+  async function removePart(record: TransferRecord): Promise<void> {
+    try {
+      await rm(partOf(await pathInDownloads(downloads, record.path)), { force: true });
+    } catch (error) {
+      // The disk that made the download fail may refuse this too.
+      console.warn('The beginning of a download could not be removed:', (error as NodeJS.ErrnoException).code);
+    }
   }
 
   function start(transfer: Transfer): void {
@@ -92,11 +100,9 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
     const transfer = all.get(id);
     if (!transfer) return;
     await halt(transfer);
-    const { record } = transfer;
     all.delete(id);
     await rm(recordPath(id), { force: true });
-    const path = await pathInDownloads(downloads, record.path).catch(() => null);
-    if (path) await rm(partOf(path), { force: true });
+    await removePart(transfer.record);
   }
 
   const isActive = ({ state }: TransferRecord) => state === 'PENDING' || state === 'RUNNING';
