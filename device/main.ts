@@ -29,6 +29,12 @@ for (let lane = 1; lane <= LANES; lane++) {
   servers.push(served.server);
   device.addresses.push(served.address);
 }
+// The torrent engine throws at some of what strangers send it, in callbacks of its own that nothing can be put around.
+// That costs one connection, and must not cost the film, the downloads and the page. The message may name an address.
+process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
+  const frames = error?.stack?.split('\n').filter((line) => /^\s+at /.test(line)) ?? [];
+  console.error([`The companion goes on after a fault: ${error?.code ?? error?.name}`, ...frames].join('\n'));
+});
 announce({ address: page.address }, async () => {
   for (const server of servers) server.closeAllConnections();
   await device.stop();

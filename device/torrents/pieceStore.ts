@@ -53,8 +53,10 @@ export class PieceStore implements ChunkStore {
     this.held.delete(index);
     this.held.set(index, piece);
     const { offset = 0, length = piece.length - offset } = part;
+    // Peers choose these numbers.
+    if (offset + length > piece.length) throw new Error('The piece is not that long');
     const file = await this.file;
-    const { buffer } = await file.read(Buffer.allocUnsafe(length), 0, length, piece.slot * this.chunkLength + offset);
+    const { buffer } = await file.read(Buffer.alloc(length), 0, length, piece.slot * this.chunkLength + offset);
     // Another piece may have been written over it meanwhile.
     if (this.held.get(index) !== piece) throw new Error('The piece is gone');
     return buffer;

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import type WebTorrent from 'webtorrent';
-import type { MissingPiece, Torrent, TorrentFile } from 'webtorrent';
+import type { MissingPiece, Torrent, TorrentFile, Wire } from 'webtorrent';
 import type { PieceStore } from './pieceStore';
 import type { TorrentRequest, TorrentStatus } from './wire';
 
@@ -56,15 +56,12 @@ export class TorrentStream {
     });
     this.torrent = torrent;
     torrent.on('peer', (peer) => this.peersSeen.add(peer?.id ?? peer));
+    torrent.on('wire', dropOnNonsense);
     torrent.on('trackerAnnounce', () => this.trackerAnswers++);
     torrent.on('download', () => this.noteLife());
     torrent.on('metadata', () => this.choose(request));
     torrent.on('ready', () => this.begin());
-    torrent.on('error', (error: Error) => {
-      console.warn('A torrent failed:', error.message);
-      this.hasFailed = true;
-      this.ending.abort();
-    });
+    torrent.on('error', (error: Error) => this.fail(error.message));
   }
 
   /** Aborted when the stream ends, by itself or because somebody ends it. */
@@ -80,22 +77,31 @@ export class TorrentStream {
     this.lastSignAt = performance.now();
   }
 
+  private fail(why: string): void {
+    console.warn('A torrent failed:', why);
+    this.hasFailed = true;
+    this.ending.abort();
+  }
+
   private choose({ file_idx, file_name }: TorrentRequest): void {
     this.noteLife();
     const { torrent, store } = this;
     const { files, pieces } = torrent;
     store.chunkLength = torrent.pieceLength;
     const largest = (among: TorrentFile[]) => [...among].sort((one, other) => other.length - one.length)[0];
-    this.file =
+    const file =
       files[file_idx ?? -1] ??
       files.find(({ name }) => name === file_name) ??
       largest(files.filter(({ name }) => FILM.test(name))) ??
-      largest(files) ??
-      null;
-    if (!this.file?.length) {
-      this.hasFailed = true;
+      largest(files);
+    // The engine takes a stranger's description of the torrent as it comes.
+    const addsUp =
+      files.every(({ length }) => length >= 0) && pieces.length === Math.ceil(torrent.length / torrent.pieceLength);
+    if (!addsUp || !file?.length) {
+      this.fail('There is nothing to play in it');
       return;
     }
+    this.file = file;
     // At first the engine wants the whole torrent; the film's readers know better.
     torrent.deselect(0, pieces.length - 1, 0);
     const Missing = pieces[0]?.constructor as new (length: number) => MissingPiece;
@@ -213,6 +219,18 @@ export class TorrentStream {
     this.ending.abort();
     if (!this.torrent.destroyed) await new Promise<void>((resolve) => this.torrent.destroy(resolve));
   }
+}
+
+/** The engine trusts every message to be well formed, and throws where nobody catches it when one is not. */
+function dropOnNonsense(wire: Wire): void {
+  const read = wire._onMessage;
+  wire._onMessage = (message) => {
+    try {
+      read.call(wire, message);
+    } catch {
+      wire.destroy();
+    }
+  };
 }
 
 /** The pieces that one reader needs next: they are asked for first, and stay until it has passed them. */

@@ -53,7 +53,7 @@ async function open(hash: string, who: string) {
 }
 
 async function waitUntilReady(id: string): Promise<string> {
-  await expect.poll(async () => (await statusOf(id)).phase, { timeout: 15_000 }).toBe('ready');
+  await expect.poll(async () => (await statusOf(id)).phase).toBe('ready');
   return (await statusOf(id)).url!;
 }
 

@@ -25,18 +25,26 @@ declare module 'webtorrent' {
     length: number;
   }
 
-  /** Emits "metadata", "ready", "peer", "download" and "error". */
+  /** The connection to one peer. */
+  export interface Wire {
+    lt_donthave?: { donthave(index: number): void };
+    _onMessage(message: Buffer): void;
+    destroy(): void;
+  }
+
+  /** Emits "metadata", "ready", "peer", "wire", "download" and "error". */
   export interface Torrent extends EventEmitter {
     infoHash: string;
     files: TorrentFile[];
     torrentFile: Buffer;
+    length: number;
     pieceLength: number;
     lastPieceLength: number;
     /** Null for each one that is there. */
     pieces: (MissingPiece | null)[];
     bitfield: { get(index: number): boolean; set(index: number, value: boolean): void };
     store: ChunkStore;
-    wires: { lt_donthave?: { donthave(index: number): void } }[];
+    wires: Wire[];
     numPeers: number;
     downloadSpeed: number;
     discovery: { complete(): void; tracker: EventEmitter | null } | null;

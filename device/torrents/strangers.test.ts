@@ -1,0 +1,86 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer as createHttpServer } from 'node:http';
+import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { startCompanion } from '../../tests/ownCompanion';
+import { PieceStore } from './pieceStore';
+
+const home = await mkdtemp(join(tmpdir(), 'kinzo-strangers-'));
+const { child, ask, complaints } = await startCompanion({ KINZO_HOME: home, KINZO_DIST: '.', KINZO_PORT: '0' });
+afterAll(async () => {
+  child.kill();
+  await once(child, 'exit');
+  await rm(home, { recursive: true, force: true });
+});
+
+async function listen(server: Server): Promise<number> {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+/** Opens a torrent, and answers with a way to ask for its phase. */
+async function open(hash: string, tracker: string): Promise<() => Promise<string>> {
+  const reader = (await ask('torrents/open', { info_hash: hash, trackers: [tracker] })).body!.getReader();
+  onTestFinished(() => reader.cancel());
+  const stream = JSON.parse(new TextDecoder().decode((await reader.read()).value));
+  return async () => (await (await ask('torrents/status', stream)).json()).phase;
+}
+
+/** Opens a torrent whose only peer greets properly and then sends these messages. */
+async function meet(hash: string, messages: string[]) {
+  const peer = createServer();
+  const port = await listen(peer);
+  const known = Buffer.from([127, 0, 0, 1, port >> 8, port & 255]).toString('latin1');
+  const tracker = createHttpServer((_request, answer) => answer.end(`d8:intervali900e5:peers6:${known}e`, 'latin1'));
+  const connection = once(peer, 'connection') as Promise<[Socket]>;
+  const phase = await open(hash, `http://127.0.0.1:${await listen(tracker)}/announce`);
+  const [socket] = await connection;
+  // Being hung up on is what this peer is here for.
+  socket.on('error', () => {});
+  const [greeting] = (await once(socket, 'data')) as [Buffer];
+  const framed = messages.map((text) => Buffer.from(`\0\0\0${String.fromCharCode(text.length)}${text}`, 'latin1'));
+  socket.write(Buffer.concat([greeting.subarray(0, 48), randomBytes(20), ...framed]));
+  return { socket, phase };
+}
+
+test.each([
+  ['a number left out', '\x04'],
+  ['an empty extension message', '\x14\x01'],
+])('a peer that sends %s is dropped, and the search goes on', async (_what, message) => {
+  const { socket, phase } = await meet(randomBytes(20).toString('hex'), [message]);
+  await expect.poll(() => socket.destroyed).toBe(true);
+  expect(await phase()).toBe('searching');
+});
+
+test.each([
+  ['too few pieces', `d6:lengthi500000e4:name1:a12:piece lengthi16384e6:pieces20:${'a'.repeat(20)}e`],
+  ['an empty film', 'd6:lengthi0e4:name1:a12:piece lengthi16384e6:pieces0:e'],
+])('a torrent with %s fails', async (_what, info) => {
+  const { phase } = await meet(createHash('sha1').update(info).digest('hex'), [
+    `\x14\0d1:md11:ut_metadatai1ee13:metadata_sizei${info.length}ee`,
+    `\x14\x01d8:msg_typei1e5:piecei0e10:total_sizei${info.length}ee${info}`,
+  ]);
+  await expect.poll(phase).toBe('failed');
+});
+
+test('a tracker address that makes the engine throw does not end the companion', async () => {
+  const phase = await open(randomBytes(20).toString('hex'), 'udp://127.0.0.1:0');
+  await expect.poll(complaints).toContain('ERR_SOCKET_BAD_PORT');
+  expect(await phase()).toBe('searching');
+});
+
+test('whoever asks beyond the end of a piece gets nothing', async () => {
+  const store = new PieceStore(join(home, 'pieces'), 100);
+  onTestFinished(() => store.clear());
+  store.chunkLength = 5;
+  await promisify(store.put).call(store, 0, Buffer.from('piece'));
+  const get = (offset: number, length: number) => promisify(store.get).call(store, 0, { offset, length });
+  expect(String(await get(2, 3))).toBe('ece');
+  await expect(get(2, 16_384)).rejects.toThrow();
+});
