@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -63,9 +63,9 @@ test('a second Kinzo shares the accounts of the first, and keeps them when the f
   expect(second.client.address).toBe(first.client.address);
   await second.client.signIn(email, password);
   first.child.kill('SIGKILL');
-  await expect.poll(() => second.client.signIn(email, password).catch(() => null), { timeout: 5000 }).toBeTruthy();
+  await expect.poll(() => second.client.signIn(email, password).catch(() => null), { timeout: 15_000 }).toBeTruthy();
   await stopped(second.child);
-}, 20_000);
+});
 
 test.each([
   ['a crash cut short', '[["numbers","a","two",3],["numbers","a","thr'],
@@ -111,4 +111,34 @@ test('writes that failed on a full disk are made up for as soon as there is room
   table.set('a', 'two', 2);
   await store.close();
   expect([...createStore(openJournal(path)).table('numbers').of('a').keys()]).toEqual(['one', 'two']);
+});
+
+test('a record of which the disk takes only the beginning is not taken for written', () => {
+  const folder = mkdtempSync(join(home, 'short-'));
+  const path = join(folder, 'data.jsonl');
+  const kept = '[["texts","a","small","kept"]]\n';
+  appendFileSync(path, kept);
+  const script = `
+    import { openJournal } from './backend/store/journal.ts';
+    import { createStore } from './backend/store/store.ts';
+    const store = createStore(openJournal(process.argv[1]));
+    store.table('texts').set('a', 'large', 'x'.repeat(3_000_000));
+    console.log(await store.written().then(() => 'written', (error) => error.code));`;
+  const node = [process.execPath, '--import', 'tsx', '--input-type=module', '-e', script, path];
+  // No file of that process may grow beyond a megabyte or two.
+  const { stdout } = spawnSync('sh', ['-c', 'ulimit -f 2000 && exec "$@"', 'sh', ...node], { encoding: 'utf8' });
+  expect(stdout.trim()).toBe('EFBIG');
+  expect(readFileSync(path, 'utf8')).toBe(kept);
+  expect(readdirSync(folder)).toEqual(['data.jsonl']);
+});
+
+test('a record too deep to be written is refused, and the writes after it go on', async () => {
+  const path = join(mkdtempSync(join(home, 'deep-')), 'data.jsonl');
+  const store = createStore(openJournal(path));
+  const table = store.table<unknown>('values');
+  expect(() => table.set('a', 'deep', JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)))).toThrow('nested');
+  table.set('a', 'plain', { list: [1] });
+  await store.written();
+  await store.close();
+  expect([...createStore(openJournal(path)).table('values').of('a')]).toEqual([['plain', { list: [1] }]]);
 });

@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, writeSync } from 'node:fs';
+import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
@@ -35,20 +35,20 @@ export function openJournal(path: string): Journal {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     }
     const whole = text.lastIndexOf('\n') + 1;
-    for (let start = 0; start < whole; ) {
+    for (let start = 0, number = 1; start < whole; number++) {
       const end = text.indexOf('\n', start);
-      yield* readLine(text.slice(start, end), end + 1 === whole);
+      yield* readLine(text.slice(start, end), number, end + 1 === whole);
       start = end + 1;
     }
   }
 
   /** When the power fails, the last line may have its full length and yet hold nothing. */
-  function readLine(line: string, isLast: boolean): Change[] {
+  function readLine(line: string, number: number, isLast: boolean): Change[] {
     try {
       return JSON.parse(line);
-    } catch (error) {
+    } catch {
       if (isLast) return [];
-      throw error;
+      throw new Error(`Line ${number} of ${path} is damaged. Mend or delete that line, or move the file away.`);
     }
   }
 
@@ -56,9 +56,21 @@ export function openJournal(path: string): Journal {
     const fresh = `${path}.new`;
     const target = openSync(fresh, 'w', 0o600);
     size = 0;
-    for (const change of changes) size += writeSync(target, `${JSON.stringify([change])}\n`);
-    fsyncSync(target);
-    closeSync(target);
+    try {
+      for (const change of changes) {
+        const line = Buffer.from(`${JSON.stringify([change])}\n`);
+        // Writes all of it or fails; a single write to a disk that is nearly full takes the beginning and succeeds.
+        writeFileSync(target, line);
+        size += line.length;
+      }
+      fsyncSync(target);
+    } catch (error) {
+      // Half a copy would hold the last of the disk's room.
+      rmSync(fresh, { force: true });
+      throw error;
+    } finally {
+      closeSync(target);
+    }
     renameSync(fresh, path);
     const folder = openSync(dirname(path), 'r');
     fsyncSync(folder);

@@ -30,6 +30,14 @@ export interface Store {
 type Records = Map<string, Map<string, unknown>>;
 const none = new Map<string, never>();
 
+/** JSON is read at any depth but written only to a few thousand: one such record would fail every write after it. */
+const DEEPEST = 200;
+
+const isDeeperThan = (levels: number, value: unknown): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));
+
 /** Without a journal the records live as long as the process. */
 export function createStore(journal?: Journal): Store {
   const tables = new Map<string, Records>();
@@ -79,6 +87,7 @@ export function createStore(journal?: Journal): Store {
   }
 
   function change(...entry: Change) {
+    if (isDeeperThan(DEEPEST, entry)) throw new Error(`A record of ${entry[0]} is nested too deeply to be kept`);
     apply(entry);
     if (!journal) return;
     if (waiting.push(entry) === 1) write();
