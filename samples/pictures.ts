@@ -7,6 +7,8 @@ export const PICTURES = fileURLToPath(new URL('./pictures/', import.meta.url));
 const TITLE = /tt\d{7}/;
 
 async function send(context: Context, file: string) {
+  // Parts of the name come from the address.
+  if (file.includes('..')) return context.notFound();
   const bytes = await readFile(PICTURES + file).catch(() => null);
   if (!bytes) return context.notFound();
   const type = file.endsWith('.svg') ? 'image/svg+xml' : 'image/webp';

@@ -120,3 +120,10 @@ test('a knob changes the next answers only, and only where it was set', async ()
   const withoutKnobs = createSamples({ hasKnobs: false, films });
   expect((await withoutKnobs.request('/test/reset', { method: 'POST' })).status).toBe(404);
 });
+
+test.each(['/subtitle-files/tt9910001/999999/eng.srt', '/artwork/poster/medium/..%2Fpictures%2Ftt9910001/img'])(
+  'an address that no add-on gives out is not served: %s',
+  async (path) => {
+    expect((await app.request(path)).status).toBe(404);
+  },
+);

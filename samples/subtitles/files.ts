@@ -16,12 +16,15 @@ const FILES: Record<string, Make> = {
   'jpn-utf-16.srt': (lines) => new Uint8Array(Buffer.from(`\ufeff${toSrt(lines('jpn'))}`, 'utf16le')),
 };
 
+/** The address says how long the film is, and any web page can ask: lines for an endless one would fill the memory. */
+const LONGEST_SECONDS = 6 * 3600;
+
 export function subtitleFiles(): Hono {
   const app = new Hono();
   app.get('/:film/:seconds/:file', (context) => {
     const { film, file, seconds } = context.req.param();
     const make = FILES[file];
-    if (!make) return context.notFound();
+    if (!make || !(Number(seconds) <= LONGEST_SECONDS)) return context.notFound();
     const made = make((language) => narration(film, Number(seconds), language), Number(seconds));
     const body = typeof made === 'string' ? new TextEncoder().encode(made) : new Uint8Array(made);
     return context.body(body, 200, { 'content-type': 'application/octet-stream' });
