@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test } from 'vitest';
+import { askOutside } from './outside';
 import { startTestDevice } from './testDevice';
 
 const { device, companion, ask, startHost, stop } = await startTestDevice();
@@ -60,14 +62,13 @@ test('a redirect to another host is refused when asked, and never carries who th
 test('giving a request up closes the connection to the outside host', async () => {
   let closed = () => {};
   const seen = new Promise<void>((resolve) => (closed = resolve));
+  const early = new AbortController();
   const host = await startHost((request, answer) => {
     answer.on('close', closed);
     if (request.url === '/begun') answer.write('begun');
+    else early.abort();
   });
-  const early = new AbortController();
-  const waiting = relay({ url: host }, { signal: early.signal });
-  setTimeout(() => early.abort(), 50);
-  await expect(waiting).rejects.toThrow();
+  await expect(relay({ url: host }, { signal: early.signal })).rejects.toThrow();
   await seen;
 
   const begun = new Promise<void>((resolve) => (closed = resolve));
@@ -76,13 +77,34 @@ test('giving a request up closes the connection to the outside host', async () =
   await begun;
 });
 
+test('giving a request up just as its last byte is read leaves no failure that would end the companion', async () => {
+  const unheard: unknown[] = [];
+  const hear = (error: unknown) => unheard.push(error);
+  const leaving = new AbortController();
+  const { body } = await askOutside({ url: await startHost((_, answer) => answer.end('all')), signal: leaving.signal });
+  await once(body, 'readable');
+  process.on('uncaughtExceptionMonitor', hear);
+  body.read();
+  leaving.abort();
+  await new Promise(setImmediate);
+  process.off('uncaughtExceptionMonitor', hear);
+  expect(unheard).toEqual([]);
+});
+
 test('an answer that breaks off is a failure, not a short answer', async () => {
+  let breakOff = () => {};
   const host = await startHost((_request, answer) => {
-    answer.writeHead(200, { 'content-length': 100 });
-    answer.write('half', () => answer.destroy());
+    answer.writeHead(200, { 'content-length': 100 }).write('half');
+    breakOff = () => answer.destroy();
   });
   const { answer } = await relay({ url: host });
+  breakOff();
   await expect(answer.text()).rejects.toThrow();
+});
+
+test.each(['101 Switching\r\nconnection: upgrade\r\nupgrade: other', '099 Odd'])('%j is no answer', async (head) => {
+  const { answer } = await relay({ url: await startHost(({ socket }) => socket.write(`HTTP/1.1 ${head}\r\n\r\n`)) });
+  expect(answer.status).toBe(502);
 });
 
 test.each([

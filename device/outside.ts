@@ -136,21 +136,36 @@ function send(
   const secure = url.protocol === 'https:';
   const once = () =>
     new Promise<IncomingMessage>((resolve, reject) => {
-      let sent: ClientRequest | undefined;
+      let sent: ClientRequest;
       try {
+        signal?.throwIfAborted();
         sent = (secure ? httpsRequest : httpRequest)(url, {
           method,
           headers: { accept: '*/*', ...headers, ...(body ? { 'content-length': String(body.byteLength) } : {}) },
           agent: secure ? agents['https:'] : agents['http:'],
-          ...(signal ? { signal } : {}),
         });
       } catch (error) {
         return reject(error);
       }
-      sent.once('response', resolve);
+      // Not through the request's own signal: given up just as its last byte is read, a request hands its broken
+      // connection back to be kept, where nobody hears of the failure, and that ends the process.
+      let underWay: ClientRequest | IncomingMessage = sent;
+      const giveUp = () => underWay.destroy(new Error('The request was given up'));
+      const forget = () => signal?.removeEventListener('abort', giveUp);
+      signal?.addEventListener('abort', giveUp);
+      sent.once('response', (answer) => {
+        if ((answer.statusCode ?? 0) < 200) return void answer.destroy();
+        underWay = answer.once('close', forget);
+        resolve(answer);
+      });
+      sent.once('close', () => {
+        if (underWay !== sent) return;
+        forget();
+        reject(new OutsideFailure('unknown', 'The host gave no answer that can be read'));
+      });
       sent.on('error', (error) => {
         // The other side closed a kept connection just as it was taken again: nothing was answered yet.
-        const stale = sent?.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET';
+        const stale = sent.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET';
         reject(stale && !signal?.aborted ? new StaleConnection() : error);
       });
       sent.end(body);
