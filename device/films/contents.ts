@@ -7,6 +7,7 @@ export function inputOptions(hasOddNames = false): string[] {
 }
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
+/** Only those that ffmpeg can read: every text track comes along with the picture, and one that it can't ends both. */
 export const TEXT_CODECS = new Set([
   'ass',
   'ssa',
@@ -15,7 +16,6 @@ export const TEXT_CODECS = new Set([
   'mov_text',
   'webvtt',
   'text',
-  'hdmv_text_subtitle',
   'microdvd',
   'subviewer',
 ]);

@@ -26,6 +26,15 @@ test.each([
   expect([...times]).toEqual([[2, { starts: [1500, 70_000], durations: [1500, 2250] }]]);
 });
 
+test('an index that claims billions of cues in a few bytes is not believed', async () => {
+  const film = join(folder, 'liar.mp4');
+  execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', '-i', join(folder, 'one.srt'), '-c:s', 'mov_text', film]);
+  const data = readFileSync(film);
+  data.writeUInt32BE(0xffff_ffff, data.lastIndexOf('stts') + 12);
+  data.writeUInt32BE(9, data.lastIndexOf('stsz') + 8);
+  expect(await readCueTimes('mp4', async (start, length) => data.subarray(start, start + length))).toEqual(new Map());
+});
+
 test.each(['matroska', 'mp4'])('a broken %s file has none', async (container) => {
   const noise = Buffer.from(Array.from({ length: 4000 }, (_, index) => (index * 7919) % 256));
   expect(await readCueTimes(container, async (start, length) => noise.subarray(start, start + length))).toEqual(

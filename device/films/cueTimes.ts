@@ -6,6 +6,8 @@ export type ReadPart = (start: number, length: number) => Promise<Buffer>;
 const HEAD_BYTES = 256 * 1024;
 /** The indexes of a long film take a few megabytes. */
 const MAX_INDEX_BYTES = 32 * 1024 * 1024;
+/** Of all text tracks together. An index can claim billions in a few bytes. */
+const MAX_CUES = 500_000;
 
 /**
  * When the cues of each text track begin, in milliseconds, by the track's own number. The file's index tells it,
@@ -104,13 +106,16 @@ async function matroskaCues(read: ReadPart): Promise<Map<number, CueTimes>> {
   const beginning = [...elements(await read(start, 16))][0];
   if (beginning?.id !== CUES || beginning.size > MAX_INDEX_BYTES) return times;
   const toMs = scale / 1_000_000;
+  let cues = 0;
   for (const point of elements(await read(start + beginning.at, beginning.size))) {
     if (point.id !== CUE_POINT) continue;
     const time = number(child(point.content, CUE_TIME));
     for (const { id, content } of elements(point.content)) {
       const duration = id === CUE_TRACK_POSITIONS ? child(content, CUE_DURATION) : undefined;
       // Only cues of text tracks last a time of their own.
-      if (duration) collect(times, number(child(content, CUE_TRACK)), time * toMs, number(duration) * toMs);
+      if (!duration) continue;
+      if (++cues > MAX_CUES) return new Map();
+      collect(times, number(child(content, CUE_TRACK)), time * toMs, number(duration) * toMs);
     }
   }
   return times;
@@ -128,9 +133,10 @@ function* boxes(data: Buffer): Generator<{ name: string; content: Buffer }> {
 }
 
 function box(data: Buffer | undefined, ...path: string[]): Buffer | undefined {
-  let found = data;
-  for (const name of path) found = found && [...boxes(found)].find((one) => one.name === name)?.content;
-  return found;
+  const [wanted, ...further] = path;
+  if (!data || !wanted) return data;
+  for (const { name, content } of boxes(data)) if (name === wanted) return box(content, ...further);
+  return undefined;
 }
 
 async function findMovie(read: ReadPart): Promise<Buffer | undefined> {
@@ -148,6 +154,7 @@ async function findMovie(read: ReadPart): Promise<Buffer | undefined> {
 
 async function mp4Cues(read: ReadPart): Promise<Map<number, CueTimes>> {
   const times = new Map<number, CueTimes>();
+  let samples = 0;
   for (const { name, content: track } of boxes((await findMovie(read)) ?? Buffer.alloc(0))) {
     const kind = name === 'trak' ? box(track, 'mdia', 'hdlr')?.toString('latin1', 8, 12) : undefined;
     const header = box(track, 'tkhd');
@@ -163,6 +170,7 @@ async function mp4Cues(read: ReadPart): Promise<Map<number, CueTimes>> {
     for (let entry = 0; entry < lengths.readUInt32BE(4); entry++) {
       const length = lengths.readUInt32BE(12 + entry * 8);
       for (let count = lengths.readUInt32BE(8 + entry * 8); count > 0; count--, sample++) {
+        if (++samples > MAX_CUES) return new Map();
         // The pauses between cues are samples that hold no more than their own length.
         const size = sameSize || sizes.readUInt32BE(12 + sample * 4);
         if (size > 2) collect(times, id, (time * 1000) / scale, (length * 1000) / scale);

@@ -105,6 +105,8 @@ function feedArguments(address: string, request: FeedRequest, contents: FilmCont
     ...videoArguments(request, contents, toneMap),
     ...audioArguments(request, contents),
     ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
+    // Where all else is copied, cues in an old alphabet would make a film that has played to its end a failure.
+    ...['-max_error_rate', '1'],
     // Older versions call some formats in an MP4 an experiment, lossless sound among them.
     ...['-strict', '-2'],
     ...['-movflags', 'frag_discont+delay_moov+default_base_moof', '-frag_duration', '400000', '-use_editlist', '0'],
@@ -165,14 +167,15 @@ export function startFeed(
     FIRST_TEXT_PIPE - 1 + texts.length,
   );
   const wire = new PassThrough({ highWaterMark: 1024 * 1024 });
-  const tell = (message: FeedMessage) => {
-    if (wire.writable) wire.write(frame(FEED_FRAME.message, Buffer.from(JSON.stringify(message))));
+  const pipes = child.stdio.slice(1) as Readable[];
+  const send = (kind: number, body: Uint8Array) => {
+    if (wire.writable && !wire.write(frame(kind, body))) for (const pipe of pipes) pipe.pause();
   };
-  const media = child.stdio[1] as Readable | null;
-  media?.on('data', (chunk: Buffer) => {
-    if (wire.writable && !wire.write(frame(FEED_FRAME.media, chunk))) media.pause();
+  const tell = (message: FeedMessage) => send(FEED_FRAME.message, Buffer.from(JSON.stringify(message)));
+  child.stdout?.on('data', (chunk: Buffer) => send(FEED_FRAME.media, chunk));
+  wire.on('drain', () => {
+    for (const pipe of pipes) pipe.resume();
   });
-  wire.on('drain', () => media?.resume());
   eachLine(child.stdio[2] as Readable, (text) => tell({ kind: 'log', text: film.withoutAddresses(text) }));
   texts.forEach(({ stream }, index) => {
     eachLine(child.stdio[FIRST_TEXT_PIPE + index] as Readable, (line) => tell({ kind: 'cue', stream, line }));
@@ -184,6 +187,10 @@ export function startFeed(
   child.once('error', () => end(true));
   // ffmpeg takes a film that is cut off for one that ends there.
   child.once('close', (code) => end(code !== 0 || film.traffic.isCutOff));
-  wire.once('close', () => child.kill('SIGKILL'));
+  wire.once('close', () => {
+    child.kill('SIGKILL');
+    // One that waits with something unread would stay open for ever.
+    for (const pipe of pipes) pipe.destroy();
+  });
   return wire;
 }

@@ -1,6 +1,8 @@
-import { symlink, writeFile } from 'node:fs/promises';
+import { execFileSync } from 'node:child_process';
+import { readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { findProgram } from '../../scripts/prepare.mjs';
 import { startTestDevice } from '../testDevice';
 import type { FilmOpened, FilmTraffic } from './wire';
 
@@ -14,24 +16,37 @@ async function openFilm(url: string, headers: Record<string, string> = {}): Prom
   return companion + (JSON.parse(text.split('\n')[0]!) as FilmOpened).address;
 }
 
-test('a film whose connection breaks off goes on where it stood', async () => {
+const askFilm = (address: string, path: string, request: object = {}) =>
+  ask(`/films/${address.split('/')[4]}/${path}`, { body: JSON.stringify(request) });
+
+test('a film whose connection breaks off goes on where it stood, and takes nothing but the rest', async () => {
+  let breakOff = () => {};
   const film = Buffer.from(Array.from({ length: 300_000 }, (_, index) => index % 251));
   const ranges: (string | undefined)[] = [];
   const host = await startHost((request, answer) => {
     const [, from = '0', to = film.length - 1] = /bytes=(\d+)-(\d+)?/.exec(request.headers.range ?? '') ?? [];
-    const part = film.subarray(Number(from), Number(to) + 1);
-    ranges.push(request.headers.range);
+    const turn = ranges.push(request.headers.range);
+    const start = turn === 2 ? Number(from) - 1 : Number(from);
+    const rest = film.subarray(start, Number(to) + (turn === 2 ? 0 : 1));
+    const part = turn === 3 ? Buffer.concat([rest, Buffer.from('HTTP/1.1 200 OK\r\n\r\nforged')]) : rest;
     answer.writeHead(206, {
       'content-length': part.length,
-      'content-range': `bytes ${from}-${to}/${film.length}`,
+      'content-range': `bytes ${start}-${start + rest.length - 1}/${film.length}`,
     });
-    if (ranges.length === 1) answer.write(part.subarray(0, 100_000), () => setTimeout(() => answer.destroy(), 50));
+    breakOff = () => answer.destroy();
+    if (turn === 1) answer.write(part.subarray(0, 100_000));
     else answer.end(part);
   });
   const answer = await fetch(await openFilm(`${host}/film.mp4`), { headers: { range: 'bytes=1000-' } });
   expect(answer.headers.get('content-range')).toBe('bytes 1000-299999/300000');
-  expect(film.subarray(1000).equals(Buffer.from(await answer.arrayBuffer()))).toBe(true);
-  expect(ranges).toEqual(['bytes=1000-', 'bytes=101000-299999']);
+  let received = Buffer.alloc(0);
+  for await (const chunk of answer.body!) {
+    received = Buffer.concat([received, chunk]);
+    if (received.length === 100_000) breakOff();
+  }
+  expect(film.subarray(1000).equals(received)).toBe(true);
+  // The second answer begins in the wrong place, and the third is too long.
+  expect(ranges).toEqual(['bytes=1000-', ...Array(3).fill('bytes=101000-299999')]);
 });
 
 test("a film's headers go to its host, and to another one without what proves who the user is", async () => {
@@ -54,6 +69,7 @@ test("a film's headers go to its host, and to another one without what proves wh
 test.each([
   ['/page', { contentType: 'text/html', bytes: 4 }],
   ['/gone', { failure: { status: 404, isFilm: true } }],
+  ['/cut.m3u8', { failure: { cause: 'reset' } }],
   ['/circle', { failure: { cause: 'redirects' } }],
   ['file:///etc/passwd', { failure: { cause: 'address' } }],
   ['http://[', { failure: { cause: 'address' } }],
@@ -61,11 +77,12 @@ test.each([
   const host = await startHost((request, answer) => {
     if (request.url === '/page') answer.setHeader('content-type', 'text/html').end('gone');
     else if (request.url === '/gone') answer.writeHead(404).end();
+    else if (request.url === '/cut.m3u8') answer.write('#EXTM3U\n', () => answer.destroy());
     else answer.writeHead(302, { location }).end();
   });
   const address = await openFilm(`${host}/film.mp4`);
   await (await fetch(address)).text();
-  const traffic = await ask(`/films/${address.split('/')[4]}/traffic`, {});
+  const traffic = await askFilm(address, 'traffic');
   expect((await traffic.json()) as FilmTraffic).toMatchObject(expected);
 });
 
@@ -76,6 +93,45 @@ test('a playlist is known by its words, whatever its host calls it', async () =>
   const address = await openFilm(`${host}/live`);
   const part = `${new URL(address).pathname.replace('/live', '')}/part.ts`;
   expect(await (await fetch(address)).text()).toBe(`#EXTM3U\n#EXTINF:4,\n${part}\n`);
+});
+
+test('a playlist that has grown by our addresses does not keep the length that its host gave it', async () => {
+  const host = await startHost((_request, answer) => {
+    answer.writeHead(206, { 'content-range': 'bytes 0-16/17' }).end('#EXTM3U\n/part.ts\n');
+  });
+  const answer = await fetch(await openFilm(`${host}/film.m3u8`), { headers: { range: 'bytes=0-' } });
+  expect([answer.status, answer.headers.get('content-range')]).toEqual([200, null]);
+});
+
+/** A short Matroska film with one text track, as a text of its bytes. */
+async function makeFilm(): Promise<string> {
+  const [cues, film] = [join(home, 'cues.srt'), join(home, 'film.mkv')];
+  await writeFile(cues, '1\n00:00:00,500 --> 00:00:01,000\nCafe noir\n');
+  const inputs = ['-f', 'lavfi', '-i', 'sine=d=2', '-i', cues];
+  execFileSync(findProgram('ffmpeg')!, ['-loglevel', 'error', '-y', ...inputs, '-c:a', 'aac', '-c:s', 'webvtt', film]);
+  return readFile(film, 'latin1');
+}
+
+test.each([
+  ['in an old alphabet', /Cafe noir/, 'Café noir'],
+  ['of a kind that ffmpeg has no decoder for', /D_WEBVTT\/SUBTITLES/, 'S_HDMV/TEXTST'.padEnd(18, '\0')],
+])('a film with a text track %s plays to its end', async (_what, plain, odd) => {
+  const film = await makeFilm();
+  expect(film).toMatch(plain);
+  const address = await openFilm(await startHost((_, answer) => answer.end(film.replace(plain, odd), 'latin1')));
+  const feed = await (await askFilm(address, 'feed', { audio: { stream: 0 } })).text();
+  expect(feed.slice(feed.lastIndexOf('{'))).toBe('{"kind":"end","failed":false}');
+});
+
+test('a host that answers a look at the index without end is left', async () => {
+  const film = await makeFilm();
+  const host = await startHost((request, answer) => {
+    if (request.headers.range === 'bytes=0-') answer.end(film, 'latin1');
+    else answer.writeHead(206).write(Buffer.alloc(1024 * 1024));
+  });
+  const address = await openFilm(host);
+  expect(await (await askFilm(address, 'cue-times')).json()).toEqual([null]);
+  expect(await (await askFilm(address, 'traffic')).json()).not.toHaveProperty('failure');
 });
 
 test('of all files only the downloads open', async () => {

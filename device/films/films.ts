@@ -92,9 +92,18 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const read = async (start: number, length: number) => {
       const range = `bytes=${start}-${start + length - 1}`;
       const answer = await fetch(addressOf(film), { headers: { range }, signal: film.ended });
-      if (answer.status === 206) return Buffer.from(await answer.arrayBuffer());
-      await answer.body?.cancel();
-      throw new Error('The host gives no parts of the film');
+      if (answer.status !== 206) {
+        await answer.body?.cancel();
+        throw new Error('The host gives no parts of the film');
+      }
+      const chunks: Uint8Array[] = [];
+      let size = 0;
+      for await (const chunk of answer.body ?? []) {
+        size += chunk.length;
+        if (size > length) throw new Error('The host gives more than it is asked for');
+        chunks.push(chunk);
+      }
+      return Buffer.concat(chunks);
     };
     const contents = await contentsOf(film).catch(() => null);
     const times = await readCueTimes(contents?.container ?? '', read).catch(() => new Map<number, CueTimes>());

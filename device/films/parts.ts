@@ -37,14 +37,13 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
   const note = (failure: Partial<FilmFailure>) => {
     film.traffic.fail(address, { ...failure, isFilm, loadMs: Math.round(performance.now() - began) });
   };
-  let answer: OutsideAnswer;
-  try {
-    answer = await ask(film, request, request.range);
-  } catch (error) {
+  const lost = (error: unknown) => {
     const { reason, message } = outsideFailure(error);
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
-  }
+  };
+  const answer = await ask(film, request, request.range).catch(outsideFailure);
+  if (answer instanceof Error) return lost(answer);
   const { status, headers, body: raw } = answer;
   if (status >= 300 && status < 400 && headers.location) {
     raw.destroy();
@@ -76,11 +75,13 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     return new Response(null, { status, headers: passed });
   }
   if (isPlaylist(headers['content-type'], new URL(address).pathname) || (await beginsLikePlaylist(answer, request))) {
-    const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes));
-    delete passed['content-length'];
+    const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(outsideFailure);
+    if (text instanceof Error) return lost(text);
+    // Our addresses make it longer, and ffmpeg would stop reading at the length that the host gave.
+    for (const name of ['content-length', 'content-range', 'accept-ranges']) delete passed[name];
     return new Response(
       ownAddresses(text, address, (part) => film.pathOf(part)),
-      { status, headers: passed },
+      { headers: passed },
     );
   }
   const body = Readable.from(carry(film, request, answer, note), { objectMode: false });
@@ -146,7 +147,7 @@ async function* carry(
       await wait(250 * 2 ** retries++, undefined, { signal: request.signal }).catch(() => {});
       const range = `bytes=${begin + sent}-${begin + length - 1}`;
       const next = await ask(film, request, range).catch(outsideFailure);
-      if (!(next instanceof Error) && next.status === 206) {
+      if (!(next instanceof Error) && isPart(next, begin + sent, length - sent)) {
         answer = next;
         break;
       }
@@ -154,6 +155,15 @@ async function* carry(
       else next.body.destroy();
     }
   }
+}
+
+/**
+ * Whether an answer begins at `start` and can't be longer than `maxBytes`. What went beyond the length that we have
+ * promised, the browser would take for the companion's answer to its next request: a script of the page, say.
+ */
+function isPart({ status, headers }: OutsideAnswer, start: number, maxBytes: number): boolean {
+  const begins = headers['content-range']?.startsWith(`bytes ${start}-`) ?? false;
+  return status === 206 && begins && Number(headers['content-length']) <= maxBytes;
 }
 
 /** Hosts give playlists any type, so what might be one is looked at. */

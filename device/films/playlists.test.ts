@@ -26,3 +26,15 @@ test('a DASH manifest keeps its templates', () => {
     '<MPD xmlns="urn:x"><BaseURL>/film/t/https/b.example/v/?a=1&amp;b=2</BaseURL><SegmentTemplate media="/film/t/https/cdn.example/s/$Number%05d$.m4s" initialization="i.mp4"/></MPD>',
   );
 });
+
+test.each([
+  ['blanks', `<MPD ><BaseURL>${' '.repeat(1_000_000)}<x`],
+  ['open tags', `<MPD >${'<BaseURL'.repeat(1_000_000)}`],
+])('a manifest full of %s does not hold the companion up', (_what, manifest) => {
+  expect(ownAddresses(manifest, host, own).length).toBe(manifest.length);
+});
+
+test('a playlist that would swell beyond all measure is refused', () => {
+  const deep = `https://cdn.example/${'a'.repeat(8000)}/b/master.m3u8`;
+  expect(() => ownAddresses(`#EXTM3U\n${'../a\n'.repeat(20_000)}`, deep, own)).toThrow('too large');
+});

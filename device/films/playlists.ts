@@ -1,5 +1,7 @@
 const PLAYLIST_TYPE = /mpegurl|dash\+xml/i;
 const PLAYLIST_NAME = /\.(m3u8|mpd)$/i;
+/** Of all addresses that are led, each with the one that it is sought from: a few letters can stand for a long one. */
+const MAX_LED_LETTERS = 64 * 1024 * 1024;
 
 export function isPlaylist(contentType: string | undefined, path: string): boolean {
   return PLAYLIST_TYPE.test(contentType ?? '') || PLAYLIST_NAME.test(path);
@@ -16,6 +18,7 @@ export function isPlaylistText(text: string): boolean {
  */
 export function ownAddresses(playlist: string, host: string, own: (address: string) => string): string {
   const isHls = playlist.trimStart().startsWith('#EXTM3U');
+  let letters = 0;
   const lead = (text: string) => {
     const plain = text.replaceAll('&amp;', '&');
     // ffmpeg would open a raw connection for some of the other kinds.
@@ -23,6 +26,8 @@ export function ownAddresses(playlist: string, host: string, own: (address: stri
     // A path that climbs above its host's root ends there, and not among the companion's own addresses.
     const isRooted = /^(https?:\/)?\//i.test(plain) || (isHls && plain.startsWith('../'));
     const led = isRooted ? own(new URL(plain, host).href) : plain;
+    if (isRooted) letters += host.length + led.length;
+    if (letters > MAX_LED_LETTERS) throw new Error('The playlist is too large');
     return plain === text ? led : led.replaceAll('&', '&amp;');
   };
   if (isHls) {
@@ -37,8 +42,8 @@ export function ownAddresses(playlist: string, host: string, own: (address: stri
   }
   return playlist
     .replace(
-      /(<(?:BaseURL|Location)[^>]*>)\s*([^<]+?)\s*(<\/)/g,
-      (_all, open, address, close) => open + lead(address) + close,
+      /(<(?:BaseURL|Location)[^<>]*>)([^<]+)(<\/)/g,
+      (_all, open, address: string, close) => open + lead(address.trim()) + close,
     )
     .replace(
       /\b(media|initialization|sourceURL|index)="([^"]+)"/g,
