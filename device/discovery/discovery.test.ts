@@ -1,14 +1,22 @@
 import { createSocket } from 'node:dgram';
 import type { NetworkInterfaceInfo } from 'node:os';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { addressOfAll, discovery } from './discovery';
+
+// The time for answers ends when the test says so, however busy the machine is.
+const time = vi.hoisted(() => ({ end: () => {} }));
+vi.mock('node:timers/promises', () => ({ setTimeout: () => new Promise<void>((resolve) => (time.end = resolve)) }));
 
 test('servers on the network are asked in their own words and answer in their order', async () => {
   const server = createSocket('udp4');
   await new Promise<void>((resolve) => server.bind(0, resolve));
-  server.on('message', (message, { port, address }) => {
-    const delay = message.toString() === 'Who is slow?' ? 100 : 0;
-    setTimeout(() => server.send(`{"Name":"${message}"}`, port, address), delay);
+  const asked: string[] = [];
+  server.on('message', async (message, { port, address }) => {
+    // A computer with several networks is asked on each.
+    if (address !== '127.0.0.1' || asked.unshift(String(message)) < 2) return;
+    for (const name of asked) await new Promise((sent) => server.send(`{"Name":"${name}"}`, port, address, sent));
+    // Between a timer and an immediate, whatever has arrived is read.
+    setTimeout(() => setImmediate(time.end), 100);
   });
   const probes = [{ message: 'Who is slow?' }, { message: 'who is quick?' }];
   const answer = await discovery().request('/', {
@@ -16,8 +24,7 @@ test('servers on the network are asked in their own words and answer in their or
     body: JSON.stringify({ probes, port: server.address().port, timeMs: 500 }),
   });
   const replies = ((await answer.json()) as { text: string }[]).map(({ text }) => text);
-  // A computer with several networks is asked, and answers, on each.
-  expect([...new Set(replies)]).toEqual(['{"Name":"who is quick?"}', '{"Name":"Who is slow?"}']);
+  expect(replies).toEqual(['{"Name":"who is quick?"}', '{"Name":"Who is slow?"}']);
   server.close();
 });
 
