@@ -314,9 +314,9 @@ test('the history keeps to what was watched, in whatever order the saves arrive'
   expect(await kept('tt1')).toMatchObject({ currentTime: 400 });
 
   // At the end of a film the app deletes the unfinished row and saves the finished one at the same moment.
-  const end = ago(0);
+  const [beforeEnd, end] = [ago(1), ago(0)];
   await phone.ask('DELETE', '/user/history/tt1');
-  expect(await save('tt1', 500, { clientUpdatedAt: ago(1) })).toMatchObject({
+  expect(await save('tt1', 500, { clientUpdatedAt: beforeEnd })).toMatchObject({
     ignored: true,
     ignoredReason: 'stale_delete_tombstone',
   });

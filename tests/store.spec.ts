@@ -150,8 +150,8 @@ test('a secret outlives the page and lies nowhere in the clear', async ({ contex
   const page = await openDevicePage(context);
   await page.evaluate(async () => {
     await Promise.all([device.secureStore.set('token', 'old'), device.secureStore.set('token', 'open-sesame')]);
-    location.reload();
   });
+  await page.reload();
   await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
   expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('open-sesame');
   const kept = await page.evaluate(async () => {
