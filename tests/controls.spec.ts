@@ -1,10 +1,14 @@
 import type { Locator, Page } from '@playwright/test';
+import { holdTimers } from './heldTimers';
 import { expect, test } from './kinzo';
 
 const openTopic = async (page: Page, topic: string) => {
   await page.goto(`/dev.html?page=gallery&topic=${topic}`);
   await expect(page.getByRole('heading').first()).toBeVisible();
+  // Everything moves a little when the font comes, and these journeys measure.
+  await page.evaluate(() => document.fonts.load('1em Figtree').then(() => {}));
 };
+const SLIDE_MS = 260;
 const pills = (page: Page, first: string) => page.getByRole('radiogroup', { name: first });
 const adopted = (group: Locator) => group.locator('xpath=following-sibling::*[1]');
 
@@ -32,6 +36,8 @@ test.describe('segmented pills', () => {
   });
 
   test('a choice that needs no waiting, or whose slide is cut short, is told at once', async ({ page }) => {
+    await holdTimers(page, SLIDE_MS);
+    await openTopic(page, 'controls');
     const early = pills(page, 'Kinzo');
     const told = await early.evaluate(async (element) => {
       (element.querySelectorAll('[role=radio]')[2] as HTMLElement).click();
@@ -41,15 +47,12 @@ test.describe('segmented pills', () => {
     expect(told).toBe('Adopted: Simkl');
 
     const cutShort = pills(page, 'Upcoming');
-    const took = await cutShort.evaluate(async (element) => {
-      const owner = element.nextElementSibling as Element;
-      const start = performance.now();
-      (element.querySelectorAll('[role=radio]')[1] as HTMLElement).click();
-      (element.parentElement as HTMLElement).style.width = '300px';
-      while (owner.textContent !== 'Adopted: Recent') await new Promise(requestAnimationFrame);
-      return performance.now() - start;
-    });
-    expect(took).toBeLessThan(200);
+    const recent = cutShort.getByRole('radio', { name: 'Recent' });
+    await recent.click();
+    await expect(recent).toBeChecked();
+    await expect(adopted(cutShort), 'while it slides').toHaveText('Adopted: Upcoming');
+    await page.setViewportSize({ width: 360, height: 915 });
+    await expect(adopted(cutShort)).toHaveText('Adopted: Recent');
   });
 
   test('the indicator lies under the chosen pill, also after the window changed', async ({ page }) => {

@@ -1,10 +1,12 @@
 import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from './backend';
+import { holdTimers } from './heldTimers';
 import { expect, test } from './kinzo';
 
 const NIMBO = 'rgb(0, 229, 255)';
 const EMBER = 'rgb(251, 146, 60)';
 const WINTER = 'rgb(239, 83, 80)';
+const TOAST_MS = 5000;
 
 const accent = (page: Page) => page.getByRole('img', { name: 'Accent' });
 const snowPicture = '[style*="image/svg+xml"][style*="repeat-y"]';
@@ -62,6 +64,7 @@ test('a season paints the app and lets it snow, says so once, and goes by choice
   const today = new Date().toISOString().slice(0, 10);
   await backend.setFacts({ season: { id: 'winter-test', start: today, end: '2999-01-01' } });
   await signIn(page, account);
+  await holdTimers(page, TOAST_MS);
   await openLooks(page, account.profileId);
   await expect(accent(page)).toHaveCSS('background-color', WINTER);
   await expect(snow(page).first()).toBeVisible();
