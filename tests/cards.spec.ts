@@ -1,5 +1,8 @@
 import type { Locator, Page } from '@playwright/test';
+import { holdTimers } from './heldTimers';
 import { expect, test } from './kinzo';
+
+const RETRY_BY_CLOCK_MS = 5000;
 
 const openCards = (page: Page) => page.goto('/dev.html?page=gallery&topic=cards');
 const row = (page: Page, title: string) =>
@@ -28,14 +31,18 @@ test('a missing picture gives way to the second one, then to the title, and come
   const setPictures = (on: boolean) => request.post(`${world.samples}/test/pictures`, { data: { on } });
   await setPictures(false);
   const fresh = await page.context().browser()!.newContext();
+  await holdTimers(fresh, RETRY_BY_CLOCK_MS);
   const other = await fresh.newPage();
   await other.goto(`${world.app}/dev.html?page=gallery&topic=cards`);
   const card = row(other, 'Popular films').getByRole('button', { name: /^The Quiet Machine/ });
   // The label in the picture's place, and the name below it.
   await expect(card.getByText('The Quiet Machine')).toHaveCount(2);
   await setPictures(true);
-  // On a slow machine the retry by the clock may have come and gone; the returning connection brings one more.
+  const offline = await other.evaluateHandle(() => ({
+    heard: new Promise<void>((resolve) => addEventListener('offline', () => resolve())),
+  }));
   await fresh.setOffline(true);
+  await offline.evaluate(({ heard }) => heard);
   await fresh.setOffline(false);
   await expect.poll(() => picturesIn(card)).not.toEqual([]);
   await expect(card.getByText('The Quiet Machine')).toHaveCount(1);
@@ -63,15 +70,20 @@ test.describe('at a desk', () => {
 
     await page.reload();
     await cards.first().focus();
-    const reached = () =>
-      page.evaluate(() => {
-        const { left, right } = document.activeElement!.getBoundingClientRect();
-        return { name: document.activeElement!.ariaLabel, isWhole: left >= 0 && right <= innerWidth };
-      });
-    for (let step = 0, card = await reached(); step < 60 && card.name !== last; step++, card = await reached()) {
-      expect(card).toMatchObject({ isWhole: true });
-      await page.keyboard.press('Tab');
-    }
+    await page.keyboard.press('Tab');
+    await expect(cards.nth(1)).toBeFocused();
+    // Tab pressed faster than the page is painted: each card must find the next one there already.
+    const cutOff = await cards.first().evaluate(async (first) => {
+      const names: (string | null)[] = [];
+      for (let card = first.nextElementSibling; card instanceof HTMLElement; card = card.nextElementSibling) {
+        card.focus();
+        await Promise.resolve();
+        const { left, right } = card.getBoundingClientRect();
+        if (left < 0 || right > innerWidth) names.push(card.ariaLabel);
+      }
+      return names;
+    });
+    expect(cutOff).toEqual([]);
     await expect(films.getByRole('button', { name: last! })).toBeFocused();
     await expect(films.getByRole('button', { name: last! })).toBeInViewport({ ratio: 1 });
 

@@ -9,7 +9,7 @@ import {
 } from 'react-native';
 import { isRightToLeft } from '#/platform/device/locales';
 import { useReducedMotion } from '#/platform/device/motion';
-import { revealFocused } from '#/platform/input/focus';
+import { revealFocused, sidewaysOffsetOf } from '#/platform/input/focus';
 import { StripArrows } from './StripArrows';
 import { isSameView, offsetAfterPage, stripLength, stripView } from './stripWindow';
 
@@ -60,7 +60,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   const heading = useRef({ offset: 0, until: 0 });
   const turnPage = (way: 1 | -1) => {
     const now = Date.now();
-    const from = now < heading.current.until ? heading.current.offset : (offsets.get(items) ?? 0);
+    const from = now < heading.current.until ? heading.current.offset : sidewaysOffsetOf(scroller.current);
     heading.current = { offset: offsetAfterPage(from, way, geometry), until: now + PAGE_MS };
     scrollTo(heading.current.offset, !isStill);
   };
@@ -69,10 +69,16 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   });
   useLayoutEffect(() => returnToPlace(), []);
 
-  const onScroll = ({ contentOffset, layoutMeasurement }: NativeScrollEvent) => {
-    const next = { offset: Math.abs(contentOffset.x), width: layoutMeasurement.width, windowWidth };
-    offsets.set(items, next.offset);
-    if (!isSameView(view, stripView(next.offset, { ...geometry, width: next.width }))) setPlace(next);
+  const follow = (offset: number, width: number) => {
+    offsets.set(items, offset);
+    if (!isSameView(view, stripView(offset, { ...geometry, width }))) setPlace({ offset, width, windowWidth });
+  };
+  const onScroll = ({ contentOffset, layoutMeasurement }: NativeScrollEvent) =>
+    follow(Math.abs(contentOffset.x), layoutMeasurement.width);
+  // At once: keys can come faster than frames, and Tab leaves a row whose next card does not exist yet.
+  const onFocus = (card: unknown) => {
+    revealFocused(card);
+    follow(sidewaysOffsetOf(scroller.current), place.width);
   };
 
   const onPointerEnter = (pointer: string) => {
@@ -86,7 +92,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
       ref={frame}
       onPointerEnter={({ nativeEvent }) => onPointerEnter(nativeEvent.pointerType)}
       onPointerLeave={() => setHovered(false)}
-      onFocus={({ target }) => revealFocused(target)}
+      onFocus={({ target }) => onFocus(target)}
     >
       <ScrollView
         ref={scroller}

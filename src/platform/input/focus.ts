@@ -71,3 +71,8 @@ export function revealFocused(target: unknown): void {
   if (!(target instanceof Element) || !target.matches(':focus-visible')) return;
   target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
+
+/** How far a row is scrolled from its start in this very moment. Its scroll events tell that only with the next frame. */
+export function sidewaysOffsetOf(scroller: unknown): number {
+  return scroller instanceof Element ? Math.abs(scroller.scrollLeft) : 0;
+}
