@@ -31,6 +31,8 @@ test('a guest finds a film in the hero, what they were watching, and rows in the
   await expect(rows(page).nth(1)).toHaveText('Continue Watching');
 
   await watched.scrollIntoViewIfNeeded();
+  // A list that tells of its scrolling after the finger has come down takes the press away.
+  await (await watched.elementHandle())!.waitForElementState('stable');
   const { x, y } = (await watched.boundingBox())!;
   const finger = await page.context().newCDPSession(page);
   const touch = (type: 'touchStart' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
@@ -42,6 +44,18 @@ test('a guest finds a film in the hero, what they were watching, and rows in the
   await press(page, 'Remove');
   await expect(watched).toHaveCount(0);
   await expect(row(page, 'Continue Watching')).toBeVisible();
+});
+
+test('every row takes the width of a window that was turned', async ({ page }) => {
+  await page.goto('/dev.html?page=home');
+  await press(page, 'Continue without account');
+  await expect(row(page, 'Popular Movies')).toBeVisible();
+  await press(page, 'Watch some');
+  await expect(row(page, 'Continue Watching')).toBeVisible();
+  await page.setViewportSize({ width: 915, height: 412 });
+  for (const name of ['Continue Watching', 'Popular Movies']) {
+    await expect.poll(async () => (await row(page, name).locator('..').boundingBox())?.width, name).toBe(915);
+  }
 });
 
 test('the row of an add-on that fails is absent, and the others are there', async ({ page, world }) => {

@@ -66,6 +66,8 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
           <LegendList
             {...scrollProps}
             data={rows}
+            // The list draws an entry again only when it, or this, has changed.
+            extraData={rowWidth}
             keyExtractor={keyOf}
             estimatedItemSize={rowHeight}
             estimatedHeaderSize={hero ? heroHeight : 0}

@@ -119,7 +119,7 @@ function TitleBlock(props: TitleBlockProps) {
         isVisible ? styles.visible : styles.hidden,
       ]}
     >
-      <View role="heading" aria-level={1} aria-label={item.name}>
+      <View role="heading" aria-level={1} aria-label={item.name} style={styles.heading}>
         {hasLogo ? (
           <NimboImage
             uri={logo}
@@ -177,6 +177,8 @@ const themedStyles = themed((colors) => ({
   block: { position: 'absolute', right: 0, bottom: 0, left: 0, alignItems: 'center', paddingHorizontal: 12, gap: 12 },
   visible: { opacity: 1, ...fading(motion.durations.base) },
   hidden: { opacity: 0, pointerEvents: 'none', ...fading(motion.durations.fast) },
+  // A single long word would otherwise run out of both sides.
+  heading: { maxWidth: '100%' },
   name: {
     color: '#ffffff',
     fontSize: 30,
