@@ -48,10 +48,16 @@ for (const [distance, stays] of [
     const top = await atRest();
 
     const touches = await page.context().newCDPSession(page);
-    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) =>
-      touches.send('Input.dispatchTouchEvent', { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] });
-    await touch('touchStart', top);
-    for (let way = 5; way <= distance; way += 5) await touch('touchMove', top + way);
+    // The finger keeps its own slow time: a machine that is quick must not make a fling of it.
+    let timestamp = Date.now() / 1000;
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', y?: number) => {
+      timestamp += 0.05;
+      const touchPoints = y === undefined ? [] : [{ x: 200, y }];
+      return touches.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp });
+    };
+    // Sent together: a finger that rests while the machine is busy would be a long press.
+    await Promise.all([touch('touchStart', top), touch('touchMove', top + 20)]);
+    for (let way = 25; way <= distance; way += 5) await touch('touchMove', top + way);
     await expect.poll(atRest).toBe(top + distance);
     await touch('touchEnd');
 
@@ -65,23 +71,43 @@ test('what a surface showed last stays until it has left', async ({ page }) => {
   await page.getByRole('button', { name: 'Dialog', exact: true }).click();
   const dialog = page.getByRole('dialog', { name: 'Dialog' });
   await expect(dialog).toHaveCSS('opacity', /^0\.99/);
-  const seen = dialog.evaluate(
-    (surface) =>
-      new Promise<string[]>((resolve) => {
-        const texts: string[] = [];
-        const look = () => {
-          if (!surface.isConnected) return resolve(texts);
-          texts.push(`${surface.querySelector('h1')?.textContent} at ${getComputedStyle(surface).opacity}`);
-          requestAnimationFrame(look);
-        };
-        look();
-      }),
-  );
-  await dialog.getByRole('button', { name: 'Done' }).click();
-  const texts = await seen;
-  expect(texts.every((text) => text.startsWith('Content of Dialog at'))).toBe(true);
-  expect(new Set(texts).size, 'it fades').toBeGreaterThan(1);
+  // Told by the page's changes and not by its frames, of which a busy machine may paint none in so short a time.
+  const leaving = await dialog.evaluate(async (surface) => {
+    const texts = new Set<string | null | undefined>();
+    const moved = new Set<string>();
+    const gone = new Promise<void>((resolve) => {
+      new MutationObserver(() => {
+        if (!surface.isConnected) return resolve();
+        texts.add(surface.querySelector('h1')?.textContent);
+        for (const movement of surface.getAnimations()) moved.add((movement as CSSTransition).transitionProperty);
+      }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true });
+    });
+    // The way in has ended, so whatever moves from here on is the way out.
+    await Promise.all(surface.getAnimations().map((movement) => movement.finished));
+    moved.clear();
+    [...surface.querySelectorAll('button')].find((button) => button.textContent === 'Done')?.click();
+    await gone;
+    return { texts: [...texts], moved: [...moved] };
+  });
+  expect(leaving).toEqual({ texts: ['Content of Dialog'], moved: expect.arrayContaining(['opacity']) });
 });
+
+for (const [direction, side] of [
+  ['ltr', 1],
+  ['rtl', -1],
+] as const) {
+  test(`a panel comes in from the edge at which it lies: ${direction}`, async ({ page }) => {
+    await openGallery(page, 'overlays');
+    const start = await page.getByRole('button', { name: 'Panel' }).evaluate(async (button, dir) => {
+      document.documentElement.dir = dir;
+      (button as HTMLElement).click();
+      await Promise.resolve();
+      const { left, right } = document.querySelector('[role=dialog]')!.getBoundingClientRect();
+      return Math.max(0, right - innerWidth) + Math.min(0, left);
+    }, direction);
+    expect(start, 'how far it stands out of the window').toBe(side * 40);
+  });
+}
 
 test('without a scrim to press, touches reach what lies beside the surface', async ({ page }) => {
   await openGallery(page, 'overlays');

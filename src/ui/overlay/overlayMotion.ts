@@ -1,5 +1,6 @@
 import type { ViewStyle } from 'react-native';
 import { type CSSStyle, cubicBezier, linear } from 'react-native-reanimated';
+import { isRightToLeft } from '#/platform/device/locales';
 import { motion } from '#/ui/theme/motion';
 
 export type OverlayVariant = 'sheet' | 'dialog' | 'panel' | 'raw';
@@ -42,14 +43,21 @@ const LEAVING_FADE = cubicBezier(0.4, 0, 0.6, 1);
 
 type Transform = Exclude<ViewStyle['transform'], string | undefined>;
 
-const POSES: Record<OverlayVariant, { before: Transform; open: Transform; after: Transform }> = {
+type Poses = Record<'before' | 'open' | 'after', Transform>;
+
+const panelPoses = (travel: number): Poses => ({
+  before: [{ translateX: travel }],
+  open: [{ translateX: 0 }],
+  after: [{ translateX: travel }],
+});
+
+/** A panel lies at the end of the line, which from right to left is the left edge. */
+const PANEL_AT_LEFT = panelPoses(-motion.overlayTravel);
+
+const POSES: Record<OverlayVariant, Poses> = {
   sheet: { before: [{ translateY: 56 }], open: [{ translateY: 0 }], after: [{ translateY: 56 }] },
   dialog: { before: [{ scale: 0.92 }], open: [{ scale: 1 }], after: [{ scale: 0.96 }] },
-  panel: {
-    before: [{ translateX: motion.overlayTravel }],
-    open: [{ translateX: 0 }],
-    after: [{ translateX: motion.overlayTravel }],
-  },
+  panel: panelPoses(motion.overlayTravel),
   raw: {
     before: [{ translateY: -8 }, { scale: 0.97 }],
     open: [{ translateY: 0 }, { scale: 1 }],
@@ -58,7 +66,7 @@ const POSES: Record<OverlayVariant, { before: Transform; open: Transform; after:
 };
 
 export function surfaceMotion(variant: OverlayVariant, phase: OverlayPhase): CSSStyle<ViewStyle> {
-  const pose = POSES[variant];
+  const pose = variant === 'panel' && isRightToLeft() ? PANEL_AT_LEFT : POSES[variant];
   const moving = { transitionProperty: ['opacity', 'transform'] } satisfies CSSStyle<ViewStyle>;
   switch (phase) {
     case 'entering':
