@@ -2,6 +2,7 @@ import type { RequestListener, ServerResponse } from 'node:http';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { createStorage } from '#/core/storage';
+import type { HttpFunction } from '#/platform/http';
 import { createMemoryStore } from '#/platform/storage/store';
 import { type AddonService, createAddonService } from './addonService';
 import { createCatalogRowService } from './catalogs/catalogRowService';
@@ -65,7 +66,17 @@ let service: AddonService;
 const reportFailure = vi.fn();
 const wait = setTimeout;
 
-/** Lets the app's clock run twenty times as fast as the servers until something has happened. */
+/** Requests that will be answered, however long this machine takes over it. */
+let answersDue = 0;
+const countedRequest: HttpFunction = (request) => {
+  if (request.url.includes('/silent/')) return httpRequest(request);
+  answersDue += 1;
+  return httpRequest(request).finally(() => {
+    answersDue -= 1;
+  });
+};
+
+/** Lets the app's clock run fast until something has happened. It stands still while an answer is on its way. */
 async function hasten<Result>(promise: Promise<Result>): Promise<Result> {
   let isOver = false;
   const end = () => {
@@ -74,7 +85,7 @@ async function hasten<Result>(promise: Promise<Result>): Promise<Result> {
   promise.then(end, end);
   while (!isOver) {
     await new Promise((resolve) => wait(resolve, 5));
-    await vi.advanceTimersByTimeAsync(100);
+    if (answersDue === 0) await vi.advanceTimersByTimeAsync(100);
   }
   return promise;
 }
@@ -88,7 +99,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const getGeoCountry = async () => ({ country: null, countryAlpha2: null });
   const storage = createStorage(createMemoryStore());
-  service = createAddonService({ storage, http: createAddonHttp(httpRequest), getGeoCountry, reportFailure });
+  service = createAddonService({ storage, http: createAddonHttp(countedRequest), getGeoCountry, reportFailure });
 });
 afterEach(() => {
   vi.useRealTimers();
