@@ -61,6 +61,10 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     latency: () => 100,
     isAccountAway: false,
     manifests: {} as Record<string, AddonManifest>,
+    changeElsewhere(addons: InstalledAddon[]) {
+      world.account.addons = addons;
+      newest = new Date().toISOString();
+    },
   };
   const service = createAddonService({
     storage,
@@ -280,6 +284,30 @@ test('after an edit that met with news from another device, the account is heard
   void tell({ type: 'changed' });
   await settle();
   expect([ids(), world.pushes]).toEqual([['d'], [['a']]]);
+  end();
+});
+
+test('news from another device that come while an older list waits to be sent are not lost', async () => {
+  const { state, ids, world, tell, end } = start({ account: { addons: [addon('a')] } });
+  await settle();
+  state().toggleAddon('a', false);
+  await vi.advanceTimersByTimeAsync(500);
+  world.changeElsewhere([addon('a'), addon('b')]);
+  void tell({ type: 'changed' });
+  await settle();
+  expect([ids(), world.pushes]).toEqual([['a', 'b'], []]);
+  end();
+});
+
+test('an add-on that was set up anew keeps its new address, though its manifest is the same', async () => {
+  const { state, world, end } = start({ account: { addons: [addon('a')] } });
+  await settle();
+  const newAddress = 'https://a.test/new-key/manifest.json';
+  void state().installAddonWithOutcome(newAddress, { deferSync: true });
+  await settle();
+  void state().pullAddons();
+  await settle();
+  expect([state().addons[0]?.manifestUrl, world.account.addons[0]?.manifestUrl]).toEqual([newAddress, newAddress]);
   end();
 });
 

@@ -88,6 +88,8 @@ export function createAddonStore(services: AddonStoreServices) {
   /** How often the user changed the account's list here, and how many of these changes were sent. */
   let edits = 0;
   let sentEdits = 0;
+  /** The account's list was passed over for the sake of an edit that was still to be sent. */
+  let owesPull = false;
   let pulls = 0;
   let newestPull = 0;
   let loads = 0;
@@ -129,6 +131,8 @@ export function createAddonStore(services: AddonStoreServices) {
       } finally {
         if (own === era) sentEdits = Math.max(sentEdits, sending);
       }
+      // The account turns down a list that is older than its own, and tells nobody again what it has.
+      if (own === era && owesPull && !hasUnsentEdits()) void pullAddons();
     };
     sync.debouncedPush(send, 'addons');
   }
@@ -152,9 +156,9 @@ export function createAddonStore(services: AddonStoreServices) {
 
   async function fetchManifest(manifestUrl: string): Promise<AddonManifest> {
     const own = era;
-    const manifest = await service.fetchManifest(manifestUrl);
-    if (own !== era) throw new AccountChangedError('The account changed while an addon was fetched');
-    return manifest;
+    return service.fetchManifest(manifestUrl).finally(() => {
+      if (own !== era) throw new AccountChangedError('The account changed while an addon was fetched');
+    });
   }
 
   /** Each with a manifest of its own day. One that fails leaves the others alone. */
@@ -206,7 +210,8 @@ export function createAddonStore(services: AddonStoreServices) {
     if (own.era !== era || own.pull < newestPull) return;
     newestPull = own.pull;
     store.setState({ listSource: 'account' });
-    if (hasUnsentEdits()) return;
+    owesPull = hasUnsentEdits();
+    if (owesPull) return;
     // The account may have answered before it got the last change.
     if (own.isTooEarly || own.changes !== changes) return pull();
     takeAccountList(readInstalledAddons(addons), addonsSeededAt !== null);
@@ -300,6 +305,9 @@ export function createAddonStore(services: AddonStoreServices) {
     if (status !== 'unchanged') {
       if (deferSync) noteEdit();
       else push();
+    } else if (previous?.manifestUrl !== manifestUrl) {
+      // Set up anew, with other settings in its address. The outcome gives the caller no reason to push.
+      push();
     }
     return { name: manifest.name || manifest.id, status, from: previous?.manifest.version, to: manifest.version };
   }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { AccountChangedError } from '../list/addonStore';
 import { AddonRequestFailure } from '../protocol/addonHttp';
 import { installAddonBatch } from './installAddonBatch';
 
@@ -16,6 +17,7 @@ async function install(urls: string[], invalid: string[] = []) {
         const name = new URL(url).hostname;
         calls.push(`${name} ${options?.deferSync}`);
         if (name === 'gone') throw new AddonRequestFailure('404', 404);
+        if (name === 'signed-out') throw new AccountChangedError();
         return { name, status: name === 'known' ? 'unchanged' : 'added' };
       },
       pushAddonList: () => calls.push('push'),
@@ -36,4 +38,11 @@ test('a list is installed one by one, and the account is told once', async () =>
 
 test('where nothing has changed the account hears nothing', async () => {
   expect((await install(['https://known', 'https://gone'])).calls).toEqual(['known true', 'gone true']);
+});
+
+test('the rest of a list does not go to whoever signs in next', async () => {
+  expect(await install(['https://a', 'https://signed-out', 'https://b'])).toEqual({
+    calls: ['a true', 'signed-out true'],
+    outcomes: ['a', 'signed-out', 'b'].map((name) => `${name} failed error`),
+  });
 });

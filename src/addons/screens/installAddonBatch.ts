@@ -2,7 +2,7 @@ import { reportError } from '#/core/reports/telemetry';
 import { addonInstallContext, addonInstallFailure, addonInstallMessage } from '../links/addonInstallFailure';
 import type { ParsedAddonList } from '../links/addonLinks';
 import { type AddonInstallOutcome, addonFailureWord, notAnAddonLinkReason } from '../links/addonSummaries';
-import type { AddonsState } from '../list/addonStore';
+import { AccountChangedError, type AddonsState } from '../list/addonStore';
 
 /** Tells the app's makers, and answers what the user is told. */
 export function reportInstallFailure(error: unknown, link: string): string {
@@ -19,6 +19,12 @@ export function reportInstallFailure(error: unknown, link: string): string {
 
 const nameOfLink = (link: string): string => (URL.canParse(link) ? new URL(link).host : link.slice(0, 40));
 
+const failedLink = (link: string, error: unknown): AddonInstallOutcome => ({
+  name: nameOfLink(link),
+  status: 'failed',
+  reason: addonFailureWord(addonInstallFailure(error)),
+});
+
 /** Installs links one after the other, and tells the account once. Whatever fails is one of the outcomes. */
 export async function installAddonBatch(
   { urls, invalid }: ParsedAddonList,
@@ -31,8 +37,10 @@ export async function installAddonBatch(
     try {
       outcomes.push(await installAddonWithOutcome(url, { deferSync: true }));
     } catch (error) {
+      // What was installed has gone with the account, and the other links may hold its user's keys.
+      if (error instanceof AccountChangedError) return urls.map((link) => failedLink(link, error));
       reportInstallFailure(error, url);
-      outcomes.push({ name: nameOfLink(url), status: 'failed', reason: addonFailureWord(addonInstallFailure(error)) });
+      outcomes.push(failedLink(url, error));
     }
   }
   if (hasChanges(outcomes)) pushAddonList();
