@@ -15,6 +15,10 @@ export const CAPABILITY_LABELS: Readonly<Record<string, string>> = {
   library: 'Library events',
 };
 
+/** Add-ons may name anything, also what every object has. */
+export const capabilityLabel = (name: string): string =>
+  Object.hasOwn(CAPABILITY_LABELS, name) ? CAPABILITY_LABELS[name]! : name;
+
 export const isToggleableCapability = (name: string): name is AddonCapability =>
   (TOGGLEABLE_CAPABILITIES as readonly string[]).includes(name);
 
@@ -34,7 +38,7 @@ function stateOf(addon: InstalledAddon, isOffForProfile: boolean): string {
   const declared = declaredCapabilities(addon.manifest);
   const switchable = TOGGLEABLE_CAPABILITIES.filter((name) => declared.includes(name));
   const on = switchable.filter((name) => !isCapabilityDisabled(addon, name));
-  return on.length === 0 && switchable.length > 0 ? 'Nothing on' : on.map((name) => CAPABILITY_LABELS[name]).join(', ');
+  return on.length === 0 && switchable.length > 0 ? 'Nothing on' : on.map(capabilityLabel).join(', ');
 }
 
 /** Nothing when there is no such place to move to. */

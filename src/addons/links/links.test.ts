@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { sha256Hex } from '#/core/sha256';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { AddonRequestFailure } from '../protocol/addonHttp';
-import { addonSubtitle, declaredCapabilities, moveInList } from './addonCapabilities';
+import { addonSubtitle, capabilityLabel, declaredCapabilities, moveInList } from './addonCapabilities';
 import { addonInstallContext } from './addonInstallFailure';
 import { normalizeAddonInput, parseAddonList } from './addonLinks';
 import { type AddonInstallOutcome, addonChange, summarizeAddonAdd, summarizeAddonUpdate } from './addonSummaries';
@@ -105,6 +105,7 @@ test('what an add-on can do, and where it stands', () => {
     addonSubtitle(installed({}, { version: undefined }), true),
     addonSubtitle(installed({ enabled: false }), true),
   ]).toEqual(['v1 · Catalog, Sources', 'v1 · Nothing on', 'v1', 'Off for this profile', 'v1 · Off']);
+  expect(['stream', 'own', '__proto__'].map(capabilityLabel)).toEqual(['Sources', 'own', '__proto__']);
   const ids = ['a', 'b', 'c'];
   expect([
     moveInList(ids, 'b', -1),

@@ -99,4 +99,6 @@ test('a manifest is a JSON record with an id', () => {
   expect(bodies.map(isValidStoredManifest)).toEqual([true, true, ...Array(7).fill(false)]);
   const given = { id: 'b', name: 'B', own: { field: 1 } };
   expect(parseManifestPayload(given)).toBe(given);
+  const bottomless = `{"id":"b","own":${'['.repeat(50_000)}${']'.repeat(50_000)}}`;
+  expect(() => parseManifestPayload(bottomless)).toThrow('did not return a valid manifest');
 });

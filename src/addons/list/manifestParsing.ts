@@ -52,9 +52,17 @@ export function readManifest(body: unknown): AddonManifest | null {
   return isManifest ? checkedFields(manifest, FIELDS) : null;
 }
 
+/** A manifest is stored, compared and exported whole, and all of that runs out of stack on one without a bottom. */
+const MOST_LEVELS = 64;
+
+const isDeeperThan = (levels: number, value: unknown): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));
+
 export function parseManifestPayload(body: unknown): AddonManifest {
   const manifest = readManifest(body);
-  if (!manifest) throw new InvalidManifestError();
+  if (!manifest || isDeeperThan(MOST_LEVELS, manifest)) throw new InvalidManifestError();
   return manifest;
 }
 

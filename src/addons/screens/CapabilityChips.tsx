@@ -3,7 +3,7 @@ import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { AddonCapability, InstalledAddon } from '../addonTypes';
-import { CAPABILITY_LABELS, declaredCapabilities, isToggleableCapability } from '../links/addonCapabilities';
+import { capabilityLabel, declaredCapabilities, isToggleableCapability } from '../links/addonCapabilities';
 import { isCapabilityDisabled } from '../list/addonListOps';
 
 const SPOKEN: Readonly<Record<AddonCapability, string>> = {
@@ -27,7 +27,7 @@ export function CapabilityChips({ addon, onToggle }: CapabilityChipsProps) {
   return (
     <View style={styles.chips}>
       {names.map((name) => {
-        const label = CAPABILITY_LABELS[name] ?? name;
+        const label = capabilityLabel(name);
         if (!isToggleableCapability(name)) {
           return (
             <View key={name} style={[styles.chip, styles.fixed]}>

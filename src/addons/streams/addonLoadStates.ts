@@ -59,7 +59,8 @@ export function addonChipA11yLabel({ name, state, count }: Pick<AddonLoadState, 
 }
 
 export function sourceListCounts(streams: readonly Pick<AddonStream, 'addonId'>[]) {
-  const byAddon: Record<string, number> = {};
+  // Add-ons choose their own ids, and "constructor" is one.
+  const byAddon: Record<string, number> = Object.create(null);
   for (const { addonId } of streams) {
     if (addonId) byAddon[addonId] = (byAddon[addonId] ?? 0) + 1;
   }

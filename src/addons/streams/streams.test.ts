@@ -37,6 +37,9 @@ test('an add-on shows how far it is', () => {
     'silent, still checking',
   ]);
   expect(sourceListCounts([{ addonId: 'a' }, { addonId: 'a' }, {}])).toEqual({ total: 3, byAddon: { a: 2 } });
+  const odd = ['constructor', '__proto__'];
+  const { byAddon } = sourceListCounts(odd.map((addonId) => ({ addonId })));
+  expect(Object.entries(byAddon)).toEqual(odd.map((id) => [id, 1]));
 });
 
 test('whether there is anything to play from, and how a report tells it', () => {
