@@ -15,12 +15,17 @@ export function timeOf(value: unknown): number | undefined {
 
 /** Clocks are off by that much now and then. */
 const USUAL_ERROR_MS = 60_000;
+/** As far as a clock is off that was set in the wrong time zone. */
+const LARGEST_ERROR_MS = 24 * 3_600_000;
 
 /**
- * When a device made a change, by its own word. A little ahead is taken as it is, since the device dated its other changes
- * by the same clock. One that is far ahead is not believed: a deletion in the future would take what comes until then.
+ * When a device made a change, by its own word. A clock that is ahead is believed, since the device dated its other changes
+ * by the same one: else it could not take back what it did a moment ago.
  */
 export function clientTime(clock: Clock, value: unknown): number {
   const now = clock.now();
-  return Math.min(timeOf(value) ?? now, now + USUAL_ERROR_MS);
+  return Math.min(timeOf(value) ?? now, now + LARGEST_ERROR_MS);
 }
+
+/** Until when a deletion keeps away what arrives after it. One in the future would refuse all that other devices do. */
+export const deletionTime = (clock: Clock, madeAt: number): number => Math.min(madeAt, clock.now() + USUAL_ERROR_MS);

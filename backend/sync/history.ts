@@ -1,4 +1,4 @@
-import { type Clock, isoTime, timeOf } from '../clock';
+import { type Clock, deletionTime, isoTime, timeOf } from '../clock';
 import { countOf, type Input, isRecord, listOf, numberOf, textOf } from '../http/input';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
@@ -75,7 +75,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
   const keyOf = (row: HistoryRow) => rowKey(row.imdbId, row.season, row.episode);
 
   function noteDeletion(profileId: string, what: string, at: number) {
-    deletions.set(profileId, what, Math.max(at, deletions.get(profileId, what) ?? 0));
+    deletions.set(profileId, what, Math.max(deletionTime(clock, at), deletions.get(profileId, what) ?? 0));
   }
 
   function save(writer: Writer, profileId: string, rows: HistoryRow[]) {
@@ -87,11 +87,17 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     if (first) changes.tell(writer, { resource: 'history', profileId, data: more.length ? null : first });
   }
 
-  function remove(writer: Writer, profileId: string, rows: HistoryRow[], changedAt = clock.now()) {
+  /** Devices keep a row that is later than its deletion, as one is that was dated by a clock that is ahead. */
+  function erase(writer: Writer, profileId: string, row: HistoryRow, at: number) {
+    const changedAt = Math.max(at, timeOf(row.watchedAt) ?? 0);
+    history.delete(profileId, keyOf(row));
+    changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true, changedAt });
+  }
+
+  function remove(writer: Writer, profileId: string, rows: HistoryRow[], at = clock.now()) {
     for (const row of rows) {
       const { imdbId, season = null, episode = null } = row;
-      history.delete(profileId, keyOf(row));
-      changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true, changedAt });
+      erase(writer, profileId, row, at);
       changes.tell(writer, { resource: 'history', profileId, data: { imdbId, season, episode, deleted: true } });
     }
   }
@@ -169,7 +175,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     },
 
     /** Marks episodes as watched or not, without any playing. */
-    mark(writer: Writer, profileId: string, body: Input) {
+    mark(writer: Writer, profileId: string, body: Input, at = clock.now()) {
       const imdbId = readImdbId(body.imdbId);
       const now = isoTime(clock.now());
       const rows = listOf(body.episodes).map((value): HistoryRow => {
@@ -188,7 +194,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
           progress: 100,
           currentTime: seconds ?? 0,
           ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
-          watchedAt: now,
+          watchedAt: isoTime(at),
           updatedAt: now,
           title: textOf(body.title) || null,
           poster: textOf(body.poster) || null,
@@ -199,7 +205,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         save(writer, profileId, rows);
         return;
       }
-      for (const row of rows) deletions.set(profileId, `row ${keyOf(row)}`, clock.now());
+      for (const row of rows) noteDeletion(profileId, `row ${keyOf(row)}`, at);
       remove(
         writer,
         profileId,
@@ -207,9 +213,9 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       );
     },
 
-    unwatchMovie(writer: Writer, profileId: string, imdbId: string) {
+    unwatchMovie(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
       const row = history.get(profileId, rowKey(imdbId));
-      deletions.set(profileId, `row ${rowKey(imdbId)}`, clock.now());
+      noteDeletion(profileId, `row ${rowKey(imdbId)}`, at);
       if (row && isWatched(row)) remove(writer, profileId, [row]);
     },
 
@@ -236,12 +242,9 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       remove(writer, profileId, wanted, at);
     },
 
-    clear(writer: Writer, profileId: string) {
-      deletions.set(profileId, 'all', clock.now());
-      for (const row of list(profileId)) {
-        history.delete(profileId, keyOf(row));
-        changes.record(writer, { profileId, resource: 'history', resourceId: keyOf(row), deleted: true });
-      }
+    clear(writer: Writer, profileId: string, at = clock.now()) {
+      noteDeletion(profileId, 'all', at);
+      for (const row of list(profileId)) erase(writer, profileId, row, clock.now());
       changes.tell(writer, { resource: 'history', profileId, data: null });
     },
 

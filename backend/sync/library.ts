@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { type Clock, isoTime, timeOf } from '../clock';
+import { type Clock, deletionTime, isoTime, timeOf } from '../clock';
 import { isRecord, textOf } from '../http/input';
 import { invalid, refusal } from '../http/refusal';
 import type { Store } from '../store/store';
@@ -130,7 +130,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
         return;
       }
       const deletedAt = changes.deletedAt(writer.accountId, profileId, 'library', imdbId) ?? 0;
-      const changedAt = Math.max(at, deletedAt, row ? changeTime(row) : 0);
+      const changedAt = Math.max(deletionTime(clock, at), deletedAt, row ? changeTime(row) : 0);
       if (row && holdsMore(row)) {
         const { savedAt: _savedAt, watchlistedAt: _watchlistedAt, ...rest } = row;
         const left = { ...rest, isInLibrary: false, watchlist: false, updatedAt: isoTime(changedAt) };
@@ -153,10 +153,10 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       ]);
     },
 
-    setWatched(writer: Writer, profileId: string, imdbId: string, watched: boolean) {
+    setWatched(writer: Writer, profileId: string, imdbId: string, watched: boolean, at = clock.now()) {
       const row = library.get(profileId, imdbId);
       if (!row || (row.watched ?? false) === watched) return;
-      const updatedAt = isoTime(Math.max(changeTime(row), clock.now()));
+      const updatedAt = isoTime(Math.max(changeTime(row), at));
       const { watchedAt: _watchedAt, ...rest } = row;
       save(writer, profileId, [{ ...rest, watched, updatedAt, ...(watched && { watchedAt: updatedAt }) }]);
     },

@@ -44,12 +44,13 @@ export function userRoutes(services: UserServices) {
     return answer(context);
   });
   routes.patch('/library/:imdbId/watched', async (context) => {
-    const { watched, mediaType } = await bodyOf(context);
+    const { watched, mediaType, clientUpdatedAt } = await bodyOf(context);
+    const madeAt = clientTime(clock, clientUpdatedAt);
     const { caller } = context.var;
     const profileId = profileOf(context);
     const imdbId = context.req.param('imdbId');
-    library.setWatched(caller, profileId, imdbId, watched === true);
-    if (watched === false && mediaType === 'movie') history.unwatchMovie(caller, profileId, imdbId);
+    library.setWatched(caller, profileId, imdbId, watched === true, madeAt);
+    if (watched === false && mediaType === 'movie') history.unwatchMovie(caller, profileId, imdbId, madeAt);
     return answer(context);
   });
 
@@ -68,7 +69,8 @@ export function userRoutes(services: UserServices) {
     return answer(context);
   });
   routes.post('/history/mark', async (context) => {
-    history.mark(context.var.caller, profileOf(context), await bodyOf(context));
+    const body = await bodyOf(context);
+    history.mark(context.var.caller, profileOf(context), body, clientTime(clock, body.clientUpdatedAt));
     return answer(context);
   });
   routes.get('/history/export', (context) => {
@@ -78,8 +80,9 @@ export function userRoutes(services: UserServices) {
     const text = format.write({ library: library.list(profileId), history: history.list(profileId) });
     return context.body(text, 200, { 'Content-Type': format.type });
   });
-  routes.delete('/history', (context) => {
-    history.clear(context.var.caller, profileOf(context));
+  routes.delete('/history', async (context) => {
+    const madeAt = clientTime(clock, (await bodyOf(context)).clientUpdatedAt);
+    history.clear(context.var.caller, profileOf(context), madeAt);
     return answer(context);
   });
   // An empty id must never read as "the whole history".

@@ -186,7 +186,7 @@ export function createHistoryEdits(
       queues.historyDeletes.change(accountId, (deletes) => removed.reduce(queueHistoryDelete, deletes));
       try {
         const body = { imdbId, watched, episodes, title: wireTitle(title), poster: poster || undefined };
-        await sync.markEpisodes(body, accountId);
+        await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
       } catch (error) {
         for (const row of marked) queues.takeBackSave(accountId, row, queuedBefore);
         callOffDeletes(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
@@ -208,7 +208,7 @@ export function createHistoryEdits(
       const accountId = accountProfileId();
       const startedAt = clock.now();
       const isLater = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) > startedAt;
-      if (accountId) await sync.clearHistory(accountId);
+      if (accountId) await sync.clearHistory(accountId, isoTime(startedAt));
       lists.change(profileId, (current) => {
         const history = current.history.filter(isLater);
         return { history, watchedIndex: reconcileWatchedIndex([], history) };

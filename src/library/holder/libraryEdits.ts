@@ -66,7 +66,7 @@ export function createLibraryEdits(
     const startedAt = clock.now();
     const endDoubt = doubt(accountId);
     try {
-      await sync.unwatchMovie(imdbId, accountId);
+      await sync.unwatchMovie(imdbId, accountId, isoTime(startedAt));
       queues.dropSaves(accountId, (entry) => isFinished(entry) && (timeOf(entry.watchedAt) ?? 0) <= startedAt);
     } catch (error) {
       console.warn('[Library] movie unwatch failed', failureWords(error));

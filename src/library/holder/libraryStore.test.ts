@@ -169,3 +169,64 @@ test('what could not be sent is tried again without anybody doing anything', asy
   expect(world.account.history.list('anna')).toHaveLength(1);
   expect(world.account.library.list('anna')).toHaveLength(1);
 });
+
+const TEN_MINUTES = 600_000;
+const playByOwnClock = (device: SimulatedDevice, currentTime: number, more: Partial<HistoryItem> = {}) =>
+  play(device, 'tt1', currentTime, { watchedAt: isoTime(device.now()), ...more });
+const firstEpisode = { type: 'series', season: 1, episode: 1 } as const;
+const markFirst = (device: SimulatedDevice, watched: boolean) =>
+  device.library().markEpisodes({ imdbId: 'tt1', watched, episodes: episodes.slice(0, 1) });
+
+test.each<[string, (device: SimulatedDevice) => unknown, Partial<HistoryItem>]>([
+  ['clearing the history', (device) => device.library().clearHistory(), {}],
+  ['unwatching a film', (device) => device.library().setWatched('tt1', false, 'movie'), {}],
+  ['marking an episode', (device) => markFirst(device, true), firstEpisode],
+  ['unmarking an episode', (device) => markFirst(device, false), firstEpisode],
+])('with a clock that is behind, what is played after %s is kept', async (_what, act, more) => {
+  const tablet = world.addDevice('tablet', 'anna', -TEN_MINUTES);
+  await world.pass(1000);
+  void act(tablet);
+  await world.pass(5000);
+  playByOwnClock(tablet, 600, more);
+  await world.pass(40_000);
+  for (const device of [tablet, phone]) expect(device.library().history).toMatchObject([{ currentTime: 600 }]);
+});
+
+test('a device whose clock is ahead can take back what it just did, and does not keep others from watching', async () => {
+  const tablet = world.addDevice('tablet', 'anna', TEN_MINUTES);
+  tablet.library().addToLibrary({ imdbId: 'tt2', type: 'movie', title: 'tt2', addedAt: isoTime(tablet.now()) });
+  playByOwnClock(tablet, 600);
+  await world.pass(40_000);
+  tablet.library().removeFromLibrary('tt2');
+  tablet.library().removeFromContinueWatching('tt1');
+  await world.pass(70_000);
+  expect(phone.library()).toMatchObject({ library: [], history: [] });
+  playByOwnClock(phone, 900);
+  await world.pass(1000);
+  expect(world.account.history.list('anna')).toMatchObject([{ currentTime: 900 }]);
+});
+
+test.each([
+  ['the changes', 'anna'],
+  ['a snapshot', 'ben'],
+])('a row dated ahead goes with a cleared history, heard of through %s', async (_how, meanwhile) => {
+  const tablet = world.addDevice('tablet', 'anna', TEN_MINUTES);
+  playByOwnClock(tablet, 600);
+  await world.pass(40_000);
+  tablet.show(meanwhile);
+  await world.pass(15_000);
+  void phone.library().clearHistory();
+  await world.pass(15_000);
+  tablet.show('anna');
+  await world.pass(15_000);
+  expect(tablet.library().history).toEqual([]);
+});
+
+test('a title of a kind that the account does not take stays on the device', async () => {
+  phone.library().addToLibrary({ imdbId: 'tt1', type: 'anime', title: 'tt1', addedAt: isoTime(world.clock.now()) });
+  for (const profileId of ['anna', 'ben', 'anna']) {
+    phone.show(profileId);
+    await world.pass(15_000);
+  }
+  expect(phone.library().isInLibrary('tt1')).toBe(true);
+});

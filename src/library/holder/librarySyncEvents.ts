@@ -1,7 +1,7 @@
 import { failureWords } from '#/core/requests/requestClient';
 import type { AddonSyncEvent, ProfileSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
-import type { HistoryItem } from '../history/historyItem';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { keepIfSame, reconcileWatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -98,12 +98,20 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
     const isComplete = queues.wasLibraryCleanAt(profileId, askedAt);
     if (reset) push.forgetAll();
     push.remember(accountLibrary);
+    const unheard = queues.unheardKeys(profileId, askedAt);
+    const accountKeys = new Set(accountHistory.map(historyItemKey));
+    // The merge goes by the row's time, and would keep one that a clock ahead of the account's has dated.
+    const isDeletedSince = (row: HistoryItem) =>
+      lastSyncAt !== null &&
+      (row.updatedAt !== undefined || isPushableHistoryItem(row)) &&
+      !accountKeys.has(historyItemKey(row)) &&
+      !unheard.has(historyItemKey(row));
     lists.change(profileId, ({ library, history: own, watchedIndex }) => {
       const history = mergeHistory(
-        [...unsentRows(profileId), ...(reset ? [] : own)],
+        [...unsentRows(profileId), ...(reset ? [] : own.filter((row) => !isDeletedSince(row)))],
         accountHistory,
         lastSyncAt && at,
-        queues.unheardKeys(profileId, askedAt),
+        unheard,
       );
       return {
         library: mergeLibrary(

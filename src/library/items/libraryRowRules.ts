@@ -1,5 +1,6 @@
 import { isoTime, timeOf } from '../times';
 import type { LibraryItem } from './libraryItem';
+import { isSyncableLibraryType } from './syncableLibraryItems';
 
 /** The last change of a row that must not be sent any more and loses to whatever the account has. */
 export const STALE_LIBRARY_ROW_AT = '1970-01-01T00:00:00.000Z';
@@ -79,10 +80,12 @@ export const isImdbTitleId = (id: string): boolean => /^tt\d+$/.test(id);
 
 /**
  * A title that this device has and the account lacks was deleted elsewhere if it stood here when the account had last
- * heard of everything; 0 for never. Titles with another id stay: the account may keep them under a new one.
+ * heard of everything; 0 for never. Titles with another id stay: the account may keep them under a new one. So do
+ * those of a kind that it never takes.
  */
 export function deletedOnServer(row: LibraryItem, serverIds: ReadonlySet<string>, heardAllAt: number): boolean {
   if (heardAllAt <= 0 || serverIds.has(row.imdbId) || !isImdbTitleId(row.imdbId)) return false;
+  if (!isSyncableLibraryType(row.type)) return false;
   const addedAt = timeOf(row.addedAt);
   return addedAt !== undefined && addedAt <= heardAllAt;
 }

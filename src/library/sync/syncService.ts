@@ -25,6 +25,7 @@ export interface EpisodeMarkBody {
   episodes: { season: number; episode: number; runtimeSeconds?: number }[];
   title?: string | undefined;
   poster?: string | undefined;
+  clientUpdatedAt?: string;
 }
 
 /** Milliseconds; nothing for a value that names no time. */
@@ -113,18 +114,18 @@ export function createSyncService(api: ApiClient, currentSession: () => number, 
     markEpisodes: (body: EpisodeMarkBody, profileId: string) =>
       requireSuccess(api.post('/user/history/mark', body, ofProfile(profileId)), 'history mark was not applied'),
 
-    unwatchMovie: (imdbId: string, profileId: string) =>
+    unwatchMovie: (imdbId: string, profileId: string, clientUpdatedAt?: string) =>
       requireSuccess(
         api.patch(
           `${pathOf('user', 'library', imdbId)}/watched`,
-          { watched: false, mediaType: 'movie' },
+          { watched: false, mediaType: 'movie', clientUpdatedAt },
           ofProfile(profileId),
         ),
         'unwatch was not applied',
       ),
 
-    async clearHistory(profileId: string | null): Promise<void> {
-      if (profileId) await api.delete('/user/history', { params: { profileId } });
+    async clearHistory(profileId: string | null, clientUpdatedAt?: string): Promise<void> {
+      if (profileId) await api.delete('/user/history', { params: { profileId }, data: { clientUpdatedAt } });
     },
 
     /** Without season and episode all of the title that is not finished. */

@@ -44,9 +44,9 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
     'DELETE /user/library/': ({ writer, profileId, id, body }) => library.remove(writer, profileId, id, madeAt(body)),
     'PATCH /user/library/watchlist': ({ writer, profileId, id, body }) =>
       library.setWatchlist(writer, profileId, id, body.value === true, madeAt(body)),
-    'PATCH /user/library/watched': ({ writer, profileId, id }) => {
-      library.setWatched(writer, profileId, id, false);
-      history.unwatchMovie(writer, profileId, id);
+    'PATCH /user/library/watched': ({ writer, profileId, id, body }) => {
+      library.setWatched(writer, profileId, id, false, madeAt(body));
+      history.unwatchMovie(writer, profileId, id, madeAt(body));
     },
     'POST /user/history': ({ writer, profileId, body }) => {
       const outcome = history.save(writer, profileId, body);
@@ -54,8 +54,8 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
         ? { ignored: true, ignoredReason: outcome.ignoredReason }
         : { data: outcome.row };
     },
-    'POST /user/history/mark': ({ writer, profileId, body }) => history.mark(writer, profileId, body),
-    'DELETE /user/history': ({ writer, profileId }) => history.clear(writer, profileId),
+    'POST /user/history/mark': ({ writer, profileId, body }) => history.mark(writer, profileId, body, madeAt(body)),
+    'DELETE /user/history': ({ writer, profileId, body }) => history.clear(writer, profileId, madeAt(body)),
     'DELETE /user/history/': ({ writer, profileId, id, query, body }) =>
       history.delete(writer, profileId, id, countOf(query.season), countOf(query.episode), madeAt(body)),
     'GET /user/continue-watching/dismissals': ({ profileId }) => ({
