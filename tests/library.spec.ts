@@ -3,6 +3,9 @@ import { type AccountDevice, backendClient } from './backend';
 import { signIn } from './enter';
 import { expect, test } from './kinzo';
 
+/** A device asks for news at most every ten seconds, and a title is sent two seconds after its edit. */
+const AFTER_SYNC = { timeout: 25_000 };
+
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const listed = (page: Page, list: string) => page.getByRole('list', { name: list }).getByRole('listitem');
 
@@ -35,20 +38,22 @@ test('what is saved and watched on one device is on the other in seconds, and wh
   baseURL,
   world,
 }) => {
+  test.slow();
   const backend = backendClient(world.backend);
   const [phone, tablet] = await onTwoDevices(browser, baseURL, await backend.createAccount());
   await act(phone, 'tt0000001', 'Add', 'Watch ten minutes');
-  await expect(listed(tablet, 'Library')).toHaveText(['tt0000001'], { timeout: 15_000 });
-  await expect(listed(tablet, 'Continue watching')).toHaveText(['tt0000001 at 600']);
+  await expect(listed(tablet, 'Library')).toHaveText(['tt0000001'], AFTER_SYNC);
+  await expect(listed(tablet, 'Continue watching')).toHaveText(['tt0000001 at 600'], AFTER_SYNC);
 
   await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
   await act(phone, 'tt0000001', 'Remove', 'Take off the list');
   await phone.reload();
+  await expect(phone.getByRole('heading', { name: 'Main' })).toBeVisible();
   await expect(listed(phone, 'Library')).toHaveCount(0);
   await backend.reset();
   await phone.reload();
-  await expect(listed(tablet, 'Library')).toHaveCount(0, { timeout: 15_000 });
-  await expect(listed(tablet, 'Continue watching')).toHaveCount(0);
+  await expect(listed(tablet, 'Library')).toHaveCount(0, AFTER_SYNC);
+  await expect(listed(tablet, 'Continue watching')).toHaveCount(0, AFTER_SYNC);
   await expect(listed(phone, 'Library')).toHaveCount(0);
   await expect(listed(phone, 'Continue watching')).toHaveCount(0);
   await Promise.all([phone.context().close(), tablet.context().close()]);
@@ -85,6 +90,7 @@ test('whoever makes an account takes along what they gathered as a guest, for th
 });
 
 test('once an episode is finished, wherever that was, the next one is ready on Home', async ({ page, world }) => {
+  test.slow();
   const tablet = await backendClient(world.backend).createAccount();
   const { metas } = await (await fetch(`${world.samples}/cinemeta/catalog/series/top.json`)).json();
   const [{ id: imdbId, name: title }] = metas;
@@ -97,7 +103,7 @@ test('once an episode is finished, wherever that was, the next one is ready on H
   await watchUntil(900);
   await signIn(page, tablet);
   const card = page.getByRole('button', { name: new RegExp(`^${title}, .*S1 E`) });
-  await expect(card).toHaveAccessibleName(/S1 E1 · 30m left/);
+  await expect(card).toHaveAccessibleName(/S1 E1 · 30m left/, AFTER_SYNC);
   await watchUntil(durationSeconds);
-  await expect(card).toHaveAccessibleName(/S1 E2 · Ready to watch/, { timeout: 20_000 });
+  await expect(card).toHaveAccessibleName(/S1 E2 · Ready to watch/, AFTER_SYNC);
 });

@@ -2,6 +2,9 @@ import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from './backend';
 import { expect, test } from './kinzo';
 
+/** The history follows the account at most every ten seconds. */
+const AFTER_SYNC = { timeout: 25_000 };
+
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
 const titles = (page: Page, tracker: string) =>
   page.getByRole('list', { name: `${tracker} titles` }).getByRole('listitem');
@@ -25,6 +28,7 @@ test('Simkl is linked by a code, offers once to take what is only here, and leav
   page,
   world,
 }) => {
+  test.slow();
   const account = await backendClient(world.backend).createAccount();
   const saved = { imdbId: 'tt0000005', type: 'movie', title: 'Only here', addedAt: new Date().toISOString() };
   await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [saved] });
@@ -48,7 +52,7 @@ test('Simkl is linked by a code, offers once to take what is only here, and leav
   await expect(page.getByText('Sent. Simkl will show them within a few minutes.')).toBeVisible();
   await button(page, /^Sync now/).click();
   await expect(titles(page, 'Simkl').filter({ hasText: 'Plan to watch: Only here' })).toBeVisible();
-  await expect(page.getByText(/^[1-9]\d* watched elsewhere$/)).toBeVisible();
+  await expect(page.getByText(/^[1-9]\d* watched elsewhere$/)).toBeVisible(AFTER_SYNC);
 
   await page.reload();
   await expect(button(page, 'Simkl, Connected')).toBeVisible();
@@ -57,7 +61,7 @@ test('Simkl is linked by a code, offers once to take what is only here, and leav
   await button(page, 'Disconnect').last().click();
   await expect(button(page, 'Simkl, Not connected')).toBeVisible();
   await expect(titles(page, 'Simkl')).toHaveCount(0);
-  await expect(page.getByText('0 watched elsewhere')).toBeVisible({ timeout: 15_000 });
+  await expect(page.getByText('0 watched elsewhere', { exact: true })).toBeVisible(AFTER_SYNC);
 });
 
 test('Pindle is linked on its own page, and can be paused', async ({ page, world }) => {

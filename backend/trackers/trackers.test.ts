@@ -34,10 +34,12 @@ test('a tracker is linked by a code, imports after a moment, and takes its histo
   expect(await poll()).toBe('pending');
   expect((await approve('simkl', 'WRONG')).status).toBe(400);
   expect((await approve('simkl', userCode.toLowerCase())).status).toBe(200);
+  // The moment must not pass by itself on a slow machine.
+  await client.advanceClock(-60_000);
   expect(await poll()).toBe('connected');
   expect(await read(phone, '/simkl/status')).toMatchObject({ connected: true, username: 'ann', lastSyncAt: null });
 
-  await client.advanceClock(4000);
+  await client.advanceClock(64_000);
   const { lastSyncAt, stats } = await read(phone, '/simkl/status');
   expect([typeof lastSyncAt, stats.summary.watchedMovies > 0]).toEqual(['string', true]);
   const { playbacks } = await read(phone, '/simkl/playback');
