@@ -16,9 +16,11 @@ test('a torrent plays while it loads, from wherever one seeks, and ends with its
   films,
 }) => {
   const film = await readFile(join(films.folder, 'film.mp4'));
-  const sharer = new WebTorrent({ dht: false, lsd: false, utp: false, uploadLimit: 100_000 });
+  const sharer = new WebTorrent({ dht: false, lsd: false, utp: false });
   const options = { name: 'Film.mp4', announce: [] };
-  const { infoHash } = await new Promise<Torrent>((resolve) => sharer.seed(film, options, resolve));
+  const { infoHash, bitfield, pieces } = await new Promise<Torrent>((resolve) => sharer.seed(film, options, resolve));
+  // Nobody shares the film's eighth second: it is never complete, and its end is only reached by fetching from there.
+  bitfield.set(Math.floor(pieces.length * 0.38), false);
   const tracker = createServer((_request, answer) => {
     const peer = Buffer.from([127, 0, 0, 1, sharer.torrentPort >> 8, sharer.torrentPort & 255]);
     answer.end(Buffer.concat([Buffer.from('d8:intervali900e5:peers6:'), peer, Buffer.from('e')]));
