@@ -19,6 +19,9 @@ async function loseNetworkBriefly(page: Page): Promise<void> {
   });
 }
 
+// The backend goes on to serve the worker's next tests, those of other files too.
+test.afterEach(({ world }) => backendClient(world.backend).reset());
+
 for (const [size, viewport] of Object.entries(sizes)) {
   test.describe(`on a ${size}`, () => {
     test.use({ viewport, screen: viewport });
@@ -84,11 +87,14 @@ test.describe('with a tablet’s larger texts', () => {
 });
 
 test('back leads over Home, asks once and then leaves the app', async ({ page }) => {
+  await page.clock.install();
   await enterAsGuest(page);
   await tab(page, 'Library').click();
   await isShown(page, 'Library');
   await page.goBack();
   await isShown(page, 'Home');
+  // The question stands for two seconds, which a busy machine must not use up.
+  await page.clock.pauseAt(Date.now() + 60_000);
   await page.goBack();
   await expect(page.getByRole('status')).toHaveText('Press back again to exit');
   await isShown(page, 'Home');
@@ -119,7 +125,6 @@ test('whoever is signed in stands on Home before the account has answered', asyn
   await backend.planAnswer({ path: '/profiles', method: 'GET', delayMs: 60_000 });
   await page.reload();
   await isShown(page, 'Home');
-  await backend.reset();
 });
 
 test('a profile deleted on another device leads to the choice of who is watching', async ({ page, world }) => {
@@ -132,6 +137,38 @@ test('a profile deleted on another device leads to the choice of who is watching
   await loseNetworkBriefly(page);
   await expect(page.getByRole('tablist')).toHaveCount(0);
   await expect(page.getByRole('heading')).toBeVisible();
+});
+
+test('so does one that is found deleted in the very moment in which Home is first drawn', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const { profile } = await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
+  await signIn(page, account, profile.id);
+  await isShown(page, 'Home');
+  await page.goto('about:blank');
+  await account.ask('DELETE', `/profiles/${profile.id}`);
+  await page.addInitScript(() => {
+    const drawn = new Promise<void>((resolve) => {
+      const look = () => document.querySelector('[role=tablist]') && resolve();
+      new MutationObserver(look).observe(document, { childList: true, subtree: true });
+    });
+    // What the account says to this profile is read ahead, and handed over whole before anything else can run.
+    const ask = window.fetch;
+    window.fetch = async (address, init) => {
+      const answer = await ask(address, init);
+      if (!String(init?.body).includes('X-Profile-Id')) return answer;
+      const chunks = [new Uint8Array(await answer.arrayBuffer())];
+      if (String(init?.body).includes('/profiles"')) console.log('The profiles have come');
+      await drawn;
+      return Object.defineProperty(answer, 'body', {
+        value: new ReadableStream({ pull: (body) => (chunks.length ? body.enqueue(chunks.pop()) : body.close()) }),
+      });
+    };
+  });
+  const answered = page.waitForEvent('console', (message) => message.text() === 'The profiles have come');
+  await page.route(/HomeScreen.*\.js/, (route) => answered.then(() => route.continue()));
+  await page.goto('/');
+  await answered;
+  await expect(page.getByRole('heading', { name: "Who's watching?" })).toBeVisible();
 });
 
 test('a session that was ended elsewhere leads to the sign-in screen and nowhere back', async ({ page, world }) => {

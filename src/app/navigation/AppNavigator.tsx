@@ -62,10 +62,15 @@ function useNavigationTheme(): Theme {
 
 /** Whoever loses the session, or the profile they were watching with, is led to where they get a new one. */
 function useWaysOut(hasSession: boolean): void {
+  // Counted, and followed in an effect: a stack that has only just been drawn takes no wish before its own have run.
+  const [lostProfiles, setLostProfiles] = useState(0);
+  useEffect(() => onActiveProfileLost(() => setLostProfiles((count) => count + 1)), []);
+  useEffect(() => {
+    if (lostProfiles > 0) resetToProfileSelect();
+  }, [lostProfiles]);
   useEffect(() => {
     if (!hasSession) resetToAuth();
   }, [hasSession]);
-  useEffect(() => onActiveProfileLost(resetToProfileSelect), []);
 }
 
 /** The screen that the session calls for, once that is known and the screen can be drawn. Later changes are no matter. */
