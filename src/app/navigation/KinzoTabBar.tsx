@@ -53,7 +53,7 @@ interface KinzoTabBarProps extends TabBarProps {
 /** The app's main ways, floating over the foot of the tab's screen. */
 export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps) {
   const styles = useThemedStyles(themedStyles);
-  const { background } = useThemeColors();
+  const { background, darkBackground } = useThemeColors();
   const { bottom } = useSafeAreaInsets();
   const { width } = useResponsiveLayout();
   const { render: isWinter } = useWinter();
@@ -67,6 +67,7 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
 
   return (
     <View style={[styles.wrapper, { paddingBottom: Math.max(bottom, SMALLEST_INSET) }]}>
+      <View style={[styles.fade, { backgroundImage: endOfContent(darkBackground) }]} />
       <View style={[styles.fade, { backgroundImage: fadeInto(background) }]} />
       <View role="tablist" style={[styles.row, { width: barWidth }]}>
         <Animated.View
@@ -134,6 +135,9 @@ function TabButton({ name, isFocused, width, count, onPress, onLongPress }: TabB
     </Pressable>
   );
 }
+
+/** Beneath the icons lies only the screen's own ground: through the fade alone, white texts can be read between them. */
+const endOfContent = (ground: string) => `linear-gradient(to bottom, ${withAlpha(ground, 0)} 42%, ${ground} 56%)`;
 
 const fadeInto = (color: string) =>
   `linear-gradient(to bottom, ${withAlpha(color, 0)} 0%, ${withAlpha(color, 0.72)} 45%, ${withAlpha(color, 0.97)} 78%, ${color} 100%)`;
