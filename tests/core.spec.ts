@@ -26,6 +26,9 @@ async function save(account: AccountDevice, imdbId: string): Promise<void> {
   await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [film] });
 }
 
+// The backend goes on to serve the worker's next tests, those of other files too.
+test.afterEach(({ world }) => backendClient(world.backend).reset());
+
 test('with the backend down all of the account is there at once, and its news by themselves when it is back', async ({
   page,
   world,
@@ -119,6 +122,11 @@ test('what a guest chose is there after a restart and goes along into the accoun
     })
     .toEqual(['tt0000003']);
   await expect.poll(async () => (await elsewhere.ask('GET', '/sync/addons')).addons).toHaveLength(3);
+  await expect
+    .poll(
+      async () => (await elsewhere.ask('GET', `/sync/settings?profileId=${elsewhere.profileId}`)).settings?.autoPlay,
+    )
+    .toBe(true);
   await openAccount(page);
   await expect(heading(page, 'former-guest')).toBeVisible();
   await expect(page.getByText('The account has told its settings')).toBeVisible();
@@ -143,10 +151,13 @@ test('with reports switched off nothing is told whatever fails, and with them on
 }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  const failALot = async () => {
+  const refuse = async (times: number) => {
     for (const path of ['/sync/*', '/profiles/*', '/user/*', '/simkl/*']) {
-      await backend.planAnswer({ path, status: 500, times: 1000 });
+      await backend.planAnswer({ path, status: 500, times });
     }
+  };
+  const failALot = async () => {
+    await refuse(1000);
     await page.reload();
     await expect
       .poll(async () => (await backend.requests()).filter(({ status }) => status === 500).length)
@@ -159,6 +170,9 @@ test('with reports switched off nothing is told whatever fails, and with them on
   await reports.click();
   await backend.reset();
   await failALot();
+  // In a run without failures: one that came late would rightly be told once reports are on.
+  await refuse(0);
+  await page.reload();
   await reports.click();
   await field(page, 'E-mail').fill('later');
   await press(page, 'Fail');

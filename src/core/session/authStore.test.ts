@@ -154,6 +154,7 @@ test('a guest who makes an account takes along what was gathered', async () => {
     'kinzo.sync.deviceId',
     'library_guest/1',
     'settings',
+    'settings_unsent_guest_choices',
     'user',
   ]);
 });

@@ -3,14 +3,14 @@ import type { NetworkState } from '#/core/network';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
 import { failureWords } from '#/core/requests/requestClient';
 import type { StoredSettings } from '#/core/settings/profileSettings';
-import { settingsKey } from '#/core/settings/storedSettings';
+import { settingsKey, UNSENT_GUEST_CHOICES_KEY } from '#/core/settings/storedSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AccountUser, AuthService, Credentials, Registration } from './authService';
 import { GUEST_PROFILE_ID } from './guestProfile';
 import { createGuestSession } from './guestSession';
 import { isAuthError } from './tokenStore';
-import { removeUserScopedKeys } from './userScopedKeys';
+import { clearUserScopedStorage } from './userScopedKeys';
 
 export interface AuthState {
   user: AccountUser | null;
@@ -64,7 +64,7 @@ export function createAuthStore(services: AuthStoreServices) {
 
   function wipe(keepGuestData = false): void {
     void wipeMediaServerSecrets();
-    removeUserScopedKeys(storage, keepGuestData);
+    clearUserScopedStorage(storage, keepGuestData);
   }
 
   /** For operations that replace the account: what was asked for before or during them is about the old one. */
@@ -95,6 +95,7 @@ export function createAuthStore(services: AuthStoreServices) {
       // The account's first profile begins with them. The servers stay behind, as their credentials do.
       const { mediaServers: _, ...choices } = guestSettings;
       storage.setJSON(settingsKey(null), choices);
+      storage.setItem(UNSENT_GUEST_CHOICES_KEY, '1');
     }
     holdUser(user);
     return user;

@@ -42,7 +42,7 @@ const PREFIXES = [
 const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt'];
 const GUEST_LISTS = [guestLibraryKey, guestHistoryKey].map(storedPartsPrefix);
 
-export function removeUserScopedKeys(storage: KeyValueStorage, keepGuestData = false): void {
+export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData = false): void {
   const isKept = (key: string) =>
     keepGuestData && (GUEST_KEYS.includes(key) || GUEST_LISTS.some((list) => key.startsWith(list)));
   for (const key of storage.getAllKeys()) {

@@ -18,7 +18,7 @@ import { loadSettingsForProfile } from './loadSettings';
 import { resolveShowRatingsOnPosters } from './posterRating';
 import { mergeWithDefaults, type ProfileSettings, type StoredSettings } from './profileSettings';
 import { type SeasonalSetting, seasonalAfterPull } from './seasonalSetting';
-import { settingsKey } from './storedSettings';
+import { settingsKey, UNSENT_GUEST_CHOICES_KEY } from './storedSettings';
 
 export interface SettingsState {
   settings: ProfileSettings;
@@ -113,6 +113,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   function schedulePush(settings: ProfileSettings, id: string): void {
     const push = async () => {
       await sync.pushSettings(settings, serverProfileId(id));
+      storage.removeItem(UNSENT_GUEST_CHOICES_KEY);
       const pending = pendingFor(id);
       if (pending && pending.id === settings.seasonal?.id && pending.state === settings.seasonal.state) {
         pendingSeasonal = null;
@@ -145,6 +146,9 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       hydrated.add(id);
       const { settings } = store.getState();
       hold(values ? mergePulledSettings(settings, values, pendingFor(id), playerHeight()) : settings);
+      // Kept here alone, a former guest's choices would give way to the defaults of the next device that sends any.
+      if (values) storage.removeItem(UNSENT_GUEST_CHOICES_KEY);
+      else if (storage.getItem(UNSENT_GUEST_CHOICES_KEY)) schedulePush(settings, id);
     } catch (error) {
       console.warn('[Settings] Pull failed:', failureWords(error));
       clearTimeout(retry);
