@@ -28,6 +28,9 @@ async function startNewAccount(page: Page, email: string): Promise<void> {
   await press(page, 'Create Account');
 }
 
+// The backend goes on to serve the worker's next tests, those of other files too.
+test.afterEach(({ world }) => backendClient(world.backend).reset());
+
 const sizes = { phone: { width: 412, height: 915 }, tablet: { width: 1280, height: 800 } };
 for (const [size, viewport] of Object.entries(sizes)) {
   test.describe(`on a ${size}`, () => {
@@ -86,6 +89,7 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await page.keyboard.press('Escape');
   await expect(question).toBeHidden();
   await press(page, 'Use Anna');
+  await expect(question).toBeVisible();
   await type('4321');
   await expect(question).toContainText('Incorrect PIN. Try again.');
   await type('1234');
@@ -123,7 +127,8 @@ test('when the account cannot tell its profiles the app says so and tries again 
   await signIn(page, account);
   await expect(heading(page, 'Your profiles could not be loaded')).toBeVisible();
   await backend.reset();
-  await expect(home(page)).toBeVisible();
+  // The next try comes after five seconds, or ten more when that one was still refused.
+  await expect(home(page)).toBeVisible({ timeout: 30_000 });
   await expect.poll(async () => (await account.ask('GET', '/profiles')).profiles).toHaveLength(1);
 });
 

@@ -8,7 +8,10 @@ import { localNames } from './localNames';
 import { t, te } from './messages';
 import { messagesEn } from './messagesEn';
 
-afterEach(() => replaceLocale('en', messagesEn));
+afterEach(() => {
+  replaceLocale('en', messagesEn);
+  vi.restoreAllMocks();
+});
 
 test('plurals, selects and their fallbacks', () => {
   expect(t('~fb2leg', { minutes: '1', minutesCount: 1 })).toBe('1 minute');
@@ -23,7 +26,6 @@ test('plurals, selects and their fallbacks', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   expect(t('~nosuch')).toBe('~nosuch');
   expect(warn).toHaveBeenCalledWith('[i18n] missing key ~nosuch');
-  warn.mockRestore();
 });
 
 test('rich texts hand the content of a tag to the caller', () => {
@@ -42,7 +44,9 @@ test('another language falls back to English text by text, under English rules',
   expect(t('~aqmjw0', { h: '2' })).toBe('2 Std.');
   expect(te('~aqmjw0', { h: '2' })).toBe('2h');
   expect(t('~xzsg1i')).toBe('');
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   expect(t('~7o4cct', { count: 1 })).toBe('~7o4cct');
+  expect(warn).toHaveBeenCalledExactlyOnceWith('[i18n] missing key ~7o4cct');
   expect(durationLong(135)).toBe('2 h 15 min');
   replaceLocale('en', messagesEn);
   expect(told).toEqual(['de']);

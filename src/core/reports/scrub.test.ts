@@ -60,7 +60,8 @@ test('each text has its length, and nothing stays nothing', () => {
 });
 
 test('a whole answer in a message does not hold up the app', () => {
-  const began = performance.now();
+  // The time of the processor, which a busy machine does not stretch as it does that of the clock.
+  const began = process.cpuUsage();
   scrubMessage('a-'.repeat(100_000));
-  expect(performance.now() - began).toBeLessThan(2000);
+  expect(process.cpuUsage(began).user / 1000).toBeLessThan(2000);
 });

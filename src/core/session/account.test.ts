@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { getRequestListener } from '@hono/node-server';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { createTelemetry } from '#/core/reports/telemetry';
 import { createApiClient } from '#/core/requests/apiClient';
 import { createApiFailureReporter } from '#/core/requests/apiFailure';
@@ -147,7 +147,7 @@ test('failures are reported without a word about the user, and not at all agains
 
   await failALot(false);
   const secrets = await failALot(true);
-  await vi.waitFor(async () => expect(await knobs.telemetry()).toHaveLength(4));
+  await expect.poll(knobs.telemetry).toHaveLength(4);
   const sent = JSON.stringify(await knobs.telemetry());
   expect(secrets.filter((secret) => sent.includes(secret))).toEqual([]);
 });
