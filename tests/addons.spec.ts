@@ -5,12 +5,16 @@ import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-/** The app with one more screen over Home. */
-const openOverHome = (page: Page, route: string) => page.goto(`/dev.html?page=app&route=${route}`);
 const lines = (page: Page) => page.getByRole('listitem');
 const cards = (page: Page) => page.getByRole('button', { name: /, position \d/ });
 const namesOf = (page: Page) =>
   cards(page).evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel?.replace(/, position.*/, '')));
+
+/** The add-ons over Home, once the app has started: on a busy machine that takes longer than anything it does after. */
+async function openAddons(page: Page): Promise<void> {
+  await page.goto('/dev.html?page=app&route=Addons');
+  await page.getByRole('textbox', { name: 'Addon link' }).waitFor();
+}
 
 async function add(page: Page, text: string): Promise<void> {
   await page.getByRole('textbox', { name: 'Addon link' }).fill(text);
@@ -68,7 +72,7 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
     await press(page, 'Sources');
   };
   await enterAsGuest(page);
-  await openOverHome(page, 'Addons');
+  await openAddons(page);
   // Twice, as a hasty finger pastes it.
   await add(page, `${host.manifestUrls[0]};\n${host.manifestUrls[0]}`);
   await expect(cards(page)).toHaveCount(3);
@@ -78,7 +82,7 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
 
   await findSources();
   await expect(lines(page)).toHaveText(['Addon 0: Source 0', '1 sources']);
-  await openOverHome(page, 'Addons');
+  await openAddons(page);
   await cards(page).last().click();
   await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
   await press(page, 'Move Addon 0 up');
@@ -98,7 +102,7 @@ test('a guest who has added nothing finds sources for the films on Home', async 
 test('bad links are refused in words that fit, and stay in the field', async ({ page, world }) => {
   const link = `${world.samples}/lantern/manifest.json`;
   await enterAsGuest(page);
-  await openOverHome(page, 'Addons');
+  await openAddons(page);
   for (const [answer, words] of [
     [{ status: 404 }, 'No addon was found at this link.'],
     [{ status: 503 }, 'The addon could not be loaded right now.'],
@@ -125,7 +129,7 @@ test('a list goes from one account to another by its export, in the same order',
   const backend = backendClient(world.backend);
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await signIn(page, await backend.createAccount());
-  await openOverHome(page, 'Addons');
+  await openAddons(page);
   const [, second, third, fourth] = host.manifestUrls;
   await add(page, `${third} ${second}\nhello ${fourth}`);
   const summary = page.getByRole('dialog', { name: 'Addons' });
@@ -138,7 +142,7 @@ test('a list goes from one account to another by its export, in the same order',
 
   const other = await anotherDevice(browser, world.app);
   await signIn(other, await backend.createAccount());
-  await openOverHome(other, 'Addons');
+  await openAddons(other);
   await chooseFromMenu(other, 'Import a list');
   await other.getByRole('textbox', { name: 'URLs' }).click();
   await other.keyboard.press('ControlOrMeta+V');
@@ -158,10 +162,10 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await signIn(page, account);
-  await openOverHome(page, 'Addons');
+  await openAddons(page);
   const other = await anotherDevice(browser, world.app);
   await signIn(other, account);
-  await openOverHome(other, 'Addons');
+  await openAddons(other);
   await expect(cards(other)).toHaveCount(2);
 
   await add(page, host.manifestUrls[0]!);
