@@ -232,6 +232,7 @@ export const test = base.extend<object, { films: Films }>({
           answer.writeHead(Number(name), { 'content-type': 'text/plain', 'retry-after': '7' }).end('No');
         else if (way === 'locked' && request.headers['x-key'] !== 'open') answer.writeHead(401).end();
         else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
+        else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
         else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
         else sendFilm(path, request, answer);
       });

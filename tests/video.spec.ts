@@ -1,5 +1,5 @@
 import { expect, PITCH } from './films';
-import { expectPitch, open, plays, seek, test, told, wish } from './videoPage';
+import { expectPitch, open, pictureTime, plays, seek, test, told, wish } from './videoPage';
 
 for (const [engine, path, cue] of [
   ['exo', 'films/film.mp4', null],
@@ -9,6 +9,7 @@ for (const [engine, path, cue] of [
   ['mpv', 'films/film.mkv', 'Twelve'],
   ['mpv', 'films/hevc.mp4', null],
   ['mpv', 'films/master.m3u8', null],
+  ['mpv', 'films/film.mpd', 'Twelve'],
 ] as const) {
   test(`${engine} plays ${path}, in both languages and from any moment`, async ({ player, films }) => {
     const props = await open(player, films, engine, path, { selectedAudioTrack: { type: 'language', value: 'en' } });
@@ -16,18 +17,59 @@ for (const [engine, path, cue] of [
     await plays(player, 0.2);
     await expectPitch(player, PITCH.eng);
 
-    await wish(player, props, {
+    const tracks = {
       selectedAudioTrack: { type: 'index', value: 1 },
       selectedTextTrack: cue ? { type: 'index', value: 0 } : { type: 'disabled' },
-    });
+    };
+    await wish(player, props, tracks);
     await expectPitch(player, PITCH.ger);
 
-    await seek(player, 11.5);
-    await told(player, 'onSeek', '{"seekTime":11.5}');
-    if (cue) expect(Math.abs((await told(player, 'onTimedText', cue)).at - 12)).toBeLessThan(0.8);
-    await plays(player, 11.9);
+    // Standing still, so that a moment stays until a busy machine has looked at it.
+    await wish(player, props, { ...tracks, paused: true });
+    for (const [time, picture, words] of [
+      [12.4, 12.25, cue],
+      [11.65, 11.5, '{}'],
+    ] as const) {
+      await seek(player, time);
+      await told(player, 'onSeek', `{"seekTime":${time}}`);
+      await expect.poll(() => pictureTime(player)).toBe(picture);
+      if (cue) await told(player, 'onTimedText', words ?? '');
+    }
+    await wish(player, props, tracks);
+    await plays(player, 12.5);
+    if (cue) await expect(player.getByRole('log')).toContainText(new RegExp(`${cue}.*"seekTime":11.65`));
   });
 }
+
+test("a file's tracks, chapters, styled cues and the times of its cues are told as they are", async ({
+  player,
+  films,
+}) => {
+  const source = { startPositionSeconds: 4 };
+  await open(player, films, 'mpv', 'films/film.mkv', {
+    source,
+    paused: true,
+    selectedTextTrack: { type: 'index', value: 1 },
+  });
+  expect((await told(player, 'onTextTracks')).payload.textTracks).toMatchObject([
+    { language: 'eng', selected: false, isForced: false, isBitmap: false },
+    { language: 'ger', title: 'Schilder', selected: true, isForced: true },
+  ]);
+  expect((await told(player, 'onChapters')).payload.chapters).toEqual([
+    { title: 'Opening', start: 0 },
+    { title: 'Story', start: 5 },
+  ]);
+  expect((await told(player, 'onTimedText', 'Three')).payload).toEqual({
+    text: 'Three',
+    ass: expect.stringContaining(',{\\i1}Three{\\i0}'),
+    assHeader: expect.stringContaining('PlayResY: 360'),
+  });
+  await open(player, films, 'exo', 'films/film.mkv');
+  expect((await told(player, 'onSubtitleCueTimes')).payload.tracks).toMatchObject([
+    { index: 0, durations: [2000, 2500] },
+    { index: 1, starts: [expect.closeTo(3000, -2), expect.closeTo(13_000, -2)] },
+  ]);
+});
 
 test('whoever begins within a subtitle sees it, though the film is read from a later key frame', async ({
   player,
@@ -45,8 +87,9 @@ test('whoever begins within a subtitle sees it, though the film is read from a l
 test('many seeks in a row end at the last one', async ({ player, films }) => {
   await open(player, films, 'mpv', 'films/film.mkv');
   await plays(player);
-  await seek(player, ...Array.from({ length: 30 }, (_, index) => (index * 7) % 18), 9);
-  await told(player, 'onSeek', '{"seekTime":9}');
-  await plays(player, 9);
-  expect((await told(player, 'onProgress')).payload.currentTime).toBeLessThan(12);
+  await seek(player, ...Array.from({ length: 30 }, (_, index) => (index * 7) % 18), 8.5);
+  await told(player, 'onSeek', '{"seekTime":8.5}');
+  // The picture of an earlier seek may stand for a while, but at a whole second or just before it.
+  await player.waitForFunction(() => drawnTime() > 8.5 && drawnTime() < 12 && [0.25, 0.5].includes(drawnTime() % 1));
+  await told(player, 'onSeek', '{"seekTime":8.5}');
 });

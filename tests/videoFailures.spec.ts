@@ -48,10 +48,21 @@ test('a host that stops sending leaves the film waiting, and the silence is told
   await open(player, films, 'exo', 'silent/film.mp4');
   await plays(player);
   await told(player, 'onBuffer', 'true');
-  const silent = async () => (await told(player, 'onProgress')).payload;
-  await expect.poll(async () => (await silent()).lastByteAgoMs).toBeGreaterThan(2500);
-  expect((await silent()).dlBps).toBe(0);
+  await expect(async () => {
+    const { lastByteAgoMs, dlBps } = (await told(player, 'onProgress')).payload;
+    expect(lastByteAgoMs).toBeGreaterThan(2500);
+    expect(dlBps).toBe(0);
+  }).toPass();
   await expect(player.getByRole('log')).not.toContainText('onError');
+});
+
+test('the last film stands still while the next one is waited for', async ({ player, films }) => {
+  await open(player, films, 'mpv', 'films/film.mp4');
+  await plays(player);
+  await open(player, films, 'mpv', 'mute/film.mp4');
+  await told(player, 'onBuffer', 'true');
+  await expect(player.locator('video')).toHaveJSProperty('paused', true);
+  await expect(player.locator('video')).toHaveJSProperty('ended', false);
 });
 
 for (const engine of ['exo', 'mpv']) {
@@ -73,8 +84,8 @@ test('a page that goes away takes its ffmpeg with it', async ({ player, films })
   await expect.poll(working).toBe(0);
 });
 
-test('without ffmpeg the second engine says so, and the first still plays', async ({ player, films }) => {
-  const own = await startCompanion({ KINZO_PORT: '0', FFMPEG: '/nowhere/ffmpeg' });
+test('without ffmpeg the second engine says so, and the first still plays', async ({ player, films }, info) => {
+  const own = await startCompanion({ KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0', FFMPEG: '/nowhere/ffmpeg' });
   await open(player, films, 'mpv', 'films/film.mp4', {}, own.address);
   await told(player, 'onError', '"errorCode":"MPV_UNAVAILABLE"');
   await open(player, films, 'exo', 'films/film.mp4');

@@ -87,22 +87,22 @@ export async function plays(page: Page, time = 0): Promise<void> {
   expect(shown).toBeGreaterThan(time);
 }
 
-/** What the view last told under a name, as soon as it holds the words, and the picture's time in that moment. */
+/** What the view last told under a name, as soon as it holds the words. */
 export async function told(page: Page, event: string, words = '') {
-  const { text, at } = await page.getByRole('log').evaluate(
+  const text = await page.getByRole('log').evaluate(
     async (log, { event, words, patience }) => {
       const end = performance.now() + patience;
       for (;;) {
         const lines = [...log.querySelectorAll('div[dir=auto]')].map((line) => line.textContent);
         const text = lines.find((line) => line.startsWith(`${event} `))?.slice(event.length + 1);
-        if (text?.includes(words) || performance.now() > end) return { text: text ?? 'nothing', at: drawnTime() };
+        if (text?.includes(words) || performance.now() > end) return text ?? 'nothing';
         await new Promise(requestAnimationFrame);
       }
     },
     { event, words, patience: PATIENCE_MS },
   );
   expect(text, event).toContain(words || '{');
-  return { payload: JSON.parse(text), at };
+  return { payload: JSON.parse(text) };
 }
 
 /** Listens until the film has a pitch, in Hz. */

@@ -3,7 +3,15 @@ import { PassThrough, type Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { inputOptions, TEXT_CODECS } from './contents';
 import type { Film } from './film';
-import { FEED_FRAME, FEED_SHIFT_S, type FeedMessage, type FeedRequest, type FilmContents, type FilmText } from './wire';
+import {
+  FEED_FRAME,
+  FEED_SHIFT_S,
+  type FeedMessage,
+  type FeedRequest,
+  type FilmContents,
+  type FilmText,
+  hasTextApart,
+} from './wire';
 
 const MAX_HEIGHT = 1080;
 /** Bringing down a high range of brightness costs three times the rest of the work, which must not fall behind the film. */
@@ -69,6 +77,7 @@ function audioArguments({ audio: plan }: FeedRequest, contents: FilmContents): s
 
 /** The text tracks that come along with the picture, each through a pipe of its own. */
 function textStreams(contents: FilmContents): FilmText[] {
+  if (hasTextApart(contents)) return [];
   return contents.text.filter(({ isBitmap, codec }) => !isBitmap && TEXT_CODECS.has(codec));
 }
 

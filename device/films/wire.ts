@@ -94,6 +94,11 @@ export interface FilmContents {
   chapters: { title?: string; start: number }[];
 }
 
+/** ffmpeg ends a DASH film with the last cue of any text that it reads along, so there the texts are read by themselves. */
+export function hasTextApart({ container, duration }: FilmContents): boolean {
+  return container === 'dash' && duration !== undefined;
+}
+
 /** When the cues of a text track begin and how long they last, in milliseconds. */
 export interface CueTimes {
   starts: number[];

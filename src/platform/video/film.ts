@@ -32,8 +32,11 @@ export interface OpenFilm extends FilmOpened {
 
 export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const ending = new AbortController();
-  const { response } = await askDevice('/films', { body: JSON.stringify(request), signal: ending.signal });
-  if (!response.ok) throw new UnreadableFilm('The address can not be opened');
+  const { response, done } = await askDevice('/films', { body: JSON.stringify(request), signal: ending.signal });
+  if (!response.ok) {
+    done();
+    throw new UnreadableFilm('The address can not be opened');
+  }
   const lines = streamLines<FilmOpened | FilmTraffic>(response);
   const opened = (await lines.next()).value as FilmOpened;
   const token = opened.address.split('/')[2];
@@ -84,6 +87,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   follow()
     .catch(() => {})
     .then(() => {
+      done();
       if (ending.signal.aborted) return;
       // The companion has gone, and its films with it. Whoever asks why nothing comes any more learns of a lost connection.
       film.traffic = { ...film.traffic, rate: 0, failure: { cause: 'reset', isFilm: true, loadMs: 0 } };

@@ -1,4 +1,4 @@
-import type { CueTimes, FilmContents } from '../../../device/films/wire';
+import { type CueTimes, type FilmContents, hasTextApart } from '../../../device/films/wire';
 import { CueList, readEvent } from './cues';
 import { containerFailure, decoderFailure, decodingFailure, type Engine, hostFailure } from './failures';
 import { Feed } from './feed';
@@ -30,6 +30,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
   const { element } = stage;
   const ends = new AbortController();
   const texts = new Map<number, CueList>();
+  const readApart = new Set<number>();
   let contents: FilmContents | null = null;
   let feed: Feed | null = null;
   let playing = '';
@@ -78,6 +79,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
       if (isEnough) return;
     }
     stage.showCues(text && !text.isBitmap ? (texts.get(text.stream) ?? null) : null);
+    if (text && !text.isBitmap && hasTextApart(contents)) readWhole(text.stream);
     catchUp();
     const burnt = engine === 'mpv' && text?.isBitmap ? text.stream : undefined;
     const plan = planFeed(contents, audio, burnt, canBeFed);
@@ -105,6 +107,19 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
       else if (at > 0) element.currentTime = at;
     }
     feed.play(plan, at);
+  }
+
+  async function readWhole(stream: number): Promise<void> {
+    if (readApart.has(stream)) return;
+    readApart.add(stream);
+    try {
+      for await (const line of film.text(stream, 0, ends.signal)) {
+        texts.get(stream)?.addLine(line.trimEnd());
+        stage.cuesChanged();
+      }
+    } catch {
+      // The film plays on without the rest of them.
+    }
   }
 
   /** A cue that shows where the feed begins, but began before, is not in what the feed reads; the file's index tells of it. */

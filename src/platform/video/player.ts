@@ -29,7 +29,7 @@ export function createPlayer(
   function leave(): void {
     run++;
     left = Promise.all([left, road?.close()]).catch(() => {});
-    element.pause();
+    stage.leave();
     if (element.readyState === HTMLMediaElement.HAVE_NOTHING) element.removeAttribute('src');
     film?.close();
     road = null;

@@ -20,6 +20,8 @@ export interface Stage {
   now(): number;
   /** Begins with a new source, at a time of its own: nothing of the last one is told any more. */
   begin(film: OpenFilm, startAt: number): void;
+  /** Lets the source go: its picture stands still, and nothing more is told of it. */
+  leave(): void;
   /** The source can play; told once for each beginning. */
   loaded(facts: { duration?: number; isLive?: boolean }): void;
   /** The source is given up; told once for each beginning. */
@@ -165,6 +167,10 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
       buffering = true;
       emit('onBuffer', { isBuffering: true });
     },
+    leave() {
+      isOver = true;
+      element.pause();
+    },
     loaded(facts) {
       if (isLoaded || isOver) return;
       isLoaded = true;
@@ -182,8 +188,7 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
     },
     failed(error) {
       if (isOver || !film) return;
-      isOver = true;
-      element.pause();
+      stage.leave();
       emit('onPlayerLog', { level: 'error', source: 'player', text: error.errorString });
       emit('onError', { error });
     },
@@ -205,7 +210,7 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
       element.playbackRate = playable;
       sound.apply({ nightMode, stereoDownmix });
       if (paused && !element.paused) element.pause();
-      else if (!paused && element.paused && isLoaded && !element.ended) play();
+      else if (!paused && element.paused && isLoaded && !isOver && !element.ended) play();
       drawCues();
     },
     close() {
