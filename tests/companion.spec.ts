@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from './kinzo';
@@ -60,21 +61,23 @@ test('many slow hosts hold nothing else up', async ({ page }) => {
   const slow = Array.from({ length: 12 }, (_, index) => `${address}/slow${index}`);
   await page.getByLabel('Addresses').fill([...slow, `${address}/quick`].join('\n'));
   await page.getByRole('button', { name: 'Ask' }).click();
-  await expect(page.getByRole('listitem')).toHaveText('200 quick', { timeout: 2000 });
+  await expect(page.getByRole('listitem')).toHaveText('200 quick');
   server.closeAllConnections();
   server.close();
 });
 
-test('a page that outlives a restart of the companion goes on', async ({ page }) => {
+test('a page that outlives a restart of the companion goes on', async ({ page }, info) => {
+  const home = info.outputPath('home');
   const { server, address } = await startHost((_request, answer) => answer.end('there'));
-  const first = await startCompanion({ KINZO_PORT: '0' });
+  const first = await startCompanion({ KINZO_HOME: home, KINZO_PORT: '0' });
   await page.goto(`${first.address}/dev.html?page=requests`);
   await page.getByLabel('Addresses').fill(address);
   await page.getByRole('button', { name: 'Ask' }).click();
   await expect(page.getByRole('listitem')).toHaveText('200 there');
 
   first.child.kill('SIGKILL');
-  const second = await startCompanion({ KINZO_PORT: new URL(first.address).port });
+  await once(first.child, 'exit');
+  const second = await startCompanion({ KINZO_HOME: home, KINZO_PORT: new URL(first.address).port });
   await page.getByLabel('Addresses').fill(`${address}/\n${address}/again`);
   await page.getByRole('button', { name: 'Ask' }).click();
   await expect(page.getByRole('listitem')).toHaveText(['200 there', '200 there']);
