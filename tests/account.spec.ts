@@ -28,9 +28,6 @@ async function startNewAccount(page: Page, email: string): Promise<void> {
   await press(page, 'Create Account');
 }
 
-// The backend goes on to serve the worker's next tests, those of other files too.
-test.afterEach(({ world }) => backendClient(world.backend).reset());
-
 const sizes = { phone: { width: 412, height: 915 }, tablet: { width: 1280, height: 800 } };
 for (const [size, viewport] of Object.entries(sizes)) {
   test.describe(`on a ${size}`, () => {

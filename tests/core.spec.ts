@@ -26,9 +26,6 @@ async function save(account: AccountDevice, imdbId: string): Promise<void> {
   await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [film] });
 }
 
-// The backend goes on to serve the worker's next tests, those of other files too.
-test.afterEach(({ world }) => backendClient(world.backend).reset());
-
 test('with the backend down all of the account is there at once, and its news by themselves when it is back', async ({
   page,
   world,

@@ -10,7 +10,6 @@ async function turnKnob(world: World, knob: string, body: object = {}): Promise<
   const headers = { 'Content-Type': 'application/json' };
   await fetch(`${world.samples}/test/${knob}`, { method: 'POST', headers, body: JSON.stringify(body) });
 }
-test.afterEach(({ world }) => turnKnob(world, 'reset'));
 
 const fail = (world: World, path: string) => turnKnob(world, 'next', { path, status: 500, times: 100 });
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test as base } from '@playwright/test';
 import { startServices } from '../scripts/services.mjs';
+import { backendClient } from './backend';
 
 export interface World {
   /** The addresses of the companion (which serves the page), the account backend and the samples. */
@@ -12,7 +13,7 @@ export interface World {
 }
 
 /** Every worker has a Kinzo of its own: free ports, an empty data folder, the knobs for tests switched on. */
-export const test = base.extend<{ baseURL: string }, { world: World }>({
+export const test = base.extend<{ baseURL: string; knobsPutBack: undefined }, { world: World }>({
   world: [
     // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
     async ({}, use) => {
@@ -29,6 +30,17 @@ export const test = base.extend<{ baseURL: string }, { world: World }>({
     { scope: 'worker', timeout: 60_000 },
   ],
   baseURL: async ({ world }, use) => use(world.app),
+  // The same services go on to serve the worker's next tests, those of other files too.
+  knobsPutBack: [
+    async ({ world }, use) => {
+      await use(undefined);
+      await Promise.all([
+        backendClient(world.backend).reset(),
+        fetch(`${world.samples}/test/reset`, { method: 'POST' }),
+      ]);
+    },
+    { auto: true },
+  ],
 });
 
 export { expect } from '@playwright/test';

@@ -40,7 +40,6 @@ test('a theme belongs to its profile and is there before the backend answers', a
   await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
   await page.reload();
   await expect(accent(page)).toHaveCSS('background-color', EMBER);
-  await backend.reset();
 });
 
 test('the edge of a list hides what scrolls beneath it, and snow falls in front of it', async ({ page }) => {
@@ -88,5 +87,4 @@ test('a season paints the app and lets it snow, says so once, and goes by choice
   await card.click();
   await expect(accent(page)).toHaveCSS('background-color', WINTER);
   await expect(page.getByRole('alert')).toHaveCount(0);
-  await backend.reset();
 });

@@ -19,9 +19,6 @@ async function loseNetworkBriefly(page: Page): Promise<void> {
   });
 }
 
-// The backend goes on to serve the worker's next tests, those of other files too.
-test.afterEach(({ world }) => backendClient(world.backend).reset());
-
 for (const [size, viewport] of Object.entries(sizes)) {
   test.describe(`on a ${size}`, () => {
     test.use({ viewport, screen: viewport });
