@@ -1,30 +1,19 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { Readable } from 'node:stream';
+import { finished, Readable } from 'node:stream';
+import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
-
-/** Reads "bytes=a-b", "bytes=a-" and "bytes=-n"; null when the range lies outside the file. */
-export function readRange(header: string, size: number): { start: number; end: number } | null {
-  const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header.trim()) ?? [];
-  if (!from && !to) return null;
-  const start = from ? Number(from) : Math.max(0, size - Number(to));
-  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
-  return start <= end && start < size ? { start, end } : null;
-}
+import { answerRange } from '../device/byteRange';
 
 /** Sends a file or the part of it that is asked for. */
 export async function sendFile(context: Context, path: string, type: string): Promise<Response> {
   const { size } = await stat(path);
-  const asked = context.req.header('range');
-  const range = asked ? readRange(asked, size) : { start: 0, end: size - 1 };
-  if (!range) return context.body(null, 416, { 'content-range': `bytes */${size}` });
-  const headers = {
-    'content-type': type,
-    'accept-ranges': 'bytes',
-    'content-length': String(range.end - range.start + 1),
-    ...(asked ? { 'content-range': `bytes ${range.start}-${range.end}/${size}` } : {}),
-  };
-  if (context.req.method === 'HEAD') return context.body(null, 200, headers);
-  const body = Readable.toWeb(createReadStream(path, range)) as ReadableStream;
-  return context.body(body, asked ? 206 : 200, headers);
+  const { status, headers, part } = answerRange(path, size, context.req.header('range'));
+  const head = { status, headers: { ...headers, 'content-type': type } };
+  if (!part || context.req.method === 'HEAD') return new Response(null, head);
+  const file = createReadStream(path, part);
+  // A player that left before the first byte would leave the file open for good.
+  const outgoing = (context.env as HttpBindings | undefined)?.outgoing;
+  if (outgoing) finished(outgoing, () => file.destroy());
+  return new Response(Readable.toWeb(file) as ReadableStream, head);
 }

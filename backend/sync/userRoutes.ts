@@ -74,7 +74,8 @@ export function userRoutes(services: UserServices) {
     return answer(context);
   });
   routes.get('/history/export', (context) => {
-    const format = exportFormats[context.req.query('format') ?? ''];
+    const name = context.req.query('format') ?? '';
+    const format = Object.hasOwn(exportFormats, name) && exportFormats[name];
     if (!format) throw refusal(400, 'unsupportedExportFormatUseCsvJson');
     const profileId = profileOf(context);
     const text = format.write({ library: library.list(profileId), history: history.list(profileId) });
