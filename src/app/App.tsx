@@ -11,6 +11,7 @@ import { AnimatedSplash } from './AnimatedSplash';
 import { releaseMemoryWhenIdle } from './idleMemory';
 import { applyBaseOrientation, watchDeviceClass } from './layout/deviceOrientation';
 import { AppNavigator } from './navigation/AppNavigator';
+import { ScreenBoundary } from './navigation/ScreenBoundary';
 import { StateHolders } from './providers';
 
 export function App() {
@@ -28,10 +29,13 @@ export function App() {
       <GestureHandlerRootView>
         <StateHolders>
           <LocaleBoundary>
-            <OverlayProvider>
-              <AppNavigator onReady={() => setReady(true)} />
-              <Winter />
-            </OverlayProvider>
+            {/* Sheets and dialogs are drawn outside their screens, where a screen's own boundary does not reach. */}
+            <ScreenBoundary>
+              <OverlayProvider>
+                <AppNavigator onReady={() => setReady(true)} />
+                <Winter />
+              </OverlayProvider>
+            </ScreenBoundary>
           </LocaleBoundary>
           {hasSplash && <AnimatedSplash ready={isReady} onFinish={() => setHasSplash(false)} />}
         </StateHolders>
