@@ -8,7 +8,7 @@ for (const [engine, path, cue] of [
   ['exo', 'films/film.mpd', 'Twelve'],
   ['mpv', 'films/film.mkv', 'Twelve'],
   ['mpv', 'films/hevc.mp4', null],
-  ['mpv', 'films/master.m3u8', null],
+  ['mpv', 'films/master.m3u8', 'Twelve'],
   ['mpv', 'films/film.mpd', 'Twelve'],
 ] as const) {
   test(`${engine} plays ${path}, in both languages and from any moment`, async ({ player, films }) => {

@@ -1,4 +1,5 @@
 import type { Film } from './film';
+import { listPlaylistTexts } from './playlistTexts';
 import type { FilmContents } from './wire';
 
 /** ffmpeg reads the film from the companion alone; "crypto" opens the encrypted segments of some playlists. */
@@ -40,7 +41,7 @@ interface ProbedStream {
 
 export interface Probed {
   streams?: ProbedStream[];
-  format?: { format_name?: string; duration?: string };
+  format?: { format_name?: string; duration?: string; start_time?: string };
   chapters?: { start_time?: string; tags?: Record<string, string> }[];
 }
 
@@ -69,6 +70,7 @@ export function readContents({ streams = [], format = {}, chapters = [] }: Probe
   return {
     container: format.format_name ?? '',
     ...(duration > 0 ? { duration } : {}),
+    firstTime: Number(format.start_time) || 0,
     video: ofType('video')
       .filter((stream) => stream.disposition?.attached_pic !== 1)
       .map((stream) => ({
@@ -120,10 +122,13 @@ function parseProbed(output: string): Probed | null {
 
 /** Looks into the film; rejects with ffprobe's own words when it can't. */
 export async function probeFilm(film: Film, ffprobe: string, address: string): Promise<FilmContents> {
-  return probe(film, ffprobe, address, false).catch((error: Error) => {
+  const contents = await probe(film, ffprobe, address, false).catch((error: Error) => {
     if (!/allowed_\w*extensions|extension_picky/.test(error.message)) throw error;
     return probe(film, ffprobe, address, true);
   });
+  return contents.container === 'hls' && contents.duration
+    ? { ...contents, text: await listPlaylistTexts(film) }
+    : contents;
 }
 
 function probe(film: Film, ffprobe: string, address: string, hasOddNames: boolean): Promise<FilmContents> {

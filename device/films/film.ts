@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { headersForOtherHost } from '../outside';
 import { TrafficMeter } from './traffic';
 import type { FilmContents, FilmRequest } from './wire';
 
@@ -36,6 +37,16 @@ export class Film {
   /** Whether an address is that of the film, and not of a part that a playlist names. */
   isOwn(address: string): boolean {
     return this.ownPaths.has(this.pathOf(address));
+  }
+
+  /** The film's headers for one of its parts, without those that each request sets for itself. */
+  headersFor(address: string): Record<string, string> {
+    const isElsewhere = new URL(address).host !== this.source.host;
+    return Object.fromEntries(
+      Object.entries(isElsewhere ? headersForOtherHost(this.headers) : this.headers).filter(
+        ([name]) => !/^(range|accept-encoding|connection|content-length)$/i.test(name),
+      ),
+    );
   }
 
   /** The film's host has sent us on. */

@@ -88,7 +88,7 @@ test.each([
 
 test('a playlist is known by its words, whatever its host calls it', async () => {
   const host = await startHost((_request, answer) => {
-    answer.setHeader('content-type', 'application/octet-stream').end('#EXTM3U\n#EXTINF:4,\n/part.ts\n');
+    answer.setHeader('content-type', 'video/mp4').end('#EXTM3U\n#EXTINF:4,\n/part.ts\n');
   });
   const address = await openFilm(`${host}/live`);
   const part = `${new URL(address).pathname.replace('/live', '')}/part.ts`;

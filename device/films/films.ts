@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { PassThrough } from 'node:stream';
+import { PassThrough, Readable } from 'node:stream';
 import { type Context, Hono } from 'hono';
 import { findProgram } from '../../scripts/prepare.mjs';
 import { sendStream } from '../sendStream';
@@ -9,6 +9,7 @@ import { readCueTimes } from './cueTimes';
 import { canToneMap, needsToneMapping, startFeed, startText } from './feed';
 import { Film } from './film';
 import { answerPart } from './parts';
+import { readPlaylistText } from './playlistTexts';
 import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
 const TELL_EVERY_MS = 500;
@@ -116,7 +117,12 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const contents = film && (await contentsOf(film).catch(() => null));
     const track = contents?.text.find((text) => text.stream === stream && !text.isBitmap);
     if (!film || !ffmpeg || !contents || !track) return context.notFound();
-    return sendStream(context, startText(film, ffmpeg, addressOf(film), Number(start) || 0, track, contents), UNKEPT);
+    const from = Number(start) || 0;
+    const lines =
+      contents.container === 'hls'
+        ? Readable.from(readPlaylistText(film, track.stream, from, contents.firstTime), { objectMode: false })
+        : startText(film, ffmpeg, addressOf(film), from, track, contents);
+    return sendStream(context, lines, UNKEPT);
   });
   control.post('/:token/feed', async (context) => {
     const film = filmOf(context);

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
-import { askOutside, headersForOtherHost, type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
+import { askOutside, type OutsideAnswer, OutsideFailure, outsideFailure } from '../outside';
 import { sendStream } from '../sendStream';
 import { watchSilence } from '../silence';
 import type { Film } from './film';
@@ -16,7 +16,6 @@ const MAX_PLAYLIST_BYTES = 16 * 1024 * 1024;
 /** In a row; ffmpeg follows no more either. */
 const MAX_REDIRECTS = 8;
 const LOOK_MS = 5000;
-const MEDIA_TYPE = /^(video|audio|image)\//i;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
 export interface PartRequest {
@@ -91,12 +90,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
 function ask(film: Film, request: PartRequest, range: string | undefined): Promise<OutsideAnswer> {
   const { address, method, signal, downloads } = request;
   if (address.startsWith('file:')) return askFile(address, range, downloads);
-  const isElsewhere = new URL(address).host !== film.source.host;
-  const headers = Object.fromEntries(
-    Object.entries(isElsewhere ? headersForOtherHost(film.headers) : film.headers).filter(
-      ([name]) => !/^(range|accept-encoding|connection|content-length)$/i.test(name),
-    ),
-  );
+  const headers = film.headersFor(address);
   if (range) headers.range = range;
   return askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal });
 }
@@ -167,9 +161,9 @@ function isPart({ status, headers }: OutsideAnswer, start: number, maxBytes: num
 }
 
 /** Hosts give playlists any type, so what might be one is looked at. */
-async function beginsLikePlaylist({ headers, body }: OutsideAnswer, request: PartRequest): Promise<boolean> {
+async function beginsLikePlaylist({ body }: OutsideAnswer, request: PartRequest): Promise<boolean> {
   const isStart = !request.range || request.range.startsWith('bytes=0-');
-  if (!isStart || MEDIA_TYPE.test(headers['content-type'] ?? '') || request.address.startsWith('file:')) return false;
+  if (!isStart || request.address.startsWith('file:')) return false;
   const signal = AbortSignal.any([request.signal, AbortSignal.timeout(LOOK_MS)]);
   await Promise.race([once(body, 'readable', { signal }), once(body, 'end', { signal })]).catch(() => {});
   const head = body.read() as Buffer | null;
@@ -195,7 +189,7 @@ async function describeRefusal({ status, headers, body }: OutsideAnswer): Promis
 }
 
 /** The text as far as the cap goes. */
-async function readText(body: Readable, maxBytes: number, count: (bytes: number) => void): Promise<string> {
+export async function readText(body: Readable, maxBytes: number, count: (bytes: number) => void): Promise<string> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of body as AsyncIterable<Buffer>) {

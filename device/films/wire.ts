@@ -88,15 +88,17 @@ export interface FilmContents {
   hasOddNames?: boolean;
   /** Seconds; absent for a live stream. */
   duration?: number;
+  /** What the film's own clock shows at its beginning, in seconds. */
+  firstTime?: number;
   video: FilmVideo[];
   audio: FilmAudio[];
   text: FilmText[];
   chapters: { title?: string; start: number }[];
 }
 
-/** ffmpeg ends a DASH film with the last cue of any text that it reads along, so there the texts are read by themselves. */
+/** ffmpeg ends a DASH film with the last cue of any text that it reads along, and does not read those of an HLS film. */
 export function hasTextApart({ container, duration }: FilmContents): boolean {
-  return container === 'dash' && duration !== undefined;
+  return (container === 'dash' || container === 'hls') && duration !== undefined;
 }
 
 /** When the cues of a text track begin and how long they last, in milliseconds. */

@@ -79,7 +79,9 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
       if (isEnough) return;
     }
     stage.showCues(text && !text.isBitmap ? (texts.get(text.stream) ?? null) : null);
-    if (text && !text.isBitmap && hasTextApart(contents)) readWhole(text.stream);
+    // Those of an HLS film come whole from wherever they are begun, and that can take a while.
+    const textFrom = contents.container === 'hls' ? at : 0;
+    if (text && !text.isBitmap && hasTextApart(contents)) readWhole(text.stream, textFrom);
     catchUp();
     const burnt = engine === 'mpv' && text?.isBitmap ? text.stream : undefined;
     const plan = planFeed(contents, audio, burnt, canBeFed);
@@ -109,11 +111,11 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     feed.play(plan, at);
   }
 
-  async function readWhole(stream: number): Promise<void> {
+  async function readWhole(stream: number, from: number): Promise<void> {
     if (readApart.has(stream)) return;
     readApart.add(stream);
     try {
-      for await (const line of film.text(stream, 0, ends.signal)) {
+      for await (const line of film.text(stream, from, ends.signal)) {
         texts.get(stream)?.addLine(line.trimEnd());
         stage.cuesChanged();
       }

@@ -1,0 +1,110 @@
+// The subtitles of an HLS film. ffmpeg passes them over, so they are read here.
+import { askOutside } from '../outside';
+import type { Film } from './film';
+import { readText } from './parts';
+import type { FilmText } from './wire';
+
+/** They are numbered far behind the streams that ffmpeg knows. */
+const FIRST_STREAM = 10_000;
+const MAX_BYTES = 4 * 1024 * 1024;
+const PATIENCE_MS = 15_000;
+const AT_ONCE = 6;
+
+/** Null for what the host does not give: the film plays without it. */
+async function read(film: Film, address: string, base: string): Promise<{ url: string; text: string } | null> {
+  try {
+    const url = new URL(address, base).href;
+    const signal = AbortSignal.any([film.ended, AbortSignal.timeout(PATIENCE_MS)]);
+    const answer = await askOutside({ url, headers: film.headersFor(url), signal });
+    const text = await readText(answer.body, MAX_BYTES, () => {});
+    return answer.status === 200 ? { url: answer.url, text } : null;
+  } catch {
+    return null;
+  }
+}
+
+const linesOf = (text: string) => text.split(/\r?\n/).map((line) => line.trim());
+
+async function renditionsOf(film: Film): Promise<{ base: string; renditions: Record<string, string>[] }> {
+  const { url = '', text = '' } = (await read(film, film.source.href, film.source.href)) ?? {};
+  const renditions = linesOf(text)
+    .filter((line) => line.startsWith('#EXT-X-MEDIA:'))
+    .map((line) => [...line.matchAll(/[:,]\s?([A-Z-]+)=(?:"([^"]*)"|([^,]*))/g)])
+    .map((pairs) => Object.fromEntries(pairs.map(([, name, quoted, plain]) => [name, quoted ?? plain])))
+    .filter(({ TYPE, URI }) => TYPE === 'SUBTITLES' && URI);
+  return { base: url, renditions };
+}
+
+export async function listPlaylistTexts(film: Film): Promise<FilmText[]> {
+  const { renditions } = await renditionsOf(film);
+  return renditions.map(({ LANGUAGE, NAME, DEFAULT, FORCED, CHARACTERISTICS = '' }, index) => ({
+    stream: FIRST_STREAM + index,
+    codec: 'webvtt',
+    ...(LANGUAGE && { language: LANGUAGE }),
+    ...(NAME && { title: NAME }),
+    isDefault: DEFAULT === 'YES',
+    isForced: FORCED === 'YES',
+    isHearingImpaired: CHARACTERISTICS.includes('describes-music-and-sound'),
+    isBitmap: false,
+  }));
+}
+
+/** All cues of a track as events of an ASS file: first those from `start` on, then the ones before. */
+export async function* readPlaylistText(
+  film: Film,
+  stream: number,
+  start: number,
+  firstTime = 0,
+): AsyncGenerator<string> {
+  const { base, renditions } = await renditionsOf(film);
+  const address = renditions[stream - FIRST_STREAM]?.URI;
+  const playlist = address && (await read(film, address, base));
+  if (!playlist) return;
+  const coming: string[] = [];
+  const past: string[] = [];
+  let end = 0;
+  for (const line of linesOf(playlist.text)) {
+    if (line.startsWith('#EXTINF:')) end += Number.parseFloat(line.slice('#EXTINF:'.length)) || 0;
+    else if (line && !line.startsWith('#')) (end > start ? coming : past).push(line);
+  }
+  const segments = coming.concat(past);
+  while (segments.length > 0 && !film.ended.aborted) {
+    const asked = segments.splice(0, AT_ONCE).map((segment) => read(film, segment, playlist.url));
+    for (const segment of asked) yield eventsOf((await segment)?.text ?? '', firstTime);
+  }
+}
+
+const seconds = (clock: string) => clock.split(':').reduce((total, part) => total * 60 + Number(part), 0);
+const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', nbsp: ' ', lrm: '\u200e', rlm: '\u200f' };
+
+function clockOf(time: number): string {
+  const all = Math.max(0, Math.round(time * 100));
+  const [minutes, rest] = [Math.floor(all / 6000), (all % 6000) / 100];
+  return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}:${rest.toFixed(2).padStart(5, '0')}`;
+}
+
+/** A segment may tie its times to the clock of the picture's segments, on which the film begins at `firstTime`. */
+export function eventsOf(webVtt: string, firstTime: number): string {
+  const [header = '', ...blocks] = linesOf(webVtt)
+    .join('\n')
+    .split(/\n{2,}/);
+  const ticks = /MPEGTS:(\d+)/.exec(header)?.[1];
+  const shift = ticks ? Number(ticks) / 90_000 - seconds(/LOCAL:([\d:.]+)/.exec(header)?.[1] ?? '0') - firstTime : 0;
+  return blocks
+    .flatMap((block) => {
+      const [, from, to, settings = '', words = ''] =
+        /^([\d:.]+)[ \t]+-->[ \t]+([\d:.]+)(?![\d:.])(.*)\n([\s\S]*)/m.exec(block) ?? [];
+      if (!from || !to) return [];
+      const times = [from, to].map((clock) => clockOf(seconds(clock) + shift));
+      // Lines are counted from the top, or given as a share of the picture's height.
+      const [, line = '100', isShare] = /line:(\d+)[\d.]*(%)?/.exec(settings) ?? [];
+      const place = Number(line) < (isShare ? 50 : 8) ? '{\\an8}' : '';
+      const text = words
+        .trim()
+        .replace(/<[^<>]*>/g, '')
+        .replace(/&(amp|lt|gt|nbsp|lrm|rlm);/g, (_all, name: string) => ENTITIES[name] ?? '')
+        .replaceAll('\n', '\\N');
+      return `Dialogue: 0,${times.join(',')},Default,,0,0,0,,${place}${text}\n`;
+    })
+    .join('');
+}
