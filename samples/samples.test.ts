@@ -1,13 +1,15 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { createFilmStore, type FilmStore } from './films/filmStore';
 import { livePlaylist } from './films/routes';
 import { libraryAt } from './library/library';
 import { createSamples } from './samples';
 
-const file = join(mkdtempSync(join(tmpdir(), 'kinzo-samples-')), 'film.mp4');
+const home = mkdtempSync(join(tmpdir(), 'kinzo-samples-'));
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+const file = join(home, 'film.mp4');
 writeFileSync(file, '0123456789');
 const films: FilmStore = { film: async () => file, testCard: async () => file };
 const app = createSamples({ hasKnobs: true, films });
@@ -72,7 +74,7 @@ test.each([
 
 test('without ffmpeg a film says what is missing', async () => {
   vi.stubEnv('FFMPEG', '/nowhere/ffmpeg');
-  const folder = mkdtempSync(join(tmpdir(), 'kinzo-films-'));
+  const folder = mkdtempSync(join(home, 'films-'));
   const poor = createSamples({ hasKnobs: false, films: createFilmStore({ folder, pictures: folder }) });
   const answer = await poor.request('/films/tt9910001/any.mp4');
   expect([answer.status, await answer.text()]).toEqual([501, expect.stringContaining('ffmpeg')]);

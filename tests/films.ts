@@ -84,14 +84,14 @@ const BOTH = ['-map', '0:v', '-map', '1:a', '-map', '2:a', ...LANGUAGES, '-vf', 
 const SEGMENTS = ['-f', 'hls', '-hls_time', '4', '-hls_playlist_type', 'vod'];
 
 /** Makes the films once; they stay in the system's folder for passing things, until their recipe changes. */
-async function makeFilms(): Promise<string> {
+export async function makeFilms(): Promise<string> {
   const recipe = JSON.stringify([SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, String(cook)]);
   const folder = join(tmpdir(), `kinzo-films-${createHash('sha256').update(recipe).digest('hex').slice(0, 12)}`);
   if (existsSync(folder)) return folder;
   const kitchen = `${folder}-${process.pid}`;
   await mkdir(kitchen, { recursive: true });
   await cook(kitchen);
-  // Another worker may have been quicker.
+  // Another run may have been quicker.
   await rename(kitchen, folder).catch(() => rm(kitchen, { recursive: true, force: true }));
   return folder;
 }

@@ -1,0 +1,6 @@
+import { makeFilms } from './films';
+
+/** Before the workers: each would else make the films for itself, beside busy browsers, and take minutes over it. */
+export default async function beforeJourneys(): Promise<void> {
+  await makeFilms();
+}
