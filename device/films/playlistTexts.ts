@@ -2,7 +2,7 @@
 import { askOutside } from '../outside';
 import type { Film } from './film';
 import { readText } from './parts';
-import type { FilmText } from './wire';
+import { clockSeconds, type FilmText } from './wire';
 
 /** They are numbered far behind the streams that ffmpeg knows. */
 const FIRST_STREAM = 10_000;
@@ -74,7 +74,6 @@ export async function* readPlaylistText(
   }
 }
 
-const seconds = (clock: string) => clock.split(':').reduce((total, part) => total * 60 + Number(part), 0);
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', nbsp: ' ', lrm: '\u200e', rlm: '\u200f' };
 
 function clockOf(time: number): string {
@@ -89,13 +88,15 @@ export function eventsOf(webVtt: string, firstTime: number): string {
     .join('\n')
     .split(/\n{2,}/);
   const ticks = /MPEGTS:(\d+)/.exec(header)?.[1];
-  const shift = ticks ? Number(ticks) / 90_000 - seconds(/LOCAL:([\d:.]+)/.exec(header)?.[1] ?? '0') - firstTime : 0;
+  const shift = ticks
+    ? Number(ticks) / 90_000 - clockSeconds(/LOCAL:([\d:.]+)/.exec(header)?.[1] ?? '0') - firstTime
+    : 0;
   return blocks
     .flatMap((block) => {
       const [, from, to, settings = '', words = ''] =
         /^([\d:.]+)[ \t]+-->[ \t]+([\d:.]+)(?![\d:.])(.*)\n([\s\S]*)/m.exec(block) ?? [];
       if (!from || !to) return [];
-      const times = [from, to].map((clock) => clockOf(seconds(clock) + shift));
+      const times = [from, to].map((clock) => clockOf(clockSeconds(clock) + shift));
       // Lines are counted from the top, or given as a share of the picture's height.
       const [, line = '100', isShare] = /line:(\d+)[\d.]*(%)?/.exec(settings) ?? [];
       const place = Number(line) < (isShare ? 50 : 8) ? '{\\an8}' : '';

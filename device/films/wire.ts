@@ -107,6 +107,11 @@ export interface CueTimes {
   durations: number[];
 }
 
+/** A time as the lines of a text track write it: "1:02:03.50", or without the hours. */
+export function clockSeconds(clock: string): number {
+  return clock.split(':').reduce((total, part) => total * 60 + Number(part), 0);
+}
+
 export type StreamPlan = { stream: number; convert: boolean };
 
 export interface FeedRequest {

@@ -1,3 +1,4 @@
+import { clockSeconds } from '../../../device/films/wire';
 import type { VideoEvents } from './videoView';
 
 export interface Cue {
@@ -8,10 +9,6 @@ export interface Cue {
   atTop: boolean;
   /** The event as its ASS file has it. */
   ass?: string;
-}
-
-function seconds(clock: string): number {
-  return clock.split(':').reduce((total, part) => total * 60 + Number(part), 0);
 }
 
 const EVENT = /^Dialogue:\s*[^,]*,([^,]*),([^,]*),(?:[^,]*,){6}(.*)$/;
@@ -26,8 +23,8 @@ export function readEvent(line: string, keepAss: boolean): Cue | null {
     .replace(/\\h/g, ' ')
     .trim();
   return {
-    start: seconds(start),
-    end: seconds(end),
+    start: clockSeconds(start),
+    end: clockSeconds(end),
     text,
     atTop: /\{[^}]*\\an[789]/.test(styled),
     ...(keepAss ? { ass: line } : {}),
