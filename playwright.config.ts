@@ -2,6 +2,7 @@ import { defineConfig } from '@playwright/test';
 
 export default defineConfig({
   testDir: 'tests',
+  testMatch: '*.spec.ts',
   globalSetup: './tests/beforeJourneys.ts',
   workers: Number(process.env.KINZO_WORKERS ?? 2),
   fullyParallel: false,

@@ -5,7 +5,7 @@ export default defineConfig({
   define: { __DEV__: 'true', __APP_VERSION__: '"0.1.0"' },
   resolve: { alias: [{ find: /^#\//, replacement: fileURLToPath(new URL('./src/', import.meta.url)) }] },
   test: {
-    include: ['{src,device,backend,samples,scripts}/**/*.test.ts'],
+    include: ['{src,device,backend,samples,server,scripts,tests}/**/*.test.ts'],
     // These only bound a failure: a busy machine or disk must not reach them.
     testTimeout: 30_000,
     hookTimeout: 30_000,

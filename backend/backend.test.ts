@@ -1,6 +1,6 @@
 import type { Socket } from 'socket.io-client';
 import { afterAll, expect, test } from 'vitest';
-import { serve } from '../scripts/serve';
+import { serve } from '../server/serve';
 import { type AccountDevice, backendClient } from '../tests/backend';
 import { createBackend } from './backend';
 

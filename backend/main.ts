@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { claimData } from '../scripts/keeper';
-import { announce, portSetting, serve } from '../scripts/serve';
+import { claimData } from '../server/keeper';
+import { announce, portSetting, serve } from '../server/serve';
 import { createBackend } from './backend';
 import { openJournal } from './store/journal';
 import { siteOf } from './trackers/trackerSite';

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { announce, portSetting, serve } from '../scripts/serve';
+import { announce, portSetting, serve } from '../server/serve';
 import { SETTING_NAMES } from '../src/platform/settingNames';
 import { createDevice } from './device';
 

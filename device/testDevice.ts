@@ -3,7 +3,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { serve } from '../scripts/serve';
+import { serve } from '../server/serve';
 import { createDevice } from './device';
 
 /** A companion for unit tests, with hosts around it that answer as a test wants. */

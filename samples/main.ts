@@ -1,6 +1,6 @@
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { announce, portSetting, serve } from '../scripts/serve';
+import { announce, portSetting, serve } from '../server/serve';
 import { popular } from './addons/cinemeta';
 import { settingsFor } from './addresses';
 import { endAll } from './films/ffmpeg';

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { finished, Readable } from 'node:stream';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
-import { answerRange } from '../device/byteRange';
+import { answerRange } from '../server/byteRange';
 
 /** Sends a file or the part of it that is asked for. */
 export async function sendFile(context: Context, path: string, type: string): Promise<Response> {

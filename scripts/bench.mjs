@@ -4,7 +4,8 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { checkNode, findProgram, installPackages, requirePrograms, root } from './prepare.mjs';
+import { findProgram } from '../server/findProgram.mjs';
+import { checkNode, installPackages, requirePrograms, root } from './prepare.mjs';
 
 checkNode();
 installPackages();

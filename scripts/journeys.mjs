@@ -3,8 +3,9 @@ import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { findProgram } from '../server/findProgram.mjs';
 import { buildPage } from './build.mjs';
-import { findProgram, requirePrograms, root } from './prepare.mjs';
+import { requirePrograms, root } from './prepare.mjs';
 
 requirePrograms(['chromium', 'ffmpeg']);
 process.env.KINZO_DEV_PAGES = '1';

@@ -2,8 +2,9 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { findProgram } from '../server/findProgram.mjs';
 import { buildPage } from './build.mjs';
-import { findProgram, requirePrograms, root } from './prepare.mjs';
+import { requirePrograms, root } from './prepare.mjs';
 import { startServices } from './services.mjs';
 
 requirePrograms(['chromium', 'ffmpeg']);

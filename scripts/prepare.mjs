@@ -3,8 +3,9 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { findProgram, PROGRAMS } from '../server/findProgram.mjs';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
@@ -37,23 +38,6 @@ export function installPackages() {
   });
   if (result.status !== 0) giveUp('The packages could not be installed; see the lines above.');
   writeFileSync(mark, lock);
-}
-
-const PROGRAMS = {
-  chromium: { setting: 'CHROMIUM', names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'] },
-  ffmpeg: { setting: 'FFMPEG', names: ['ffmpeg'] },
-};
-
-/** The full path of a program: what its setting says, else the first of its names on PATH, else null. */
-export function findProgram(program) {
-  const { setting, names } = PROGRAMS[program];
-  if (process.env[setting]) return existsSync(process.env[setting]) ? process.env[setting] : null;
-  for (const name of names) {
-    for (const folder of (process.env.PATH || '').split(delimiter)) {
-      if (folder && existsSync(join(folder, name))) return join(folder, name);
-    }
-  }
-  return null;
 }
 
 /** Finds the programs, installs Debian's packages of the missing ones where that is possible, and else names them. */

@@ -1,6 +1,8 @@
 // Builds the page, starts everything that Kinzo consists of, and ends all of it on Ctrl-C.
+
+import { findProgram } from '../server/findProgram.mjs';
 import { buildPage } from './build.mjs';
-import { findProgram, giveUp } from './prepare.mjs';
+import { giveUp } from './prepare.mjs';
 import { startServices } from './services.mjs';
 
 const USUAL_PORT = process.env.KINZO_PORT || '4100';

@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { findProgram } from '../scripts/prepare.mjs';
+import { findProgram } from '../server/findProgram.mjs';
 import { test as base } from './kinzo';
 
 const run = promisify(execFile);

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { afterAll, expect, test } from 'vitest';
 import { libraryAnswer } from '../../samples/libraryAnswer';
-import { serve } from '../../scripts/serve';
+import { serve } from '../../server/serve';
 import { createBackend } from '../backend';
 
 let samplesAnswer = true;

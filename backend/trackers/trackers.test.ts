@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { afterAll, expect, test } from 'vitest';
 import { libraryAnswer } from '../../samples/libraryAnswer';
-import { serve } from '../../scripts/serve';
+import { serve } from '../../server/serve';
 import { type AccountDevice, backendClient } from '../../tests/backend';
 import { createBackend } from '../backend';
 

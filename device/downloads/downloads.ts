@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { Hono } from 'hono';
-import { claimData, type Keeper } from '../../scripts/keeper';
+import { claimData, type Keeper } from '../../server/keeper';
 import { sendStream } from '../sendStream';
 import { downloadedFiles } from './files';
 import { openTransfers, type Transfers } from './transfers';

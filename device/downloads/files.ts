@@ -3,7 +3,7 @@ import { mkdir, rename, rm, stat, statfs, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { Hono } from 'hono';
-import { answerRange } from '../byteRange';
+import { answerRange } from '../../server/byteRange';
 import { askOutside } from '../outside';
 import { sendStream } from '../sendStream';
 import { OutsideDownloads, pathInDownloads } from './folder';

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { findProgram } from '../../scripts/prepare.mjs';
+import { findProgram } from '../../server/findProgram.mjs';
 import { readCueTimes } from './cueTimes';
 
 const folder = mkdtempSync(join(tmpdir(), 'kinzo-cues-'));

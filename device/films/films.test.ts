@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { findProgram } from '../../scripts/prepare.mjs';
+import { findProgram } from '../../server/findProgram.mjs';
 import { startTestDevice } from '../testDevice';
 import type { FilmOpened, FilmTraffic } from './wire';
 

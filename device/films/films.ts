@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { PassThrough, Readable } from 'node:stream';
 import { type Context, Hono } from 'hono';
-import { findProgram } from '../../scripts/prepare.mjs';
+import { findProgram } from '../../server/findProgram.mjs';
 import { sendStream } from '../sendStream';
 import { probeFilm } from './contents';
 import { readCueTimes } from './cueTimes';

@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { Readable } from 'node:stream';
-import { answerRange } from '../byteRange';
+import { answerRange } from '../../server/byteRange';
 import { pathInDownloads } from '../downloads/folder';
 import { type OutsideAnswer, OutsideFailure } from '../outside';
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { Hono } from 'hono';
 import { afterAll, expect, test } from 'vitest';
 import WebTorrent, { type Torrent } from 'webtorrent';
-import { serve } from '../../scripts/serve';
+import { serve } from '../../server/serve';
 import { createTorrents } from './torrents';
 import type { TorrentStatus } from './wire';
 

@@ -4,7 +4,7 @@ import { PassThrough, Readable } from 'node:stream';
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import type WebTorrent from 'webtorrent';
-import { answerRange } from '../byteRange';
+import { answerRange } from '../../server/byteRange';
 import { sendStream } from '../sendStream';
 import { PieceStore } from './pieceStore';
 import { TorrentStream } from './torrentStream';

@@ -11,7 +11,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from '@playwright/test';
 import { buildSync } from 'esbuild';
-import { findProgram } from '../../scripts/prepare.mjs';
+import { findProgram } from '../../server/findProgram.mjs';
 import { libraryAt, people, STILLS, type Title } from '../library/library';
 import { LETTERINGS, STUDIOS } from './letterings';
 

@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { constants, setPriority } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { findProgram } from '../../scripts/prepare.mjs';
+import { findProgram } from '../../server/findProgram.mjs';
 
 export class NoFfmpeg extends Error {
   constructor() {

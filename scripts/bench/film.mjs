@@ -3,7 +3,8 @@ import { createReadStream, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { findProgram, root } from '../prepare.mjs';
+import { findProgram } from '../../server/findProgram.mjs';
+import { root } from '../prepare.mjs';
 
 const RUNS = 7;
 const RELAYED_BYTES = 2 * 1024 ** 3;

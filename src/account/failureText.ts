@@ -1,10 +1,11 @@
+import { asRecord } from '#/core/records';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { RequestFailure } from '#/core/requests/requestClient';
 
 /** The body of the backend's answer to a call that failed; empty when nobody answered. */
 export function answerBody(failure: unknown): Readonly<Record<string, unknown>> {
   const body = failure instanceof RequestFailure ? failure.response?.data : undefined;
-  return typeof body === 'object' && body !== null ? (body as Record<string, unknown>) : {};
+  return asRecord(body);
 }
 
 /** The request went out, or tried to, and nothing came back. */

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { createApiClient } from '#/core/requests/apiClient';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '#/core/requests/fakeBackend';
 import type { AccountUser } from '#/core/session/authService';
 import { createTokenStore } from '#/core/session/tokenStore';
 import { createStorage } from '#/core/storage';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../tests/support/fakeBackend';
 import { createProfileService } from './profileService';
 
 const anna: AccountUser = { id: 'a', email: 'anna@kinzo.test', username: 'anna', emailVerified: true };

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { MAX_PROFILES, STOCK_AVATARS } from '#/core/constants';
+import { STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
+import { MAX_PROFILES } from '#/core/constants';
 import type { TelemetryEvent } from '#/core/reports/telemetry';
 import { ProfileGoneReportGuard, profileGoneReport, withoutProfile } from '#/core/requests/profileGone';
 import { failureWords } from '#/core/requests/requestClient';

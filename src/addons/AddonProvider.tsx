@@ -3,10 +3,10 @@ import { createHolder } from '#/core/holder';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { subscribeAddonSync } from '#/core/syncBuses';
-import { syncService } from '#/library/sync/syncService';
 import { onAppStateChange } from '#/platform/device/appState';
 import { onConnectivityChange } from '#/platform/device/connectivity';
 import { addonService } from './addonService';
+import { addonListSync } from './list/addonListSync';
 import { type AddonsState, createAddonStore } from './list/addonStore';
 
 const holder = createHolder<AddonsState>('useAddons must be used within AddonProvider');
@@ -20,7 +20,7 @@ export function AddonProvider({ children }: { children: ReactNode }) {
   const [{ store, connect }] = useState(() =>
     createAddonStore({
       service: addonService,
-      sync: syncService,
+      sync: addonListSync,
       account,
       settings,
       subscribeAddonSync,

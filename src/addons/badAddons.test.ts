@@ -4,14 +4,14 @@ import { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { createStorage } from '#/core/storage';
 import type { HttpFunction } from '#/platform/http';
 import { createMemoryStore } from '#/platform/storage/store';
+import { startHost, stopHosts } from '../../tests/support/testCompanion';
 import { type AddonService, createAddonService } from './addonService';
 import { createCatalogRowService } from './catalogs/catalogRowService';
 import { addonInstallFailure, addonInstallMessage } from './links/addonInstallFailure';
 import { createAddonHttp } from './protocol/addonHttp';
-import { startHost, stopHosts } from './testCompanion';
 
 // Before the app's modules load: they read where the companion is.
-const httpRequest = await vi.hoisted(async () => (await import('./testCompanion')).startCompanion());
+const httpRequest = await vi.hoisted(async () => (await import('../../tests/support/testCompanion')).startCompanion());
 
 const json = (answer: ServerResponse, body: unknown) => answer.end(JSON.stringify(body));
 const streams = [{ name: 'Good', url: 'http://film.test/1.mp4' }];

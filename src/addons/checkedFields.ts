@@ -1,9 +1,8 @@
+import { isRecord } from '#/core/records';
+
 /** What a field must be: the value as it is or put right, and nothing for one that can't be what is meant. */
 export type FieldKind = (value: unknown) => unknown;
 export type FieldKinds = Readonly<Record<string, FieldKind>>;
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 

@@ -1,3 +1,4 @@
+import { createSingleFlight, setBounded } from '#/core/caching';
 import { type CachePolicy, cacheDecision, cacheServesOnError } from './protocol/addonProtocolHelpers';
 
 interface Entry<Value> {
@@ -20,35 +21,18 @@ const ageOf = ({ at }: Entry<unknown>): number => (Date.now() - at) / 1000;
  */
 export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
   let entries = new Map<string, Entry<Value>>();
-  let loads = new Map<string, Promise<Loaded<Value>>>();
-
-  function store(key: string, { value, policy }: NonNullable<Loaded<Value>>): void {
-    entries.delete(key);
-    entries.set(key, { value, policy, at: Date.now() });
-    for (const oldest of entries.keys()) {
-      if (entries.size <= capacity) break;
-      entries.delete(oldest);
-    }
-  }
+  let share = createSingleFlight<Loaded<Value>>();
 
   function load(key: string, ask: () => Promise<Loaded<Value>>): Promise<Loaded<Value>> {
-    const running = loads.get(key);
-    if (running) return running;
-    const started = ask().then(
-      (loaded) => {
-        const isLatest = loads.get(key) === started;
-        if (isLatest) loads.delete(key);
-        // One that ran on while the cache was emptied must not replace a newer answer.
-        if (loaded && (isLatest || !entries.has(key))) store(key, loaded);
-        return loaded;
-      },
-      (error) => {
-        if (loads.get(key) === started) loads.delete(key);
-        throw error;
-      },
-    );
-    loads.set(key, started);
-    return started;
+    const entriesAtStart = entries;
+    return share(key, async () => {
+      const loaded = await ask();
+      // One that ran on while the cache was emptied must not replace a newer answer.
+      if (loaded && (entries === entriesAtStart || !entries.has(key))) {
+        setBounded(entries, key, { value: loaded.value, policy: loaded.policy, at: Date.now() }, capacity);
+      }
+      return loaded;
+    });
   }
 
   return {
@@ -79,7 +63,7 @@ export function createHintedCache<Value>(capacity = Number.POSITIVE_INFINITY) {
     /** Loads that are under way go on. */
     clear(): void {
       entries = new Map();
-      loads = new Map();
+      share = createSingleFlight();
     },
   };
 }

@@ -1,7 +1,7 @@
 // Each of these changes what every later module finds when it loads: the typeface of texts, the style sheets of
 // tablets, the language. So the app itself is imported only when they have run, whatever a bundler makes of the order.
-import './layout/GlobalTextDefaults';
-import './layout/tabletUiScale';
+import '#/ui/layout/GlobalTextDefaults';
+import '#/ui/layout/tabletUiScale';
 import '#/i18n/bootLocale';
 
 const { startApp } = await import('./startApp');

@@ -2,9 +2,9 @@ import { applyStoredTelemetryConsent, flushPendingNativeCrashes, installCrashRep
 import { setRootBackground } from '#/platform/device/screen';
 import { onBackPress } from '#/platform/input/back';
 import { mountRoot } from '#/platform/root';
+import { goBackOneScreen } from '#/ui/navigation/navigationRef';
 import { THEME_CATALOG } from '#/ui/theme/palettes';
 import { App } from './App';
-import { goBackOneScreen } from './navigation/navigationRef';
 
 export function startApp(): void {
   applyStoredTelemetryConsent();

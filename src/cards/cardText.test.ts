@@ -1,13 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  backdropCardLine,
-  cardTitle,
-  cardYearLine,
-  firstAiredYear,
-  metahubLogo,
-  progressSubline,
-  releaseYearText,
-} from './cardText';
+import { backdropCardLine, metahubLogo, progressSubline, releaseYearText } from './cardText';
 
 test.each([
   ['2019–2023', '2019'],
@@ -47,12 +39,6 @@ test.each([
   expect(backdropCardLine(facts)).toBe(shown);
 });
 
-test('the year and title of a library card: the best known first', () => {
-  expect(cardYearLine({ type: 'series', itemYear: 2014, firstAired: 2011 })).toBe('2014 · Series');
-  expect(cardYearLine({ type: 'movie', metaYear: 1850, itemYear: 'n/a' })).toBe('Movie');
-  expect(cardTitle({ metaTitle: '  ', itemTitle: ' Kept ' })).toBe(' Kept ');
-  expect(cardTitle({ metaTitle: ' Known ', itemTitle: 'x' })).toBe('Known');
-  expect(firstAiredYear([{ released: '2011-01-01' }, { released: '2009-12-31T23:30:00Z' }, {}])).toBe(2009);
-  expect(firstAiredYear([])).toBeNull();
+test('a logo is looked up by IMDb id alone', () => {
   expect(metahubLogo('tt1:2')).toBeNull();
 });

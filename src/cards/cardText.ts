@@ -1,37 +1,10 @@
+import { clamp } from '#/core/numbers';
 import { t } from '#/i18n/messages';
 import { isImdbTitleId } from '#/library/items/libraryRowRules';
-import { parseYear } from '#/library/items/yearAndRuntimeParsing';
-import { clamp } from '#/library/numbers';
-import { timeOf } from '#/library/times';
+import { yearFrom } from '#/library/titles/titleText';
 import { artworkLogoUrl } from './artwork/imageAddresses';
 
 const joined = (parts: readonly (string | null | undefined)[]) => parts.filter(Boolean).join(' · ');
-
-export const yearFrom = (value: unknown): number | null => parseYear(value) ?? null;
-
-/** The year in which the first of the episodes came out. */
-export function firstAiredYear(episodes: readonly { released?: unknown }[] | null | undefined): number | null {
-  const times = (episodes ?? []).map(({ released }) => timeOf(released)).filter((at) => at !== undefined);
-  return times.length > 0 ? yearFrom(new Date(Math.min(...times)).toISOString()) : null;
-}
-
-export interface YearLineFacts {
-  type?: string | null | undefined;
-  metaYear?: unknown;
-  itemYear?: unknown;
-  firstAired?: unknown;
-}
-
-/** "2014 · Series" */
-export function cardYearLine({ type, metaYear, itemYear, firstAired }: YearLineFacts): string {
-  const year = yearFrom(metaYear) ?? yearFrom(itemYear) ?? yearFrom(firstAired);
-  return joined([year?.toString(), type === 'movie' ? t('~1gl2ila') : t('~6toeqf')]);
-}
-
-export function cardTitle({ metaTitle, itemTitle }: { metaTitle?: unknown; itemTitle?: unknown }): string {
-  const known = typeof metaTitle === 'string' ? metaTitle.trim() : '';
-  return known || (typeof itemTitle === 'string' ? itemTitle : '');
-}
 
 /** "1h 30m"; never less than a minute. */
 export function formatRemaining(seconds: number): string {

@@ -1,4 +1,3 @@
-import { CURATED, formatKey, MARK_LABELS, paletteColors } from '#/cards/avatars/currentsAvatars';
 import { launchSetting } from '#/platform/launch';
 
 /** The account backend. Absolute and without a trailing slash, like every base address here. */
@@ -14,19 +13,3 @@ export const MAX_PROFILES = 8;
 export const MAX_HISTORY_ITEMS = 500;
 /** How long a change waits for further ones before it is sent to the account. */
 export const SYNC_DEBOUNCE_MS = 2000;
-
-export interface StockAvatar {
-  /** What a profile keeps as its `avatarImage`. */
-  id: string;
-  gradient: readonly [light: string, dark: string];
-  emoji: string;
-  label: string;
-}
-
-/** The first one is the avatar of every profile that nobody chose one for. */
-export const STOCK_AVATARS: readonly StockAvatar[] = CURATED.map((combination) => ({
-  id: formatKey(combination),
-  gradient: paletteColors(combination.palette),
-  emoji: '👤',
-  label: MARK_LABELS[combination.mark],
-}));

@@ -1,6 +1,7 @@
 // biome-ignore-all lint/correctness/noComponentHookFactories: called once for each holder, while its module loads
 import { createContext, type ReactNode, useContext } from 'react';
-import { type StoreApi, useStore } from 'zustand';
+import type { StoreApi } from 'zustand';
+import { useStoreInSight } from './useStoreInSight';
 
 interface Accessor<State> {
   (): State;
@@ -11,7 +12,8 @@ const everything = <State,>(state: State) => state;
 
 /**
  * The two ends of a state holder: a provider that carries its store down, and the accessor that screens read it with.
- * `useX()` redraws on every change, `useX(selector)` only when that part is another one (by identity).
+ * `useX()` redraws on every change, `useX(selector)` only when that part is another one (by identity), and
+ * neither on a covered screen.
  */
 export function createHolder<State>(outsideMessage: string) {
   const StoreContext = createContext<StoreApi<State> | null>(null);
@@ -28,7 +30,7 @@ export function createHolder<State>(outsideMessage: string) {
   }
 
   const useHolder = ((select: (state: State) => unknown = everything) =>
-    useStore(useHolderStore(), select)) as Accessor<State>;
+    useStoreInSight(useHolderStore(), select)) as Accessor<State>;
 
   return { HolderProvider, useHolder, useHolderStore };
 }

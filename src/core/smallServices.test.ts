@@ -1,12 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { createMemoryStore } from '#/platform/storage/store';
-import { STOCK_AVATARS } from './constants';
 import { getOrCreateSyncDeviceId } from './deviceId';
 import { fetchNetworkState, networkStateOf } from './network';
 import { createReportGate } from './reports/reportGate';
 import { serverProfileId } from './session/guestProfile';
-import { landscapePlayerHeightDp } from './settings/playerHeight';
-import { posterBadgeRating } from './settings/posterRating';
+import { landscapePlayerHeightDp } from './settings/values/playerHeight';
+import { posterBadgeRating } from './settings/values/posterRating';
 import { createStorage } from './storage';
 import { emitAddonSync, subscribeAddonSync } from './syncBuses';
 
@@ -93,11 +92,4 @@ test('small rules that screens share', () => {
     null,
     null,
   ]);
-  expect(new Set(STOCK_AVATARS.map(({ id }) => id)).size).toBe(30);
-  expect(STOCK_AVATARS[0]).toEqual({
-    id: 'kz1:happy:cyan:still',
-    gradient: ['#00E5FF', '#0069E0'],
-    emoji: '👤',
-    label: 'Happy',
-  });
 });

@@ -1,8 +1,8 @@
 import '#/i18n/bootLocale';
 import { useEffect, useState } from 'react';
 import { App } from '#/app/App';
-import { goBackOneScreen, navigateFromAnywhere, navigationRef } from '#/app/navigation/navigationRef';
 import { onBackPress } from '#/platform/input/back';
+import { goBackOneScreen, navigateFromAnywhere, navigationRef } from '#/ui/navigation/navigationRef';
 
 /** The whole app with one more screen on top: /dev.html?page=app&route=ProfileSelect&mode=switch */
 export default function AppPage({ query }: { query: URLSearchParams }) {

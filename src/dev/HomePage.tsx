@@ -4,7 +4,6 @@ import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import type { CatalogItem } from '#/addons/addonTypes';
-import type { RootRoutes } from '#/app/navigation/routes';
 import { StateHolders } from '#/app/providers';
 import { HomeScreen } from '#/browse/home/HomeScreen';
 import { CINEMETA_BASE_URL } from '#/core/constants';
@@ -13,6 +12,7 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { httpRequest } from '#/platform/http';
 import { createScreenStack } from '#/platform/views/screens';
+import type { RootRoutes } from '#/ui/navigation/routes';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 
 const Stack = createScreenStack<Pick<RootRoutes, 'MainTabs'>>();

@@ -3,10 +3,10 @@ import { useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
-import { useKidContentGuard } from '#/account/useKidContentGuard';
-import { type RootNavigation, type RootRoutes, useRootNavigation } from '#/app/navigation/routes';
+import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { StateHolders } from '#/app/providers';
 import { createScreenStack } from '#/platform/views/screens';
+import { type RootNavigation, type RootRoutes, useRootNavigation } from '#/ui/navigation/routes';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 
 const Stack = createScreenStack<Pick<RootRoutes, 'Friends' | 'Metadata'>>();

@@ -16,9 +16,9 @@ import {
   type TrackerId,
   trackerConnectionValue,
 } from '#/library/trackers/trackerRegistry';
-import { Row } from '#/settings/Row';
-import { SettingsGroup } from '#/settings/SettingsGroup';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
+import { Row } from '#/ui/settingRows/Row';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
 const logos = {

@@ -1,10 +1,10 @@
 // First, as in the app: they change how every later text and style sheet is made.
-import '#/app/layout/GlobalTextDefaults';
-import '#/app/layout/tabletUiScale';
+import '#/ui/layout/GlobalTextDefaults';
+import '#/ui/layout/tabletUiScale';
 
 import { type ComponentType, createElement } from 'react';
+import { mountRoot } from '#/platform/root';
 import { openStore } from '#/platform/storage/store';
-import { mountRoot } from '../platform/root';
 
 interface PageProps {
   /** The rest of the address, such as `&theme=ember`. */

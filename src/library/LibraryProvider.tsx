@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
+import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { watchNetwork } from '#/core/network';
 import { reportError } from '#/core/reports/telemetry';
@@ -11,7 +12,6 @@ import { keyValueStorage } from '#/core/storage';
 import { emitAddonSync, emitProfileSync, emitSettingsSync } from '#/core/syncBuses';
 import { onAppStateChange } from '#/platform/device/appState';
 import { deviceFacts } from '#/platform/device/deviceFacts';
-import { systemClock } from './clock';
 import { createLibraryStore, type LibraryState } from './holder/libraryStore';
 import { tellHandoffNotice, tellTitleForgotten, tellTitleMarked } from './libraryNews';
 import { createSyncEngine } from './sync/syncEngine';

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
 import { t } from '#/i18n/messages';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { ChevronLeft } from '#/ui/icons/icons';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { NimboAurora } from '#/ui/motion/NimboAurora';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { spacing } from '#/ui/theme/layoutTokens';

@@ -1,7 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Text, View } from 'react-native';
-import { useRootNavigation, useRouteParams } from '#/app/navigation/routes';
-import { useHardwareBackGoBack } from '#/app/navigation/useHardwareBack';
 import { useAuth } from '#/core/session/AuthProvider';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { t } from '#/i18n/messages';
@@ -10,6 +8,8 @@ import { NimboButton } from '#/ui/controls/NimboButton';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { CloudOff, LogOut, Pencil, Plus, RefreshCw, Shield, TriangleAlert } from '#/ui/icons/icons';
+import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useProfiles } from '../ProfileProvider';

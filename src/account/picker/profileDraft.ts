@@ -1,5 +1,6 @@
 import { type DorbyIcon, iconId, iconKey, lookupDorby, randomFreeDorbyKey } from '#/cards/avatars/dorbyAvatars';
-import { MAX_PROFILES, STOCK_AVATARS } from '#/core/constants';
+import { STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
+import { MAX_PROFILES } from '#/core/constants';
 import { t } from '#/i18n/messages';
 import type { Profile, ProfileInput } from '../profileService';
 

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { createApiClient } from '#/core/requests/apiClient';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '#/core/requests/fakeBackend';
 import type { AccountUser } from '#/core/session/authService';
 import { createTokenStore } from '#/core/session/tokenStore';
 import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
 import { GUEST_PROFILE } from '../profileStore';
 import { createPinResetThrottle, formatPinResetWait } from './pinResetThrottle';
 import { createPinService, type PinProof } from './pinService';

@@ -1,7 +1,5 @@
 import { type ComponentRef, useRef, useState } from 'react';
 import { Pressable, Text, type TextInput, View } from 'react-native';
-import { type RootRoute, useRootNavigation, useRouteParams } from '#/app/navigation/routes';
-import { useHardwareBackGoBack } from '#/app/navigation/useHardwareBack';
 import { FORGOT_PASSWORD_URL } from '#/core/constants';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
@@ -12,6 +10,8 @@ import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { Mail, User } from '#/ui/icons/icons';
+import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { accountFailureText } from '../failureText';

@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useRootNavigation } from '#/app/navigation/routes';
-import { useHardwareBackGoBack } from '#/app/navigation/useHardwareBack';
 import { useAuth } from '#/core/session/AuthProvider';
 import { authService } from '#/core/session/authService';
 import { t } from '#/i18n/messages';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { ChevronLeft, ShieldAlert, Trash2 } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';

@@ -1,4 +1,4 @@
-import type { RootRoute } from '#/app/navigation/routes';
+import type { RootRoute } from '#/ui/navigation/routes';
 
 /** How long somebody may take to sign in and still be led to where they were going. */
 export const POST_AUTH_TTL_MS = 20 * 60_000;

@@ -1,3 +1,4 @@
+import { asRecord } from '#/core/records';
 import { RequestFailure } from '#/core/requests/requestClient';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -15,19 +16,16 @@ function wholeSeconds(value: unknown): number | undefined {
   return Math.min(Math.ceil(number), LONGEST_SECONDS);
 }
 
-const recordOf = (value: unknown) =>
-  (typeof value === 'object' && value !== null ? value : {}) as Readonly<Record<string, unknown>>;
-
 /** When the next code may be asked for, by the backend's answer or by the failure of the call. */
 export function retryAfterSecondsFrom(value: unknown): number | undefined {
-  const { retryAfterSeconds, retryAfterMs, data } = recordOf(value);
+  const { retryAfterSeconds, retryAfterMs, data } = asRecord(value);
   const response = value instanceof RequestFailure ? value.response : undefined;
   const sources = [
     retryAfterSeconds,
     typeof retryAfterMs === 'number' ? retryAfterMs / 1000 : undefined,
     answerBody(value).retryAfterSeconds,
     response?.headers['retry-after'],
-    recordOf(data).retryAfterSeconds,
+    asRecord(data).retryAfterSeconds,
   ];
   return sources.map(wholeSeconds).find((seconds) => seconds !== undefined);
 }

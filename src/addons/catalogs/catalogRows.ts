@@ -1,7 +1,7 @@
+import { isRecord } from '#/core/records';
+import { CINEMETA_ADDON_IDS, catalogRowKey } from '#/core/settings/values/homeRowIds';
 import { t } from '#/i18n/messages';
 import type { AddonCatalogEntry, CatalogExtra, CatalogRow, ManifestCatalog } from '../addonTypes';
-import { isRecord } from '../checkedFields';
-import { CINEMETA_ADDON_IDS, catalogRowKey } from '../homeRowIds';
 import { uriComponent } from '../protocol/addonAddress';
 
 /** What the app can fill in when a catalogue requires it. */

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
+import { addonSyncId } from '#/addons/list/addonListSync';
 import { t } from '#/i18n/messages';
-import { addonSyncId } from '#/library/sync/addonListSync';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import type { TrackingConsentService } from './trackingConsent';

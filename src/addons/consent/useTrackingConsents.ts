@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { addonSyncId } from '#/addons/list/addonListSync';
 import { useAuth } from '#/core/session/AuthProvider';
-import { addonSyncId } from '#/library/sync/addonListSync';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { TriangleAlert } from '#/ui/icons/icons';
 import { useAddons } from '../AddonProvider';

@@ -1,4 +1,4 @@
-import { isRecord } from '../checkedFields';
+import { isRecord } from '#/core/records';
 
 const SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
 

@@ -1,6 +1,6 @@
+import { isRecord } from '#/core/records';
 import { t } from '#/i18n/messages';
 import type { AddonManifest } from '../addonTypes';
-import { isRecord } from '../checkedFields';
 
 export type AddonChange = 'added' | 'updated' | 'unchanged';
 

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createDebouncedPush } from '#/core/requests/debouncedPush';
 import { createStorage } from '#/core/storage';
 import type { AddonSyncEvent } from '#/core/syncBuses';
-import { createDebouncedPush } from '#/library/sync/debouncedPush';
-import { createChance } from '#/library/world/simulatedTime';
 import type { AppStateValue } from '#/platform/device/appState';
 import type { Connectivity } from '#/platform/device/connectivity';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createListeners } from '#/platform/subscription';
+import { createChance } from '../../../tests/simulation/simulatedTime';
 import { createAddonService } from '../addonService';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { AddonRequestFailure } from '../protocol/addonHttp';

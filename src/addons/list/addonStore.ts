@@ -4,14 +4,14 @@ import type { AuthState } from '#/core/session/authStore';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { SettingsState } from '#/core/settings/settingsStore';
 import type { AddonSyncEvent } from '#/core/syncBuses';
-import { addonSyncId } from '#/library/sync/addonListSync';
-import type { SyncService } from '#/library/sync/syncService';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AddonService } from '../addonService';
 import type { AddonManifest, AddonStream, InstalledAddon } from '../addonTypes';
 import { type AddonInstallOutcome, addonChange } from '../links/addonSummaries';
 import { describeAddonFailure } from '../protocol/addonHttp';
 import { renumbered, withProfileSwitches } from './addonListOps';
+import type { AddonListSync } from './addonListSync';
+import { addonSyncId } from './addonListSync';
 import { type PullRetryServices, startPullRetry } from './addonPullRetry';
 import type { AddonSeed } from './defaultAddonSeeds';
 import { readInstalledAddons } from './installedAddons';
@@ -53,7 +53,7 @@ interface Watched<State> {
 
 export interface AddonStoreServices extends Omit<PullRetryServices, 'pull'> {
   service: AddonService;
-  sync: Pick<SyncService, 'pullAddons' | 'pushAddons' | 'debouncedPush'>;
+  sync: AddonListSync;
   account: Watched<Pick<AuthState, 'user' | 'isGuest'>>;
   settings: Watched<Pick<SettingsState, 'settings'>>;
   subscribeAddonSync(listener: (event: AddonSyncEvent) => void | Promise<void>): Unsubscribe;

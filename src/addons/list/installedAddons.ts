@@ -1,7 +1,8 @@
+import { isRecord } from '#/core/records';
 import { readActiveSettings } from '#/core/settings/storedSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
-import { checkedFields, isRecord, number, text, texts } from '../checkedFields';
+import { checkedFields, number, text, texts } from '../checkedFields';
 import { collapseDuplicateAddons, renumbered, upsertInstalledAddon, withProfileSwitches } from './addonListOps';
 import { type AddonSeed, DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
 import { readManifest } from './manifestParsing';

@@ -1,15 +1,6 @@
+import { isRecord } from '#/core/records';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
-import {
-  checkedFields,
-  type FieldKinds,
-  isRecord,
-  list,
-  recordOf,
-  recordsOf,
-  text,
-  textAlone,
-  texts,
-} from '../checkedFields';
+import { checkedFields, type FieldKinds, list, recordOf, recordsOf, text, textAlone, texts } from '../checkedFields';
 
 export class InvalidManifestError extends Error {
   override name = 'InvalidManifestError';

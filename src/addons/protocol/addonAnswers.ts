@@ -1,9 +1,9 @@
+import { isRecord } from '#/core/records';
 import type { AddonMeta, AddonStream, CatalogItem } from '../addonTypes';
 import {
   checkedFields,
   type FieldKind,
   type FieldKinds,
-  isRecord,
   list,
   number,
   recordOf,

@@ -1,6 +1,6 @@
+import { isRecord } from '#/core/records';
 import { t } from '#/i18n/messages';
 import type { AddonManifest, AddonMeta, AddonStream, CacheHints, CatalogItem } from '../addonTypes';
-import { isRecord } from '../checkedFields';
 import { readItems } from './addonAnswers';
 import { resourceName } from './addonResources';
 import type { GeoCountry } from './geoCountry';

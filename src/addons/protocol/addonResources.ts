@@ -1,5 +1,5 @@
+import { isRecord } from '#/core/records';
 import type { AddonManifest } from '../addonTypes';
-import { isRecord } from '../checkedFields';
 
 /** The name of one element of a manifest's `resources`. */
 export function resourceName(resource: unknown): string | undefined {

@@ -1,5 +1,5 @@
+import { isRecord } from '#/core/records';
 import type { AddonMeta, CacheHints, InstalledAddon } from '../addonTypes';
-import { isRecord } from '../checkedFields';
 import { inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
 import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
 import { readMeta } from './addonAnswers';

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
-import { useRootNavigation, useRouteParams } from '#/app/navigation/routes';
-import { useHardwareBackGoBack } from '#/app/navigation/useHardwareBack';
 import { t } from '#/i18n/messages';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { ArrowLeft, Info, Package } from '#/ui/icons/icons';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useAddons } from '../AddonProvider';

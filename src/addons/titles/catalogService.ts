@@ -1,9 +1,9 @@
 import { type ProfileService, profileService } from '#/account/profileService';
+import { isRecord } from '#/core/records';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CatalogItem } from '../addonTypes';
-import { isRecord } from '../checkedFields';
 import { createHintedCache, type Loaded } from '../hintedCache';
 import { pathStep } from '../protocol/addonAddress';
 import { readItems, readMeta } from '../protocol/addonAnswers';

@@ -1,14 +1,15 @@
 import { Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
 import Animated, { type CSSStyle } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { TABLET_UI_SCALE } from '#/app/layout/tabletUiScale';
-import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
 import { t } from '#/i18n/messages';
 import { haptic } from '#/platform/input/haptics';
 import type { TabBarProps } from '#/platform/views/screens';
 import { CountBadge } from '#/ui/controls/CountBadge';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { Bookmark, Calendar, Circle, Home, Search, Settings } from '#/ui/icons/icons';
+import { BAR_HEIGHT, FADE_HEIGHT, SMALLEST_INSET } from '#/ui/layout/tabBarSize';
+import { TABLET_UI_SCALE } from '#/ui/layout/tabletUiScale';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { springCurve } from '#/ui/motion/springCurve';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -16,13 +17,9 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { useWinter } from '#/ui/winter/winterSeason';
 
-const BAR_HEIGHT = Math.round(54 * TABLET_UI_SCALE);
 const WIDEST_BAR = 560;
 const TAB_COUNT = 5;
-/** Above the row, where the screen's content fades out. */
-const FADE_HEIGHT = 72;
 const INDICATOR_WIDTH = 18;
-const SMALLEST_INSET = 10;
 const ICON_SIZE = Math.round(22 * TABLET_UI_SCALE);
 const SIZE_WHEN_APART = Math.round(20 * TABLET_UI_SCALE) / ICON_SIZE;
 
@@ -33,11 +30,6 @@ const LOOKS: Record<string, { label: () => string; icon: Icon }> = {
   Calendar: { label: () => t('~1mvt7zs'), icon: Calendar },
   Settings: { label: () => t('~2a72ez'), icon: Settings },
 };
-
-/** How much room a tab's screen leaves at its end, so that its last item clears the bar. */
-export function tabBarClearance(bottomInset: number): number {
-  return FADE_HEIGHT + BAR_HEIGHT + Math.max(bottomInset, SMALLEST_INSET) + 8;
-}
 
 export function tabBarGeometry(windowWidth: number, focusedIndex: number) {
   const barWidth = Math.min(windowWidth, WIDEST_BAR);

@@ -1,8 +1,8 @@
 import { useRoute } from '@react-navigation/native';
 import { Text, View } from 'react-native';
+import type { TabRoute } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack, useTopLevelBack } from '#/ui/navigation/useHardwareBack';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import type { TabRoute } from './routes';
-import { useHardwareBackGoBack, useTopLevelBack } from './useHardwareBack';
 
 /** Stands for a screen that is still to be built: its name and nothing else. */
 export function PlainScreen() {

@@ -1,5 +1,5 @@
 import type { AccountUser } from '#/core/session/authService';
-import type { RootRoute } from './routes';
+import type { RootRoute } from '#/ui/navigation/routes';
 
 export interface SessionState {
   user: AccountUser | null;

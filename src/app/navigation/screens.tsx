@@ -1,6 +1,6 @@
+import type { RootRoute, TabRoute } from '#/ui/navigation/routes';
 import { type AppScreen, screen } from './lateScreen';
 import { PlainScreen, PlainTab } from './PlainScreen';
-import type { RootRoute, TabRoute } from './routes';
 
 export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   Auth: screen(async () => (await import('#/account/signIn/AuthScreen')).AuthScreen),

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { releaseMemoryWhenIdle } from '#/app/idleMemory';
 import type { AppStateValue } from '#/platform/device/appState';
-import { chainRoutesToDrop, LONGEST_CHAIN } from './browseChain';
+import { chainRoutesToDrop, LONGEST_CHAIN } from '#/ui/navigation/browseChain';
+import { decideTopLevelBack, type TopLevelBack } from '#/ui/navigation/topLevelBackPolicy';
 import { decideFirstRoute, type SessionState } from './firstRoute';
-import { decideTopLevelBack, type TopLevelBack } from './topLevelBackPolicy';
 
 const user = { id: 'a', email: 'a@kinzo.test', username: 'a', emailVerified: true };
 const { emailVerified: _old, ...oldUser } = user;

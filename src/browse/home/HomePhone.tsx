@@ -1,5 +1,5 @@
 import { useWindowDimensions } from 'react-native';
-import { useRootNavigation } from '#/app/navigation/routes';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { WinterSnow } from '#/ui/winter/WinterSnow';
 import { HomeFeedView } from './HomeFeedView';
 import HeroBanner from './hero/HeroBanner';

@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useRootNavigation } from '#/app/navigation/routes';
 import ContinueWatchingRow from '#/cards/continueWatching/ContinueWatchingRow';
 import MediaRow from '#/cards/rows/MediaRow';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { NimboIn } from '#/ui/motion/NimboIn';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { useSharedContinueFeed } from './continue/useContinueFeed';
 import type { HomeRow } from './homeFeed';
 import { openCatalog, openTitle } from './homePresses';

@@ -1,5 +1,5 @@
-import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
-import { useTopLevelBack } from '#/app/navigation/useHardwareBack';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
 import { ContinueFeedProvider, useContinueFeed } from './continue/useContinueFeed';
 import { HomePhone } from './HomePhone';
 import { HomeFailure, HomeSkeleton, HomeWithoutAddons } from './HomeStates';

@@ -1,8 +1,8 @@
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
-import { type RootNavigation, useRootNavigation } from '#/app/navigation/routes';
 import { getBackgroundUrl, getLogoUrl, getPosterUrl } from '#/cards/artwork/imageAddresses';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { type RootNavigation, useRootNavigation } from '#/ui/navigation/routes';
 import { WinterSnow } from '#/ui/winter/WinterSnow';
 import { CompactHero, compactHeroHeight } from './CompactHero';
 import { HomeFeedView } from './HomeFeedView';

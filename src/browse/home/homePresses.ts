@@ -1,5 +1,5 @@
 import type { CatalogItem } from '#/addons/addonTypes';
-import type { RootNavigation } from '#/app/navigation/routes';
+import type { RootNavigation } from '#/ui/navigation/routes';
 import type { HomeRow } from './homeFeed';
 
 /** An episode that a media server names: it opens its sources, where a title opens its page. */

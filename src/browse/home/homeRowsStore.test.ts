@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
-import { later } from '#/core/requests/fakeBackend';
+import { later } from '../../../tests/support/fakeBackend';
 import { createHomeRowsStore } from './homeRowsStore';
 
 const rows = ['films', 'series', 'more'].map(

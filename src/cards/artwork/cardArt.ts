@@ -1,3 +1,5 @@
+import { createSingleFlight } from '#/core/caching';
+import { asRecord, isRecord } from '#/core/records';
 import { apiClient } from '#/core/requests/apiClient';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { isImdbTitleId } from '#/library/items/libraryRowRules';
@@ -25,11 +27,8 @@ interface CacheEntry {
   art: CardArt | null;
 }
 
-type Fields = Record<string, unknown>;
-const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
-
 function artOf(data: unknown): CardArt | null {
-  if (!isFields(data)) return null;
+  if (!isRecord(data)) return null;
   const { logo, backdrop, backdropHasTitle, year } = data;
   const address = (value: unknown) => (typeof value === 'string' ? normalizeRemoteImageUrl(value) : undefined);
   return {
@@ -52,15 +51,15 @@ export type CardArtCache = ReturnType<typeof createCardArtCache>;
 /** Keeps the art of each title for a week, and asks once however many cards want it. */
 export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) {
   let entries: Map<string, CacheEntry> | undefined;
-  const underWay = new Map<string, Promise<CardArt | null>>();
+  const share = createSingleFlight<CardArt | null>();
 
   function known(): Map<string, CacheEntry> {
     if (!entries) {
       storage.removeItem(OLDER_CACHE_KEY);
       const stored = storage.getJSON(CACHE_KEY);
       entries = new Map();
-      for (const [imdbId, entry] of Object.entries(isFields(stored) ? stored : {})) {
-        if (isFields(entry) && typeof entry.at === 'number')
+      for (const [imdbId, entry] of Object.entries(asRecord(stored))) {
+        if (isRecord(entry) && typeof entry.at === 'number')
           entries.set(imdbId, { at: entry.at, art: artOf(entry.art) });
       }
     }
@@ -91,9 +90,7 @@ export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) 
     async load(imdbId: string): Promise<CardArt | null> {
       const art = peek(imdbId);
       if (art !== undefined) return art;
-      const request = underWay.get(imdbId) ?? ask(imdbId).finally(() => underWay.delete(imdbId));
-      underWay.set(imdbId, request);
-      return request;
+      return share(imdbId, () => ask(imdbId));
     },
   };
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { type CardFit, cardArtFor, cardFit, fitForImage, type PosterShape, usesImageFit } from '#/cards/cardShape';
+import { type CardFit, cardArtFor, cardFit, fitForImage, type PosterShape, usesImageFit } from '#/ui/layout/cardShape';
 import { getPosterSources, normalizeRemoteImageUrl, type PosterSources } from './imageAddresses';
 import type { ImageLoadEvent } from './NimboImage';
 

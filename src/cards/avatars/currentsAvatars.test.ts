@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { CURATED, formatKey, parseKey, resolveCurrentsKey } from './currentsAvatars';
+import { STOCK_AVATARS } from './stockAvatars';
 
 test.each([
   ['kz1:tide:rose:deep', 'kz1:sleepy:rose:deep'],
@@ -22,4 +23,14 @@ test.each([
   ['a', 7],
 ])('the old value "%s" always gives the same face', (value, index) => {
   expect(resolveCurrentsKey(value)).toBe(CURATED[index]);
+});
+
+test('the stock avatars differ, and the first is the happy one', () => {
+  expect(new Set(STOCK_AVATARS.map(({ id }) => id)).size).toBe(30);
+  expect(STOCK_AVATARS[0]).toEqual({
+    id: 'kz1:happy:cyan:still',
+    gradient: ['#00E5FF', '#0069E0'],
+    emoji: '👤',
+    label: 'Happy',
+  });
 });

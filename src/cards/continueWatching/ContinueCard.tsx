@@ -4,10 +4,10 @@ import { BADGE } from '#/cards/badges/BadgePlate';
 import { t } from '#/i18n/messages';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { Download, SkipForward } from '#/ui/icons/icons';
+import type { CardSize } from '#/ui/layout/cardShape';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import type { CardSize } from '../cardShape';
 import { backdropCardLine } from '../cardText';
 import type { ContinueCardData, ContinueEntry } from './continueCardData';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ResponsiveLayout } from '#/app/layout/useResponsiveLayout';
+import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { type ContinueEntry, continueCardData, continueCardSize, dedupeItems } from './continueCardData';
 import { type ContinueCardInput, isSameCard } from './isSameCard';
 

@@ -1,10 +1,10 @@
-import type { ResponsiveLayout } from '#/app/layout/useResponsiveLayout';
 import { artworkBackgroundUrl, getImdbId, getPosterSources } from '#/cards/artwork/imageAddresses';
 import { mediaCardSize } from '#/cards/rows/mediaCardSize';
+import { clamp, numberOf } from '#/core/numbers';
+import { timeOf } from '#/core/times';
 import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
-import { clamp, numberOf } from '#/library/numbers';
-import { timeOf } from '#/library/times';
-import type { CardSize } from '../cardShape';
+import type { CardSize } from '#/ui/layout/cardShape';
+import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { progressSubline } from '../cardText';
 
 /** An entry of the row. A tracker knows the length of a title but no position in it. */

@@ -1,5 +1,5 @@
 import { type EpisodeAvailabilitySummary, episodeSignal } from '#/library/episodes/episodeAvailability';
-import type { CardSize } from '../cardShape';
+import type { CardSize } from '#/ui/layout/cardShape';
 import type { ContinueEntry, ContinueLayout } from './continueCardData';
 
 export interface ContinueCardInput {

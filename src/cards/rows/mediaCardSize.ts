@@ -1,5 +1,5 @@
-import type { ResponsiveLayout } from '#/app/layout/useResponsiveLayout';
-import { type CardSize, type PosterShape, rowCardSize } from '#/cards/cardShape';
+import { type CardSize, type PosterShape, rowCardSize } from '#/ui/layout/cardShape';
+import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 
 /** Of the rows of cards, as a style sheet has them: beside the row, and between its cards. */
 export const MEDIA_ROW_EDGE = 16;

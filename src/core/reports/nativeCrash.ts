@@ -1,4 +1,4 @@
-import { cleanExitContext } from '#/playback/exitContext';
+import { cleanExitContext } from './exitContext';
 
 /** A crash that the device recorded while the app was down. */
 export interface NativeCrashRecord {

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createFakeBackend, FAKE_BASE_URL } from '#/core/requests/fakeBackend';
 import { createStorage } from '#/core/storage';
 import type { AppStateValue } from '#/platform/device/appState';
 import type { NativeModules } from '#/platform/device/nativeModules';
 import { createMemoryStore } from '#/platform/storage/store';
+import { createFakeBackend, FAKE_BASE_URL } from '../../../tests/support/fakeBackend';
 import { compactStack } from './compactStack';
 import { createTelemetry, type TelemetryServices } from './telemetry';
 

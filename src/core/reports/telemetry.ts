@@ -3,7 +3,6 @@ import { fetchNetworkState, type NetworkState } from '#/core/network';
 import { randomText } from '#/core/randomText';
 import { readActiveSettings } from '#/core/settings/storedSettings';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
-import { type FriendsFailure, friendsReportFields } from '#/party/friendsFailures';
 import { type AppStateValue, currentAppState } from '#/platform/device/appState';
 import { type DeviceFacts, deviceFacts } from '#/platform/device/deviceFacts';
 import { type NativeModules, nativeModules } from '#/platform/device/nativeModules';
@@ -18,6 +17,7 @@ import {
   operationSignature,
   signatureContextKey,
 } from './failures';
+import { type FriendsFailure, friendsReportFields } from './friendsFailures';
 import { type NativeCrashRecord, nativeCrashContext, readNativeCrash } from './nativeCrash';
 import { createReportGate } from './reportGate';
 import { safeScrubStack, scrubContext, scrubMessage, scrubStack } from './scrub';

@@ -3,8 +3,15 @@ import { createTokenStore } from '#/core/session/tokenStore';
 import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
+import {
+  createFakeBackend,
+  FAKE_BASE_URL,
+  type FakeAnswer,
+  later,
+  offline,
+  type SentRequest,
+} from '../../../tests/support/fakeBackend';
 import { createApiClient } from './apiClient';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline, type SentRequest } from './fakeBackend';
 import { RequestFailure } from './requestClient';
 
 const tokens = (name: string) => ({ accessToken: `access-${name}`, refreshToken: `refresh-${name}` });

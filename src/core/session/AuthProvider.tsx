@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { createHolder } from '#/core/holder';
 import { watchNetwork } from '#/core/network';
+import { wipeAllMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { keyValueStorage } from '#/core/storage';
-import { wipeAllMediaServerSecrets } from '#/mediaservers/mediaServerSecrets';
 import { authService } from './authService';
 import { type AuthState, createAuthStore } from './authStore';
 import { startForegroundRefresh } from './tokenRefresh';

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NetworkState } from '#/core/network';
 import { createApiClient } from '#/core/requests/apiClient';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '#/core/requests/fakeBackend';
 import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
 import { createAuthService } from './authService';
 import { createAuthStore } from './authStore';
 import { createTokenRefresh } from './tokenRefresh';

@@ -1,16 +1,16 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { createHolder } from '#/core/holder';
 import { setPlaybackTelemetryDisabled } from '#/core/reports/telemetry';
+import { debouncedPush } from '#/core/requests/debouncedPush';
+import { setActiveMediaServers } from '#/core/servers/activeMediaServers';
+import { registerSecretBases } from '#/core/servers/secretBases';
 import { authService } from '#/core/session/authService';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { keyValueStorage } from '#/core/storage';
 import { subscribeSettingsSync } from '#/core/syncBuses';
-import { debouncedPush } from '#/library/sync/debouncedPush';
-import { pullSettings, pushSettings } from '#/library/sync/settingsSync';
-import { setActiveMediaServers } from '#/mediaservers/activeMediaServers';
-import { registerSecretBases } from '#/mediaservers/secretBases';
-import { landscapePlayerHeightDp } from './playerHeight';
 import { createSettingsStore, type SettingsState } from './settingsStore';
+import { pullSettings, pushSettings } from './settingsSync';
+import { landscapePlayerHeightDp } from './values/playerHeight';
 
 const holder = createHolder<SettingsState>('useSettings must be used within SettingsProvider');
 

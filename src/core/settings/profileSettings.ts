@@ -1,23 +1,27 @@
-import { DEFAULT_HOME_ROW_ORDER, normalizeHiddenHomeRows, normalizeHomeRowOrder } from '#/browse/home/homeRowOrder';
-import { sanitizeMediaServerEntries } from '#/mediaservers/mediaServerEntries';
-import type { MediaServerEntry } from '#/mediaservers/mediaServerTypes';
-import type { BadgeRuleset } from '#/sources/badgeRules';
-import { type MaxFileSizeGb, normalizeMaxFileSizeGb } from '#/sources/maxFileSize';
+import { sanitizeMediaServerEntries } from '#/core/servers/mediaServerEntries';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import type { BadgeRuleset } from '#/core/settings/values/badgeRules';
+import {
+  DEFAULT_HOME_ROW_ORDER,
+  normalizeHiddenHomeRows,
+  normalizeHomeRowOrder,
+} from '#/core/settings/values/homeRowOrder';
+import { type MaxFileSizeGb, normalizeMaxFileSizeGb } from '#/core/settings/values/maxFileSize';
 import {
   migrateOldPhoneDefaults,
   PHONE_DEFAULT_APPEARANCE,
   PHONE_LEGACY_APPEARANCE,
   type SubtitleAppearance,
   type SubtitleLayouts,
-} from '#/subtitles/phoneSubtitle';
+} from '#/core/settings/values/phoneSubtitle';
 import {
   resolveSecondarySubtitleLanguage,
   resolveSubtitleAutoSync,
   resolveSubtitlesOffByDefault,
   SUBTITLE_AUTO_SYNC_DEFAULT,
-} from '#/subtitles/subtitleSettings';
-import { resolveShowRatingsOnPosters, SHOW_RATINGS_ON_POSTERS_DEFAULT } from './posterRating';
-import type { SeasonalSetting } from './seasonalSetting';
+} from '#/core/settings/values/subtitleSettings';
+import { resolveShowRatingsOnPosters, SHOW_RATINGS_ON_POSTERS_DEFAULT } from './values/posterRating';
+import type { SeasonalSetting } from './values/seasonalSetting';
 
 export type StreamSorting = 'quality' | 'addon';
 export type VideoPlayerEngine = 'auto' | 'exo' | 'mpv';

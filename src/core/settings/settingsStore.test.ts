@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { later } from '#/core/requests/fakeBackend';
+import { createDebouncedPush } from '#/core/requests/debouncedPush';
 import { createStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
-import { createDebouncedPush } from '#/library/sync/debouncedPush';
 import { createMemoryStore } from '#/platform/storage/store';
+import { later } from '../../../tests/support/fakeBackend';
 import type { ProfileSettings, StoredSettings } from './profileSettings';
 import { createSettingsStore } from './settingsStore';
 

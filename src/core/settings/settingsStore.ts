@@ -1,24 +1,28 @@
 import { createStore } from 'zustand/vanilla';
-import { normalizeHiddenHomeRows, normalizeHomeRowOrder } from '#/browse/home/homeRowOrder';
+import type { DebouncedPush } from '#/core/requests/debouncedPush';
 import { failureWords } from '#/core/requests/requestClient';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { serverProfileId } from '#/core/session/guestProfile';
-import type { KeyValueStorage } from '#/core/storage';
-import type { SettingsSyncEvent } from '#/core/syncBuses';
-import type { DebouncedPush } from '#/library/sync/debouncedPush';
-import { type SettingsSync, syncedSettingsFrom } from '#/library/sync/settingsSync';
-import type { MediaServerEntry } from '#/mediaservers/mediaServerTypes';
-import type { Unsubscribe } from '#/platform/subscription';
-import { applyPulledPhoneSubtitle, phoneSubtitleLayout, withPhoneSubtitleLayout } from '#/subtitles/phoneSubtitle';
+import { normalizeHiddenHomeRows, normalizeHomeRowOrder } from '#/core/settings/values/homeRowOrder';
+import {
+  applyPulledPhoneSubtitle,
+  phoneSubtitleLayout,
+  withPhoneSubtitleLayout,
+} from '#/core/settings/values/phoneSubtitle';
 import {
   resolveSecondarySubtitleLanguage,
   resolveSubtitleAutoSync,
   resolveSubtitlesOffByDefault,
-} from '#/subtitles/subtitleSettings';
+} from '#/core/settings/values/subtitleSettings';
+import type { KeyValueStorage } from '#/core/storage';
+import type { SettingsSyncEvent } from '#/core/syncBuses';
+import type { Unsubscribe } from '#/platform/subscription';
 import { loadSettingsForProfile } from './loadSettings';
-import { resolveShowRatingsOnPosters } from './posterRating';
 import { mergeWithDefaults, type ProfileSettings, type StoredSettings } from './profileSettings';
-import { type SeasonalSetting, seasonalAfterPull } from './seasonalSetting';
+import { type SettingsSync, syncedSettingsFrom } from './settingsSync';
 import { settingsKey, UNSENT_GUEST_CHOICES_KEY } from './storedSettings';
+import { resolveShowRatingsOnPosters } from './values/posterRating';
+import { type SeasonalSetting, seasonalAfterPull } from './values/seasonalSetting';
 
 export interface SettingsState {
   settings: ProfileSettings;

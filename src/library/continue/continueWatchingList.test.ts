@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { isoTime } from '#/core/times';
 import { buildEpisodeAvailabilitySummary } from '../episodes/episodeAvailability';
 import type { HistoryItem } from '../history/historyItem';
-import { isoTime } from '../times';
 import { buildContinueWatchingList, type ContinueWatchingItem, continueWatchingLaunch } from './continueWatchingList';
 
 const NOW = Date.parse('2026-03-10T12:00:00.000Z');

@@ -1,3 +1,5 @@
+import { numberOf } from '#/core/numbers';
+import { isoTime, newestFirst, timeOf } from '#/core/times';
 import type { EpisodeAvailabilitySummary } from '../episodes/episodeAvailability';
 import type { HistoryItem } from '../history/historyItem';
 import {
@@ -6,8 +8,6 @@ import {
   isStartedHistoryItem,
   isVisibleContinueWatchingItem,
 } from '../history/historyProgressRules';
-import { numberOf } from '../numbers';
-import { isoTime, newestFirst, timeOf } from '../times';
 
 export interface ContinueWatchingItem extends HistoryItem {
   /** The row is the last episode that was watched, and what follows it is ready to begin. */

@@ -1,10 +1,10 @@
 import type { AddonVideo } from '#/addons/addonTypes';
+import { numberOf } from '#/core/numbers';
+import { timeOf } from '#/core/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '../history/historyItem';
 import { isWatchedRow } from '../history/watchedRule';
-import { numberOf } from '../numbers';
-import { timeOf } from '../times';
 
 /** An episode whose day is known. */
 export interface EpisodeRelease {

@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
+import { timeOf } from '#/core/times';
 import { t } from '#/i18n/messages';
-import { timeOf } from '../times';
 import { isAnimeCatalogId } from './animeRefs';
 import { type EpisodeContext, type EpisodeKey, episodeKeyFor } from './episodeIdMapping';
 

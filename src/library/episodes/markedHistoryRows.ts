@@ -1,6 +1,6 @@
+import { numberOf } from '#/core/numbers';
+import { isoTime } from '#/core/times';
 import type { HistoryItem } from '../history/historyItem';
-import { numberOf } from '../numbers';
-import { isoTime } from '../times';
 
 export interface MarkedEpisode {
   season: number;

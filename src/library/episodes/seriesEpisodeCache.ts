@@ -1,11 +1,12 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
-import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '#/cards/cardText';
+import { createSingleFlight } from '#/core/caching';
+import { type Clock, systemClock } from '#/core/clock';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
-import { type Clock, systemClock } from '../clock';
 import { parseYear } from '../items/yearAndRuntimeParsing';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
 import { peekTitleMeta } from '../titles/titleMetaCache';
+import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '../titles/titleText';
 
 /** What is known of a series that someone follows. */
 export interface SeriesEpisodeEntry {
@@ -38,7 +39,7 @@ const textOrNothing = (value: unknown) => (typeof value === 'string' ? value : u
 /** Shared by all profiles. An old list is better than none: it is in use until a newer one is there. */
 export function createSeriesEpisodeCache({ storage, clock, getMetadata }: SeriesEpisodeServices) {
   let entries: Map<string, SeriesEpisodeEntry> | undefined;
-  const underWay = new Map<string, Promise<readonly AddonVideo[]>>();
+  const share = createSingleFlight<readonly AddonVideo[]>();
   let isSaveDue = false;
 
   function known(): Map<string, SeriesEpisodeEntry> {
@@ -81,9 +82,7 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
     load(imdbId: string): Promise<readonly AddonVideo[]> {
       const entry = known().get(imdbId);
       if (entry && clock.now() - entry.ts < FRESH_MS) return Promise.resolve(entry.videos);
-      const request = underWay.get(imdbId) ?? ask(imdbId).finally(() => underWay.delete(imdbId));
-      underWay.set(imdbId, request);
-      return request;
+      return share(imdbId, () => ask(imdbId));
     },
   };
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { AddonVideo } from '#/addons/addonTypes';
+import { timeOf } from '#/core/times';
 import type { HistoryItem } from '../history/historyItem';
-import { timeOf } from '../times';
 import { inGroups } from '../titles/inGroups';
 import { compareIds } from '../titles/libraryOrder';
 import { buildEpisodeAvailabilitySummary, type EpisodeAvailabilitySummary } from './episodeAvailability';

@@ -1,5 +1,5 @@
-import { numberOf } from '../numbers';
-import { newestFirst, timeOf } from '../times';
+import { numberOf } from '#/core/numbers';
+import { newestFirst, timeOf } from '#/core/times';
 import type { HistoryItem } from './historyItem';
 import { watchedState } from './watchedRule';
 

@@ -1,7 +1,7 @@
-import { extractInfoHash } from '#/sources/infoHash';
+import { extractInfoHash } from '#/addons/streams/infoHash';
+import { clamp, numberOf } from '#/core/numbers';
 import { type AnimeRef, parseAnimeRef } from '../episodes/animeRefs';
 import { wireTitle } from '../items/wireTitle';
-import { clamp, numberOf } from '../numbers';
 import type { HistoryItem, HistoryUpdateSource } from './historyItem';
 import { historyDurationSeconds, historyProgressSeconds } from './historyProgressRules';
 import { isWatchedRow, watchedSecondsOf } from './watchedRule';

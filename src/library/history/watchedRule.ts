@@ -1,4 +1,4 @@
-import { numberOf } from '../numbers';
+import { numberOf } from '#/core/numbers';
 import type { HistoryItem } from './historyItem';
 
 /** Of the length, measured in seconds. */

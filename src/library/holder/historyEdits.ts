@@ -1,4 +1,5 @@
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
+import { isoTime, timeOf } from '#/core/times';
 import { type MarkEpisodesRequest, markedHistoryRows } from '../episodes/markedHistoryRows';
 import {
   type CwDismissal,
@@ -24,7 +25,6 @@ import {
   queueHistoryDelete,
   settleHistoryDelete,
 } from '../queues/pendingHistoryDeletes';
-import { isoTime, timeOf } from '../times';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryShelf } from './libraryShelf';
 

@@ -1,4 +1,5 @@
 import { failureWords } from '#/core/requests/requestClient';
+import { timeOf } from '#/core/times';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { removeFromIndex } from '../history/watchedIndexRules';
@@ -7,7 +8,6 @@ import { isLibraryDeleteSettled, type LibraryDelete, settlePendingDelete } from 
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
 import { isPermanentlyRejected } from '../sync/syncFailureDescription';
-import { timeOf } from '../times';
 import type { LibraryShelf } from './libraryShelf';
 
 export interface SaveDelivery {

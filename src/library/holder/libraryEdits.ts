@@ -1,5 +1,6 @@
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { failureWords } from '#/core/requests/requestClient';
+import { isoTime, timeOf } from '#/core/times';
 import { upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';
@@ -7,7 +8,6 @@ import type { LibraryItem } from '../items/libraryItem';
 import { applyLibraryRemoval } from '../items/libraryRemoval';
 import { touchLibraryRow } from '../items/libraryRowRules';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
-import { isoTime, timeOf } from '../times';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryPush } from './libraryPush';
 import { type LibraryShelf, takeBackRemoval } from './libraryShelf';

@@ -1,11 +1,11 @@
+import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
 import { readStoredRows, writeStoredRows } from '#/core/storedRows';
-import type { Clock } from '../clock';
+import { newestFirst } from '#/core/times';
 import { type CwDismissal, mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import type { WatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
-import { newestFirst } from '../times';
 
 /** What a profile has gathered. */
 export interface ProfileLists {

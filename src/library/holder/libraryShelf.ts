@@ -1,5 +1,5 @@
+import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
-import type { Clock } from '../clock';
 import type { MarkedTitle } from '../libraryNews';
 import type { LibraryQueues } from '../queues/libraryQueues';
 import { cancelPendingDelete } from '../queues/pendingLibraryDeletes';

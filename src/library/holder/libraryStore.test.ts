@@ -1,8 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { isoTime } from '#/core/times';
+import { createChance } from '../../../tests/simulation/simulatedTime';
+import {
+  createSimulatedWorld,
+  type SimulatedDevice,
+  type SimulatedWorld,
+} from '../../../tests/simulation/simulatedWorld';
 import type { HistoryItem } from '../history/historyItem';
-import { isoTime } from '../times';
-import { createChance } from '../world/simulatedTime';
-import { createSimulatedWorld, type SimulatedDevice, type SimulatedWorld } from '../world/simulatedWorld';
 
 let world: SimulatedWorld;
 let phone: SimulatedDevice;

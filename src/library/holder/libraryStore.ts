@@ -1,10 +1,10 @@
 import { createStore } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
 import type { TelemetryEvent } from '#/core/reports/telemetry';
 import { GUEST_PROFILE_ID, serverProfileId } from '#/core/session/guestProfile';
 import type { GuestSession } from '#/core/session/guestSession';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { Clock } from '../clock';
 import type { HistoryItem } from '../history/historyItem';
 import { reconcileWatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';

@@ -1,5 +1,7 @@
+import { isRecord } from '#/core/records';
 import { failureWords } from '#/core/requests/requestClient';
 import type { AddonSyncEvent, ProfileSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
+import { timeOf } from '#/core/times';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
@@ -17,7 +19,6 @@ import {
   reduceRevisions,
 } from '../sync/libraryHistoryMerge';
 import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
-import { timeOf } from '../times';
 import type { LibraryPush } from './libraryPush';
 import { type LibraryShelf, takeBackRemoval } from './libraryShelf';
 
@@ -37,9 +38,6 @@ function withoutNullEpisode(row: HistoryItem): HistoryItem {
   const { season, episode, ...rest } = row;
   return { ...rest, ...(season != null && { season }), ...(episode != null && { episode }) };
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export interface SyncEventPaths extends SyncRelays {
   activeProfileId(): string | null;

@@ -1,4 +1,4 @@
-import { isoTime, timeOf } from '../times';
+import { isoTime, timeOf } from '#/core/times';
 import type { LibraryItem } from './libraryItem';
 import { isSyncableLibraryType } from './syncableLibraryItems';
 

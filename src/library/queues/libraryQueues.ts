@@ -1,5 +1,6 @@
+import type { Clock } from '#/core/clock';
+import { asRecord } from '#/core/records';
 import type { KeyValueStorage } from '#/core/storage';
-import type { Clock } from '../clock';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { type HistoryDelete, parseHistoryDeletes } from './pendingHistoryDeletes';
@@ -37,9 +38,7 @@ function createQueue<Queue extends object>(storage: KeyValueStorage, prefix: str
 }
 
 const parseEntries = (value: unknown): Readonly<Record<string, PendingHistoryEntry>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? (value as Record<string, PendingHistoryEntry>)
-    : {};
+  asRecord(value) as Record<string, PendingHistoryEntry>;
 
 /** The writes that the account has not accepted yet, for each profile. They outlive the app's run. */
 export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {

@@ -1,7 +1,7 @@
+import { timeOf } from '#/core/times';
 import { settledBy } from '../failureStatus';
 import { isFinishedForCwRemove } from '../history/continueWatchingDismissals';
 import type { HistoryItem } from '../history/historyItem';
-import { timeOf } from '../times';
 
 /** Rows taken out of the history that the account does not know about yet: a title's, a season's or one episode's. */
 export interface HistoryDelete {

@@ -1,6 +1,6 @@
+import { timeOf } from '#/core/times';
 import { settledBy } from '../failureStatus';
 import type { LibraryItem } from '../items/libraryItem';
-import { timeOf } from '../times';
 
 /** A title taken out of the library that the account does not know about yet. */
 export interface LibraryDelete {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { RequestFailure } from '#/core/requests/requestClient';
 import { createStorage } from '#/core/storage';
+import { isoTime } from '#/core/times';
 import { createMemoryStore } from '#/platform/storage/store';
 import {
   CW_DISMISSAL_MAX_AGE_MS,
@@ -11,7 +12,6 @@ import {
   upsertDismissal,
 } from '../history/continueWatchingDismissals';
 import type { HistoryItem } from '../history/historyItem';
-import { isoTime } from '../times';
 import { createLibraryQueues } from './libraryQueues';
 import {
   cancelHistoryDeletesFor,

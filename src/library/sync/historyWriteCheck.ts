@@ -1,7 +1,7 @@
+import { numberOf } from '#/core/numbers';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { historyProgressSeconds } from '../history/historyProgressRules';
-import { numberOf } from '../numbers';
 
 const NOT_APPLIED = 'history_not_applied';
 export const HISTORY_NO_SUCCESS_MESSAGE = 'History update failed';

@@ -1,10 +1,10 @@
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
+import { newestFirst, timeOf } from '#/core/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
 import { applyRowsToKeys, type WatchedIndex, watchedKey } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
 import { deletedOnServer, isImdbTitleId, libraryRowTime, pickLibraryRow } from '../items/libraryRowRules';
-import { newestFirst, timeOf } from '../times';
 import type { SyncRevision } from './syncRecords';
 
 /** What a run of changes comes down to: for each record its last one. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createSimulatedTime } from '../world/simulatedTime';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { createSyncEngine, type HandoffNotice } from './syncEngine';
 import type { SyncEvent, SyncRevision } from './syncRecords';
 import type { SocketListeners } from './syncSocket';

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { addonSyncId, createAddonListSync } from '#/addons/list/addonListSync';
 import { createApiClient } from '#/core/requests/apiClient';
-import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer } from '#/core/requests/fakeBackend';
 import { createTokenStore } from '#/core/session/tokenStore';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
+import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer } from '../../../tests/support/fakeBackend';
 import type { HistoryItem } from '../history/historyItem';
 import type { LibraryItem } from '../items/libraryItem';
-import { addonSyncId } from './addonListSync';
 import { isHistoryNotAppliedError } from './historyWriteCheck';
 import { describeSyncFailure, httpStatusFromPlayerError, syncPullFailureReport } from './syncFailureDescription';
 import { createSyncService } from './syncService';
@@ -37,7 +37,7 @@ async function createService(handlers: Parameters<typeof createFakeBackend>[0]) 
       return () => {};
     },
   };
-  return { backend, service: createSyncService(api, () => session, clock) };
+  return { backend, service: { ...createSyncService(api, clock), ...createAddonListSync(api, () => session) } };
 }
 
 beforeEach(() => {

@@ -1,6 +1,5 @@
+import { type Clock, systemClock, wait } from '#/core/clock';
 import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/requests/apiClient';
-import { tokenStore } from '#/core/session/tokenStore';
-import { type Clock, systemClock, wait } from '../clock';
 import { failureStatus } from '../failureStatus';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
@@ -9,11 +8,8 @@ import type { LibraryItem } from '../items/libraryItem';
 import { isPushableLibraryRow } from '../items/libraryRowRules';
 import { libraryWireRow } from '../items/libraryWireRow';
 import { syncableLibraryItems } from '../items/syncableLibraryItems';
-import { createAddonListSync } from './addonListSync';
-import { debouncedPush } from './debouncedPush';
 import { checkHistoryWrite } from './historyWriteCheck';
 import { type LibraryPushReply, libraryPushBatches, mergeLibraryPushReplies } from './libraryPushReplies';
-import { createSettingsSync, syncedSettingsFrom } from './settingsSync';
 
 const RATE_LIMIT_RETRIES = 2;
 const RATE_LIMIT_WAIT_MS = 1500;
@@ -45,7 +41,7 @@ const pathOf = (...parts: string[]) => `/${parts.map(encodeURIComponent).join('/
  *
  * Writes that may arrive late, or again, say when they were made: what happened after them stands.
  */
-export function createSyncService(api: ApiClient, currentSession: () => number, clock: Clock = systemClock) {
+export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
   /** The account asks a device that sends too much to wait. */
   async function patientPost(path: string, body: unknown): Promise<ApiEnvelope> {
     for (let attempt = 0; ; attempt++) {
@@ -67,11 +63,6 @@ export function createSyncService(api: ApiClient, currentSession: () => number, 
   const ofProfile = (profileId: string): ApiRequestOptions => ({ headers: { 'X-Profile-Id': profileId } });
 
   return {
-    ...createSettingsSync(api),
-    syncedSettingsFrom,
-    ...createAddonListSync(api, currentSession),
-    debouncedPush,
-
     /** Null when there was nothing to send. */
     async pushLibrary(items: readonly LibraryItem[], profileId: string | null): Promise<LibraryPushReply | null> {
       const rows = syncableLibraryItems(items).filter(isPushableLibraryRow);
@@ -160,4 +151,4 @@ export function createSyncService(api: ApiClient, currentSession: () => number, 
 
 export type SyncService = ReturnType<typeof createSyncService>;
 
-export const syncService = createSyncService(apiClient, tokenStore.currentSession);
+export const syncService = createSyncService(apiClient);

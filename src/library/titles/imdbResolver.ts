@@ -1,8 +1,8 @@
+import { type Clock, systemClock } from '#/core/clock';
 import { apiClient } from '#/core/requests/apiClient';
 import { authService } from '#/core/session/authService';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
-import { type Clock, systemClock } from '../clock';
 import { isFullImdbId } from './fullImdbId';
 
 export interface ImdbResolveRequest {

@@ -1,4 +1,4 @@
-import { timeOf } from '../times';
+import { timeOf } from '#/core/times';
 
 type Compare = (a: string, b: string) => number;
 

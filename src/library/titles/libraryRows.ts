@@ -1,11 +1,11 @@
 import type { AddonVideo } from '#/addons/addonTypes';
+import { numberOf } from '#/core/numbers';
+import { isoTime, timeOf } from '#/core/times';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '../history/historyItem';
 import type { WatchedKey } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
 import { hasSeriesEnded } from '../items/libraryRemoval';
-import { numberOf } from '../numbers';
-import { isoTime, timeOf } from '../times';
 import { sortByLibraryOrder } from './libraryOrder';
 
 /** The profile's own rows, in their order, with the messages that name them. */

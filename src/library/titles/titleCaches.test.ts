@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createSimulatedTime } from '../world/simulatedTime';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { cardImdbId, type FinishableCard, isCardFinished, needsImdbResolve } from './cardFinished';
 import { createImdbResolver, type ImdbResolveRequest } from './imdbResolver';
 import { createTitleMetaCache } from './titleMetaCache';

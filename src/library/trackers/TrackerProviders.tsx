@@ -1,12 +1,12 @@
 // biome-ignore-all lint/correctness/noComponentHookFactories: called once for each tracker, while this module loads
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
+import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { watchNetwork } from '#/core/network';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { keyValueStorage } from '#/core/storage';
 import { onAppStateChange } from '#/platform/device/appState';
-import { systemClock } from '../clock';
 import { pindleToTrackerItem, simklToTrackerItem } from './trackerItems';
 import { TRACKERS, type TrackerDescriptor, type TrackerId } from './trackerRegistry';
 import { pindleService, simklService, type TrackerService } from './trackerServices';

@@ -1,5 +1,5 @@
+import { timeOf } from '#/core/times';
 import { t } from '#/i18n/messages';
-import { timeOf } from '../times';
 import { sortByLibraryOrder } from '../titles/libraryOrder';
 import type { LibraryRow } from '../titles/libraryRows';
 import { TRACKER_LIST_ROWS, type TrackerListRow, type TrackerStatusRow } from './trackerRegistry';

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { RequestFailure } from '#/core/requests/requestClient';
 import { createStorage } from '#/core/storage';
+import { isoTime } from '#/core/times';
 import { createMemoryStore } from '#/platform/storage/store';
-import { isoTime } from '../times';
-import { createSimulatedTime } from '../world/simulatedTime';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { simklToTrackerItem } from './trackerItems';
 import { TRACKERS, type TrackerStatus } from './trackerRegistry';
 import type { TrackerService } from './trackerServices';

@@ -1,11 +1,11 @@
 import { createStore } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import type { KeyValueStorage } from '#/core/storage';
+import { timeOf } from '#/core/times';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { Clock } from '../clock';
 import { failureStatus } from '../failureStatus';
-import { timeOf } from '../times';
 import { AUTO_SYNC_MS, autoSyncAllowed, clearTrackerCache, readTrackerCache, writeTrackerCache } from './trackerCache';
 import type { RawTrackerItem, TrackerItem } from './trackerItems';
 import {

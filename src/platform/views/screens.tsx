@@ -17,9 +17,19 @@ import {
   type TypedNavigator,
   useNavigationBuilder,
 } from '@react-navigation/native';
-import { type ComponentRef, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ComponentRef,
+  type ReactNode,
+  use,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useReducedMotion } from '#/platform/device/motion';
+import { createSceneCover, SceneCoverContext } from './sceneCover';
 
 export interface ScreenOptions {
   /** How the screen comes and goes. */
@@ -52,10 +62,13 @@ function Scene({ options, isCurrent, isHidden, fade, onFaded, children }: SceneP
   const ref = useRef<ComponentRef<typeof View>>(null);
   const withoutMotion = useReducedMotion() || options.animation === 'none';
   const faded = useEffectEvent(() => onFaded?.());
+  const outerCover = use(SceneCoverContext);
+  const [cover] = useState(() => createSceneCover(outerCover));
 
   useLayoutEffect(() => {
     elementOf(ref.current).style.contentVisibility = isHidden ? 'hidden' : 'visible';
-  }, [isHidden]);
+    cover.setHidden(isHidden);
+  }, [isHidden, cover]);
 
   useLayoutEffect(() => {
     if (!isCurrent) return;
@@ -101,7 +114,7 @@ function Scene({ options, isCurrent, isHidden, fade, onFaded, children }: SceneP
       aria-hidden={!isCurrent}
       style={[styles.scene, { backgroundColor: options.backgroundColor }, !isCurrent && styles.untouchable]}
     >
-      {children}
+      <SceneCoverContext value={cover}>{children}</SceneCoverContext>
     </View>
   );
 }

@@ -1,10 +1,10 @@
 import { type ComponentRef, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type KeyDownEvent, Pressable, ScrollView, type StyleProp, Text, View, type ViewStyle } from 'react-native';
 import Animated, { type CSSStyle } from 'react-native-reanimated';
-import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
 import { isRightToLeft } from '#/platform/device/locales';
 import { useReducedMotion } from '#/platform/device/motion';
 import { haptic } from '#/platform/input/haptics';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';

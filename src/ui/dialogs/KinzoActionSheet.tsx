@@ -1,8 +1,8 @@
 import { StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { useResponsiveLayout } from '#/app/layout/useResponsiveLayout';
 import { t } from '#/i18n/messages';
 import { haptic } from '#/platform/input/haptics';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import type { Icon } from '../icons/drawnIcon';

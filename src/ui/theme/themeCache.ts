@@ -1,3 +1,4 @@
+import { asRecord } from '#/core/records';
 import { serverProfileId } from '#/core/session/guestProfile';
 import { storage } from '#/core/storage';
 import { DEFAULT_THEME_ID, isThemeId, normalizeThemeId, THEME_CATALOG_VERSION, type ThemeId } from './palettes';
@@ -47,13 +48,9 @@ export function themeCacheKey(scope: ThemeScope): string {
 
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
-function asRecord(value: unknown): Record<string, unknown> | null {
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null;
-}
-
 export function parseCachedTheme(value: unknown, scope: ThemeScope): CachedTheme | null {
   const record = asRecord(value);
-  if (!record || record.userId !== scope.userId || record.profileId !== scope.profileId) return null;
+  if (record.userId !== scope.userId || record.profileId !== scope.profileId) return null;
   const { themeId, effectiveThemeId, revision, catalogVersion } = record;
   if (!isThemeId(themeId) || !isThemeId(effectiveThemeId)) return null;
   if (catalogVersion !== THEME_CATALOG_VERSION || !isRevision(revision)) return null;
@@ -63,7 +60,7 @@ export function parseCachedTheme(value: unknown, scope: ThemeScope): CachedTheme
 /** The `theme` of a backend answer. Ids that this version of the app does not know become the default theme. */
 export function parseThemeResponse(value: unknown): ResolvedTheme | null {
   const theme = asRecord(value);
-  if (theme?.catalogVersion !== THEME_CATALOG_VERSION || !isRevision(theme.revision)) return null;
+  if (theme.catalogVersion !== THEME_CATALOG_VERSION || !isRevision(theme.revision)) return null;
   return {
     themeId: normalizeThemeId(theme.themeId),
     effectiveThemeId: normalizeThemeId(theme.effectiveThemeId),

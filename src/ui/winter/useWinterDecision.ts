@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { useAuth } from '#/core/session/AuthProvider';
 import { serverProfileId } from '#/core/session/guestProfile';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { cleanSeasonal } from '#/core/settings/seasonalSetting';
+import { cleanSeasonal } from '#/core/settings/values/seasonalSetting';
 import { pickerWinter, winterDecision } from './winterLogic';
 import { setWinterRender, useWinter, winterToday } from './winterSeason';
 

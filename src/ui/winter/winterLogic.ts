@@ -1,4 +1,4 @@
-import type { SeasonalSetting } from '#/core/settings/seasonalSetting';
+import type { SeasonalSetting } from '#/core/settings/values/seasonalSetting';
 import type { PaletteColors } from '#/ui/theme/palettes';
 
 /** The nine colours that every theme wears while the winter look is drawn. */

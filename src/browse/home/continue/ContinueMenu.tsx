@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { useRootNavigation } from '#/app/navigation/routes';
 import { t } from '#/i18n/messages';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -8,6 +7,7 @@ import { TRACKER_LIST } from '#/library/trackers/trackerRegistry';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { Info, Trash2 } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { detailsOf } from './continueLaunch';
 
 export interface ContinueMenuProps {

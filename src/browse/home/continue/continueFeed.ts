@@ -1,6 +1,6 @@
+import { numberOf } from '#/core/numbers';
+import { timeOf } from '#/core/times';
 import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
-import { numberOf } from '#/library/numbers';
-import { timeOf } from '#/library/times';
 import { kinzoContinueKey, SERVER_CONTINUE_ROW_ID } from '#/mediaservers/serverContinue';
 import type { HomeRow } from '../homeFeed';
 

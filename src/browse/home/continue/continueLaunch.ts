@@ -1,11 +1,11 @@
+import { type ContinueWatchingItem, continueWatchingLaunch } from '#/library/continue/continueWatchingList';
+import { startTiming } from '#/playback/startTiming';
 import type {
   MetadataRouteParams,
   PlayerRouteParams,
   RootNavigation,
   StreamsRouteParams,
-} from '#/app/navigation/routes';
-import { type ContinueWatchingItem, continueWatchingLaunch } from '#/library/continue/continueWatchingList';
-import { startTiming } from '#/playback/startTiming';
+} from '#/ui/navigation/routes';
 import { episodeToOpen } from './continueFeed';
 
 /** A finished download of what an entry opens. */

@@ -1,5 +1,4 @@
 import { createContext, useContext, useState } from 'react';
-import { type RootNavigation, useRootNavigation } from '#/app/navigation/routes';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { buildContinueWatchingList, type ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
@@ -7,6 +6,7 @@ import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
 import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
 import { useLibrary } from '#/library/LibraryProvider';
 import { filterTrackerContinueWatching } from '#/library/trackers/trackerRegistry';
+import { type RootNavigation, useRootNavigation } from '#/ui/navigation/routes';
 import { dedupeContinueWatching, MOST_CONTINUED } from './continueFeed';
 import { continueTarget, openContinueTarget } from './continueLaunch';
 

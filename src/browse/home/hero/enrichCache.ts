@@ -1,3 +1,4 @@
+import { isRecord } from '#/core/records';
 import type { KeyValueStorage } from '#/core/storage';
 
 /** What the account backend adds to a title. */
@@ -23,9 +24,6 @@ interface Kept {
 }
 
 type Store = Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const isKept = (value: unknown): value is Kept =>
   isRecord(value) && typeof value.at === 'number' && isRecord(value.entry);

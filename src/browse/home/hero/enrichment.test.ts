@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { later } from '#/core/requests/fakeBackend';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
+import { later } from '../../../../tests/support/fakeBackend';
 import { ENRICH_CACHE_MAX, ENRICH_TTL_MS, readEnrichCache, writeEnrichCache } from './enrichCache';
 import { createHeroEnrichment } from './heroEnrichment';
 

@@ -1,5 +1,7 @@
 import { backendReads } from '#/browse/backendReads';
 import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
+import { createSingleFlight, setBounded } from '#/core/caching';
+import { type Fields, isRecord } from '#/core/records';
 import { keyValueStorage } from '#/core/storage';
 import type { EnrichEntry } from './enrichCache';
 
@@ -23,15 +25,13 @@ export interface HeroArtState {
   settled: boolean;
 }
 
-type Fields = Record<string, unknown>;
-const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
-const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const isPath = (value: unknown): value is string => typeof value === 'string' && value.startsWith('/');
 const numberIn = (value: unknown) => (typeof value === 'number' ? value : 0);
 
 /** The path of the best poster without text, as far as enough people have judged it. */
 export function pickHeroArt(images: unknown): string | null {
-  const [best] = recordsIn(isFields(images) ? images.posters : undefined)
+  const [best] = recordsIn(isRecord(images) ? images.posters : undefined)
     .map(({ file_path, iso_639_1, vote_count, vote_average }) => ({
       path: file_path,
       isTextless: !iso_639_1 || iso_639_1 === 'xx',
@@ -75,7 +75,8 @@ interface Remembered {
 
 /** Finds posters for heroes, and remembers them over restarts. All who ask for one title share one look-up. */
 export function createHeroArtResolver({ find, images, load, save, now }: HeroArtServices) {
-  const underWay = new Map<string, HeroArtLookup>();
+  const share = createSingleFlight<string | null | undefined>();
+  const lookups = new WeakMap<HeroArtLookup['promise'], HeroArtLookup>();
   /** Oldest first. */
   let remembered: Map<string, Remembered> | undefined;
 
@@ -84,7 +85,7 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
     remembered = new Map();
     try {
       for (const [imdbId, entry] of Object.entries(JSON.parse(load() || '{}') as Fields)) {
-        if (!isFields(entry) || typeof entry.t !== 'number') continue;
+        if (!isRecord(entry) || typeof entry.t !== 'number') continue;
         if (entry.p === null || isPath(entry.p)) remembered.set(imdbId, { p: entry.p, t: entry.t });
       }
     } catch {
@@ -95,19 +96,14 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
 
   function remember(imdbId: string, path: string | null): void {
     const entries = known();
-    entries.delete(imdbId);
-    entries.set(imdbId, { p: path, t: now() });
-    for (const oldest of entries.keys()) {
-      if (entries.size <= HERO_ART_MAX_ENTRIES) break;
-      entries.delete(oldest);
-    }
+    setBounded(entries, imdbId, { p: path, t: now() }, HERO_ART_MAX_ENTRIES);
     save(JSON.stringify(Object.fromEntries(entries)));
   }
 
   async function lookUp(imdbId: string, type: string): Promise<string | null> {
     const found = await find(imdbId);
-    const [series] = recordsIn(isFields(found) ? found.tv_results : undefined);
-    const [film] = recordsIn(isFields(found) ? found.movie_results : undefined);
+    const [series] = recordsIn(isRecord(found) ? found.tv_results : undefined);
+    const [film] = recordsIn(isRecord(found) ? found.movie_results : undefined);
     const chosen = type === 'series' ? (series ?? film) : (film ?? series);
     if (typeof chosen?.id !== 'number') return null;
     return pickHeroArt(await images(chosen === series ? 'tv' : 'movie', chosen.id));
@@ -123,24 +119,19 @@ export function createHeroArtResolver({ find, images, load, save, now }: HeroArt
     },
 
     start(imdbId: string, type: string): HeroArtLookup {
-      const running = underWay.get(imdbId);
-      if (running) return running;
-      const end = () => underWay.delete(imdbId);
-      const promise = lookUp(imdbId, type).then(
-        (path) => {
-          end();
-          remember(imdbId, path);
-          return path;
-        },
-        () => {
+      const promise = share(imdbId, () =>
+        lookUp(imdbId, type).then(
+          (path) => {
+            remember(imdbId, path);
+            return path;
+          },
           // The hero shows its backdrop, and the next one for this title asks again.
-          end();
-          return undefined;
-        },
+          () => undefined,
+        ),
       );
-      const started = { promise, startedAt: now() };
-      underWay.set(imdbId, started);
-      return started;
+      const lookup = lookups.get(promise) ?? { promise, startedAt: now() };
+      lookups.set(promise, lookup);
+      return lookup;
     },
   };
 }

@@ -1,8 +1,8 @@
 import { Pressable, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
-import { SettingsGroup } from '#/settings/SettingsGroup';
 import { ExternalLink } from '#/ui/icons/icons';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { TrackerLogo } from '../TrackerLogo';

@@ -1,9 +1,9 @@
 import { ActivityIndicator, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
-import { SettingsGroup } from '#/settings/SettingsGroup';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ExternalLink, Link2 } from '#/ui/icons/icons';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { TrackerDescriptor, TrackerStatus } from '../trackerRegistry';
 import type { TrackerPinStart } from '../trackerServices';

@@ -2,17 +2,17 @@ import { useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { useProfiles } from '#/account/ProfileProvider';
+import { systemClock } from '#/core/clock';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
-import { Row, ToggleRow } from '#/settings/Row';
-import { SettingsGroup } from '#/settings/SettingsGroup';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { CloudUpload, ExternalLink, Home, Link2, ListChecks, RefreshCw, Trash2 } from '#/ui/icons/icons';
+import { Row, ToggleRow } from '#/ui/settingRows/Row';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { systemClock } from '../../clock';
 import { useTrackers } from '../TrackerProviders';
 import {
   CATCH_UP_SENDING_LABEL,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
 import type { DialogRequest } from '#/ui/dialogs/KinzoDialog';
-import { createSimulatedTime } from '../../world/simulatedTime';
+import { createSimulatedTime } from '../../../../tests/simulation/simulatedTime';
 import type { TrackerCatchUpOffer } from '../trackerCatchUp';
 import { TRACKERS, type TrackerId, type TrackerStatus } from '../trackerRegistry';
 import type { TrackerPinPoll, TrackerPinStart } from '../trackerServices';

@@ -1,10 +1,10 @@
 import { createStore } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { DialogRequest } from '#/ui/dialogs/KinzoDialog';
-import type { Clock } from '../../clock';
 import { failureStatus } from '../../failureStatus';
 import {
   CATCH_UP_NOT_NOW_LABEL,

@@ -1,5 +1,5 @@
+import type { Clock } from '#/core/clock';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { Clock } from '../../clock';
 import {
   awaitingFirstImport,
   BROWSER_CONNECT_POLL,

@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from 'node:http';
 import { vi } from 'vitest';
 import { createDevice } from '../../device/device';
-import { serve } from '../../scripts/serve';
+import { serve } from '../../server/serve';
 
 const closing: (() => void)[] = [];
 

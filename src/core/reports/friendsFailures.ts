@@ -1,3 +1,5 @@
+import { isRecord } from '#/core/records';
+
 export const FRIENDS_OFFLINE_TEXT = 'No connection. Check your internet and try again.';
 
 const MAX_TEXT_LENGTH = 160;
@@ -14,8 +16,6 @@ export interface AckErrorFields {
   serverError?: string;
   serverCode?: string;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
 const shortText = (value: unknown): string | undefined =>
   typeof value === 'string' ? value.trim().slice(0, MAX_TEXT_LENGTH) || undefined : undefined;

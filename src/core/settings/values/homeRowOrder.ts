@@ -1,4 +1,4 @@
-import { resolveHomeRowId } from '#/addons/homeRowIds';
+import { resolveHomeRowId } from './homeRowIds';
 
 /** Home's own row, there whatever add-ons are installed. */
 export const STATIC_HOME_ROW_IDS = ['continue'] as const;

@@ -1,4 +1,6 @@
-import type { ApiClient } from '#/core/requests/apiClient';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { debouncedPush } from '#/core/requests/debouncedPush';
+import { tokenStore } from '#/core/session/tokenStore';
 
 /** What the account keeps of an installed add-on. */
 export interface SyncedAddon {
@@ -40,6 +42,8 @@ export function createAddonListSync(api: ApiClient, currentSession: () => number
   let pulledInSession: number | undefined;
 
   return {
+    debouncedPush,
+
     async pushAddons(addons: readonly SyncedAddon[], clientUpdatedAt = new Date().toISOString()): Promise<void> {
       if (addons.length > 0) {
         const rows = addons.map((addon, position) => ({
@@ -77,3 +81,7 @@ export function createAddonListSync(api: ApiClient, currentSession: () => number
     },
   };
 }
+
+export type AddonListSync = ReturnType<typeof createAddonListSync>;
+
+export const addonListSync = createAddonListSync(apiClient, tokenStore.currentSession);

@@ -1,7 +1,7 @@
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
-import { landscapePlayerHeightDp } from '#/core/settings/playerHeight';
-import { DEVICE_ONLY_SETTINGS, type ProfileSettings, type StoredSettings } from '#/core/settings/profileSettings';
-import { phoneSubtitleWire } from '#/subtitles/phoneSubtitle';
+import { phoneSubtitleWire } from '#/core/settings/values/phoneSubtitle';
+import { landscapePlayerHeightDp } from '#/core/settings/values/playerHeight';
+import { DEVICE_ONLY_SETTINGS, type ProfileSettings, type StoredSettings } from './profileSettings';
 
 const isDeviceOnly = (key: string) => (DEVICE_ONLY_SETTINGS as readonly string[]).includes(key);
 

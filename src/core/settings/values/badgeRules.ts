@@ -1,3 +1,5 @@
+import { isRecord } from '#/core/records';
+
 export type BadgeTagStyle = 'filled' | 'outlined' | 'filled_bordered';
 
 /** A pattern over a source's text, and the badge that a match shows. */
@@ -33,8 +35,6 @@ export const BADGE_PREVIEW_SAMPLES = [
   { label: '1080p', text: 'Sample.Title.2024.1080p.WEB-DL.DDP5.1.H.264' },
   { label: '720p', text: 'Sample.Title.2024.720p.WEBRip.AAC.2.0.x264' },
 ] as const;
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
 const text = (value: unknown): string | undefined =>
   typeof value === 'string' ? value.trim() || undefined : undefined;
@@ -93,8 +93,8 @@ function findRuleList(json: Record<string, unknown>): unknown[] {
 }
 
 export function parseBadgeRuleset(json: unknown): BadgeRuleset {
-  if (!isRecord(json)) throw new Error('Ruleset must be a JSON array or object');
   const isList = Array.isArray(json);
+  if (!isList && !isRecord(json)) throw new Error('Ruleset must be a JSON array or object');
   const rules = (isList ? json : findRuleList(json)).map(readRule).filter((rule) => rule !== undefined);
   if (rules.length === 0) throw new Error('No valid badge rules found in the ruleset');
   const source = isList ? undefined : text(json.source);

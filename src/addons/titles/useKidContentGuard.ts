@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { catalogService } from '#/addons/titles/catalogService';
-import { useRootNavigation } from '#/app/navigation/routes';
+import { useProfiles } from '#/account/ProfileProvider';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ShieldAlert } from '#/ui/icons/icons';
-import { useProfiles } from './ProfileProvider';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { catalogService } from './catalogService';
 
 /**
  * For screens that show one title: on a kid's profile they close again, with a word why, when the title is not for

@@ -1,16 +1,16 @@
+import type { Clock } from '#/core/clock';
 import type { ApiClient, ApiEnvelope, ApiRequestOptions } from '#/core/requests/apiClient';
 import { RequestFailure } from '#/core/requests/requestClient';
-import { clientTime } from '../../../backend/clock';
-import { countOf, type Input, listOf } from '../../../backend/http/input';
-import { Refusal } from '../../../backend/http/refusal';
-import { createStore } from '../../../backend/store/store';
-import { createChanges, type Writer } from '../../../backend/sync/changes';
-import { createDismissals } from '../../../backend/sync/dismissals';
-import { createHistory } from '../../../backend/sync/history';
-import { createLibrary } from '../../../backend/sync/library';
-import type { LiveSockets } from '../../../backend/sync/liveSockets';
-import { createSyncReads } from '../../../backend/sync/syncReads';
-import type { Clock } from '../clock';
+import { clientTime } from '../../backend/clock';
+import { countOf, type Input, listOf } from '../../backend/http/input';
+import { Refusal } from '../../backend/http/refusal';
+import { createStore } from '../../backend/store/store';
+import { createChanges, type Writer } from '../../backend/sync/changes';
+import { createDismissals } from '../../backend/sync/dismissals';
+import { createHistory } from '../../backend/sync/history';
+import { createLibrary } from '../../backend/sync/library';
+import type { LiveSockets } from '../../backend/sync/liveSockets';
+import { createSyncReads } from '../../backend/sync/syncReads';
 
 interface Call {
   writer: Writer;

@@ -1,3 +1,5 @@
+import { asRecord } from '#/core/records';
+
 export const SUBTITLE_BACKGROUND_STYLES = ['none', 'box', 'window'] as const;
 export const SUBTITLE_EDGE_STYLES = ['none', 'outline', 'dropShadow', 'raised', 'depressed'] as const;
 export const SUBTITLE_EDGE_THICKNESSES = ['thin', 'normal', 'thick'] as const;
@@ -72,9 +74,6 @@ const clamp = (value: number, min: number, max: number) => Math.min(max, Math.ma
 const roundTo = (value: number, digits: number) => Math.round(value * 10 ** digits) / 10 ** digits;
 const clampSize = (value: number) => clamp(value, SUBTITLE_SIZE_FLOOR, SUBTITLE_SIZE_RANGE.max);
 const clampPosition = (value: number) => clamp(value, SUBTITLE_POSITION_RANGE.min, SUBTITLE_POSITION_RANGE.max);
-
-const asRecord = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 
 const oneOf = <Option extends string>(options: readonly Option[], value: unknown): Option | undefined =>
   options.find((option) => option === value);

@@ -1,4 +1,4 @@
-import type { Clock } from '../clock';
+import type { Clock } from '#/core/clock';
 
 /** Numbers from 0 to 1 that are the same for the same seed. */
 export function createChance(seed: number) {

@@ -7,9 +7,9 @@ import {
   useNavigation,
   useRoute,
 } from '@react-navigation/native';
-import type { ServerPlayRef } from '#/mediaservers/mediaServerTypes';
-import type { FailedSources } from '#/sources/failedSources';
-import type { StreamFileHints } from '#/subtitles/streamFileHints';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { FailedSources } from './failedSources';
+import type { StreamFileHints } from './streamFileHints';
 
 export interface MetadataRouteParams {
   /** As add-ons and the backend know the title: an IMDb id or an add-on's own. */

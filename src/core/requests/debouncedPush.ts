@@ -1,7 +1,7 @@
 import { SYNC_DEBOUNCE_MS } from '#/core/constants';
-import { failureWords } from '#/core/requests/requestClient';
 import { tokenStore } from '#/core/session/tokenStore';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { failureWords } from './requestClient';
 
 export type DebouncedPush = (push: () => Promise<void>, name: string, owner?: string) => void;
 

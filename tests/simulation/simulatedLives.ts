@@ -1,9 +1,9 @@
-import { filterDismissedContinueWatching } from '../history/continueWatchingDismissals';
-import { type HistoryItem, historyItemKey } from '../history/historyItem';
-import { isVisibleContinueWatchingItem } from '../history/historyProgressRules';
-import { isWatchedRow } from '../history/watchedRule';
-import type { LibraryItem } from '../items/libraryItem';
-import { isoTime, timeOf } from '../times';
+import { isoTime, timeOf } from '#/core/times';
+import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
+import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
+import { isVisibleContinueWatchingItem } from '#/library/history/historyProgressRules';
+import { isWatchedRow } from '#/library/history/watchedRule';
+import type { LibraryItem } from '#/library/items/libraryItem';
 import { type Chance, createChance } from './simulatedTime';
 import { CALM, createSimulatedWorld, type SimulatedDevice, type SimulatedWorld } from './simulatedWorld';
 

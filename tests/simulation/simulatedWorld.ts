@@ -1,11 +1,11 @@
 import { createGuestSession } from '#/core/session/guestSession';
 import { createStorage } from '#/core/storage';
+import { createLibraryStore } from '#/library/holder/libraryStore';
+import { createSyncEngine } from '#/library/sync/syncEngine';
+import { createSyncService } from '#/library/sync/syncService';
+import type { SocketListeners } from '#/library/sync/syncSocket';
 import { createMemoryStore } from '#/platform/storage/store';
-import { Refusal } from '../../../backend/http/refusal';
-import { createLibraryStore } from '../holder/libraryStore';
-import { createSyncEngine } from '../sync/syncEngine';
-import { createSyncService } from '../sync/syncService';
-import type { SocketListeners } from '../sync/syncSocket';
+import { Refusal } from '../../backend/http/refusal';
 import {
   createSimulatedAccount,
   createSimulatedClient,
@@ -108,7 +108,7 @@ export function createSimulatedWorld(chance: Chance) {
       const { store, setProfile, connect } = createLibraryStore({
         storage,
         clock: ownClock,
-        sync: createSyncService(api, () => 1, ownClock),
+        sync: createSyncService(api, ownClock),
         guest: createGuestSession(storage),
         neighbours: {
           simkl: { markWatched: ignore, watchlistSync: ignore },

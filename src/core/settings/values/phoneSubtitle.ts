@@ -1,3 +1,4 @@
+import { isRecord } from '#/core/records';
 import {
   DEFAULT_SUBTITLE_STYLE,
   defaultSubtitleLayout,
@@ -144,9 +145,6 @@ export function phoneSubtitleWire(settings: PhoneSubtitleSettings, playerHeight:
   };
 }
 
-const recordOrNothing = (value: unknown): Record<string, unknown> | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined;
-
 /**
  * Takes the account's look into the local settings. What the account does not name, or names wrongly, stays as it is
  * here. `needsLayoutWrite` tells that the account knows no layout for phones, so that the local one must be stored.
@@ -157,11 +155,11 @@ export function applyPulledPhoneSubtitle<Settings extends PhoneSubtitleSettings>
   pulledLayout: unknown,
 ): { settings: Settings; needsLayoutWrite: boolean } {
   const { subtitleAppearance: local } = settings;
-  const appearance = recordOrNothing(pulledAppearance)
+  const appearance = isRecord(pulledAppearance)
     ? appearanceWithStyle(local, normalizeSubtitleStyle(pulledAppearance, phoneSubtitleStyle(local)))
     : { ...local };
-  const layouts = recordOrNothing(pulledLayout);
-  const pulledPhone = recordOrNothing(layouts?.phone);
+  const layouts = isRecord(pulledLayout) ? pulledLayout : undefined;
+  const pulledPhone = isRecord(layouts?.phone) ? layouts.phone : undefined;
   if (pulledPhone) {
     if (typeof pulledPhone.fontSize === 'number') appearance.fontSize = pulledPhone.fontSize;
     if (typeof pulledPhone.bottomPosition === 'number') appearance.bottomOffset = pulledPhone.bottomPosition;

@@ -1,0 +1,20 @@
+// Plain JavaScript: the start script needs it before anything is installed.
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+export const PROGRAMS = {
+  chromium: { setting: 'CHROMIUM', names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'] },
+  ffmpeg: { setting: 'FFMPEG', names: ['ffmpeg'] },
+};
+
+/** The full path of a program: what its setting says, else the first of its names on PATH, else null. */
+export function findProgram(program) {
+  const { setting, names } = PROGRAMS[program];
+  if (process.env[setting]) return existsSync(process.env[setting]) ? process.env[setting] : null;
+  for (const name of names) {
+    for (const folder of (process.env.PATH || '').split(delimiter)) {
+      if (folder && existsSync(join(folder, name))) return join(folder, name);
+    }
+  }
+  return null;
+}

@@ -1,0 +1,17 @@
+import { CURATED, formatKey, MARK_LABELS, paletteColors } from './currentsAvatars';
+
+export interface StockAvatar {
+  /** What a profile keeps as its `avatarImage`. */
+  id: string;
+  gradient: readonly [light: string, dark: string];
+  emoji: string;
+  label: string;
+}
+
+/** The first one is the avatar of every profile that nobody chose one for. */
+export const STOCK_AVATARS: readonly StockAvatar[] = CURATED.map((combination) => ({
+  id: formatKey(combination),
+  gradient: paletteColors(combination.palette),
+  emoji: '👤',
+  label: MARK_LABELS[combination.mark],
+}));

@@ -1,0 +1,29 @@
+import { timeOf } from '#/core/times';
+import { t } from '#/i18n/messages';
+import { parseYear } from '../items/yearAndRuntimeParsing';
+
+export const yearFrom = (value: unknown): number | null => parseYear(value) ?? null;
+
+/** The year in which the first of the episodes came out. */
+export function firstAiredYear(episodes: readonly { released?: unknown }[] | null | undefined): number | null {
+  const times = (episodes ?? []).map(({ released }) => timeOf(released)).filter((at) => at !== undefined);
+  return times.length > 0 ? yearFrom(new Date(Math.min(...times)).toISOString()) : null;
+}
+
+export interface YearLineFacts {
+  type?: string | null | undefined;
+  metaYear?: unknown;
+  itemYear?: unknown;
+  firstAired?: unknown;
+}
+
+/** "2014 · Series" */
+export function cardYearLine({ type, metaYear, itemYear, firstAired }: YearLineFacts): string {
+  const year = yearFrom(metaYear) ?? yearFrom(itemYear) ?? yearFrom(firstAired);
+  return [year, type === 'movie' ? t('~1gl2ila') : t('~6toeqf')].filter(Boolean).join(' · ');
+}
+
+export function cardTitle({ metaTitle, itemTitle }: { metaTitle?: unknown; itemTitle?: unknown }): string {
+  const known = typeof metaTitle === 'string' ? metaTitle.trim() : '';
+  return known || (typeof itemTitle === 'string' ? itemTitle : '');
+}
