@@ -1,13 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { expect } from './films';
 import { startCompanion } from './ownCompanion';
-import { open, plays, seek, test, told } from './videoPage';
+import { open, plays, reported, seek, test } from './videoPage';
 
 test('a film behind a header plays with it, and its refusal without it is told', async ({ player, films }) => {
   await open(player, films, 'exo', 'locked/film.mp4', { source: { headers: { 'X-Key': 'open' } } });
   await plays(player);
   await open(player, films, 'exo', 'locked/film.mp4');
-  await told(player, 'onError', '"httpStatus":401');
+  await reported(player, 'onError', '"httpStatus":401');
 });
 
 for (const [engine, status] of [
@@ -17,7 +17,7 @@ for (const [engine, status] of [
 ] as const) {
   test(`${engine} tells a ${status} with what the host said`, async ({ player, films }) => {
     await open(player, films, engine, `status/${status}`);
-    const { error } = (await told(player, 'onError')).payload;
+    const { error } = (await reported(player, 'onError')).payload;
     expect(error).toMatchObject({
       errorCode: 'ERROR_CODE_IO_BAD_HTTP_STATUS',
       causeMessage: `Response code: ${status}`,
@@ -40,16 +40,16 @@ for (const [path, format] of [
     films,
   }) => {
     await open(player, films, 'exo', `films/${path}`);
-    await told(player, 'onError', `"failedMime":"${format}"`);
+    await reported(player, 'onError', `"failedMime":"${format}"`);
   });
 }
 
 test('a host that stops sending leaves the film waiting, and the silence is told', async ({ player, films }) => {
   await open(player, films, 'exo', 'silent/film.mp4');
   await plays(player);
-  await told(player, 'onBuffer', 'true');
+  await reported(player, 'onBuffer', 'true');
   await expect(async () => {
-    const { lastByteAgoMs, dlBps } = (await told(player, 'onProgress')).payload;
+    const { lastByteAgoMs, dlBps } = (await reported(player, 'onProgress')).payload;
     expect(lastByteAgoMs).toBeGreaterThan(2500);
     expect(dlBps).toBe(0);
   }).toPass();
@@ -60,7 +60,7 @@ test('the last film stands still while the next one is waited for', async ({ pla
   await open(player, films, 'mpv', 'films/film.mp4');
   await plays(player);
   await open(player, films, 'mpv', 'mute/film.mp4');
-  await told(player, 'onBuffer', 'true');
+  await reported(player, 'onBuffer', 'true');
   await expect(player.locator('video')).toHaveJSProperty('paused', true);
   await expect(player.locator('video')).toHaveJSProperty('ended', false);
 });
@@ -87,7 +87,7 @@ test('a page that goes away takes its ffmpeg with it', async ({ player, films })
 test('without ffmpeg the second engine says so, and the first still plays', async ({ player, films }, info) => {
   const own = await startCompanion({ KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0', FFMPEG: '/nowhere/ffmpeg' });
   await open(player, films, 'mpv', 'films/film.mp4', {}, own.address);
-  await told(player, 'onError', '"errorCode":"MPV_UNAVAILABLE"');
+  await reported(player, 'onError', '"errorCode":"MPV_UNAVAILABLE"');
   await open(player, films, 'exo', 'films/film.mp4');
   await plays(player);
   await seek(player, 10);

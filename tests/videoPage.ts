@@ -16,7 +16,7 @@ export const test = withFilms.extend<object, { player: Page }>({
   ],
 });
 
-export interface Wishes {
+export interface ViewProps {
   selectedAudioTrack?: object;
   selectedTextTrack?: object;
   paused?: boolean;
@@ -30,19 +30,19 @@ export async function open(
   films: Films,
   engine: string,
   path: string,
-  wishes: Wishes = {},
+  changes: ViewProps = {},
   app = '',
 ): Promise<string> {
   const type = path.endsWith('.m3u8') ? 'hls' : path.endsWith('.mpd') ? 'dash' : undefined;
-  const source = { uri: `${films.address}/${path}`, type, reconnect: ++opened, ...wishes.source };
-  const props = JSON.stringify({ engine, ...wishes, source });
-  if (!app && page.url().includes('page=video')) await wish(page, props, {});
+  const source = { uri: `${films.address}/${path}`, type, reconnect: ++opened, ...changes.source };
+  const props = JSON.stringify({ engine, ...changes, source });
+  if (!app && page.url().includes('page=video')) await setProps(page, props, {});
   else await page.goto(`${app}/dev.html?page=video&engine=${engine}&props=${encodeURIComponent(props)}`);
   return props;
 }
 
-export async function wish(page: Page, props: string, wishes: Wishes): Promise<void> {
-  await page.getByLabel('Props').fill(JSON.stringify({ ...JSON.parse(props), ...wishes }));
+export async function setProps(page: Page, props: string, changes: ViewProps): Promise<void> {
+  await page.getByLabel('Props').fill(JSON.stringify({ ...JSON.parse(props), ...changes }));
   await page.getByRole('button', { name: 'Apply' }).click();
 }
 
@@ -75,7 +75,7 @@ const PATIENCE_MS = 20_000;
 
 /** Waits until the film shows a moment later than `time`. */
 export async function plays(page: Page, time = 0): Promise<void> {
-  await told(page, 'onLoad');
+  await reported(page, 'onLoad');
   const shown = await page.evaluate(
     async ([from, patience]) => {
       const end = performance.now() + patience;
@@ -87,8 +87,8 @@ export async function plays(page: Page, time = 0): Promise<void> {
   expect(shown).toBeGreaterThan(time);
 }
 
-/** What the view last told under a name, as soon as it holds the words. */
-export async function told(page: Page, event: string, words = '') {
+/** What the view last reported under a name, as soon as it holds the words. */
+export async function reported(page: Page, event: string, words = '') {
   const text = await page.getByRole('log').evaluate(
     async (log, { event, words, patience }) => {
       const end = performance.now() + patience;

@@ -2,13 +2,7 @@ import { useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
 import { KinzoExoPlayerView } from '#/platform/video/KinzoExoPlayerView';
 import { KinzoMpvPlayerView } from '#/platform/video/KinzoMpvPlayerView';
-import type {
-  VideoEvents,
-  VideoSource,
-  VideoViewHandle,
-  VideoViewProps,
-  VideoWishes,
-} from '#/platform/video/videoView';
+import type { VideoEvents, VideoProps, VideoSource, VideoViewHandle, VideoViewProps } from '#/platform/video/videoView';
 
 const EVENTS: (keyof VideoEvents)[] = [
   'onLoad',
@@ -45,7 +39,7 @@ interface Line {
 export default function VideoPage({ query }: { query: URLSearchParams }) {
   const [engine, setEngine] = useState(query.get('engine') === 'mpv' ? 'mpv' : 'exo');
   const [props, setProps] = useState(query.get('props') ?? EXAMPLE);
-  const [wishes, setWishes] = useState<VideoWishes | null>(() => read(query.get('props') ?? ''));
+  const [applied, setApplied] = useState<VideoProps | null>(() => read(query.get('props') ?? ''));
   const [time, setTime] = useState('5');
   const [lines, setLines] = useState<Line[]>([]);
   const view = useRef<VideoViewHandle>(null);
@@ -53,9 +47,9 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
   const apply = () => {
     const next = read(props);
     // What is told from here on belongs to another film.
-    if (JSON.stringify(next?.source) !== JSON.stringify(wishes?.source)) setLines([]);
+    if (JSON.stringify(next?.source) !== JSON.stringify(applied?.source)) setLines([]);
     if (next?.engine) setEngine(next.engine);
-    setWishes(next);
+    setApplied(next);
   };
   const seek = () => {
     for (const [index, part] of time.split(' ').entries())
@@ -76,7 +70,7 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
 
   return (
     <View style={styles.page}>
-      <View style={styles.screen}>{wishes && <Player key={engine} ref={view} {...wishes} {...handlers} />}</View>
+      <View style={styles.screen}>{applied && <Player key={engine} ref={view} {...applied} {...handlers} />}</View>
       <View style={styles.row}>
         {['exo', 'mpv'].map((name) => (
           <Button key={name} label={name} isOn={name === engine} onPress={() => setEngine(name)} />
@@ -98,10 +92,10 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
   );
 }
 
-function read(text: string): (VideoWishes & { engine?: string }) | null {
+function read(text: string): (VideoProps & { engine?: string }) | null {
   try {
-    const wishes = JSON.parse(text) as { source?: VideoSource };
-    return wishes.source?.uri ? (wishes as VideoWishes & { engine?: string }) : null;
+    const applied = JSON.parse(text) as { source?: VideoSource };
+    return applied.source?.uri ? (applied as VideoProps & { engine?: string }) : null;
   } catch {
     return null;
   }

@@ -11,7 +11,7 @@ export function VideoView({ engine, ref, ...props }: VideoViewProps & { engine: 
 
   useEffect(() => {
     latest.current = props;
-    player.current?.follow(props);
+    player.current?.update(props);
   });
 
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { FEED_SHIFT_S, type FeedMessage } from '../../../device/films/wire';
 import type { OpenFilm } from './film';
 import type { FeedPlan } from './formats';
-import type { Stage } from './stage';
+import type { MediaController } from './mediaController';
 
 const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
@@ -32,7 +32,7 @@ export class Feed {
   private readonly onWaiting = () => this.skipHole();
 
   constructor(
-    private readonly stage: Stage,
+    private readonly controller: MediaController,
     private readonly film: OpenFilm,
     private readonly duration: number | undefined,
     /** A live stream can be had from now on alone, and its clock begins anew each time. */
@@ -40,20 +40,20 @@ export class Feed {
     private readonly listener: FeedListener,
   ) {
     this.opened = new Promise((resolve) => this.media.addEventListener('sourceopen', resolve, { once: true }));
-    stage.element.src = this.address;
-    stage.element.addEventListener('waiting', this.onWaiting);
+    controller.element.src = this.address;
+    controller.element.addEventListener('waiting', this.onWaiting);
   }
 
   close(): void {
     this.run.abort();
-    this.stage.element.removeEventListener('waiting', this.onWaiting);
+    this.controller.element.removeEventListener('waiting', this.onWaiting);
     URL.revokeObjectURL(this.address);
   }
 
   /** Plays by a plan from a moment on. */
   play(plan: FeedPlan, wanted: number): void {
     const at = this.isLive ? 0 : wanted;
-    if (this.isLive && this.plan) this.stage.element.currentTime = 0;
+    if (this.isLive && this.plan) this.controller.element.currentTime = 0;
     const hasChanged = this.plan !== null && this.plan.type !== plan.type;
     this.plan = plan;
     this.isFed = false;
@@ -72,7 +72,7 @@ export class Feed {
   }
 
   seek(time: number): void {
-    const { element } = this.stage;
+    const { element } = this.controller;
     const { buffered } = element;
     if (this.isLive) {
       const oldest = buffered.length > 0 ? buffered.start(0) : 0;
@@ -94,7 +94,7 @@ export class Feed {
   }
 
   private newest(): number {
-    const { buffered } = this.stage.element;
+    const { buffered } = this.controller.element;
     return buffered.length > 0 ? Math.max(0, buffered.end(buffered.length - 1) - LIVE_SLACK_S) : 0;
   }
 
@@ -154,7 +154,7 @@ export class Feed {
         return await this.settled();
       } catch (error) {
         if (!(error instanceof DOMException) || error.name !== 'QuotaExceededError') throw error;
-        const seen = this.stage.element.currentTime - 5;
+        const seen = this.controller.element.currentTime - 5;
         if (seen > 0) {
           this.buffer.remove(0, seen);
           await this.settled();
@@ -173,15 +173,15 @@ export class Feed {
   }
 
   private ahead(): number {
-    const { buffered, currentTime } = this.stage.element;
+    const { buffered, currentTime } = this.controller.element;
     return buffered.length === 0 ? 0 : buffered.end(buffered.length - 1) - currentTime;
   }
 
   private async roomAhead(start: number, bytes: number, signal: AbortSignal): Promise<void> {
     for (;;) {
-      const { maxBufferMs, targetBufferBytes = DEFAULT_AHEAD_BYTES } = this.stage.wishes.bufferConfig ?? {};
+      const { maxBufferMs, targetBufferBytes = DEFAULT_AHEAD_BYTES } = this.controller.props.bufferConfig ?? {};
       const ahead = this.ahead();
-      const fed = Math.max(1, this.stage.element.currentTime + ahead - start);
+      const fed = Math.max(1, this.controller.element.currentTime + ahead - start);
       const limit = maxBufferMs === undefined ? DEFAULT_AHEAD_S : maxBufferMs / 1000;
       if (signal.aborted || ahead < 5 || (ahead < limit && (bytes / fed) * ahead < targetBufferBytes)) return;
       this.wasFull = true;
@@ -198,11 +198,11 @@ export class Feed {
    * and a live stream that was paused for long has lost what it did not show.
    */
   private skipHole(): void {
-    const { buffered, currentTime } = this.stage.element;
+    const { buffered, currentTime } = this.controller.element;
     if (!this.isFed) return;
     for (let index = 0; index < buffered.length; index++) {
       const start = buffered.start(index);
-      if (start > currentTime) this.stage.skipTo(start + 0.001);
+      if (start > currentTime) this.controller.skipTo(start + 0.001);
       if (start > currentTime || buffered.end(index) > currentTime + 0.1) return;
     }
   }

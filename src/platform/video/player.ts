@@ -1,45 +1,45 @@
-import { playAdaptive } from './adaptive';
+import type { SourceAdapter } from './adapter';
+import { playAdaptive } from './adaptiveAdapter';
 import { type Engine, hostFailure } from './failures';
+import { playFile } from './fileAdapter';
 import { type OpenFilm, openFilm, UnreadableFilm } from './film';
-import { playFile } from './plainFile';
-import type { Road } from './road';
-import { createStage } from './stage';
-import type { EmitVideoEvent, VideoWishes } from './videoView';
+import { createMediaController } from './mediaController';
+import type { EmitVideoEvent, VideoProps } from './videoView';
 
 export interface VideoPlayer {
-  follow(wishes: VideoWishes): void;
+  update(props: VideoProps): void;
   seek(time: number): void;
   seekToLive(): void;
   close(): void;
 }
 
-/** Keeps one video element playing what the app wishes. */
+/** Keeps one video element playing what the props ask for. */
 export function createPlayer(
   element: HTMLVideoElement,
   engine: Engine,
   emit: EmitVideoEvent,
-  first: VideoWishes,
+  first: VideoProps,
 ): VideoPlayer {
-  const stage = createStage(element, emit, first);
-  let road: Road | null = null;
+  const controller = createMediaController(element, emit, first);
+  let adapter: SourceAdapter | null = null;
   let film: OpenFilm | null = null;
   let run = 0;
   let left: Promise<unknown> = Promise.resolve();
 
   function leave(): void {
     run++;
-    left = Promise.all([left, road?.close()]).catch(() => {});
-    stage.leave();
+    left = Promise.all([left, adapter?.close()]).catch(() => {});
+    controller.leave();
     if (element.readyState === HTMLMediaElement.HAVE_NOTHING) element.removeAttribute('src');
     film?.close();
-    road = null;
+    adapter = null;
     film = null;
   }
 
   async function open(): Promise<void> {
     leave();
     const own = run;
-    const { uri, headers = {}, type, startPositionSeconds = 0 } = stage.wishes.source;
+    const { uri, headers = {}, type, startPositionSeconds = 0 } = controller.props.source;
     const opening = openFilm({ url: uri, headers }).catch((error: unknown) =>
       error instanceof UnreadableFilm ? 'address' : 'reset',
     );
@@ -52,29 +52,29 @@ export function createPlayer(
     }
     if (own !== run) return opened.close();
     film = opened;
-    stage.begin(opened, startPositionSeconds);
-    road =
+    controller.begin(opened, startPositionSeconds);
+    adapter =
       type && engine === 'exo'
-        ? playAdaptive(stage, opened, type, startPositionSeconds)
-        : playFile(stage, opened, engine, startPositionSeconds);
+        ? playAdaptive(controller, opened, type, startPositionSeconds)
+        : playFile(controller, opened, engine, startPositionSeconds);
   }
 
   open();
   return {
-    follow(wishes) {
-      const before = stage.wishes;
-      stage.wishes = wishes;
-      const address = ({ source: { uri, headers, type, reconnect } }: VideoWishes) =>
+    update(props) {
+      const before = controller.props;
+      controller.props = props;
+      const address = ({ source: { uri, headers, type, reconnect } }: VideoProps) =>
         JSON.stringify([uri, headers, type, reconnect]);
-      if (address(before) !== address(wishes)) open();
-      else road?.tracksWished();
-      stage.follow();
+      if (address(before) !== address(props)) open();
+      else adapter?.applyTracks();
+      controller.applyProps();
     },
-    seek: (time) => road?.seek(time),
-    seekToLive: () => road?.seekToLive(),
+    seek: (time) => adapter?.seek(time),
+    seekToLive: () => adapter?.seekToLive(),
     close() {
       leave();
-      stage.close();
+      controller.close();
     },
   };
 }

@@ -1,5 +1,5 @@
 /** What is done to a film's sound on its way out. */
-export interface SoundWishes {
+export interface SoundSettings {
   /** Quiet voices up, loud effects down. */
   nightMode: boolean;
   stereoDownmix: boolean;
@@ -13,7 +13,7 @@ export function createSound(element: HTMLMediaElement) {
   let applied = '';
   let chain: { context: AudioContext; source: MediaElementAudioSourceNode; stereo: GainNode } | undefined;
   return {
-    apply({ nightMode, stereoDownmix }: SoundWishes): void {
+    apply({ nightMode, stereoDownmix }: SoundSettings): void {
       const wanted = `${nightMode} ${stereoDownmix}`;
       if (wanted === applied || (!chain && !nightMode && !stereoDownmix)) return;
       applied = wanted;

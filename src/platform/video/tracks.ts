@@ -1,5 +1,5 @@
 import type { FilmContents } from '../../../device/films/wire';
-import type { TrackWish, VideoTextTrack, VideoTrack } from './videoView';
+import type { SelectedTrack, VideoTextTrack, VideoTrack } from './videoView';
 
 /** The plain language of a code: "ger", "deu" and "de-AT" are all "de". */
 export function plainLanguage(code: string | undefined): string | null {
@@ -16,9 +16,9 @@ interface Track {
 }
 
 /** The place of the wanted audio track; without a match the film's own first choice. -1 when there is none. */
-export function chooseAudio(tracks: readonly Track[], wish: TrackWish | undefined): number {
-  if (wish?.type === 'index' && tracks[Number(wish.value)]) return Number(wish.value);
-  const wanted = wish?.type === 'language' ? plainLanguage(String(wish.value)) : null;
+export function chooseAudio(tracks: readonly Track[], selection: SelectedTrack | undefined): number {
+  if (selection?.type === 'index' && tracks[Number(selection.value)]) return Number(selection.value);
+  const wanted = selection?.type === 'language' ? plainLanguage(String(selection.value)) : null;
   const inLanguage = (track: Track) => wanted !== null && plainLanguage(track.language) === wanted;
   const own = tracks.findIndex((track) => track.isDefault);
   if (own !== -1 && inLanguage(tracks[own]!)) return own;
@@ -27,10 +27,10 @@ export function chooseAudio(tracks: readonly Track[], wish: TrackWish | undefine
 }
 
 /** The place of the wanted text track; -1 for none. Nothing is shown that nobody asked for. */
-export function chooseText(tracks: readonly Track[], wish: TrackWish | undefined): number {
-  if (wish?.type === 'index') return tracks[Number(wish.value)] ? Number(wish.value) : -1;
-  if (wish?.type !== 'language') return -1;
-  const wanted = plainLanguage(String(wish.value));
+export function chooseText(tracks: readonly Track[], selection: SelectedTrack | undefined): number {
+  if (selection?.type === 'index') return tracks[Number(selection.value)] ? Number(selection.value) : -1;
+  if (selection?.type !== 'language') return -1;
+  const wanted = plainLanguage(String(selection.value));
   return tracks.findIndex((track) => wanted !== null && plainLanguage(track.language) === wanted);
 }
 

@@ -57,8 +57,8 @@ test.each([
   ['a track', { type: 'index', value: 2 }, 2, 2],
   ['a track that is not there', { type: 'index', value: 9 }, 1, -1],
   ['nothing', { type: 'disabled' }, 1, -1],
-] as const)('wishing for %s', (_what, wish, audio, text) => {
-  expect([chooseAudio(tracks, wish), chooseText(tracks, wish)]).toEqual([audio, text]);
+] as const)('selecting %s', (_what, selection, audio, text) => {
+  expect([chooseAudio(tracks, selection), chooseText(tracks, selection)]).toEqual([audio, text]);
 });
 
 test('cues come in any order and more than once, and show by their own times', () => {

@@ -12,13 +12,13 @@ export interface VideoSource {
   reconnect?: number;
 }
 
-export interface TrackWish {
+export interface SelectedTrack {
   type: 'disabled' | 'index' | 'language';
   /** A track's `index` as this view lists it, or a language code. */
   value?: number | string;
 }
 
-export interface BufferWish {
+export interface BufferConfig {
   minBufferMs: number;
   maxBufferMs: number;
   bufferForPlaybackMs: number;
@@ -106,14 +106,14 @@ export interface VideoEvents {
 export type EmitVideoEvent = <Name extends keyof VideoEvents>(name: Name, payload: VideoEvents[Name]) => void;
 
 /** What the app wants of a video view; the view follows every change. */
-export interface VideoWishes {
+export interface VideoProps {
   source: VideoSource;
   paused?: boolean;
   rate?: number;
   resizeMode?: 'fit' | 'cover';
-  selectedAudioTrack?: TrackWish;
-  selectedTextTrack?: TrackWish;
-  bufferConfig?: BufferWish;
+  selectedAudioTrack?: SelectedTrack;
+  selectedTextTrack?: SelectedTrack;
+  bufferConfig?: BufferConfig;
   /** The browser's screen is a standard one for every film, so all modes show the same picture here. */
   dolbyVisionMode?: string;
   subtitleDelayMs?: number;
@@ -129,6 +129,6 @@ export interface VideoViewHandle {
 }
 
 /** Native views hand their events over wrapped. */
-export type VideoViewProps = VideoWishes & {
+export type VideoViewProps = VideoProps & {
   [Name in keyof VideoEvents]?: (event: { nativeEvent: VideoEvents[Name] }) => void;
 } & { ref?: Ref<VideoViewHandle> };

@@ -1,16 +1,16 @@
 import { type CueTimes, type FilmContents, hasTextApart } from '../../../device/films/wire';
+import type { SourceAdapter } from './adapter';
 import { CueList, readEvent } from './cues';
 import { containerFailure, decoderFailure, decodingFailure, type Engine, hostFailure } from './failures';
 import { Feed } from './feed';
 import type { OpenFilm } from './film';
 import { bestVideo, canPlayAudio, canPlayVideo, isBareDolbyVision, planFeed } from './formats';
-import type { Road } from './road';
-import type { Stage } from './stage';
+import type { MediaController } from './mediaController';
 import { chooseAudio, chooseText, listAudio, listText } from './tracks';
 import type { VideoFailure } from './videoView';
 
-/** The first engine waits no longer than this for a look into the file once the browser can play it. */
-const LOOK_MS = 3000;
+/** The first engine waits no longer than this for the probe of the file once the browser can play it. */
+const PROBE_WAIT_MS = 3000;
 
 /** Who seeks into a cue misses nothing that began so long before. */
 const LONGEST_CUE_MS = 30_000;
@@ -26,8 +26,8 @@ const canDecode = (type: string) => canBeFed(type) || document.createElement('vi
  * audio track, a text track or a container that the browser doesn't know; the second ("mpv") has the companion
  * prepare every file, and convert what the browser can't decode.
  */
-export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: number): Road {
-  const { element } = stage;
+export function playFile(controller: MediaController, film: OpenFilm, engine: Engine, startAt: number): SourceAdapter {
+  const { element } = controller;
   const ends = new AbortController();
   const texts = new Map<number, CueList>();
   const readApart = new Set<number>();
@@ -38,30 +38,30 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
   let readFrom = 0;
   let caughtUp = '';
   /** Where somebody wants to go before there is a picture. */
-  let sought: number | null = null;
+  let pendingSeek: number | null = null;
 
   const fail = async (explain: (traffic: OpenFilm['traffic']) => VideoFailure) => {
     const traffic = await film.askTraffic();
-    if (!ends.signal.aborted) stage.failed(explain(traffic));
+    if (!ends.signal.aborted) controller.failed(explain(traffic));
   };
 
   /** What the browser takes out of the file when it is left alone with it. */
   const ownAudio = (within: FilmContents) => within.audio.findIndex((track) => canPlayAudio(track, canDecode));
 
-  function wishedAudio(within: FilmContents): number {
-    const wish = stage.wishes.selectedAudioTrack;
-    const chosen = chooseAudio(within.audio, wish);
+  function requestedAudio(within: FilmContents): number {
+    const selection = controller.props.selectedAudioTrack;
+    const chosen = chooseAudio(within.audio, selection);
     const track = within.audio[chosen];
-    if (engine === 'mpv' || !track || wish?.type === 'index' || canPlayAudio(track, canDecode)) return chosen;
+    if (engine === 'mpv' || !track || selection?.type === 'index' || canPlayAudio(track, canDecode)) return chosen;
     const playable = ownAudio(within);
     return playable === -1 ? chosen : playable;
   }
 
-  function follow(at: number): void {
+  function applyTracks(at: number): void {
     if (!contents || ends.signal.aborted) return;
-    const audioIndex = wishedAudio(contents);
+    const audioIndex = requestedAudio(contents);
     const audio = contents.audio[audioIndex];
-    const textIndex = chooseText(contents.text, stage.wishes.selectedTextTrack);
+    const textIndex = chooseText(contents.text, controller.props.selectedTextTrack);
     const text = contents.text[textIndex];
     if (engine === 'exo') {
       const video = bestVideo(contents);
@@ -72,40 +72,40 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
             ? decoderFailure('audio', audio.codec)
             : null;
       if (missing) {
-        stage.failed(missing);
+        controller.failed(missing);
         return;
       }
       const isEnough = audioIndex === ownAudio(contents) && !text && feed === null && element.error === null;
       if (isEnough) return;
     }
-    stage.showCues(text && !text.isBitmap ? (texts.get(text.stream) ?? null) : null);
+    controller.showCues(text && !text.isBitmap ? (texts.get(text.stream) ?? null) : null);
     // Those of an HLS film come whole from wherever they are begun, and that can take a while.
     const textFrom = contents.container === 'hls' ? at : 0;
     if (text && !text.isBitmap && hasTextApart(contents)) readWhole(text.stream, textFrom);
     catchUp();
     const burnt = engine === 'mpv' && text?.isBitmap ? text.stream : undefined;
     const plan = planFeed(contents, audio, burnt, canBeFed);
-    if (burnt !== undefined) plan.request.burnDelayMs = stage.wishes.subtitleDelayMs ?? 0;
+    if (burnt !== undefined) plan.request.burnDelayMs = controller.props.subtitleDelayMs ?? 0;
     const wanted = JSON.stringify(plan);
     if (wanted === playing) return;
     playing = wanted;
     if (!feed) {
       const isLive = !contents.duration && ENDLESS.test(contents.container);
-      feed = new Feed(stage, film, contents.duration, isLive, {
+      feed = new Feed(controller, film, contents.duration, isLive, {
         begins(from) {
           readFrom = from;
           catchUp();
         },
         message(message) {
           if (message.kind === 'cue') texts.get(message.stream)?.addLine(message.line);
-          if (message.kind === 'cue' && message.line.startsWith('Dialogue:')) stage.cuesChanged();
+          if (message.kind === 'cue' && message.line.startsWith('Dialogue:')) controller.cuesChanged();
           if (message.kind === 'log')
-            stage.emit('onPlayerLog', { level: 'error', source: 'ffmpeg', text: message.text });
+            controller.emit('onPlayerLog', { level: 'error', source: 'ffmpeg', text: message.text });
         },
         brokeOff: () => fail((traffic) => hostFailure(engine, traffic) ?? containerFailure(engine, traffic)),
       });
-      // The first engine has already told where it began.
-      if (at > 0 && engine === 'exo') stage.skipTo(at);
+      // The first engine has already reported where it began.
+      if (at > 0 && engine === 'exo') controller.skipTo(at);
       else if (at > 0) element.currentTime = at;
     }
     feed.play(plan, at);
@@ -117,7 +117,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     try {
       for await (const line of film.text(stream, from, ends.signal)) {
         texts.get(stream)?.addLine(line.trimEnd());
-        stage.cuesChanged();
+        controller.cuesChanged();
       }
     } catch {
       // The film plays on without the rest of them.
@@ -126,7 +126,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
 
   /** A cue that shows where the feed begins, but began before, is not in what the feed reads; the file's index tells of it. */
   async function catchUp(): Promise<void> {
-    const index = chooseText(contents?.text ?? [], stage.wishes.selectedTextTrack);
+    const index = chooseText(contents?.text ?? [], controller.props.selectedTextTrack);
     const track = contents?.text[index];
     const cues = track && texts.get(track.stream);
     const wanted = `${index} ${readFrom}`;
@@ -141,7 +141,7 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     try {
       for await (const line of film.text(track.stream, first / 1000, ends.signal)) {
         cues.addLine(line.trimEnd());
-        stage.cuesChanged();
+        controller.cuesChanged();
         const { start = 0 } = readEvent(line.trimEnd(), false) ?? {};
         // The file's own times are finer than those of the lines.
         if (start * 1000 > first - 20) missing--;
@@ -152,50 +152,52 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     }
   }
 
-  function tell(found: FilmContents): void {
-    const text = chooseText(found.text, stage.wishes.selectedTextTrack);
+  function reportTracks(found: FilmContents): void {
+    const text = chooseText(found.text, controller.props.selectedTextTrack);
     for (const track of found.text)
       texts.set(track.stream, new CueList(track.codec === 'ass' || track.codec === 'ssa'));
     const isSupported = (index: number) => engine === 'mpv' || canPlayAudio(found.audio[index]!, canDecode);
-    stage.emit('onAudioTracks', { audioTracks: listAudio(found, wishedAudio(found), isSupported) });
-    stage.emit('onTextTracks', { textTracks: listText(found, text, engine === 'mpv') });
-    stage.emit('onChapters', { chapters: found.chapters });
-    if (engine === 'exo' && found.text.some((track) => !track.isBitmap)) film.cueTimes().then(tellCueTimes, () => {});
+    controller.emit('onAudioTracks', { audioTracks: listAudio(found, requestedAudio(found), isSupported) });
+    controller.emit('onTextTracks', { textTracks: listText(found, text, engine === 'mpv') });
+    controller.emit('onChapters', { chapters: found.chapters });
+    if (engine === 'exo' && found.text.some((track) => !track.isBitmap)) film.cueTimes().then(reportCueTimes, () => {});
   }
 
-  function tellCueTimes(times: (CueTimes | null)[]): void {
+  function reportCueTimes(times: (CueTimes | null)[]): void {
     const tracks = times.flatMap((known, index) => (known ? [{ index, ...known }] : []));
-    if (tracks.length > 0 && !ends.signal.aborted) stage.emit('onSubtitleCueTimes', { tracks });
+    if (tracks.length > 0 && !ends.signal.aborted) controller.emit('onSubtitleCueTimes', { tracks });
   }
 
-  const look = film.canConvert
+  const probe = film.canConvert
     ? film.contents().then(
         (found) => {
           if (ends.signal.aborted) return;
           contents = found;
-          tell(found);
-          follow(sought ?? stage.now());
+          reportTracks(found);
+          applyTracks(pendingSeek ?? controller.now());
         },
         (error: Error) => {
           if (engine === 'exo' || ends.signal.aborted) return;
-          if (/ENOENT|EACCES/.test(error.message)) stage.failed(startFailure('MPV_INIT_FAILED'));
+          if (/ENOENT|EACCES/.test(error.message)) controller.failed(startFailure('MPV_INIT_FAILED'));
           else fail((traffic) => hostFailure(engine, traffic) ?? containerFailure(engine, traffic));
         },
       )
     : Promise.resolve();
 
-  function tellLoaded(): void {
+  function reportLoaded(): void {
     if (ends.signal.aborted || element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
     const known = contents?.duration ?? element.duration;
-    stage.loaded(Number.isFinite(known) ? { duration: known } : { isLive: contents !== null && !contents.duration });
+    controller.loaded(
+      Number.isFinite(known) ? { duration: known } : { isLive: contents !== null && !contents.duration },
+    );
   }
 
   element.addEventListener(
     'loadeddata',
     () => {
-      // What the look finds can still call for another way to play, or end in a failure; both come before the picture.
-      const enough = new Promise((resolve) => setTimeout(resolve, LOOK_MS));
-      Promise.race([look, enough]).then(tellLoaded);
+      // What the probe finds can still call for another way to play, or end in a failure; both come before the picture.
+      const enough = new Promise((resolve) => setTimeout(resolve, PROBE_WAIT_MS));
+      Promise.race([probe, enough]).then(reportLoaded);
     },
     { signal: ends.signal },
   );
@@ -205,10 +207,10 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
     const traffic = await film.askTraffic();
     const host = hostFailure(engine, traffic);
     if (host) return fail(() => host);
-    await look;
+    await probe;
     if (ends.signal.aborted || feed) return;
     // The browser doesn't know the container, or gave up on the file; the companion repacks what it can read.
-    if (contents) follow(stage.now());
+    if (contents) applyTracks(controller.now());
     else fail(() => containerFailure(engine, traffic));
   }
   element.addEventListener('error', () => void onElementError(), { signal: ends.signal });
@@ -216,20 +218,20 @@ export function playFile(stage: Stage, film: OpenFilm, engine: Engine, startAt: 
   if (engine === 'exo') {
     element.src = film.address;
     if (startAt > 0) element.currentTime = startAt;
-  } else if (!film.canConvert) stage.failed(startFailure('MPV_UNAVAILABLE'));
+  } else if (!film.canConvert) controller.failed(startFailure('MPV_UNAVAILABLE'));
 
   return {
     seek(time) {
       if (feed) feed.seek(time);
       else if (engine === 'exo') element.currentTime = time;
-      else sought = time;
+      else pendingSeek = time;
     },
     seekToLive() {
       const { seekable } = element;
       if (feed) feed.seekToLive();
       else if (seekable.length > 0) element.currentTime = Math.max(0, seekable.end(seekable.length - 1) - 1);
     },
-    tracksWished: () => follow(stage.now()),
+    applyTracks: () => applyTracks(controller.now()),
     close() {
       ends.abort();
       feed?.close();

@@ -1,9 +1,9 @@
 import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
+import type { SourceAdapter } from './adapter';
 import { CueList } from './cues';
 import { decoderFailure, decodingFailure, hostFailure } from './failures';
 import type { OpenFilm } from './film';
-import type { Road } from './road';
-import type { Stage } from './stage';
+import type { MediaController } from './mediaController';
 import { chooseAudio, chooseText, known, plainLanguage } from './tracks';
 import type { VideoFailure } from './videoView';
 
@@ -14,8 +14,13 @@ const SOUND_FORMAT = /^(mp4a|[ae]c-[34]|opus|flac|dts|mha|mhm)/i;
 const HARD_OF_HEARING = /caption|hard.of.hearing/i;
 
 /** Plays HLS and DASH in the browser. */
-export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash', startAt: number): Road {
-  const { element } = stage;
+export function playAdaptive(
+  controller: MediaController,
+  film: OpenFilm,
+  type: 'hls' | 'dash',
+  startAt: number,
+): SourceAdapter {
+  const { element } = controller;
   const cues = new CueList();
   let player: shaka.Player | null = null;
   let isClosed = false;
@@ -29,34 +34,35 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
     const own = new library.Player();
     player = own;
     await own.attach(element);
-    const { maxBufferMs = 60_000 } = stage.wishes.bufferConfig ?? {};
-    const { selectedAudioTrack: heard } = stage.wishes;
+    const { maxBufferMs = 60_000 } = controller.props.bufferConfig ?? {};
+    const { selectedAudioTrack: requested } = controller.props;
     own.configure({
-      preferredAudio: heard?.type === 'language' ? [{ language: plainLanguage(String(heard.value)) ?? '' }] : [],
+      preferredAudio:
+        requested?.type === 'language' ? [{ language: plainLanguage(String(requested.value)) ?? '' }] : [],
       streaming: { bufferingGoal: maxBufferMs / 1000, rebufferingGoal: 1, bufferBehind: 30 },
       // The first choice of quality; what the line really carries is measured from then on.
       abr: { defaultBandwidthEstimate: 8_000_000 },
       textDisplayFactory: (_player: unknown) => displayer(),
     });
-    own.addEventListener('error', (event) => tellFailure((event as unknown as { detail: shaka.util.Error }).detail));
+    own.addEventListener('error', (event) => reportFailure((event as unknown as { detail: shaka.util.Error }).detail));
     own.addEventListener('streaming', () => {
       text = own.getTextTracks();
-      const first = text[Math.max(0, wishedText())];
+      const first = text[Math.max(0, requestedText())];
       // The library learns how the texts' clock runs from the picture's segments, and only while it has a text track:
-      // one chosen after the last segment would stay empty. So one is always loaded, wished or not.
+      // one chosen after the last segment would stay empty. So one is always loaded, requested or not.
       if (first) own.configure({ preferredText: [{ language: first.language, forced: first.forced }] });
     });
     await own.load(film.address, startAt > 0 ? startAt : null, TYPES[type]);
     if (isClosed) return;
     audio = own.getAudioTracks();
     text = own.getTextTracks();
-    followAudio();
-    followText();
-    tellCueTimes();
+    applyAudio();
+    applyText();
+    reportCueTimes();
     const isLive = own.isLive();
-    if (isLive) stage.origin = own.seekRange().start;
-    tellTracks();
-    const ready = () => stage.loaded(isLive ? { isLive } : { duration: element.duration });
+    if (isLive) controller.origin = own.seekRange().start;
+    reportTracks();
+    const ready = () => controller.loaded(isLive ? { isLive } : { duration: element.duration });
     if (element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) ready();
     else element.addEventListener('loadeddata', () => !isClosed && ready(), { once: true });
   }
@@ -69,10 +75,15 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
           const content = [cue.payload, ...cue.nestedCues.map((part) => part.payload)].join('').trim();
           const isPercent = cue.lineInterpretation === 1;
           const atTop = cue.line !== null && cue.line >= 0 && cue.line < (isPercent ? 50 : 8);
-          cues.add({ start: cue.startTime - stage.origin, end: cue.endTime - stage.origin, text: content, atTop });
+          cues.add({
+            start: cue.startTime - controller.origin,
+            end: cue.endTime - controller.origin,
+            text: content,
+            atTop,
+          });
         }
-        stage.cuesChanged();
-        tellCueTimes();
+        controller.cuesChanged();
+        reportCueTimes();
       },
       remove: () => true,
       isTextVisible: () => true,
@@ -83,40 +94,40 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
   }
 
   const isDefault = (track: { primary: boolean }) => track.primary;
-  const wishedAudio = () =>
+  const requestedAudio = () =>
     chooseAudio(
       audio.map((track) => ({ language: track.language, isDefault: isDefault(track) })),
-      stage.wishes.selectedAudioTrack,
+      controller.props.selectedAudioTrack,
     );
-  const wishedText = () =>
+  const requestedText = () =>
     chooseText(
       text.map((track) => ({ language: track.language, isDefault: isDefault(track) })),
-      stage.wishes.selectedTextTrack,
+      controller.props.selectedTextTrack,
     );
 
-  let heardAudio: number | undefined;
-  function followAudio(): void {
-    heardAudio ??= audio.findIndex((track) => track.active);
-    const index = wishedAudio();
-    if (index === heardAudio || !audio[index]) return;
-    heardAudio = index;
+  let activeAudio: number | undefined;
+  function applyAudio(): void {
+    activeAudio ??= audio.findIndex((track) => track.active);
+    const index = requestedAudio();
+    if (index === activeAudio || !audio[index]) return;
+    activeAudio = index;
     player?.selectAudioTrack(audio[index]);
   }
 
   let loadedText: number | undefined;
-  function followText(): void {
+  function applyText(): void {
     loadedText ??= text.findIndex((track) => track.active);
-    const index = wishedText();
+    const index = requestedText();
     if (index !== -1 && index !== loadedText) {
       loadedText = index;
-      toldCues = 0;
+      reportedCues = 0;
       cues.clear();
       player?.selectTextTrack(text[index]);
     }
-    stage.showCues(index === -1 ? null : cues);
+    controller.showCues(index === -1 ? null : cues);
   }
 
-  function tellTracks(): void {
+  function reportTracks(): void {
     const common = (track: shaka.extern.AudioTrack | shaka.extern.TextTrack, index: number) => ({
       index,
       ...known({ language: track.language === 'und' ? '' : track.language, title: track.label }),
@@ -124,15 +135,15 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
       isDefault: track.primary,
       isHearingImpaired: HARD_OF_HEARING.test([track.accessibilityPurpose, ...track.roles].join(' ')),
     });
-    const [audioNow, textNow] = [wishedAudio(), wishedText()];
-    stage.emit('onAudioTracks', {
+    const [audioNow, textNow] = [requestedAudio(), requestedText()];
+    controller.emit('onAudioTracks', {
       audioTracks: audio.map((track, index) => ({
         ...common(track, index),
         selected: index === audioNow,
         isForced: false,
       })),
     });
-    stage.emit('onTextTracks', {
+    controller.emit('onTextTracks', {
       textTracks: text.map((track, index) => ({
         ...common(track, index),
         selected: index === textNow,
@@ -142,21 +153,21 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
     });
   }
 
-  /** Texts come in pieces along with the picture; their times are worth telling again when twice as many are known. */
-  let toldCues = 0;
-  function tellCueTimes(): void {
+  /** Texts come in pieces along with the picture; their times are worth reporting again when twice as many are known. */
+  let reportedCues = 0;
+  function reportCueTimes(): void {
     const { starts, durations } = cues.times();
-    if (loadedText === undefined || starts.length < toldCues * 2 || starts.length === 0) return;
-    toldCues = starts.length;
-    stage.emit('onSubtitleCueTimes', { tracks: [{ index: loadedText, starts, durations }] });
+    if (loadedText === undefined || starts.length < reportedCues * 2 || starts.length === 0) return;
+    reportedCues = starts.length;
+    controller.emit('onSubtitleCueTimes', { tracks: [{ index: loadedText, starts, durations }] });
   }
 
-  async function tellFailure(error: shaka.util.Error): Promise<void> {
+  async function reportFailure(error: shaka.util.Error): Promise<void> {
     // Severity 1 is a hitch that the player mends by itself.
     if (isClosed || error.severity === 1) return;
     const traffic = await film.askTraffic();
     const format = error.category === 3 || error.code === NOTHING_DECODABLE ? await undecodableFormat() : undefined;
-    if (!isClosed) stage.failed(explain(error, traffic, format));
+    if (!isClosed) controller.failed(explain(error, traffic, format));
   }
 
   /** The library drops what the browser can't decode without a word, so the playlist itself is asked. */
@@ -192,18 +203,18 @@ export function playAdaptive(stage: Stage, film: OpenFilm, type: 'hls' | 'dash',
   }
 
   start().catch((error: unknown) => {
-    if (error instanceof Error && !('category' in error)) stage.failed(decodingFailure(error.message));
-    else tellFailure(error as shaka.util.Error);
+    if (error instanceof Error && !('category' in error)) controller.failed(decodingFailure(error.message));
+    else reportFailure(error as shaka.util.Error);
   });
 
   return {
     seek(time) {
-      element.currentTime = time + stage.origin;
+      element.currentTime = time + controller.origin;
     },
     seekToLive: () => player?.goToLive(),
-    tracksWished() {
-      if (audio.length > 0) followAudio();
-      if (text.length > 0) followText();
+    applyTracks() {
+      if (audio.length > 0) applyAudio();
+      if (text.length > 0) applyText();
     },
     close() {
       isClosed = true;

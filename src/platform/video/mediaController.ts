@@ -1,30 +1,30 @@
 import type { CueList } from './cues';
 import type { OpenFilm } from './film';
 import { createSound } from './sound';
-import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoWishes } from './videoView';
+import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoProps } from './videoView';
 
 const PROGRESS_MS = 250;
 /** The keys for media would stop the element behind the app's back, and a film that stands still looks like a lost one. */
 const MEDIA_KEYS = ['play', 'pause', 'stop', 'seekto', 'seekbackward', 'seekforward'] as const;
 
 /**
- * The video element and what every way of feeding it has in common: it follows the wishes for pause, rate, size
- * and sound, and tells what happens in the app's terms.
+ * The video element and what every way of feeding it has in common: it applies the props for pause, rate, size
+ * and sound, and reports what happens as the view's events.
  */
-export interface Stage {
+export interface MediaController {
   readonly element: HTMLVideoElement;
-  wishes: VideoWishes;
+  props: VideoProps;
   /** Where the film's own zero lies on the element's clock; above zero for live streams alone. */
   origin: number;
   /** The film's time now. */
   now(): number;
-  /** Begins with a new source, at a time of its own: nothing of the last one is told any more. */
+  /** Begins with a new source, at a time of its own: nothing of the last one is reported any more. */
   begin(film: OpenFilm, startAt: number): void;
-  /** Lets the source go: its picture stands still, and nothing more is told of it. */
+  /** Lets the source go: its picture stands still, and nothing more is reported of it. */
   leave(): void;
-  /** The source can play; told once for each beginning. */
+  /** The source can play; reported once for each source. */
   loaded(facts: { duration?: number; isLive?: boolean }): void;
-  /** The source is given up; told once for each beginning. */
+  /** The source is given up; reported once for each source. */
   failed(error: VideoFailure): void;
   /** The cues to show from now on; null for none. */
   showCues(cues: CueList | null): void;
@@ -32,12 +32,16 @@ export interface Stage {
   cuesChanged(): void;
   /** Moves the element past a hole in the media, which is no seek of anybody's. */
   skipTo(elementTime: number): void;
-  follow(): void;
+  applyProps(): void;
   emit: EmitVideoEvent;
   close(): void;
 }
 
-export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, firstWishes: VideoWishes): Stage {
+export function createMediaController(
+  element: HTMLVideoElement,
+  emit: EmitVideoEvent,
+  initialProps: VideoProps,
+): MediaController {
   const sound = createSound(element);
   element.preload = 'auto';
   for (const key of MEDIA_KEYS) navigator.mediaSession?.setActionHandler(key, () => {});
@@ -50,8 +54,8 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
   let hasFrame = false;
   let buffering: boolean | null = null;
   let skippedTo: number | null = null;
-  let toldBytes = 0;
-  let toldRate = -1;
+  let reportedBytes = 0;
+  let reportedRate = -1;
   let ticks = 0;
   let cues: CueList | null = null;
   let shown = '{}';
@@ -63,7 +67,7 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
   const on = (name: keyof HTMLMediaElementEventMap, listener: () => void) =>
     element.addEventListener(name, listener, { signal: ends.signal });
 
-  function tellBuffering(): void {
+  function reportBuffering(): void {
     if (!film || isOver || pendingStart !== null) return;
     const now = !element.ended && element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
     if (now === buffering) return;
@@ -93,30 +97,30 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
       if (own !== film || hasFrame) return;
       hasFrame = true;
       if (metadataAt > 0) emit('onDecoderInit', { initMs: Math.round(performance.now() - metadataAt) });
-      tellProgress();
+      reportProgress();
     });
   }
 
   function bufferedEnd(): number {
     const { buffered, currentTime } = element;
-    if (pendingStart !== null) return pendingStart + stage.origin;
+    if (pendingStart !== null) return pendingStart + controller.origin;
     for (let index = 0; index < buffered.length; index++) {
       if (buffered.start(index) <= currentTime + 0.5 && buffered.end(index) >= currentTime) return buffered.end(index);
     }
     return currentTime;
   }
 
-  function tellProgress(): void {
+  function reportProgress(): void {
     if (!film || isOver) return;
     const { bytes, rate, firstByteMs, lastByteAgoMs } = film.traffic;
     // Before the source has loaded, progress means that data came: whoever waits for a silent host listens for it.
-    if (!isLoaded && bytes === toldBytes) return;
-    toldBytes = bytes;
+    if (!isLoaded && bytes === reportedBytes) return;
+    reportedBytes = bytes;
     const { seekable } = element;
-    const reach = isLive && seekable.length > 0 ? seekable.end(seekable.length - 1) - stage.origin : duration;
+    const reach = isLive && seekable.length > 0 ? seekable.end(seekable.length - 1) - controller.origin : duration;
     emit('onProgress', {
-      currentTime: stage.now(),
-      playableDuration: bufferedEnd() - stage.origin,
+      currentTime: controller.now(),
+      playableDuration: bufferedEnd() - controller.origin,
       ...(reach > 0 ? { seekableDuration: reach } : {}),
       ...(bytes > 0 ? { dlBps: rate } : {}),
       ...(lastByteAgoMs === undefined ? {} : { lastByteAgoMs }),
@@ -128,7 +132,7 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
 
   function drawCues(): void {
     clearTimeout(cueTimer);
-    const time = stage.now() - (stage.wishes.subtitleDelayMs ?? 0) / 1000;
+    const time = controller.now() - (controller.props.subtitleDelayMs ?? 0) / 1000;
     const payload: VideoEvents['onTimedText'] = cues?.at(time) ?? {};
     const text = JSON.stringify(payload);
     if (text !== shown) {
@@ -139,13 +143,13 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
     if (!element.paused && wait < 2) cueTimer = setTimeout(drawCues, Math.max(10, wait * 1000));
   }
 
-  const stage: Stage = {
+  const controller: MediaController = {
     element,
     emit,
-    wishes: firstWishes,
+    props: initialProps,
     origin: 0,
     now() {
-      const time = pendingStart ?? Math.max(0, element.currentTime - stage.origin);
+      const time = pendingStart ?? Math.max(0, element.currentTime - controller.origin);
       // Subtitles or sound may outlast the picture. Whoever waits for the end looks for the duration.
       return element.ended && pendingStart === null ? Math.max(time, duration) : time;
     },
@@ -157,12 +161,12 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
       isLive = false;
       duration = 0;
       hasFrame = false;
-      toldBytes = 0;
-      toldRate = -1;
+      reportedBytes = 0;
+      reportedRate = -1;
       metadataAt = 0;
       buffering = null;
-      stage.origin = 0;
-      stage.showCues(null);
+      controller.origin = 0;
+      controller.showCues(null);
       watchFrames();
       buffering = true;
       emit('onBuffer', { isBuffering: true });
@@ -178,17 +182,17 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
       duration = facts.duration ?? 0;
       emit('onLoad', {
         ...(facts.duration ? { duration: facts.duration } : {}),
-        currentTime: stage.now(),
+        currentTime: controller.now(),
         naturalSize: { width: element.videoWidth, height: element.videoHeight },
         ...(isLive ? { isLive } : {}),
       });
       emit('onAudioOutput', { bitstream: false });
-      stage.follow();
-      tellProgress();
+      controller.applyProps();
+      reportProgress();
     },
     failed(error) {
       if (isOver || !film) return;
-      stage.leave();
+      controller.leave();
       emit('onPlayerLog', { level: 'error', source: 'player', text: error.errorString });
       emit('onError', { error });
     },
@@ -201,8 +205,8 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
       skippedTo = elementTime;
       element.currentTime = elementTime;
     },
-    follow() {
-      const { paused = false, rate = 1, resizeMode, nightMode = false, stereoDownmix = false } = stage.wishes;
+    applyProps() {
+      const { paused = false, rate = 1, resizeMode, nightMode = false, stereoDownmix = false } = controller.props;
       element.style.objectFit = resizeMode === 'cover' ? 'cover' : 'contain';
       // A rate outside the browser's range is refused with an exception.
       const playable = Math.min(16, Math.max(0.0625, rate));
@@ -227,32 +231,32 @@ export function createStage(element: HTMLVideoElement, emit: EmitVideoEvent, fir
   };
 
   for (const name of ['waiting', 'canplay', 'playing', 'seeked', 'loadeddata', 'ended'] as const)
-    on(name, tellBuffering);
+    on(name, reportBuffering);
   on('loadedmetadata', () => {
     metadataAt ||= performance.now();
     pendingStart = null;
   });
   // A film that is fed in another way from now on begins anew for the element, which then stands still.
   on('loadeddata', () => {
-    if (isLoaded && !isOver) stage.follow();
+    if (isLoaded && !isOver) controller.applyProps();
   });
   on('seeking', () => {
     const isOwn = skippedTo !== null && Math.abs(element.currentTime - skippedTo) < 0.01;
     skippedTo = null;
     if (isOwn || !film || isOver || pendingStart !== null) return;
-    emit('onSeek', { seekTime: stage.now() });
-    tellBuffering();
+    emit('onSeek', { seekTime: controller.now() });
+    reportBuffering();
     // A film that has ended stands still by itself, and goes on from wherever it is taken back to.
-    if (isLoaded && element.paused && !stage.wishes.paused) play();
+    if (isLoaded && element.paused && !controller.props.paused) play();
   });
   for (const name of ['timeupdate', 'seeked', 'playing', 'pause', 'ratechange'] as const) on(name, drawCues);
 
   const clock = setInterval(() => {
-    tellProgress();
+    reportProgress();
     if (!film || isOver || ++ticks % 4 !== 0) return;
     const { rate } = film.traffic;
-    if (rate > 0 || toldRate > 0) emit('onBandwidthUpdate', { bitrate: rate * 8 });
-    toldRate = rate;
+    if (rate > 0 || reportedRate > 0) emit('onBandwidthUpdate', { bitrate: rate * 8 });
+    reportedRate = rate;
   }, PROGRESS_MS);
-  return stage;
+  return controller;
 }
