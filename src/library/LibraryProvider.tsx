@@ -30,7 +30,7 @@ const createStore = () =>
     clock: systemClock,
     sync: syncService,
     guest: guestSession,
-    neighbours: {
+    listeners: {
       simkl: simklService,
       tellTitleMarked,
       tellTitleForgotten,

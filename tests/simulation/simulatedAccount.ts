@@ -24,7 +24,7 @@ interface Call {
 /** Small, so that news often comes on several pages. */
 const PAGE_SIZE = 4;
 
-/** The account backend's own shelves, without a server around them. */
+/** The account backend's own library and history, without a server around them. */
 export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) {
   const store = createStore();
   const changes = createChanges(store, clock, { send: tell } as LiveSockets);

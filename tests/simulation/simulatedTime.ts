@@ -1,7 +1,7 @@
 import type { Clock } from '#/core/clock';
 
 /** Numbers from 0 to 1 that are the same for the same seed. */
-export function createChance(seed: number) {
+export function createRandom(seed: number) {
   let state = seed;
   const next = () => {
     state = (state + 0x6d2b79f5) | 0;
@@ -17,12 +17,12 @@ export function createChance(seed: number) {
   };
 }
 
-export type Chance = ReturnType<typeof createChance>;
+export type Random = ReturnType<typeof createRandom>;
 
 interface Due {
   at: number;
   order: number;
-  /** Null once it was called off. */
+  /** Null once it was cancelled. */
   run: (() => void) | null;
 }
 

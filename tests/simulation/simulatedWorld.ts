@@ -13,37 +13,37 @@ import {
   type SimulatedAnswer,
   type SimulatedRequest,
 } from './simulatedAccount';
-import { type Chance, createSimulatedTime } from './simulatedTime';
+import { createSimulatedTime, type Random } from './simulatedTime';
 
-export interface Weather {
+export interface NetworkConditions {
   /** How likely a message gets lost on each of its ways, arrives twice, or takes up to half a minute. */
   lost: number;
   repeated: number;
   slow: number;
 }
 
-export const CALM: Weather = { lost: 0, repeated: 0, slow: 0 };
+export const RELIABLE: NetworkConditions = { lost: 0, repeated: 0, slow: 0 };
 
 export type SimulatedWorld = ReturnType<typeof createSimulatedWorld>;
 export type SimulatedDevice = ReturnType<SimulatedWorld['addDevice']>;
 
 /** One account, its devices and the network between them. */
-export function createSimulatedWorld(chance: Chance) {
+export function createSimulatedWorld(random: Random) {
   const time = createSimulatedTime(Date.parse('2026-03-01T12:00:00.000Z'));
   const { clock } = time;
-  let weather = CALM;
+  let network = RELIABLE;
   const requests: SimulatedRequest[] = [];
   /** The status with which a request is refused; nothing to let the account answer. */
   let refuse: (request: SimulatedRequest) => number | undefined = () => undefined;
   const devices: { hear(event: string, payload: unknown): void; id: string }[] = [];
 
-  const delay = () => (chance.happens(weather.slow) ? chance.between(500, 25_000) : chance.between(5, 80));
-  const arrives = () => !chance.happens(weather.lost);
+  const delay = () => (random.happens(network.slow) ? random.between(500, 25_000) : random.between(5, 80));
+  const arrives = () => !random.happens(network.lost);
 
   const account = createSimulatedAccount(clock, (_accountId, event, payload, options) => {
     for (const device of devices) {
       if (device.id === options?.except) continue;
-      for (let copies = chance.happens(weather.repeated) ? 2 : 1; copies > 0; copies--) {
+      for (let copies = random.happens(network.repeated) ? 2 : 1; copies > 0; copies--) {
         if (arrives()) clock.after(delay(), () => device.hear(event, payload));
       }
     }
@@ -58,9 +58,9 @@ export function createSimulatedWorld(chance: Chance) {
     let profileId = firstProfileId;
     const settings: unknown[] = [];
     /** Of the app's present run on this device. */
-    let life = startLife();
+    let app = startApp();
 
-    function startLife() {
+    function startApp() {
       let isOver = false;
       let isSignedIn = isOnline;
       const tokenListeners = new Set<(isHeld: boolean) => void>();
@@ -93,7 +93,7 @@ export function createSimulatedWorld(chance: Chance) {
             }
           };
           clock.after(delay(), process);
-          if (chance.happens(weather.repeated)) clock.after(delay(), process);
+          if (random.happens(network.repeated)) clock.after(delay(), process);
         });
 
       const api = createSimulatedClient(send);
@@ -110,7 +110,7 @@ export function createSimulatedWorld(chance: Chance) {
         clock: ownClock,
         sync: createSyncService(api, ownClock),
         guest: createGuestSession(storage),
-        neighbours: {
+        listeners: {
           simkl: { markWatched: ignore, watchlistSync: ignore },
           tellTitleMarked: ignore,
           tellTitleForgotten: ignore,
@@ -186,23 +186,23 @@ export function createSimulatedWorld(chance: Chance) {
       /** What came of the account's settings, in order. */
       settings,
       profileId: () => profileId,
-      library: () => life.store.getState(),
+      library: () => app.store.getState(),
       isOnline: () => isOnline,
-      hear: (event: string, payload: unknown) => life.hear(event, payload),
-      appState: (state: string) => life.appState(state),
+      hear: (event: string, payload: unknown) => app.hear(event, payload),
+      appState: (state: string) => app.appState(state),
       goOnline(next: boolean): void {
         if (next === isOnline) return;
         isOnline = next;
-        life.networkChanged();
+        app.networkChanged();
       },
       /** As when the battery ends: nothing gets saved on the way. */
       restart(): void {
-        life.end();
-        life = startLife();
+        app.end();
+        app = startApp();
       },
       show(nextProfileId: string): void {
         profileId = nextProfileId;
-        life.setProfile(nextProfileId);
+        app.setProfile(nextProfileId);
       },
     };
     devices.push(device);
@@ -218,8 +218,8 @@ export function createSimulatedWorld(chance: Chance) {
     },
     addDevice,
     pass: time.pass,
-    setWeather(next: Weather): void {
-      weather = next;
+    setNetwork(next: NetworkConditions): void {
+      network = next;
     },
   };
 }

@@ -6,7 +6,7 @@ import type { AppStateValue } from '#/platform/device/appState';
 import type { Connectivity } from '#/platform/device/connectivity';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createListeners } from '#/platform/subscription';
-import { createChance } from '../../../tests/simulation/simulatedTime';
+import { createRandom } from '../../../tests/simulation/simulatedTime';
 import { createAddonService } from '../addonService';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { AddonRequestFailure } from '../protocol/addonHttp';
@@ -381,15 +381,15 @@ test('what a profile switched off is off for it alone, and the list stays the sa
 
 test('whatever comes in between, what the user did last stands here and with the account', async () => {
   for (let seed = 1; seed <= 200; seed++) {
-    const chance = createChance(seed);
+    const random = createRandom(seed);
     const { state, storedIds, world, tell, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
     await settle();
-    world.latency = () => chance.between(1, 4000);
+    world.latency = () => random.between(1, 4000);
     let wanted = ['a', 'b', 'c'];
     for (let step = 0; step < 12; step++) {
-      if (chance.happens(0.5)) void tell({ type: 'changed' });
-      if (chance.happens(0.3)) {
-        const id = chance.pick(['a', 'b', 'c']);
+      if (random.happens(0.5)) void tell({ type: 'changed' });
+      if (random.happens(0.3)) {
+        const id = random.pick(['a', 'b', 'c']);
         if (wanted.includes(id)) {
           state().removeAddon(id);
           wanted = wanted.filter((one) => one !== id);
@@ -398,7 +398,7 @@ test('whatever comes in between, what the user did last stands here and with the
           wanted = [...wanted, id];
         }
       }
-      await vi.advanceTimersByTimeAsync(chance.between(0, 3000));
+      await vi.advanceTimersByTimeAsync(random.between(0, 3000));
     }
     await settle();
     const account = world.account.addons.map(({ id }) => id);

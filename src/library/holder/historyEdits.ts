@@ -26,7 +26,7 @@ import {
   settleHistoryDelete,
 } from '../queues/pendingHistoryDeletes';
 import type { LibraryDelivery } from './libraryDelivery';
-import type { LibraryShelf } from './libraryShelf';
+import type { LibraryDependencies } from './libraryDependencies';
 
 /** More marks than this at once would keep a media server busy for long. */
 const MAX_SERVER_MARKS = 40;
@@ -38,23 +38,23 @@ const isSameRow = (a: HistoryItem, b: RowId) =>
 
 /** What happens to films and episodes: played, marked, taken off the list. It shows at once and is sent right after. */
 export function createHistoryEdits(
-  shelf: LibraryShelf,
+  dependencies: LibraryDependencies,
   delivery: LibraryDelivery,
   forceSnapshot: (id: string) => void,
 ) {
-  const { lists, queues, sync, neighbours, clock, accountProfileId } = shelf;
+  const { lists, queues, sync, listeners, clock, accountProfileId } = dependencies;
   const now = () => isoTime(clock.now());
 
-  /** What a deletion did to this device alone is undone when it is called off before the account heard of it. */
-  function callOffDeletes(profileId: string, callOff: (deletes: readonly HistoryDelete[]) => readonly HistoryDelete[]) {
+  /** What a deletion did to this device alone is undone when it is cancelled before the account heard of it. */
+  function cancelDeletes(profileId: string, cancel: (deletes: readonly HistoryDelete[]) => readonly HistoryDelete[]) {
     const before = queues.historyDeletes.read(profileId);
     if (before.length === 0) return;
-    const left = callOff(before);
+    const left = cancel(before);
     queues.historyDeletes.change(profileId, () => left);
-    const calledOff = before.filter((entry) => !left.includes(entry));
-    if (calledOff.some(({ hidesRows }) => hidesRows)) forceSnapshot(profileId);
+    const cancelled = before.filter((entry) => !left.includes(entry));
+    if (cancelled.some(({ hidesRows }) => hidesRows)) forceSnapshot(profileId);
     const isTakenBack = ({ imdbId, dismissedAt }: CwDismissal) =>
-      calledOff.some((entry) => entry.imdbId === imdbId && entry.at === dismissedAt);
+      cancelled.some((entry) => entry.imdbId === imdbId && entry.at === dismissedAt);
     lists.change(profileId, ({ cwDismissals }) => ({
       cwDismissals: cwDismissals.filter((dismissal) => !isTakenBack(dismissal)),
     }));
@@ -62,7 +62,7 @@ export function createHistoryEdits(
 
   /** A row that is written anew must not fall to a deletion from before. */
   const cancelDeletesOf = (profileId: string, rows: readonly RowId[]) =>
-    callOffDeletes(profileId, (deletes) => rows.reduce(cancelHistoryDeletesFor, deletes));
+    cancelDeletes(profileId, (deletes) => rows.reduce(cancelHistoryDeletesFor, deletes));
 
   function deleteOnAccount(entry: HistoryDelete): void {
     const accountId = accountProfileId();
@@ -108,7 +108,7 @@ export function createHistoryEdits(
         watchedIndex: removeFromIndex(watchedIndex, imdbId, season, episode),
       }));
       if (!profileId) return;
-      neighbours.tellTitleForgotten(profileId, imdbId, season, episode);
+      listeners.tellTitleForgotten(profileId, imdbId, season, episode);
       queues.dropSaves(profileId, isRemoved);
       deleteOnAccount({
         imdbId,
@@ -128,7 +128,7 @@ export function createHistoryEdits(
         cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
       }));
       if (!profileId) return;
-      neighbours.tellTitleForgotten(profileId, imdbId);
+      listeners.tellTitleForgotten(profileId, imdbId);
       queues.dropSaves(profileId, (entry) => entry.imdbId === imdbId && !isFinishedForCwRemove(entry));
       deleteOnAccount({ imdbId, at });
     },
@@ -170,7 +170,7 @@ export function createHistoryEdits(
       put(marked.toReversed(), watched ? watchedKeys : []);
 
       for (const { season, episode } of targets.slice(0, MAX_SERVER_MARKS)) {
-        neighbours.tellTitleMarked({ imdbId, type: 'series', season, episode }, watched);
+        listeners.tellTitleMarked({ imdbId, type: 'series', season, episode }, watched);
       }
       const accountId = accountProfileId();
       if (!accountId) return;
@@ -188,8 +188,8 @@ export function createHistoryEdits(
         const body = { imdbId, watched, episodes, title: wireTitle(title), poster: poster || undefined };
         await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
       } catch (error) {
-        for (const row of marked) queues.takeBackSave(accountId, row, queuedBefore);
-        callOffDeletes(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
+        for (const row of marked) queues.revertSave(accountId, row, queuedBefore);
+        cancelDeletes(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
         put(
           before.history.filter((row) => rowKeys.has(historyItemKey(row))),
           before.watchedIndex.filter((key) => watchedKeys.has(key)),

@@ -8,7 +8,7 @@ import { isLibraryDeleteSettled, type LibraryDelete, settlePendingDelete } from 
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
 import { isPermanentlyRejected } from '../sync/syncFailureDescription';
-import type { LibraryShelf } from './libraryShelf';
+import type { LibraryDependencies } from './libraryDependencies';
 
 export interface SaveDelivery {
   isAccepted: boolean;
@@ -18,11 +18,11 @@ export interface SaveDelivery {
 
 /** Sends what is queued. What does not arrive stays queued, and a later pull of its profile sends it again. */
 export function createLibraryDelivery(
-  { lists, queues, sync, neighbours, accountProfileId }: LibraryShelf,
+  { lists, queues, sync, listeners, accountProfileId }: LibraryDependencies,
   retryLater: () => void,
 ) {
   /** Deletions that the account has not answered yet, by profile and title. */
-  const deletesUnderWay = new Map<string, Promise<unknown>>();
+  const deletesInFlight = new Map<string, Promise<unknown>>();
 
   /** The account deleted the row after this save was made. */
   function dropStaleRow(profileId: string, row: HistoryItem): void {
@@ -51,10 +51,10 @@ export function createLibraryDelivery(
 
   async function sendSimklWrite(write: SimklWrite): Promise<void> {
     const { imdbId, type } = write;
-    if (write.kind === 'watched') await neighbours.simkl.markWatched({ imdbId, type, watched: write.watched });
+    if (write.kind === 'watched') await listeners.simkl.markWatched({ imdbId, type, watched: write.watched });
     else {
       const { remove } = write;
-      await neighbours.simkl.watchlistSync({ to: 'plantowatch', items: [{ imdbId, type }], remove });
+      await listeners.simkl.watchlistSync({ to: 'plantowatch', items: [{ imdbId, type }], remove });
     }
   }
 
@@ -74,7 +74,7 @@ export function createLibraryDelivery(
     row: HistoryItem,
     source: HistoryUpdateSource | undefined,
   ): Promise<SaveDelivery> {
-    await deletesUnderWay.get(`${profileId} ${row.imdbId}`);
+    await deletesInFlight.get(`${profileId} ${row.imdbId}`);
     try {
       const isKept = await sync.pushHistoryItem(row, profileId, source);
       queues.settleSave(profileId, row);
@@ -110,9 +110,9 @@ export function createLibraryDelivery(
     async deliverHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
       const key = `${profileId} ${entry.imdbId}`;
       const delivery = tryHistoryDelete(profileId, entry);
-      deletesUnderWay.set(key, delivery);
+      deletesInFlight.set(key, delivery);
       const isSettled = await delivery;
-      if (deletesUnderWay.get(key) === delivery) deletesUnderWay.delete(key);
+      if (deletesInFlight.get(key) === delivery) deletesInFlight.delete(key);
       return isSettled;
     },
 

@@ -9,8 +9,8 @@ import { applyLibraryRemoval } from '../items/libraryRemoval';
 import { touchLibraryRow } from '../items/libraryRowRules';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
 import type { LibraryDelivery } from './libraryDelivery';
+import { cancelRemoval, type LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
-import { type LibraryShelf, takeBackRemoval } from './libraryShelf';
 
 export type TitleType = 'movie' | 'series';
 
@@ -19,12 +19,12 @@ const titleTypeOf = (type: string | undefined): TitleType | undefined =>
 
 /** What people do with whole titles. Each edit shows at once, and goes to the account a moment later. */
 export function createLibraryEdits(
-  shelf: LibraryShelf,
+  dependencies: LibraryDependencies,
   push: LibraryPush,
   delivery: LibraryDelivery,
-  doubt: (profileId: string) => () => void,
+  requireSnapshot: (profileId: string) => () => void,
 ) {
-  const { lists, queues, sync, neighbours, clock, accountProfileId } = shelf;
+  const { lists, queues, sync, listeners, clock, accountProfileId } = dependencies;
   const now = () => isoTime(clock.now());
   const rowOf = (imdbId: string) => lists.of(lists.loadedId()).library.find((row) => row.imdbId === imdbId);
 
@@ -64,7 +64,7 @@ export function createLibraryEdits(
     const accountId = accountProfileId();
     if (!accountId) return;
     const startedAt = clock.now();
-    const endDoubt = doubt(accountId);
+    const endSnapshotRequirement = requireSnapshot(accountId);
     try {
       await sync.unwatchMovie(imdbId, accountId, isoTime(startedAt));
       queues.dropSaves(accountId, (entry) => isFinished(entry) && (timeOf(entry.watchedAt) ?? 0) <= startedAt);
@@ -81,7 +81,7 @@ export function createLibraryEdits(
         };
       });
     }
-    endDoubt();
+    endSnapshotRequirement();
   }
 
   return {
@@ -111,7 +111,7 @@ export function createLibraryEdits(
         };
         return { library: [...library.filter((other) => other !== known), row] };
       });
-      if (profileId) takeBackRemoval(shelf, profileId, imdbId);
+      if (profileId) cancelRemoval(dependencies, profileId, imdbId);
       push.schedule();
       mirrorWatchlist(imdbId, item.type, false);
     },
@@ -153,7 +153,7 @@ export function createLibraryEdits(
       delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
       if (type !== 'movie') return;
       if (!watched) void unwatchMovie(imdbId);
-      neighbours.tellTitleMarked({ imdbId, type }, watched);
+      listeners.tellTitleMarked({ imdbId, type }, watched);
     },
 
     setLibraryTitle(imdbId: string, title: string): void {

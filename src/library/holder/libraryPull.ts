@@ -5,8 +5,8 @@ import { mergeDismissals, parseDismissals } from '../history/continueWatchingDis
 import type { SyncEngine } from '../sync/syncEngine';
 import { describeSyncFailure, syncPullFailureReport } from '../sync/syncFailureDescription';
 import type { LibraryDelivery } from './libraryDelivery';
+import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
-import type { LibraryShelf } from './libraryShelf';
 import type { LibrarySyncEvents } from './librarySyncEvents';
 
 /** The least time between two runs, and how long a run that came too early waits. */
@@ -28,8 +28,8 @@ export interface LibraryPullServices {
  * Brings the active profile and the account together: first the deletions that wait here, then what is new there, then
  * all else that waits. It never fails; what did not arrive waits for the next run.
  */
-export function createLibraryPull(shelf: LibraryShelf, services: LibraryPullServices) {
-  const { lists, queues, sync, clock, accountProfileId } = shelf;
+export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
+  const { lists, queues, sync, clock, accountProfileId } = dependencies;
   const { delivery, push, events, engine, showLoading, report } = services;
   let startedAt = Number.NEGATIVE_INFINITY;
   let runs = 0;
@@ -88,7 +88,7 @@ export function createLibraryPull(shelf: LibraryShelf, services: LibraryPullServ
     if (isAccepted && isActive()) await source.pullRevisions();
   }
 
-  const hasLeftovers = (profileId: string) =>
+  const hasQueuedWrites = (profileId: string) =>
     queues.isLibraryDirty(profileId) ||
     [queues.history, queues.historyDeletes, queues.libraryDeletes].some(
       (queue) => Object.keys(queue.read(profileId)).length > 0,
@@ -140,7 +140,7 @@ export function createLibraryPull(shelf: LibraryShelf, services: LibraryPullServ
     runs -= 1;
     showLoading(runs > 0);
     if (accountProfileId() !== profileId) return;
-    if (hasLeftovers(profileId)) retryLater();
+    if (hasQueuedWrites(profileId)) retryLater();
     else if (!events.isDeltaReady(profileId)) pullOnceMore();
   }
 

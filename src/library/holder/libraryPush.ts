@@ -5,19 +5,19 @@ import type { LibraryItem } from '../items/libraryItem';
 import { applyLibraryRenames } from '../items/libraryRowRules';
 import type { LibraryPushReply } from '../sync/libraryPushReplies';
 import type { LibraryDelivery } from './libraryDelivery';
+import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPull } from './libraryPull';
-import type { LibraryShelf } from './libraryShelf';
 
 /**
  * Sends the library a moment after its last edit. Only titles that the account does not have as they stand here go out;
  * after a start nobody remembers which those are, and all are sent once.
  */
 export function createLibraryPush(
-  shelf: LibraryShelf,
+  dependencies: LibraryDependencies,
   delivery: LibraryDelivery,
   { pullAtOnce, retryLater }: Pick<LibraryPull, 'pullAtOnce' | 'retryLater'>,
 ) {
-  const { lists, queues, sync, clock, accountProfileId } = shelf;
+  const { lists, queues, sync, clock, accountProfileId } = dependencies;
   let known = new WeakSet<LibraryItem>();
   let endWait: Unsubscribe = () => {};
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isoTime } from '#/core/times';
-import { createChance } from '../../../tests/simulation/simulatedTime';
+import { createRandom } from '../../../tests/simulation/simulatedTime';
 import {
   createSimulatedWorld,
   type SimulatedDevice,
@@ -13,7 +13,7 @@ let phone: SimulatedDevice;
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  world = createSimulatedWorld(createChance(1));
+  world = createSimulatedWorld(createRandom(1));
   phone = world.addDevice('phone', 'anna');
   await world.pass(20_000);
   world.requests.length = 0;
@@ -141,7 +141,7 @@ test('what was under way when the app ended is as the account has it, or is sent
   expect(world.account.history.list('anna')).toHaveLength(4);
 });
 
-test('rows that a deletion kept away are back when it is called off', async () => {
+test('rows that a deletion kept away are back when it is cancelled', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(1000);
   world.refuseWhen(({ method }) => (method === 'DELETE' ? 500 : undefined));

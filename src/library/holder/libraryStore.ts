@@ -13,12 +13,12 @@ import type { SyncEngine } from '../sync/syncEngine';
 import type { SyncService } from '../sync/syncService';
 import { createHistoryEdits } from './historyEdits';
 import { createLibraryDelivery } from './libraryDelivery';
+import type { EditListeners, LibraryDependencies } from './libraryDependencies';
 import { createLibraryEdits } from './libraryEdits';
 import { createLibraryLists, NO_LISTS, type ProfileLists } from './libraryLists';
 import { createLibraryPull } from './libraryPull';
 import { createLibraryPush } from './libraryPush';
-import type { LibraryNeighbours, LibraryShelf } from './libraryShelf';
-import { createLibrarySyncEvents, type SyncRelays } from './librarySyncEvents';
+import { createLibrarySyncEvents, type SyncEmitters } from './librarySyncEvents';
 
 type Edits = ReturnType<typeof createLibraryEdits> & ReturnType<typeof createHistoryEdits>;
 
@@ -27,12 +27,12 @@ export interface LibraryState extends ProfileLists, Edits {
   isLoading: boolean;
 }
 
-export interface LibraryStoreServices extends SyncRelays {
+export interface LibraryStoreServices extends SyncEmitters {
   storage: KeyValueStorage;
   clock: Clock;
   sync: SyncService;
   guest: GuestSession;
-  neighbours: LibraryNeighbours;
+  listeners: EditListeners;
   /** Asked for the active profile each time it is needed. */
   createEngine(getProfileId: () => string | null): SyncEngine;
   isSignedIn(): boolean;
@@ -49,25 +49,25 @@ export interface LibraryStoreServices extends SyncRelays {
  * comes through the sync engine.
  */
 export function createLibraryStore(services: LibraryStoreServices) {
-  const { storage, clock, sync, guest, neighbours, isSignedIn, report } = services;
+  const { storage, clock, sync, guest, listeners, isSignedIn, report } = services;
   let engine: SyncEngine | null = null;
 
   const lists = createLibraryLists(storage, clock, (shown) => store.setState(shown));
   const queues = createLibraryQueues(storage, clock);
   const accountProfileId = () => serverProfileId(lists.loadedId());
-  const shelf: LibraryShelf = { lists, queues, sync, neighbours, storage, clock, accountProfileId };
+  const dependencies: LibraryDependencies = { lists, queues, sync, listeners, storage, clock, accountProfileId };
   // The pull is made last, of all the others.
   const retryLater = () => pull.retryLater();
-  const delivery = createLibraryDelivery(shelf, retryLater);
-  const push = createLibraryPush(shelf, delivery, { retryLater, pullAtOnce: () => pull.pullAtOnce() });
-  const events = createLibrarySyncEvents(shelf, {
+  const delivery = createLibraryDelivery(dependencies, retryLater);
+  const push = createLibraryPush(dependencies, delivery, { retryLater, pullAtOnce: () => pull.pullAtOnce() });
+  const events = createLibrarySyncEvents(dependencies, {
     ...services,
     activeProfileId: lists.loadedId,
     push,
     pull: () => void pull.pullFromServer(),
     pullRevisions: async () => engine?.pullRevisions(),
   });
-  const pull = createLibraryPull(shelf, {
+  const pull = createLibraryPull(dependencies, {
     delivery,
     push,
     events,
@@ -79,8 +79,8 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
     isLoading: false,
-    ...createLibraryEdits(shelf, push, delivery, events.doubt),
-    ...createHistoryEdits(shelf, delivery, events.forceSnapshot),
+    ...createLibraryEdits(dependencies, push, delivery, events.requireSnapshot),
+    ...createHistoryEdits(dependencies, delivery, events.forceSnapshot),
   }));
 
   /** Whoever makes an account after looking around takes along what they gathered. */

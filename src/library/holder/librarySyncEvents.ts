@@ -19,11 +19,11 @@ import {
   reduceRevisions,
 } from '../sync/libraryHistoryMerge';
 import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
+import { cancelRemoval, type LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
-import { type LibraryShelf, takeBackRemoval } from './libraryShelf';
 
-/** The way to the holders of what else the account keeps. */
-export interface SyncRelays {
+/** Passes changes on to the holders of add-ons, settings and profiles. */
+export interface SyncEmitters {
   emitAddonSync(event: AddonSyncEvent): Promise<void>;
   emitSettingsSync(event: SettingsSyncEvent): Promise<void>;
   emitProfileSync(event: ProfileSyncEvent): Promise<void>;
@@ -39,7 +39,7 @@ function withoutNullEpisode(row: HistoryItem): HistoryItem {
   return { ...rest, ...(season != null && { season }), ...(episode != null && { episode }) };
 }
 
-export interface SyncEventPaths extends SyncRelays {
+export interface SyncEventServices extends SyncEmitters {
   activeProfileId(): string | null;
   push: LibraryPush;
   pull(): void;
@@ -53,9 +53,9 @@ interface Revisions {
 }
 
 /** Takes over what the sync engine hears of the account, and passes on what belongs to other holders. */
-export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPaths) {
-  const { lists, queues, storage, clock } = shelf;
-  const { activeProfileId, push, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = paths;
+export function createLibrarySyncEvents(dependencies: LibraryDependencies, services: SyncEventServices) {
+  const { lists, queues, storage, clock } = dependencies;
+  const { activeProfileId, push, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
   /** Saves that the account has not heard of belong to the device's history, whatever became of that. */
   const unsentRows = (profileId: string): HistoryItem[] =>
@@ -74,13 +74,13 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
    * Titles that were taken out here stay out while the account does not know it. One that someone saved anew since is
    * back: it counts as known here, or it would be taken for one of those that were removed long ago.
    */
-  function sortOutRemoved(profileId: string, rows: readonly LibraryItem[]) {
+  function withoutRemovedTitles(profileId: string, rows: readonly LibraryItem[]) {
     const deletes = new Map(queues.libraryDeletes.read(profileId).map((entry) => [entry.imdbId, entry]));
     // One that the account keeps only for its other marks is out already.
     const removed = rows.filter(({ imdbId, isInLibrary }) => isInLibrary !== false && deletes.has(imdbId));
     const back = removed.filter((row) => isSavedAnew(row, deletes.get(row.imdbId)!));
     const denied = new Set(removed.filter((row) => !back.includes(row)).map(({ imdbId }) => imdbId));
-    for (const { imdbId } of back) takeBackRemoval(shelf, profileId, imdbId);
+    for (const { imdbId } of back) cancelRemoval(dependencies, profileId, imdbId);
     queues.libraryDeletes.change(profileId, (entries) => denyTitles(entries, denied));
     return {
       rows: denied.size > 0 ? rows.filter(({ imdbId }) => !denied.has(imdbId)) : rows,
@@ -90,26 +90,26 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
 
   function applySnapshot(profileId: string, data: SnapshotData & { reset?: boolean }, at: string, askedAt: number) {
     const { reset = false } = data;
-    const { rows: accountLibrary, withBack } = sortOutRemoved(profileId, data.library ?? []);
+    const { rows: accountLibrary, withBack } = withoutRemovedTitles(profileId, data.library ?? []);
     const accountHistory = withoutRemovedRows(profileId, data.history ?? []);
     const lastSyncAt = storage.getItem(lastSyncKey(profileId));
     const isComplete = queues.wasLibraryCleanAt(profileId, askedAt);
     if (reset) push.forgetAll();
     push.remember(accountLibrary);
-    const unheard = queues.unheardKeys(profileId, askedAt);
+    const unconfirmed = queues.unconfirmedKeys(profileId, askedAt);
     const accountKeys = new Set(accountHistory.map(historyItemKey));
     // The merge goes by the row's time, and would keep one that a clock ahead of the account's has dated.
     const isDeletedSince = (row: HistoryItem) =>
       lastSyncAt !== null &&
       (row.updatedAt !== undefined || isPushableHistoryItem(row)) &&
       !accountKeys.has(historyItemKey(row)) &&
-      !unheard.has(historyItemKey(row));
+      !unconfirmed.has(historyItemKey(row));
     lists.change(profileId, ({ library, history: own, watchedIndex }) => {
       const history = mergeHistory(
         [...unsentRows(profileId), ...(reset ? [] : own.filter((row) => !isDeletedSince(row)))],
         accountHistory,
         lastSyncAt && at,
-        unheard,
+        unconfirmed,
       );
       return {
         library: mergeLibrary(
@@ -131,7 +131,7 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
 
   function applyRevisions(profileId: string, { changes = [], hasMore }: Revisions, at: string, askedAt: number): void {
     const changed = reduceRevisions(changes);
-    const { rows: libraryUpserts, withBack } = sortOutRemoved(profileId, changed.libraryUpserts);
+    const { rows: libraryUpserts, withBack } = withoutRemovedTitles(profileId, changed.libraryUpserts);
     const delta = {
       ...changed,
       libraryUpserts,
@@ -141,8 +141,8 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
     push.remember(delta.libraryUpserts);
     if (!isEmptyDelta(delta)) {
       lists.change(profileId, ({ library, history: own, watchedIndex }) => {
-        const unheard = queues.unheardKeys(profileId, askedAt);
-        const history = applyHistoryDelta([...unsentRows(profileId), ...own], delta, unheard);
+        const unconfirmed = queues.unconfirmedKeys(profileId, askedAt);
+        const history = applyHistoryDelta([...unsentRows(profileId), ...own], delta, unconfirmed);
         return {
           library: applyLibraryDelta(withBack(library), delta, lastSyncAt),
           history,
@@ -209,11 +209,11 @@ export function createLibrarySyncEvents(shelf: LibraryShelf, paths: SyncEventPat
 
   return {
     handle,
-    /** Whether the numbered changes are enough to stay abreast; else it takes a snapshot. */
+    /** Whether the numbered changes are enough to stay up to date; else it takes a snapshot. */
     isDeltaReady: (profileId: string) => storage.getItem(deltaReadyKey(profileId)) === '1',
     forceSnapshot: (profileId: string) => storage.removeItem(deltaReadyKey(profileId)),
     /** Should the app end before the answer is called, a snapshot tells what came of it. */
-    doubt(profileId: string): () => void {
+    requireSnapshot(profileId: string): () => void {
       const wasReady = storage.getItem(deltaReadyKey(profileId));
       storage.removeItem(deltaReadyKey(profileId));
       return () => {

@@ -93,7 +93,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     },
 
     /** The queue as it was before this save, unless a later one of the row took its place. */
-    takeBackSave(profileId: string, row: HistoryItem, before: Readonly<Record<string, PendingHistoryEntry>>): void {
+    revertSave(profileId: string, row: HistoryItem, before: Readonly<Record<string, PendingHistoryEntry>>): void {
       const key = historyItemKey(row);
       history.change(profileId, (entries) => {
         const { [key]: queued, ...others } = entries;
@@ -103,7 +103,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     },
 
     /** The rows of which the account had not heard yet when it was asked. */
-    unheardKeys(profileId: string, askedAt: number): Set<string> {
+    unconfirmedKeys(profileId: string, askedAt: number): Set<string> {
       const prefix = `${profileId} `;
       const since = [...accepted].filter(([key, at]) => key.startsWith(prefix) && at >= askedAt);
       return new Set([...Object.keys(history.read(profileId)), ...since.map(([key]) => key.slice(prefix.length))]);

@@ -66,16 +66,17 @@ function newerHistoryRow(first: HistoryItem, second: HistoryItem): HistoryItem {
 
 /**
  * Rows of the account join those of the device. What the account has heard of stands as it has it, also when that is
- * older: a later save may have been deleted since. Of the rows it has not heard of (`unheardKeys`) the later save stays.
+ * older: a later save may have been deleted since. Of the rows it has not heard of (`unconfirmedKeys`) the later save stays.
  */
-function joinRows(deviceRows: History, accountRows: History, unheardKeys: ReadonlySet<string>): History {
+function joinRows(deviceRows: History, accountRows: History, unconfirmedKeys: ReadonlySet<string>): History {
   const known = new Map(accountRows.map((row) => [historyItemKey(row), row]));
   const rows = new Map(known);
   for (const row of deviceRows) {
     const key = historyItemKey(row);
     const other = rows.get(key);
     if (!other) rows.set(key, row);
-    else if (known.has(key) && !unheardKeys.has(key)) rows.set(key, mergeHistoryItemWithLocalPlaybackCache(other, row));
+    else if (known.has(key) && !unconfirmedKeys.has(key))
+      rows.set(key, mergeHistoryItemWithLocalPlaybackCache(other, row));
     else rows.set(key, newerHistoryRow(row, other));
   }
   return newestFirst([...rows.values()], ({ watchedAt }) => watchedAt).slice(0, MAX_HISTORY_ITEMS);
@@ -89,15 +90,15 @@ export function mergeHistory(
   deviceRows: History,
   accountRows: History,
   lastSyncAt: string | null | undefined,
-  unheardKeys: ReadonlySet<string> = new Set(),
+  unconfirmedKeys: ReadonlySet<string> = new Set(),
 ): History {
   const cutoff = cutoffOf(deviceRows, lastSyncAt);
   const accountKeys = new Set(accountRows.map(historyItemKey));
   const isKept = (row: HistoryItem) => {
     const key = historyItemKey(row);
-    return cutoff === 0 || accountKeys.has(key) || unheardKeys.has(key) || (timeOf(row.watchedAt) ?? 0) > cutoff;
+    return cutoff === 0 || accountKeys.has(key) || unconfirmedKeys.has(key) || (timeOf(row.watchedAt) ?? 0) > cutoff;
   };
-  return joinRows(deviceRows.filter(isKept), accountRows, unheardKeys);
+  return joinRows(deviceRows.filter(isKept), accountRows, unconfirmedKeys);
 }
 
 export function reduceRevisions(changes: readonly SyncRevision[]): RevisionDelta {
@@ -149,13 +150,13 @@ export function applyLibraryDelta(
 export function applyHistoryDelta(
   deviceRows: History,
   { historyUpserts, historyDeletes }: RevisionDelta,
-  unheardKeys: ReadonlySet<string> = new Set(),
+  unconfirmedKeys: ReadonlySet<string> = new Set(),
 ): History {
   const isKept = (row: HistoryItem) => {
     const key = historyItemKey(row);
-    return unheardKeys.has(key) || (timeOf(row.watchedAt) ?? 0) > (historyDeletes.get(key) ?? -1);
+    return unconfirmedKeys.has(key) || (timeOf(row.watchedAt) ?? 0) > (historyDeletes.get(key) ?? -1);
   };
-  return joinRows(deviceRows.filter(isKept), historyUpserts, unheardKeys);
+  return joinRows(deviceRows.filter(isKept), historyUpserts, unconfirmedKeys);
 }
 
 /** Ends with the merged history, so that the index agrees with every row that the device holds, whichever side won. */

@@ -80,7 +80,7 @@ test('what one page says of the whole account comes once for each kind, and once
       change(4, 'library'),
       change(5, 'settings'),
       change(6, 'addon', { data: null }),
-      change(7, 'unheard-of'),
+      change(7, 'unconfirmed-of'),
       change(8, 'history'),
     ]),
   );

@@ -47,7 +47,7 @@ const KEEP_ALIVE_MS = 25_000;
 const GAP_POLL_MS = 30_000;
 const PAGE_SIZE = 100;
 const MAX_PAGES = 20;
-const SHELF_RESOURCES = ['library', 'history', 'collection'];
+const LIST_RESOURCES = ['library', 'history', 'collection'];
 
 const cursorKey = (profileId: string) => `kinzo.sync.revisionCursor.${profileId}`;
 const lastSyncKey = (profileId: string) => `kinzo.sync.lastSyncAt.${profileId}`;
@@ -80,7 +80,7 @@ function accountEvents(profileId: string, revisions: readonly SyncRevision[]): S
 }
 
 /**
- * Keeps the device abreast of the account: news over a live line, and the numbered list of changes after the last one
+ * Keeps the device up to date with the account: news over a socket, and the numbered list of changes after the last one
  * that was applied here. That number only moves on once everybody who follows has applied a page; until then the same
  * page comes again.
  *
@@ -98,7 +98,7 @@ export function createSyncEngine(services: SyncEngineServices) {
   let endKeepAlive: Unsubscribe = () => {};
   let endGapPoll: Unsubscribe = () => {};
 
-  const realmKey = () => `${getUserId() ?? '?'}:${getProfileId() ?? 'none'}`;
+  const scopeKey = () => `${getUserId() ?? '?'}:${getProfileId() ?? 'none'}`;
 
   function hasStoredCursor(): boolean {
     const profileId = getProfileId();
@@ -136,9 +136,9 @@ export function createSyncEngine(services: SyncEngineServices) {
 
   /** All that the account has of the profile. With `reset` the account no longer knows where this device stood. */
   function bootstrap({ reset = false } = {}): Promise<boolean> {
-    const realm = realmKey();
-    const running = bootstraps.get(realm) ?? takeSnapshot(reset).finally(() => bootstraps.delete(realm));
-    bootstraps.set(realm, running);
+    const scope = scopeKey();
+    const running = bootstraps.get(scope) ?? takeSnapshot(reset).finally(() => bootstraps.delete(scope));
+    bootstraps.set(scope, running);
     return running;
   }
 
@@ -154,12 +154,12 @@ export function createSyncEngine(services: SyncEngineServices) {
       if (getProfileId() !== profileId) return;
       const { data: revisions = [], nextRevision, hasMore = false, code } = answer as RevisionPage;
       if (code === 'full_snapshot_required') return void (await bootstrap({ reset: true }));
-      const shelf = revisions.filter(({ resource }) => SHELF_RESOURCES.includes(resource));
+      const changes = revisions.filter(({ resource }) => LIST_RESOURCES.includes(resource));
       const answeredAt = Date.parse(headers.date ?? '');
-      const at = Number.isFinite(answeredAt) ? isoTime(answeredAt) : shelf.at(-1)?.changedAt;
+      const at = Number.isFinite(answeredAt) ? isoTime(answeredAt) : changes.at(-1)?.changedAt;
       const events = accountEvents(profileId, revisions);
-      if (at && shelf.length > 0) {
-        events.unshift({ resource: 'revisions', profileId, data: { changes: shelf, hasMore }, at, askedAt });
+      if (at && changes.length > 0) {
+        events.unshift({ resource: 'revisions', profileId, data: { changes, hasMore }, at, askedAt });
       }
       await dispatch(events);
       storage.setItem(cursorKey(profileId), String(nextRevision));
@@ -168,23 +168,23 @@ export function createSyncEngine(services: SyncEngineServices) {
     }
   }
 
-  function startRun(realm: string): Promise<void> {
-    const run = takeRevisions().finally(() => runs.delete(realm));
-    runs.set(realm, run);
+  function startRun(scope: string): Promise<void> {
+    const run = takeRevisions().finally(() => runs.delete(scope));
+    runs.set(scope, run);
     return run;
   }
 
   /** What changed since. Whoever asks during a run gets the one after it, which is sure to have all until now. */
   function pullRevisions(): Promise<void> {
-    const realm = realmKey();
-    const running = runs.get(realm);
-    if (!running) return startRun(realm);
+    const scope = scopeKey();
+    const running = runs.get(scope);
+    if (!running) return startRun(scope);
     const next = () => {
-      followUps.delete(realm);
-      return startRun(realm);
+      followUps.delete(scope);
+      return startRun(scope);
     };
-    const followUp = followUps.get(realm) ?? running.then(next, next);
-    followUps.set(realm, followUp);
+    const followUp = followUps.get(scope) ?? running.then(next, next);
+    followUps.set(scope, followUp);
     return followUp;
   }
 
@@ -211,7 +211,7 @@ export function createSyncEngine(services: SyncEngineServices) {
   }
 
   function catchUp(): void {
-    // What fails is asked for again in a moment, or when the line is back.
+    // What fails is asked for again in a moment, or when the socket is back.
     const later = () => {};
     if (!hasStoredCursor()) pullChanges().catch(later);
     pullRevisions().catch(later);
@@ -230,7 +230,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     endGapPoll();
   }
 
-  /** Without an access token there is no live line; asking still works. */
+  /** Without an access token there is no socket; asking still works. */
   function connect(): void {
     if (socket || !getAccessToken()) return;
     const auth = () => ({

@@ -8,7 +8,7 @@ import type { SyncService } from '../sync/syncService';
 import type { LibraryLists } from './libraryLists';
 
 /** Whom an edit tells besides the account. */
-export interface LibraryNeighbours {
+export interface EditListeners {
   simkl: {
     markWatched(body: { imdbId: string; type: SimklWrite['type']; watched: boolean }): Promise<unknown>;
     watchlistSync(body: {
@@ -22,11 +22,11 @@ export interface LibraryNeighbours {
 }
 
 /** What the parts of the holder share. */
-export interface LibraryShelf {
+export interface LibraryDependencies {
   lists: LibraryLists;
   queues: LibraryQueues;
   sync: SyncService;
-  neighbours: LibraryNeighbours;
+  listeners: EditListeners;
   storage: KeyValueStorage;
   clock: Clock;
   /**
@@ -37,7 +37,7 @@ export interface LibraryShelf {
 }
 
 /** For a title that is back before the account heard that it was gone. Its dismissal, made with the removal, goes too. */
-export function takeBackRemoval({ lists, queues }: LibraryShelf, profileId: string, imdbId: string): void {
+export function cancelRemoval({ lists, queues }: LibraryDependencies, profileId: string, imdbId: string): void {
   const entry = queues.libraryDeletes.read(profileId).find((queued) => queued.imdbId === imdbId);
   if (!entry) return;
   queues.libraryDeletes.change(profileId, (deletes) => cancelPendingDelete(deletes, imdbId));

@@ -4,8 +4,8 @@ import { type HistoryItem, historyItemKey } from '#/library/history/historyItem'
 import { isVisibleContinueWatchingItem } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
 import type { LibraryItem } from '#/library/items/libraryItem';
-import { type Chance, createChance } from './simulatedTime';
-import { CALM, createSimulatedWorld, type SimulatedDevice, type SimulatedWorld } from './simulatedWorld';
+import { createRandom, type Random } from './simulatedTime';
+import { createSimulatedWorld, RELIABLE, type SimulatedDevice, type SimulatedWorld } from './simulatedWorld';
 
 const PROFILES = ['anna', 'ben'];
 const FILMS = ['tt1', 'tt2', 'tt3', 'tt4'];
@@ -19,7 +19,7 @@ const UNSURE_MS = MINUTE;
 const CLOCK_ERROR_MS = 30_000;
 
 /** What someone did, and what must be left of it unless something later was done to the same. */
-interface Deed {
+interface Action {
   at: number;
   deviceId: string;
   what: string;
@@ -27,9 +27,9 @@ interface Deed {
   holds(): boolean;
 }
 
-function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: number) {
-  const deeds = new Map<string, Deed[]>();
-  const story: string[] = [];
+function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: number) {
+  const actions = new Map<string, Action[]>();
+  const log: string[] = [];
   const { clock, account } = world;
 
   const titleOf = (profileId: string, id: string) => account.library.get(profileId, id);
@@ -45,14 +45,14 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
   ): void {
     const key = `${profileId} ${subject}`;
     const text = `${device.id} as ${profileId}: ${what}`;
-    const deed = { at: clock.now(), deviceId: device.id, what: text, holds, isUnsure };
-    deeds.set(key, [...(deeds.get(key) ?? []), deed]);
-    story.push(`${isoTime(clock.now()).slice(11, 23)} ${text}`);
+    const action = { at: clock.now(), deviceId: device.id, what: text, holds, isUnsure };
+    actions.set(key, [...(actions.get(key) ?? []), action]);
+    log.push(`${isoTime(clock.now()).slice(11, 23)} ${text}`);
   }
 
   function save(device: SimulatedDevice, imdbId: string, episode: number | undefined, isEnd: boolean): void {
     const profileId = device.profileId();
-    const currentTime = isEnd ? DURATION : chance.between(200, 5000);
+    const currentTime = isEnd ? DURATION : random.between(200, 5000);
     const row: HistoryItem = {
       imdbId,
       type: episode ? 'series' : 'movie',
@@ -65,7 +65,7 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
     };
     // As the player does it at the end of a film.
     if (isEnd && !episode) device.library().removeFromHistory(imdbId);
-    device.library().updateProgress(row, chance.happens(0.3), chance.pick(['autosave', 'pause', 'exit']));
+    device.library().updateProgress(row, random.happens(0.3), random.pick(['autosave', 'pause', 'exit']));
     const key = historyItemKey(row);
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     note(device, key, `${isEnd ? 'ends' : 'plays'} ${key} at ${currentTime}`, () => {
@@ -76,19 +76,19 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
 
   function editTitle(device: SimulatedDevice): void {
     const profileId = device.profileId();
-    const id = chance.pick([...FILMS, ...SERIES]);
+    const id = random.pick([...FILMS, ...SERIES]);
     const type = FILMS.includes(id) ? 'movie' : 'series';
     const library = device.library();
     const now = isoTime(device.now());
     const item: LibraryItem = { imdbId: id, type, title: id, addedAt: now };
     const known = library.library.find((row) => row.imdbId === id);
     const title = () => titleOf(profileId, id);
-    const act = chance.between(1, 10);
+    const act = random.between(1, 10);
     if (act <= 5 && library.isInLibrary(id)) {
       library.removeFromLibrary(id);
       note(device, id, `removes ${id}`, () => !title() || title()?.isInLibrary === false);
     } else if (act <= 5) {
-      library.addToLibrary({ ...item, watchlist: chance.happens(0.3) });
+      library.addToLibrary({ ...item, watchlist: random.happens(0.3) });
       note(device, id, `adds ${id}`, () => title()?.isInLibrary === true);
     } else if (act <= 8) {
       library.toggleFavorite(id, item);
@@ -118,9 +118,9 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
 
   function mark(device: SimulatedDevice): void {
     const profileId = device.profileId();
-    const imdbId = chance.pick(SERIES);
-    const watched = chance.happens(0.6);
-    const episodes = EPISODES.filter(() => chance.happens(0.6)).map((episode) => ({ season: 1, episode }));
+    const imdbId = random.pick(SERIES);
+    const watched = random.happens(0.6);
+    const episodes = EPISODES.filter(() => random.happens(0.6)).map((episode) => ({ season: 1, episode }));
     const markedAt = clock.now();
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     const noteAll = (holds: (key: string) => boolean) => {
@@ -149,7 +149,7 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
 
   function forget(device: SimulatedDevice): void {
     const profileId = device.profileId();
-    const [imdbId, episode] = [chance.pick(SERIES), chance.pick(EPISODES)];
+    const [imdbId, episode] = [random.pick(SERIES), random.pick(EPISODES)];
     const key = `${imdbId}:1:${episode}`;
     device.library().removeFromHistory(imdbId, 1, episode);
     note(device, key, `forgets ${key}`, () => !rowOf(profileId, key));
@@ -166,22 +166,22 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
   }
 
   return {
-    story,
+    log,
     act(device: SimulatedDevice): void {
-      const id = chance.pick([...FILMS, ...SERIES]);
-      const kind = chance.between(1, 100);
-      if (kind <= 40) save(device, id, SERIES.includes(id) ? chance.pick(EPISODES) : undefined, chance.happens(0.25));
+      const id = random.pick([...FILMS, ...SERIES]);
+      const kind = random.between(1, 100);
+      if (kind <= 40) save(device, id, SERIES.includes(id) ? random.pick(EPISODES) : undefined, random.happens(0.25));
       else if (kind <= 75) editTitle(device);
       else if (kind <= 85) takeOff(device, id);
       else if (kind <= 95) mark(device);
-      else if (kind <= 97) device.appState(chance.pick(['active', 'background']));
+      else if (kind <= 97) device.appState(random.pick(['active', 'background']));
       else if (kind <= 99) forget(device);
       else clear(device);
     },
     /** What was done last to a title or an episode and did not last. */
     losses(): string[] {
       const lost: string[] = [];
-      for (const [subject, all] of deeds) {
+      for (const [subject, all] of actions) {
         const last = all.at(-1)!;
         const isContested = all.some((other) => {
           const unsureMs = other.isUnsure || last.isUnsure ? UNSURE_MS : 0;
@@ -195,7 +195,7 @@ function createPeople(world: SimulatedWorld, chance: Chance, clockErrorMs: numbe
   };
 }
 
-const shelfOf = (rows: readonly Pick<LibraryItem, 'imdbId'>[]) =>
+const titlesOf = (rows: readonly Pick<LibraryItem, 'imdbId'>[]) =>
   (rows as LibraryItem[])
     .map(({ imdbId, isInLibrary, isFavorite = false, watched = false, watchlist = false, updatedAt }) =>
       [imdbId, isInLibrary !== false, isFavorite, watched, watchlist, updatedAt].join(' '),
@@ -217,14 +217,14 @@ function disagreements(device: SimulatedDevice, { account }: SimulatedWorld): ob
       .sort();
   return {
     device: {
-      library: shelfOf(library),
+      library: titlesOf(library),
       history: rowsOf(history),
       watched: [...watchedIndex],
       onList: onList(history, cwDismissals),
       waiting: device.storage.getAllKeys().filter((key) => key.startsWith('pending_') && key.endsWith(profileId)),
     },
     account: {
-      library: shelfOf(account.library.list(profileId)),
+      library: titlesOf(account.library.list(profileId)),
       history: rowsOf(known),
       watched: known
         .filter(isWatchedRow)
@@ -236,26 +236,26 @@ function disagreements(device: SimulatedDevice, { account }: SimulatedWorld): ob
   };
 }
 
-/** A few people with two profiles on two or three devices. Answers all that came out wrong, after the story of how. */
-export async function live(seed: number): Promise<string[]> {
-  const chance = createChance(seed);
-  const world = createSimulatedWorld(chance);
-  const clockErrorMs = chance.happens(0.3) ? CLOCK_ERROR_MS : 0;
-  const people = createPeople(world, chance, clockErrorMs);
+/** A few people with two profiles on two or three devices. Answers all that came out wrong, after the log of how. */
+export async function runScenario(seed: number): Promise<string[]> {
+  const random = createRandom(seed);
+  const world = createSimulatedWorld(random);
+  const clockErrorMs = random.happens(0.3) ? CLOCK_ERROR_MS : 0;
+  const people = createPeople(world, random, clockErrorMs);
   const devices = ['phone', 'tablet', 'couch']
-    .slice(0, chance.between(2, 3))
-    .map((name) => world.addDevice(name, 'anna', chance.between(-clockErrorMs, clockErrorMs)));
-  world.setWeather({
-    lost: chance.pick([0, 0.05, 0.2]),
-    repeated: chance.pick([0, 0.1]),
-    slow: chance.pick([0, 0.1, 0.3]),
+    .slice(0, random.between(2, 3))
+    .map((name) => world.addDevice(name, 'anna', random.between(-clockErrorMs, clockErrorMs)));
+  world.setNetwork({
+    lost: random.pick([0, 0.05, 0.2]),
+    repeated: random.pick([0, 0.1]),
+    slow: random.pick([0, 0.1, 0.3]),
   });
   const happened = (device: SimulatedDevice, what: string) =>
-    people.story.push(`${isoTime(world.clock.now()).slice(11, 23)} ${device.id} ${what}`);
+    people.log.push(`${isoTime(world.clock.now()).slice(11, 23)} ${device.id} ${what}`);
 
-  for (let step = chance.between(5, 40); step > 0; step--) {
-    const device = chance.pick(devices);
-    const turn = chance.between(1, 100);
+  for (let step = random.between(5, 40); step > 0; step--) {
+    const device = random.pick(devices);
+    const turn = random.between(1, 100);
     if (turn <= 12) {
       device.goOnline(!device.isOnline());
       happened(device, device.isOnline() ? 'online' : 'offline');
@@ -263,13 +263,13 @@ export async function live(seed: number): Promise<string[]> {
       device.restart();
       happened(device, 'restarts');
     } else if (turn <= 25) {
-      device.show(chance.pick(PROFILES));
+      device.show(random.pick(PROFILES));
       happened(device, `shows ${device.profileId()}`);
     } else people.act(device);
-    await world.pass(chance.pick([3, 300, 3000, 15_000, 70_000]));
+    await world.pass(random.pick([3, 300, 3000, 15_000, 70_000]));
   }
 
-  world.setWeather(CALM);
+  world.setNetwork(RELIABLE);
   for (const device of devices) device.goOnline(true);
   // Once for each device to send what waits, once for all to hear of it.
   const problems: string[] = [];
@@ -285,5 +285,5 @@ export async function live(seed: number): Promise<string[]> {
     }
   }
   problems.push(...people.losses().map((loss) => `lost: ${loss}`));
-  return problems.length > 0 ? [`seed ${seed}`, ...people.story, ...problems] : [];
+  return problems.length > 0 ? [`seed ${seed}`, ...people.log, ...problems] : [];
 }

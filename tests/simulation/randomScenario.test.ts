@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { live } from './simulatedLives';
+import { runScenario } from './randomScenario';
 
-const RUNS = Number(process.env.KINZO_WORLDS ?? 1000);
+const RUNS = Number(process.env.KINZO_SCENARIOS ?? 1000);
 const FIRST_SEED = Number(process.env.KINZO_SEED ?? 1);
 
 test('whatever happens, devices and account agree in the end, and what someone did last stands', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  for (let seed = FIRST_SEED; seed < FIRST_SEED + RUNS; seed++) expect(await live(seed)).toEqual([]);
+  for (let seed = FIRST_SEED; seed < FIRST_SEED + RUNS; seed++) expect(await runScenario(seed)).toEqual([]);
 }, 600_000);
