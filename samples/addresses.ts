@@ -15,6 +15,7 @@ export const STANDS_FOR = {
   POSTER_PROXY_BASE_URL: '/poster-proxy',
   IMDB_IMAGE_BASE_URL: '/imdb',
   VIDEO_SITE_IMAGE_BASE_URL: '/video-site',
+  VIDEO_SITE_BASE_URL: '/video-site',
   INTRODB_BASE_URL: '/introdb',
   ANISKIP_BASE_URL: '/aniskip',
 } as const;

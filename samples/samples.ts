@@ -14,6 +14,7 @@ import { libraryAnswer } from './libraryAnswer';
 import { pictures } from './pictures';
 import { aniSkip, introDb } from './skipTimes';
 import { subtitleFiles } from './subtitles/files';
+import { videoSite } from './videoSite';
 
 const ADDONS = { cinemeta, subtitles, lantern, reel, attic, mishaps };
 
@@ -39,6 +40,7 @@ export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
   app.route('/mishap-files', mishapRoutes());
   app.route('/introdb', introDb());
   app.route('/aniskip', aniSkip());
+  app.route('/video-site', videoSite());
   app.route('/', pictures());
   app.get('/', (context) => context.html(frontPage(new URL(context.req.url).origin, { lantern, reel, attic })));
   app.get('/library.json', (context) => context.json(libraryAnswer(new URL(context.req.url).origin, Date.now())));

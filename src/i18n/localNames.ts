@@ -43,3 +43,7 @@ export function localNames(kind: 'month' | 'weekday', english: readonly string[]
     has: (_, key) => Reflect.has(namesNow(), key),
   });
 }
+
+export const SHORT_MONTHS = localNames('month', 'Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec'.split(' '));
+/** From Sunday. */
+export const SHORT_WEEKDAYS = localNames('weekday', 'Sun Mon Tue Wed Thu Fri Sat'.split(' '));

@@ -1,3 +1,4 @@
+import { launchSetting } from '#/platform/launch';
 import { openLink } from '#/platform/links';
 import { imagePicker } from '#/platform/pictures/imagePicker';
 import { pageIcon } from '#/platform/pictures/pageIcon';
@@ -45,6 +46,7 @@ export interface NativeModules {
   KinzoServerDiscovery?: ServerDiscovery;
 }
 
+const VIDEO_SITE_BASE_URL = launchSetting('VIDEO_SITE_BASE_URL') ?? 'https://www.youtube.com';
 const isPage = typeof document !== 'undefined';
 
 export const nativeModules: NativeModules = {
@@ -57,7 +59,7 @@ export const nativeModules: NativeModules = {
     KinzoServerDiscovery: serverDiscovery,
     KinzoTrailer: {
       getMode: () => 'youtube',
-      openYouTube: (key) => openLink(`https://www.youtube.com/watch?v=${encodeURIComponent(key)}`),
+      openYouTube: (key) => openLink(`${VIDEO_SITE_BASE_URL}/watch?v=${encodeURIComponent(key)}`),
     },
   }),
 };

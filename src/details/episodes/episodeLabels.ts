@@ -1,0 +1,91 @@
+import { numberOf } from '#/core/numbers';
+import { timeOf } from '#/core/times';
+import { SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
+import { t } from '#/i18n/messages';
+import type { HistoryItem } from '#/library/history/historyItem';
+import { isStartedHistoryItem, STARTED_RATIO } from '#/library/history/historyProgressRules';
+import { isWatchedRow, WATCHED_RATIO } from '#/library/history/watchedRule';
+
+export interface EpisodeViewState {
+  state: 'watched' | 'rewatching' | 'inProgress' | 'notStarted';
+  tick: boolean;
+  /** The still is darkened. */
+  dim: boolean;
+  /** Null for no bar. */
+  progressPct: number | null;
+}
+
+const WATCHED: EpisodeViewState = { state: 'watched', tick: true, dim: true, progressPct: null };
+const NOT_STARTED: EpisodeViewState = { state: 'notStarted', tick: false, dim: false, progressPct: null };
+const MIN_RATING_VOTES = 5;
+
+/** The episode's own row decides. The watched index speaks only for episodes that the history no longer holds. */
+export function episodeViewState(row: HistoryItem | null | undefined, watchedInIndex: boolean): EpisodeViewState {
+  if (!row) return watchedInIndex ? WATCHED : NOT_STARTED;
+  if (!isWatchedRow(row)) {
+    const progressPct = numberOf(row.progress) ?? 0;
+    const isStarted = progressPct > 0 && isStartedHistoryItem(row);
+    return isStarted ? { state: 'inProgress', tick: false, dim: false, progressPct } : NOT_STARTED;
+  }
+  const duration = numberOf(row.durationSeconds) ?? numberOf(row.duration) ?? 0;
+  const share = duration > 0 ? (numberOf(row.currentTime) ?? 0) / duration : 0;
+  if (share < STARTED_RATIO || share >= WATCHED_RATIO) return WATCHED;
+  return { state: 'rewatching', tick: true, dim: false, progressPct: share * 100 };
+}
+
+/**
+ * Whether a still could give something away: the episode is not started and lies after the furthest one of its season
+ * that is. `lastStartedIndex` is -1 in a season that nobody has begun.
+ */
+export const isSpoiler = (state: EpisodeViewState['state'], index: number, lastStartedIndex: number): boolean =>
+  state === 'notStarted' && index > lastStartedIndex;
+
+export interface SeasonMark {
+  kind: 'done' | 'part' | 'none';
+  percent: number;
+}
+
+/** What has not aired is not missing from a season. */
+export function seasonMark(episodes: readonly { watched: boolean; unaired: boolean }[]): SeasonMark {
+  const watched = episodes.filter((episode) => episode.watched).length;
+  const counted = episodes.filter((episode) => episode.watched || !episode.unaired).length;
+  if (watched === 0) return { kind: 'none', percent: 0 };
+  if (counted <= watched) return { kind: 'done', percent: 100 };
+  return { kind: 'part', percent: Math.round((watched * 100) / counted) };
+}
+
+export function episodeRatingLabel(rating?: number | null, votes?: number | null): string | null {
+  return rating && rating > 0 && (votes ?? 0) >= MIN_RATING_VOTES ? rating.toFixed(1) : null;
+}
+
+export function episodeRuntimeLabel(minutes?: number | null): string | null {
+  if (!minutes || minutes <= 0) return null;
+  const h = Math.floor(minutes / 60);
+  const m = minutes % 60;
+  if (h === 0) return `${m}m`;
+  return m === 0 ? `${h}h` : t('~1q3hmjx', { h: String(h), m: String(m) });
+}
+
+export const isUnaired = (date: string | null | undefined, now: number): boolean => (timeOf(date) ?? now) > now;
+
+/** "3 Oct", "3 Oct 2023", and "Fri 3 Oct" for a day to come. In UTC: catalogues write a day as its midnight there. */
+export function episodeDateLabel(date: string | null | undefined, now: number): string | null {
+  const at = timeOf(date);
+  if (at === undefined) return null;
+  const day = new Date(at);
+  const year = day.getUTCFullYear();
+  const words = [
+    at > now && SHORT_WEEKDAYS[day.getUTCDay()],
+    day.getUTCDate(),
+    SHORT_MONTHS[day.getUTCMonth()],
+    year !== new Date(now).getUTCFullYear() && year,
+  ];
+  return words.filter(Boolean).join(' ');
+}
+
+/** Ascending, with the specials last. */
+export const orderSeasons = (seasons: readonly number[]): number[] =>
+  seasons.toSorted((a, b) => Number(a === 0) - Number(b === 0) || a - b);
+
+export const seasonLabel = (season: number): string =>
+  season === 0 ? t('~cj4mai') : t('~e0wons', { season: String(season) });

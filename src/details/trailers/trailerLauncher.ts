@@ -1,0 +1,42 @@
+import { nativeModules } from '#/platform/device/nativeModules';
+
+/** "player": inside the app. "youtube": handed to the video site. */
+export type TrailerMode = 'player' | 'youtube' | 'none';
+
+const VIDEO_SITE_ID = /^[\w-]{6,20}$/;
+
+export async function trailerMode(): Promise<TrailerMode> {
+  try {
+    const mode = await nativeModules.KinzoTrailer?.getMode();
+    return mode === 'player' || mode === 'youtube' ? mode : 'none';
+  } catch {
+    // A module that can't tell plays nothing.
+    return 'none';
+  }
+}
+
+/** The keys that the in-app player refused; null when nothing was opened at all. */
+async function open(mode: TrailerMode, keys: string[], startKey: string): Promise<string[] | null> {
+  const module = nativeModules.KinzoTrailer;
+  if (!module || mode === 'none') return null;
+  try {
+    if (mode === 'player') return module.open ? ((await module.open(keys, startKey)) ?? []) : null;
+    await module.openYouTube(startKey);
+    return [];
+  } catch {
+    return null;
+  }
+}
+
+/** Answers the keys that the in-app player could not play. Never fails. */
+export async function openTrailer(mode: TrailerMode, keys: string[], startKey: string): Promise<string[]> {
+  return (await open(mode, keys, startKey)) ?? [];
+}
+
+/** For a stream that is a video on the video site. False when it did not open: the caller says so. */
+export async function playVideoSiteId(id: string): Promise<boolean> {
+  const key = id.trim();
+  if (!VIDEO_SITE_ID.test(key)) return false;
+  const refused = await open(await trailerMode(), [key], key);
+  return refused?.length === 0;
+}
