@@ -5,6 +5,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
 import { onAppStateChange } from '#/platform/device/appState';
 import { clearImageMemory, onMemoryWarning } from '#/platform/pictures/imageMemory';
+import { initAudioDecoderCapabilities, initDvConversionCapabilities } from '#/playback/session/decoderCapabilities';
 import { applyBaseOrientation, watchDeviceClass } from '#/ui/layout/deviceOrientation';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 import { WinterHost } from '#/ui/winter/WinterHost';
@@ -22,6 +23,8 @@ export function App() {
   useEffect(() => watchDeviceClass(), []);
   useEffect(() => {
     void applyBaseOrientation();
+    void initAudioDecoderCapabilities();
+    void initDvConversionCapabilities();
   }, []);
 
   return (

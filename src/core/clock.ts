@@ -18,3 +18,6 @@ export const systemClock: Clock = {
 
 export const wait = (clock: Clock, ms: number): Promise<void> =>
   new Promise((resolve) => void clock.after(ms, resolve));
+
+/** Milliseconds that only ever grow, whatever happens to the time of day. */
+export const monotonicNow = (): number => performance.now();

@@ -1,0 +1,93 @@
+import { chapterTitleWords } from './chapterTitleWords';
+import { knownDuration, type SegmentCategory, type SkipSegment } from './skipSegments';
+
+export interface FileChapter {
+  title: string;
+  /** Seconds. */
+  start: number;
+}
+
+interface PreparedWord {
+  tokens: string[];
+  joined: string;
+  /** Its script is written without spaces, so it is looked for anywhere. */
+  noSpace: boolean;
+  whole: boolean;
+  /** Null for a word that says the chapter is nothing to skip. */
+  kind: SegmentCategory | null;
+}
+
+/** Among equally long words, the earlier list wins. */
+const LISTS = [
+  ['ignore', null],
+  ['postCredits', 'post-credits'],
+  ['intro', 'intro'],
+  ['recap', 'recap'],
+  ['credits', 'outro'],
+] as const;
+
+const NO_SPACE_SCRIPTS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}]/u;
+
+/** Lower case, without accents, numbers and version tags: "EDv2" is "ed". */
+function chapterTokens(text: string): string[] {
+  return text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .normalize('NFC')
+    .replace(/(\p{L})v(\p{N})/gu, '$1 $2')
+    .split(/[^\p{L}\p{M}]+/u)
+    .filter(Boolean);
+}
+
+function titleParts(title: string): { tokens: string[]; starts: number[] } {
+  const tokens: string[] = [];
+  const starts: number[] = [];
+  for (const piece of title.split(/[-–—:|/([\]]+/)) {
+    starts.push(tokens.length);
+    tokens.push(...chapterTokens(piece));
+  }
+  return { tokens, starts };
+}
+
+let prepared: PreparedWord[] | undefined;
+
+/** The longest first, so that the first one that matches is the winner. */
+function preparedWords(): PreparedWord[] {
+  prepared ??= LISTS.flatMap(([list, kind]) =>
+    chapterTitleWords[list].map((word) => {
+      const tokens = chapterTokens(word);
+      const joined = tokens.join(' ');
+      const whole = chapterTitleWords.wholeTitleOnly.includes(joined);
+      return { tokens, joined, noSpace: NO_SPACE_SCRIPTS.test(joined), whole, kind };
+    }),
+  ).sort((a, b) => b.joined.length - a.joined.length);
+  return prepared;
+}
+
+const runAt = (tokens: string[], word: string[], starts = [...tokens.keys()]) =>
+  starts.some((start) => word.every((token, index) => tokens[start + index] === token));
+
+export function chapterKind(title = ''): SegmentCategory | null {
+  const { tokens, starts } = titleParts(title);
+  // "Intro End" marks where the intro stops.
+  if (tokens.length > 1 && chapterTitleWords.endSuffix.includes(tokens.at(-1)!)) return null;
+  const joined = tokens.join(' ');
+  const winner = preparedWords().find((word) => {
+    if (word.whole) return joined === word.joined;
+    if (word.noSpace) return joined.includes(word.joined);
+    // Words like "summary" also stand in the middle of a scene's own name.
+    return runAt(tokens, word.tokens, word.kind === 'recap' ? starts : undefined);
+  });
+  return winner?.kind ?? null;
+}
+
+/** A chapter lasts until the next one, whatever that is. */
+export function chapterSegments(chapters: readonly FileChapter[], duration: number): SkipSegment[] {
+  if (!knownDuration(duration)) return [];
+  const sorted = chapters.filter(({ start }) => Number.isFinite(start)).sort((a, b) => a.start - b.start);
+  return sorted.flatMap(({ title, start }, index) => {
+    const type = chapterKind(title);
+    return type ? [{ type, startTime: start, endTime: sorted[index + 1]?.start ?? duration }] : [];
+  });
+}

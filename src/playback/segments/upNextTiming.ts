@@ -1,0 +1,88 @@
+import { clamp } from '#/core/numbers';
+import { isOutro, knownDuration, type SkipSegment, type SkipSegments } from './skipSegments';
+
+const UP_NEXT_MAX_OUTRO_WINDOW_S = 300;
+const OUTRO_END_ALIGN_TOLERANCE_S = 10;
+const UP_NEXT_NO_OUTRO_WINDOW_S = 60;
+const UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S = 90;
+const UP_NEXT_COUNTDOWN_S = 10;
+const UP_NEXT_ADVANCE_BEFORE_END_S = 1.5;
+
+export interface UpNextCountdownInput {
+  position: number;
+  duration: number;
+  promptStart: number;
+  fromOutro: boolean;
+  /** The position at which the card appeared. */
+  shownAt?: number | undefined;
+}
+
+export interface UpNextCountdownState {
+  counting: boolean;
+  /** Null before the countdown starts. */
+  secondsLeft: number | null;
+  fraction: number;
+  /** Time to start the next episode. */
+  advance: boolean;
+  /** Where `fraction` will stand when the current second is over. */
+  stepFraction: number;
+}
+
+const IDLE: UpNextCountdownState = { counting: false, secondsLeft: null, fraction: 0, advance: false, stepFraction: 0 };
+const OVER: UpNextCountdownState = { counting: false, secondsLeft: 0, fraction: 1, advance: true, stepFraction: 1 };
+
+const hasTimes = ({ startTime, endTime }: SkipSegment) => Number.isFinite(startTime) && Number.isFinite(endTime);
+
+export const findEndOutro = (segments: SkipSegments, duration: number): SkipSegment | undefined =>
+  segments.find(
+    (segment) =>
+      isOutro(segment) &&
+      hasTimes(segment) &&
+      segment.endTime > segment.startTime &&
+      segment.startTime >= duration - UP_NEXT_MAX_OUTRO_WINDOW_S,
+  );
+
+const outroMatchesFile = ({ endTime }: SkipSegment, duration: number) =>
+  endTime >= duration - OUTRO_END_ALIGN_TOLERANCE_S;
+
+/** The list itself when nothing is dropped. */
+export function dropImpossibleSkipSegments(segments: SkipSegments, duration: number): SkipSegments {
+  if (!knownDuration(duration)) return segments;
+  const possible = segments.filter(
+    (segment) =>
+      hasTimes(segment) &&
+      segment.startTime >= 0 &&
+      segment.endTime >= segment.startTime &&
+      segment.startTime < duration,
+  );
+  return possible.length === segments.length ? segments : possible;
+}
+
+/** As the credits begin when they run to the file's end; otherwise shortly before that end. */
+export function upNextPromptStart(segments: SkipSegments, duration: number): number {
+  const outro = findEndOutro(dropImpossibleSkipSegments(segments, duration), duration);
+  if (!outro) return duration - UP_NEXT_NO_OUTRO_WINDOW_S;
+  if (outroMatchesFile(outro, duration)) return outro.startTime;
+  return Math.max(outro.startTime, duration - UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S);
+}
+
+/** Over known credits it counts from when the card appeared; without them, through the file's last seconds. */
+export function upNextCountdown(input: UpNextCountdownInput): UpNextCountdownState {
+  const { position, duration, promptStart, fromOutro, shownAt } = input;
+  if (!knownDuration(duration) || !Number.isFinite(position)) return IDLE;
+  const advancePoint = duration - UP_NEXT_ADVANCE_BEFORE_END_S;
+  const shown = shownAt !== undefined && Number.isFinite(shownAt) ? shownAt : promptStart;
+  const start = fromOutro ? Math.max(promptStart, shown) : advancePoint - UP_NEXT_COUNTDOWN_S;
+  const end = Math.min(start + UP_NEXT_COUNTDOWN_S, advancePoint);
+  if (position >= end) return OVER;
+  if (position < start) return IDLE;
+  const span = end - start;
+  const secondsLeft = Math.ceil(end - position);
+  return {
+    counting: true,
+    secondsLeft,
+    fraction: clamp((position - start) / span, 0, 1),
+    advance: false,
+    stepFraction: clamp(1 - (secondsLeft - 1) / span, 0, 1),
+  };
+}

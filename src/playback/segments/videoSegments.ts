@@ -1,0 +1,26 @@
+import { chapterSegments, type FileChapter } from './chapterTitles';
+import { type MediaSegmentRecord, mergeSkipSegments, serverSkipSegments } from './mediaServerSkipSegments';
+import { mergeChapterSegments, type SkipSegments } from './skipSegments';
+import { dropImpossibleSkipSegments } from './upNextTiming';
+
+export interface SegmentSources {
+  chapters: readonly FileChapter[] | null;
+  serverRecords?: readonly MediaSegmentRecord[] | null | undefined;
+  /** Of the skip-time services. */
+  services: SkipSegments;
+  duration: number;
+  isFilm: boolean;
+}
+
+/** The one list of the playing video: for the seek bar, the Skip button, the next episode and the watched point. */
+export function videoSegments({ chapters, serverRecords, services, duration, isFilm }: SegmentSources): SkipSegments {
+  const merged = mergeSkipSegments(serverSkipSegments(serverRecords, duration), services);
+  const possible = dropImpossibleSkipSegments(merged, duration);
+  return mergeChapterSegments(
+    chapterSegments(chapters ?? [], duration).map((segment) => ({ ...segment, source: 'chapter' })),
+    possible.filter(({ source }) => source !== 'server'),
+    duration,
+    isFilm,
+    possible.filter(({ source }) => source === 'server'),
+  );
+}

@@ -1,0 +1,106 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import type { ProfileSettings, VideoPlayerEngine } from '#/core/settings/profileSettings';
+import { decoderCapabilities } from './decoderCapabilities';
+import { describeAndroidEngineRouting } from './engineRouting';
+import { type HeaderMap, normalizeStreamHeaders, normalizeStreamResponseHeaders } from './streamHeaders';
+import { detectStreamType, isPlayableInternally, type VideoType } from './streamKinds';
+
+export type EngineName = 'exo' | 'mpv';
+
+export interface PrimaryStream {
+  url: string;
+  headers: HeaderMap;
+  responseHeaders: HeaderMap;
+  videoType: VideoType;
+  infoHash?: string | undefined;
+  fileIdx?: number | undefined;
+  addonId?: string | undefined;
+}
+
+/** One stream to open and the engine to open it with. Another source is another session. */
+export interface PlayerSession {
+  primary: PrimaryStream;
+  preferredEngine: EngineName;
+  engineMode: VideoPlayerEngine;
+  allowMpvFallback: boolean;
+}
+
+/** A source as the player screen holds it. */
+export interface PlayerSourceParams {
+  uri: string;
+  headers?: HeaderMap | undefined;
+  responseHeaders?: HeaderMap | undefined;
+  videoType?: VideoType | undefined;
+  infoHash?: string | undefined;
+  fileIdx?: number | undefined;
+  releaseTitle?: string | undefined;
+  addonId?: string | undefined;
+  preferredEngine?: EngineName | undefined;
+}
+
+type EngineSetting = Pick<ProfileSettings, 'videoPlayerEngine'>;
+
+/** Milliseconds from the last touch until the controls hide. */
+export const CONTROLS_TIMEOUT = 4000;
+
+const modeOf = ({ videoPlayerEngine }: EngineSetting) => ({
+  engineMode: videoPlayerEngine,
+  allowMpvFallback: videoPlayerEngine === 'auto',
+});
+
+function firstEngine(stream: AddonStream, { videoPlayerEngine }: EngineSetting): EngineName {
+  if (videoPlayerEngine !== 'auto') return videoPlayerEngine;
+  return describeAndroidEngineRouting(stream, decoderCapabilities()).preferMpv ? 'mpv' : 'exo';
+}
+
+/** Null for what the player can't open by itself: a torrent, an outside link, an address of no known kind. */
+export function resolvePlayerSession(stream: AddonStream, settings: EngineSetting): PlayerSession | null {
+  const { url, behaviorHints, infoHash, fileIdx, addonId } = stream;
+  if (!url || !isPlayableInternally(stream)) return null;
+  return {
+    primary: {
+      url,
+      headers: normalizeStreamHeaders(behaviorHints),
+      responseHeaders: normalizeStreamResponseHeaders(behaviorHints),
+      videoType: detectStreamType(url),
+      infoHash,
+      fileIdx,
+      addonId,
+    },
+    preferredEngine: firstEngine(stream, settings),
+    ...modeOf(settings),
+  };
+}
+
+/** What the source says of itself wins over what can be guessed. An unknown address is handed to the view as it is. */
+export function buildPlayerSession(
+  source: PlayerSourceParams,
+  settings: EngineSetting,
+  fallbackTitle?: string,
+): PlayerSession {
+  const { uri: url, headers = {}, responseHeaders = {}, infoHash, fileIdx, addonId } = source;
+  const resolved = resolvePlayerSession(
+    {
+      url,
+      name: source.releaseTitle ?? fallbackTitle,
+      behaviorHints: { proxyHeaders: { request: headers, response: responseHeaders } },
+      addonId: addonId ?? '',
+    },
+    settings,
+  );
+  return {
+    primary: {
+      ...(resolved?.primary ?? { url, headers, responseHeaders, addonId }),
+      videoType: source.videoType ?? detectStreamType(url),
+      infoHash,
+      fileIdx,
+    },
+    preferredEngine:
+      source.preferredEngine ?? resolved?.preferredEngine ?? (settings.videoPlayerEngine === 'mpv' ? 'mpv' : 'exo'),
+    ...modeOf(settings),
+  };
+}
+
+/** Two sessions with the same key play the same source. */
+export const playbackSourceKey = ({ url, infoHash, fileIdx }: PrimaryStream): string =>
+  `${url}|${infoHash ?? ''}|${fileIdx ?? ''}`;
