@@ -4,8 +4,10 @@ import { ParentalPinProvider } from '#/account/pin/ParentalPinProvider';
 import { AddonProvider } from '#/addons/AddonProvider';
 import { AuthProvider } from '#/core/session/AuthProvider';
 import { SettingsProvider } from '#/core/settings/SettingsProvider';
+import { DownloadProvider } from '#/downloads/DownloadProvider';
 import { LibraryProvider } from '#/library/LibraryProvider';
 import { PindleProvider, SimklProvider } from '#/library/trackers/TrackerProviders';
+import { WatchPartyProvider } from '#/party/WatchPartyProvider';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
 import { ThemeProvider } from '#/ui/theme/ThemeProvider';
 
@@ -26,8 +28,10 @@ const holders: readonly Holder[] = [
   ActiveProfileSettings,
   AddonProvider,
   LibraryProvider,
+  DownloadProvider,
   SimklProvider,
   PindleProvider,
+  WatchPartyProvider,
 ];
 
 export function StateHolders({ children }: { children: ReactNode }) {

@@ -1,0 +1,66 @@
+export type DownloadStatus = 'queued' | 'downloading' | 'paused' | 'completed' | 'failed';
+
+/** What is saved, and from which source. It goes from the request into the record, and from there into a retry. */
+export interface DownloadFacts {
+  /** From `downloadKey`. */
+  key: string;
+  imdbId: string;
+  type: string;
+  season?: number | undefined;
+  episode?: number | undefined;
+  title: string;
+  /** A short tag of the episode, such as "S1 E2". */
+  subtitle?: string | undefined;
+  episodeTitle?: string | undefined;
+  poster?: string | undefined;
+  quality?: string | undefined;
+  addonId?: string | undefined;
+  infoHash?: string | undefined;
+  fileIdx?: number | undefined;
+  /** The source's name, else its title, as the add-on gave it. */
+  streamName?: string | undefined;
+  /** The source's row in the sources list. It can hold an address, so records are never logged or reported. */
+  sourceId?: string | undefined;
+  /** The size that the source's description names. */
+  declaredBytes?: number | undefined;
+}
+
+export interface DownloadRecord extends DownloadFacts {
+  /** The "file://" address of the poster's copy. */
+  posterPath?: string | undefined;
+  /** "queued" until the host has answered. */
+  status: DownloadStatus;
+  waitingForSlot?: boolean | undefined;
+  waitingForConnection?: boolean | undefined;
+  /** A "file://" address. */
+  filePath: string;
+  fileExt: string;
+  bytesDownloaded: number;
+  /** 0 while nobody knows. */
+  totalBytes: number;
+  speedBps?: number | undefined;
+  etaSeconds?: number | undefined;
+  error?: string | undefined;
+  errorCode?: number | undefined;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface DownloadRequest extends DownloadFacts {
+  profileId: string;
+  /** Neither the address nor the headers are stored with the record. */
+  url: string;
+  headers?: Record<string, string> | undefined;
+  /** "mp4" when absent. */
+  ext?: string | undefined;
+  wifiOnly?: boolean | undefined;
+  /** A paused download may be started afresh too. */
+  replace?: boolean | undefined;
+}
+
+export type DownloadStartResult =
+  'started' | 'queued' | 'already-this-source' | 'exists-other-source' | 'no-space' | 'unavailable';
+
+/** A profile keeps one copy of each film or episode, whichever source it came from. */
+export const downloadKey = (imdbId: string, season?: number | null, episode?: number | null): string =>
+  `${imdbId}:${season ?? ''}:${episode ?? ''}`;

@@ -1,0 +1,121 @@
+import { useState } from 'react';
+import { Text, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { keyValueStorage } from '#/core/storage';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { SegmentedPills } from '#/ui/controls/SegmentedPills';
+import { ContentScroll } from '#/ui/dialogs/ContentScroll';
+import { Users } from '#/ui/icons/icons';
+import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import type { PartySettings } from './partyProtocol';
+import { describeRow, loadLastSetup, saveLastSetup, setupRowsFor } from './watchPartySetup';
+
+export interface WatchPartyCreateSheetProps {
+  visible: boolean;
+  isSeries: boolean;
+  mediaTitle: string;
+  /** The owner is making the room. */
+  creating: boolean;
+  onCancel: () => void;
+  onCreate: (settings: PartySettings) => void;
+}
+
+/** The host chooses the rules of a new room, starting from those of the last party. */
+export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
+  const { visible, isSeries, mediaTitle, creating, onCancel, onCreate } = props;
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  const { width, height } = useWindowDimensions();
+  const insets = useSafeAreaInsets();
+  const [choice, setChoice] = useState(() => loadLastSetup(keyValueStorage));
+  const [wasVisible, setWasVisible] = useState(visible);
+  if (visible !== wasVisible) {
+    setWasVisible(visible);
+    if (visible) setChoice(loadLastSetup(keyValueStorage));
+  }
+
+  const size = {
+    width: Math.min(width - 2 * spacing.lg, 420),
+    maxHeight: Math.max(240, height - insets.top - insets.bottom - 2 * spacing.lg),
+  };
+  const start = () => {
+    saveLastSetup(keyValueStorage, choice);
+    onCreate(choice);
+  };
+
+  return (
+    <NimboOverlay
+      visible={visible}
+      variant="dialog"
+      onRequestClose={onCancel}
+      dismissOnScrimPress={!creating}
+      aria-label={t('~ug8bll')}
+      surfaceStyle={[styles.card, size]}
+    >
+      <ContentScroll style={styles.content}>
+        <View style={styles.header}>
+          <View style={styles.badge}>
+            <Users size={20} color={primary} />
+          </View>
+          <View style={styles.titles}>
+            <Text role="heading" style={styles.title}>
+              {t('~ug8bll')}
+            </Text>
+            <Text numberOfLines={1} style={styles.note}>
+              {mediaTitle}
+            </Text>
+          </View>
+        </View>
+        {setupRowsFor(isSeries).map((row) => (
+          <View key={row.key} style={styles.row}>
+            <Text style={styles.label}>{row.label}</Text>
+            <SegmentedPills
+              dense
+              aria-label={row.label}
+              options={row.options}
+              value={row.valueOf(choice)}
+              commitOnPress={() => true}
+              onChange={(value) => setChoice((last) => row.apply(last, value))}
+            />
+            <Text style={styles.note}>{describeRow(row, choice)}</Text>
+          </View>
+        ))}
+        <View style={styles.buttons}>
+          <NimboButton
+            kind="secondary"
+            label={t('~korxk4')}
+            disabled={creating}
+            onPress={onCancel}
+            style={styles.cancel}
+          />
+          <NimboButton label={t('~crbfnu')} busy={creating} onPress={start} style={styles.start} />
+        </View>
+      </ContentScroll>
+    </NimboOverlay>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  card: { borderRadius: radius.xl, borderWidth: 1, padding: 20 },
+  content: { gap: spacing.lg },
+  header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
+  badge: {
+    width: 44,
+    height: 44,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: colors.primaryMuted,
+  },
+  titles: { flex: 1, gap: 2 },
+  title: { color: colors.text, fontSize: 17, fontWeight: '700' },
+  row: { gap: 6 },
+  label: { color: colors.text, fontSize: 14, fontWeight: '700' },
+  note: { color: colors.textSecondary, fontSize: 13 },
+  buttons: { flexDirection: 'row', gap: spacing.sm },
+  cancel: { flex: 1 },
+  start: { flex: 1.4 },
+}));

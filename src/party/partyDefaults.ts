@@ -1,0 +1,10 @@
+import type { PartySettings } from './partyProtocol';
+
+export const DEFAULT_PARTY_SETTINGS: Readonly<PartySettings> = {
+  pauseMode: 'everyone',
+  friendsOnly: true,
+  approveJoins: false,
+  autoplayNext: true,
+};
+
+export const REACTION_EMOTES = ['👍', '😂', '❤️', '😮', '🔥', '😭', '💀'] as const;
