@@ -67,7 +67,7 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
   const changes = createChanges(store, clock, sockets);
   const profiles = createProfiles(store, clock, changes);
   const profileOf = createProfileOfCall(profiles);
-  const pin = createParentalPin(store, accounts, profiles);
+  const pin = createParentalPin(store, clock, accounts, profiles);
   const settings = createSettings(store, changes);
   const addons = createAddons(store, clock, changes);
   const dismissals = createDismissals(store, clock, changes);
@@ -117,7 +117,7 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
 
   // One line for each family of calls; a new one gets its own file and its line here.
   app.route('/auth', authRoutes({ accounts, sessions, emailCodes, profiles, requireAccount, forgetAccount }));
-  app.route('/sites/password', passwordSite(accounts, emailCodes, sessions));
+  app.route('/sites/password', passwordSite(clock, accounts, emailCodes, sessions));
   app.route('/profiles', profileRoutes(profiles, pin, requireAccount));
   app.route(
     '/sync',

@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
-import { bodyOf, type Input } from './http/input';
+import { AnyObject, readBody } from './http/body';
 
 export interface TelemetryReport {
   kind: string;
-  body: Input;
+  body: Record<string, unknown>;
 }
 
 export const REPORT_KINDS = ['event', 'playback-error', 'launch', 'start'];
@@ -13,7 +13,7 @@ export function telemetryRoutes(onReport: (report: TelemetryReport) => void = ()
   const routes = new Hono();
   for (const kind of REPORT_KINDS) {
     routes.post(`/${kind}`, async (context) => {
-      onReport({ kind, body: await bodyOf(context) });
+      onReport({ kind, body: await readBody(context, AnyObject) });
       return context.body(null, 204);
     });
   }

@@ -1,11 +1,12 @@
 import { Hono, type MiddlewareHandler } from 'hono';
+import * as v from 'valibot';
 import type { Accounts } from './accounts/accounts';
 import type { SendMail } from './accounts/emailCodes';
 import type { Sessions } from './accounts/sessions';
 import { type AppFacts, plainFacts } from './appFacts';
 import type { Clock } from './clock';
 import { answer } from './http/answer';
-import { bodyOf, type Input, isRecord, listOf, numberOf, textOf } from './http/input';
+import { AnyObject, readBody, Text } from './http/body';
 import { invalid } from './http/refusal';
 import type { History } from './sync/history';
 import type { Library } from './sync/library';
@@ -49,21 +50,25 @@ interface KnobServices {
   history: History;
 }
 
-interface PlannedAnswer {
-  path: string;
-  method: string;
-  times: number;
-  status: number | undefined;
-  body: unknown;
-  retryAfter: string | undefined;
-  delayMs: number;
-}
-
 const ACCESS_LIFE = 3600;
+
+const PlannedAnswer = v.object({
+  path: v.string(),
+  method: v.pipe(Text, v.toUpperCase()),
+  times: v.optional(v.number(), 1),
+  status: v.optional(v.number()),
+  body: v.nullish(v.unknown(), { success: false, error: 'Planned by a test' }),
+  retryAfter: v.optional(v.pipe(v.union([v.string(), v.number()]), v.transform(String))),
+  delayMs: v.optional(v.number(), 0),
+});
+type PlannedAnswer = v.InferOutput<typeof PlannedAnswer>;
+const OfAccount = v.object({ email: Text });
+const SocketEvent = v.object({ email: Text, event: v.string(), payload: v.optional(v.unknown()) });
+const Facts = v.partial(v.object({ season: v.unknown(), geo: v.unknown(), update: AnyObject }));
 
 export function createTestKnobs(): TestKnobs {
   let planned: PlannedAnswer[] = [];
-  let requests: Input[] = [];
+  let requests: object[] = [];
   let emails: { to: string; code: string }[] = [];
   let reports: TelemetryReport[] = [];
   let facts = plainFacts;
@@ -106,23 +111,14 @@ export function createTestKnobs(): TestKnobs {
 
     routes({ accounts, sessions, sockets, library, history }) {
       const routes = new Hono();
-      const accountOf = (email: unknown) => {
-        const account = accounts.byEmail(textOf(email));
+      const accountOf = (email: string) => {
+        const account = accounts.byEmail(email);
         if (!account) throw invalid('email', `No account has the address ${email}`);
         return account.id;
       };
 
       routes.post('/answers', async (context) => {
-        const body = await bodyOf(context);
-        const plan: PlannedAnswer = {
-          path: textOf(body.path),
-          method: textOf(body.method).toUpperCase(),
-          times: numberOf(body.times) ?? 1,
-          status: numberOf(body.status),
-          body: body.body ?? { success: false, error: 'Planned by a test' },
-          retryAfter: body.retryAfter === undefined ? undefined : String(body.retryAfter),
-          delayMs: numberOf(body.delayMs) ?? 0,
-        };
+        const plan = await readBody(context, PlannedAnswer);
         planned = planned.filter((one) => one.path !== plan.path || one.method !== plan.method);
         if (plan.times > 0) planned.push(plan);
         return answer(context);
@@ -130,37 +126,42 @@ export function createTestKnobs(): TestKnobs {
       routes.get('/requests', (context) => answer(context, requests));
 
       routes.post('/sockets/drop', async (context) => {
-        const { email } = await bodyOf(context);
-        sockets.drop(email === undefined ? undefined : accountOf(email));
+        const { email } = await readBody(context, OfAccount);
+        sockets.drop(email ? accountOf(email) : undefined);
         return answer(context);
       });
       routes.post('/sockets/emit', async (context) => {
-        const { email, event, payload } = await bodyOf(context);
-        sockets.send(accountOf(email), textOf(event), payload);
+        const { email, event, payload } = await readBody(context, SocketEvent);
+        sockets.send(accountOf(email), event, payload);
         return answer(context);
       });
 
       routes.post('/sessions/end', async (context) => {
-        sessions.endAll(accountOf((await bodyOf(context)).email));
+        sessions.endAll(accountOf((await readBody(context, OfAccount)).email));
         return answer(context);
       });
       routes.post('/sessions/life', async (context) => {
-        sessions.setAccessLife((numberOf((await bodyOf(context)).seconds) ?? ACCESS_LIFE) * 1000);
+        const { seconds = ACCESS_LIFE } = await readBody(context, v.object({ seconds: v.optional(v.number()) }));
+        sessions.setAccessLife(seconds * 1000);
         return answer(context);
       });
 
       routes.post('/clock', async (context) => {
-        ahead += numberOf((await bodyOf(context)).advanceMs) ?? 0;
+        const { advanceMs } = await readBody(context, v.object({ advanceMs: v.number() }));
+        ahead += advanceMs;
         return answer(context, { now: Date.now() + ahead });
       });
       routes.post('/facts', async (context) => {
-        const { season = facts.season, geo = facts.geo, update } = await bodyOf(context);
-        facts = { season, geo, update: isRecord(update) ? update : facts.update };
+        const { season = facts.season, geo = facts.geo, update = facts.update } = await readBody(context, Facts);
+        facts = { season, geo, update };
         return answer(context);
       });
       routes.post('/calendar-hidden', async (context) => {
-        const { profileId, imdbIds } = await bodyOf(context);
-        library.setCalendarHidden(textOf(profileId), listOf(imdbIds).map(textOf));
+        const { profileId, imdbIds } = await readBody(
+          context,
+          v.object({ profileId: v.string(), imdbIds: v.array(v.string()) }),
+        );
+        library.setCalendarHidden(profileId, imdbIds);
         return answer(context);
       });
 

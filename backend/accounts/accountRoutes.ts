@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
+import * as v from 'valibot';
 import { answer } from '../http/answer';
-import { bodyOf, textOf } from '../http/input';
+import { readBody, Text } from '../http/body';
 import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Profiles } from '../profiles/profiles';
@@ -18,38 +19,37 @@ export interface AccountServices {
   forgetAccount: (accountId: string) => void;
 }
 
+const Credentials = v.object({ email: Text, password: Text });
+const Registration = v.object({ ...Credentials.entries, username: Text, uiLanguage: Text, profileName: Text });
+const WithRefreshToken = v.object({ refreshToken: Text });
+
 export function authRoutes(services: AccountServices) {
   const { accounts, sessions, emailCodes, profiles, requireAccount, forgetAccount } = services;
   const routes = new Hono<SignedIn>();
   const signedIn = (account: Account) => ({ user: publicAccount(account), tokens: sessions.start(account.id) });
 
   routes.post('/register', async (context) => {
-    const body = await bodyOf(context);
-    const account = await accounts.register({
-      email: textOf(body.email),
-      username: textOf(body.username),
-      password: textOf(body.password),
-      language: textOf(body.uiLanguage),
-    });
-    const profileName = textOf(body.profileName).trim().slice(0, 50);
+    const { uiLanguage, ...body } = await readBody(context, Registration);
+    const account = await accounts.register({ ...body, language: uiLanguage });
+    const profileName = body.profileName.trim().slice(0, 50);
     if (profileName) profiles.createFirst(account.id, profileName);
     emailCodes.send(account.id, account.email);
     return answer(context, signedIn(account));
   });
 
   routes.post('/login', async (context) => {
-    const body = await bodyOf(context);
-    return answer(context, signedIn(await accounts.signIn(textOf(body.email), textOf(body.password))));
+    const { email, password } = await readBody(context, Credentials);
+    return answer(context, signedIn(await accounts.signIn(email, password)));
   });
 
   routes.post('/refresh', async (context) => {
-    const token = textOf((await bodyOf(context)).refreshToken);
+    const token = (await readBody(context, WithRefreshToken)).refreshToken;
     if (!token) throw refusal(400, 'invalidRefreshToken');
     return answer(context, { tokens: sessions.refresh(token) });
   });
 
   routes.post('/logout', async (context) => {
-    sessions.endByToken(textOf((await bodyOf(context)).refreshToken));
+    sessions.endByToken((await readBody(context, WithRefreshToken)).refreshToken);
     return answer(context);
   });
 
@@ -60,7 +60,7 @@ export function authRoutes(services: AccountServices) {
 
   routes.post('/verify-email', requireAccount, async (context) => {
     const { accountId } = context.var.caller;
-    const code = textOf((await bodyOf(context)).code);
+    const { code } = await readBody(context, v.object({ code: Text }));
     if (!accounts.get(accountId).emailVerified) {
       emailCodes.use(accountId, code);
       accounts.confirmEmail(accountId);
@@ -77,12 +77,12 @@ export function authRoutes(services: AccountServices) {
 
   routes.post('/account/delete', requireAccount, async (context) => {
     const { accountId } = context.var.caller;
-    const { password, confirmation } = await bodyOf(context);
+    const { password, confirmation } = await readBody(context, v.object({ password: Text, confirmation: Text }));
     if (confirmation !== 'DELETE') {
       throw refusal(400, 'typeDeleteToConfirmYouReally', { code: 'CONFIRMATION_REQUIRED' });
     }
-    if (!textOf(password)) throw refusal(400, 'passwordIsRequiredToDeleteYour');
-    if (!(await accounts.isPassword(accountId, textOf(password)))) throw refusal(403, 'incorrectPassword');
+    if (!password) throw refusal(400, 'passwordIsRequiredToDeleteYour');
+    if (!(await accounts.isPassword(accountId, password))) throw refusal(403, 'incorrectPassword');
     sessions.endAll(accountId);
     forgetAccount(accountId);
     return answer(context);

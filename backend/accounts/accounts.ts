@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Clock } from '../clock';
 import { invalid, refusal } from '../http/refusal';
+import { createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
 import { isSecret, type KeptSecret, keepSecret } from './secrets';
 
@@ -14,6 +15,7 @@ export interface Account {
   createdAt: number;
 }
 
+const PASSWORD_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const USERNAME = /^[A-Za-z0-9_.-]{2,32}$/;
 
@@ -41,6 +43,10 @@ export function createAccounts(store: Store, clock: Clock) {
   const everyone = () => [...accounts.of('everyone').values()];
   const save = (account: Account) => accounts.set('everyone', account.id, account);
   const byEmail = (email: string) => everyone().find((account) => account.email === email.trim().toLowerCase());
+  // By address, so that one without an account is treated alike.
+  const guesses = createThrottle(clock, PASSWORD_GUESSES);
+  const isPasswordOf = (email: string, password: string) =>
+    guesses.guess(email.trim().toLowerCase(), () => isSecret(password, byEmail(email)?.password));
   const get = (accountId: string) => {
     const account = accounts.get('everyone', accountId);
     if (!account) throw refusal(401, 'sessionRevoked');
@@ -81,16 +87,17 @@ export function createAccounts(store: Store, clock: Clock) {
 
     async signIn(email: string, password: string): Promise<Account> {
       const account = byEmail(email);
-      const known = await isSecret(password, account?.password);
+      const known = await isPasswordOf(email, password);
       if (!account || !known) throw refusal(401, 'invalidEmailOrPassword');
       return account;
     },
 
-    isPassword: (accountId: string, password: string) => isSecret(password, get(accountId).password),
+    isPassword: (accountId: string, password: string) => isPasswordOf(get(accountId).email, password),
     checkPassword,
     async setPassword(accountId: string, password: string) {
       const kept = await keepSecret(password);
       save({ ...get(accountId), password: kept });
+      guesses.reset(get(accountId).email);
     },
     confirmEmail: (accountId: string) => save({ ...get(accountId), emailVerified: true }),
     remove: (accountId: string) => accounts.delete('everyone', accountId),

@@ -1,10 +1,19 @@
-import { type Context, Hono } from 'hono';
+import { Hono } from 'hono';
 import { html } from 'hono/html';
+import * as v from 'valibot';
+import type { Clock } from '../clock';
+import { readForm, Text } from '../http/body';
 import { Refusal } from '../http/refusal';
+import { createThrottle } from '../http/throttle';
 import { webPage } from '../http/webPage';
 import type { Accounts } from './accounts';
 import type { EmailCodes } from './emailCodes';
 import type { Sessions } from './sessions';
+
+/** Each code is good for five guesses. */
+const CODES_PER_ADDRESS = { limit: 3, windowMs: 15 * 60_000 };
+const Trimmed = v.pipe(Text, v.trim());
+const Form = v.object({ email: Trimmed, code: Trimmed, password: Text });
 
 const NOTE = 'This Kinzo sends no mail: the code stands where it was started, on the console.';
 const page = (title: string, content: unknown, note = NOTE) => webPage('Kinzo', title, content, note);
@@ -31,22 +40,24 @@ const askForCode = (email: string, problem = '') =>
   );
 
 /** Where the app sends whoever forgot the password. It tells nobody which addresses have an account. */
-export function passwordSite(accounts: Accounts, emailCodes: EmailCodes, sessions: Sessions) {
-  const read = async (context: Context) => {
-    const { email, code, password } = await context.req.parseBody();
-    return { email: String(email ?? '').trim(), code: String(code ?? '').trim(), password: String(password ?? '') };
-  };
-
+export function passwordSite(clock: Clock, accounts: Accounts, emailCodes: EmailCodes, sessions: Sessions) {
+  const codesSent = createThrottle(clock, CODES_PER_ADDRESS);
   const site = new Hono();
   site.get('/', (context) => context.html(askForAddress));
   site.post('/code', async (context) => {
-    const { email } = await read(context);
+    const { email } = await readForm(context, Form);
+    try {
+      codesSent.take(email.toLowerCase());
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return context.html(askForCode(email, error.message), error.status, error.headers);
+    }
     const account = accounts.byEmail(email);
     if (account) emailCodes.send(account.id, account.email, 'password');
     return context.html(askForCode(email));
   });
   site.post('/', async (context) => {
-    const { email, code, password } = await read(context);
+    const { email, code, password } = await readForm(context, Form);
     const account = accounts.byEmail(email);
     try {
       accounts.checkPassword(password);

@@ -4,6 +4,8 @@ import texts from '../../src/i18n/en/apiErrors.json';
 /** The app finds the text in the user's language by its key; the English one goes along for whoever does not know it. */
 export type RefusalKey = keyof typeof texts extends `api.errors.${infer Key}` ? Key : never;
 
+export const isRefusalKey = (key: string): key is RefusalKey => `api.errors.${key}` in texts;
+
 const textOf = (key: RefusalKey) => texts[`api.errors.${key}`].replaceAll("''", "'");
 
 /** Thrown by a route; the caller gets it as the answer. */
@@ -17,15 +19,24 @@ export class Refusal extends Error {
   }
 }
 
-export function refusal(status: ContentfulStatusCode, key: RefusalKey, more: Record<string, unknown> = {}): Refusal {
+export function refusal(
+  status: ContentfulStatusCode,
+  key: RefusalKey,
+  more: Record<string, unknown> = {},
+  headers: Record<string, string> = {},
+): Refusal {
   const text = textOf(key);
-  return new Refusal(status, {
-    success: false,
-    error: text,
-    message: text,
-    messageKey: `api.errors.${key}`,
-    ...more,
-  });
+  return new Refusal(
+    status,
+    {
+      success: false,
+      error: text,
+      message: text,
+      messageKey: `api.errors.${key}`,
+      ...more,
+    },
+    headers,
+  );
 }
 
 /** For input that only a faulty client sends: no user reads it in another language. `field` names what was wrong. */

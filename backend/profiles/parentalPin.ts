@@ -1,47 +1,57 @@
+import * as v from 'valibot';
 import type { Accounts } from '../accounts/accounts';
 import { isSecret, type KeptSecret, keepSecret } from '../accounts/secrets';
-import type { Input } from '../http/input';
-import { textOf } from '../http/input';
+import type { Clock } from '../clock';
+import { Text } from '../http/body';
 import { refusal } from '../http/refusal';
 import type { Caller } from '../http/signedIn';
+import { createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
 import type { Profiles } from './profiles';
+
+const PIN_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
+
+export const PinProof = v.object({ currentPin: Text, accountPassword: Text });
+type PinProof = v.InferOutput<typeof PinProof>;
+export const NewPin = v.object({
+  ...PinProof.entries,
+  pin: v.pipe(Text, v.regex(/^\d{4}$/, 'pinMustBeExactly4Digits')),
+});
 
 export type ParentalPin = ReturnType<typeof createParentalPin>;
 
 /** One PIN for the whole account. */
-export function createParentalPin(store: Store, accounts: Accounts, profiles: Profiles) {
+export function createParentalPin(store: Store, clock: Clock, accounts: Accounts, profiles: Profiles) {
   const pins = store.table<KeptSecret>('pins');
+  const guesses = createThrottle(clock, PIN_GUESSES);
+  const isSet = (accountId: string) => pins.get(accountId, 'pin') !== undefined;
+  const isRight = (accountId: string, pin: string) =>
+    guesses.guess(accountId, () => isSecret(pin, pins.get(accountId, 'pin')));
 
   /** The account's password always does, since it is the way out for whoever forgot the PIN. */
-  async function checkMayChange({ accountId, profileId }: Caller, input: Input) {
-    const accountPassword = textOf(input.accountPassword);
+  async function checkMayChange({ accountId, profileId }: Caller, { currentPin, accountPassword }: PinProof) {
     if (accountPassword) {
       if (await accounts.isPassword(accountId, accountPassword)) return;
       throw refusal(403, 'thatAccountPasswordIsIncorrect', { code: 'INVALID_ACCOUNT_PASSWORD' });
     }
     const profile = profiles.list(accountId).find(({ id }) => id === profileId);
     if (profile?.isKid) throw refusal(403, 'aKidsProfileCanTSet', { code: 'KID_PROFILE_PIN_LOCKED' });
-    const pin = pins.get(accountId, 'pin');
-    if (pin && !(await isSecret(textOf(input.currentPin), pin))) throw refusal(403, 'currentPinOrAccountPasswordIs');
+    if (isSet(accountId) && !(await isRight(accountId, currentPin)))
+      throw refusal(403, 'currentPinOrAccountPasswordIs');
   }
 
   return {
-    isSet: (accountId: string) => pins.get(accountId, 'pin') !== undefined,
+    isSet,
+    isRight,
 
-    async isRight(accountId: string, pin: string): Promise<boolean> {
-      return isSecret(pin, pins.get(accountId, 'pin'));
-    },
-
-    async set(caller: Caller, input: Input) {
-      const pin = textOf(input.pin);
-      if (!/^\d{4}$/.test(pin)) throw refusal(400, 'pinMustBeExactly4Digits');
-      await checkMayChange(caller, input);
+    async set(caller: Caller, { pin, ...proof }: v.InferOutput<typeof NewPin>) {
+      await checkMayChange(caller, proof);
       pins.set(caller.accountId, 'pin', await keepSecret(pin));
+      guesses.reset(caller.accountId);
     },
 
-    async remove(caller: Caller, input: Input) {
-      await checkMayChange(caller, input);
+    async remove(caller: Caller, proof: PinProof) {
+      await checkMayChange(caller, proof);
       pins.delete(caller.accountId, 'pin');
     },
   };

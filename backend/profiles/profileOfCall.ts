@@ -1,5 +1,4 @@
 import type { Context } from 'hono';
-import { textOf } from '../http/input';
 import type { SignedIn } from '../http/signedIn';
 import type { Profiles } from './profiles';
 
@@ -7,8 +6,8 @@ export type ProfileOfCall = ReturnType<typeof createProfileOfCall>;
 
 /** The profile that a call is about: the one in its body, else in its address, else the one the app speaks for. */
 export function createProfileOfCall(profiles: Profiles) {
-  return (context: Context<SignedIn>, named?: unknown): string => {
+  return (context: Context<SignedIn>, named?: string): string => {
     const { accountId, profileId } = context.var.caller;
-    return profiles.get(accountId, textOf(named) || context.req.query('profileId') || profileId).id;
+    return profiles.get(accountId, named || context.req.query('profileId') || profileId).id;
   };
 }

@@ -1,10 +1,10 @@
 import { Hono } from 'hono';
+import * as v from 'valibot';
 import { answer } from '../http/answer';
-import { bodyOf, textOf } from '../http/input';
-import { invalid } from '../http/refusal';
+import { readBody, Text } from '../http/body';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
-import type { ParentalPin } from './parentalPin';
-import { type Profile, type Profiles, publicProfile } from './profiles';
+import { NewPin, type ParentalPin, PinProof } from './parentalPin';
+import { type Profile, ProfileFields, type Profiles, publicProfile } from './profiles';
 
 const THEMES = ['nimbo', 'graphite', 'aurora', 'prism', 'ember', 'grove', 'blossom', 'gilded'];
 
@@ -22,7 +22,7 @@ export function profileRoutes(profiles: Profiles, pin: ParentalPin, requireAccou
     return context.json({ success: true, profiles: list });
   });
   routes.post('/', async (context) => {
-    const profile = profiles.create(context.var.caller, await bodyOf(context));
+    const profile = profiles.create(context.var.caller, await readBody(context, ProfileFields));
     return context.json({ success: true, profile: publicProfile(profile) }, 201);
   });
 
@@ -32,8 +32,7 @@ export function profileRoutes(profiles: Profiles, pin: ParentalPin, requireAccou
   });
   routes.patch('/theme', async (context) => {
     const { caller } = context.var;
-    const themeId = textOf((await bodyOf(context)).themeId);
-    if (!THEMES.includes(themeId)) throw invalid('themeId', 'There is no such theme');
+    const { themeId } = await readBody(context, v.object({ themeId: v.picklist(THEMES) }));
     const profile = profiles.get(caller.accountId, caller.profileId);
     if (profile.theme.themeId === themeId) return answer(context, themeOf(profile));
     const changed = { ...profile, theme: { themeId, revision: profile.theme.revision + 1 } };
@@ -44,20 +43,25 @@ export function profileRoutes(profiles: Profiles, pin: ParentalPin, requireAccou
   routes.get('/pin', (context) => answer(context, { hasPin: pin.isSet(context.var.caller.accountId) }));
   routes.post('/pin/verify', async (context) => {
     const { accountId } = context.var.caller;
-    const valid = await pin.isRight(accountId, textOf((await bodyOf(context)).pin));
+    const body = await readBody(context, v.object({ pin: Text }));
+    const valid = await pin.isRight(accountId, body.pin);
     return answer(context, { valid, hasPin: pin.isSet(accountId) });
   });
   routes.post('/pin', async (context) => {
-    await pin.set(context.var.caller, await bodyOf(context));
+    await pin.set(context.var.caller, await readBody(context, NewPin));
     return answer(context);
   });
   routes.delete('/pin', async (context) => {
-    await pin.remove(context.var.caller, await bodyOf(context));
+    await pin.remove(context.var.caller, await readBody(context, PinProof));
     return answer(context);
   });
 
   routes.patch('/:id', async (context) => {
-    const profile = profiles.change(context.var.caller, context.req.param('id'), await bodyOf(context));
+    const profile = profiles.change(
+      context.var.caller,
+      context.req.param('id'),
+      await readBody(context, ProfileFields),
+    );
     return context.json({ success: true, profile: publicProfile(profile) });
   });
   routes.delete('/:id', (context) => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import * as v from 'valibot';
 import { type Clock, isoTime } from '../clock';
-import type { Input } from '../http/input';
 import { Refusal, refusal } from '../http/refusal';
 import type { Caller } from '../http/signedIn';
 import type { Store } from '../store/store';
@@ -20,6 +20,16 @@ export interface Profile {
 const MOST_PROFILES = 8;
 const LONGEST = { avatarImage: 200, avatarColor: 20, avatarIcon: 20 } as const;
 
+const OptionalText = v.nullish(v.string());
+export const ProfileFields = v.object({
+  name: OptionalText,
+  isKid: v.nullish(v.boolean()),
+  avatarImage: OptionalText,
+  avatarColor: OptionalText,
+  avatarIcon: OptionalText,
+});
+type ProfileFields = v.InferOutput<typeof ProfileFields>;
+
 export const publicProfile = ({ theme: _theme, ...profile }: Profile) => profile;
 
 export type Profiles = ReturnType<typeof createProfiles>;
@@ -37,8 +47,8 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
     return profile;
   }
 
-  function checkName(accountId: string, value: unknown, ownId?: string): string {
-    const name = typeof value === 'string' ? value.trim() : '';
+  function checkName(accountId: string, value: ProfileFields['name'], ownId?: string): string {
+    const name = value?.trim();
     if (!name) throw refusal(400, 'profileNameIsRequired');
     if (name.length > 50) throw refusal(400, 'profileNameMustBe50Characters');
     const taken = list(accountId).some(
@@ -48,11 +58,11 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
     return name;
   }
 
-  function looks(input: Input) {
+  function looks(input: ProfileFields) {
     const given: Partial<Record<keyof typeof LONGEST, string>> = {};
-    for (const [field, longest] of Object.entries(LONGEST)) {
+    for (const field of ['avatarImage', 'avatarColor', 'avatarIcon'] as const) {
       const value = input[field];
-      if (typeof value === 'string') given[field as keyof typeof LONGEST] = value.slice(0, longest);
+      if (value != null) given[field] = value.slice(0, LONGEST[field]);
     }
     return given;
   }
@@ -85,7 +95,7 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       save({ accountId, deviceId: null }, fresh(name));
     },
 
-    create(caller: Caller, input: Input): Profile {
+    create(caller: Caller, input: ProfileFields): Profile {
       const { accountId, profileId } = caller;
       const existing = list(accountId);
       const name = checkName(accountId, input.name);
@@ -100,10 +110,10 @@ export function createProfiles(store: Store, clock: Clock, changes: Changes) {
       return profile;
     },
 
-    change(caller: Caller, id: string, input: Input): Profile {
+    change(caller: Caller, id: string, input: ProfileFields): Profile {
       const { accountId, profileId } = caller;
       const profile = get(accountId, id);
-      const isKid = typeof input.isKid === 'boolean' ? input.isKid : profile.isKid;
+      const isKid = input.isKid ?? profile.isKid;
       if (isKid && isMain(accountId, id)) throw refusal(400, 'theMainProfileCannotBeA');
       if ((isKid || profile.isKid) && !isMain(accountId, profileId)) throw refusal(403, 'onlyTheMainProfileCanManage');
       const name = input.name === undefined ? profile.name : checkName(accountId, input.name, id);

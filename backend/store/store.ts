@@ -1,3 +1,4 @@
+import { isDeeperThan } from '../http/body';
 import type { Change, Journal } from './journal';
 
 /**
@@ -32,11 +33,6 @@ const none = new Map<string, never>();
 
 /** JSON is read at any depth but written only to a few thousand: one such record would fail every write after it. */
 const DEEPEST = 200;
-
-const isDeeperThan = (levels: number, value: unknown): boolean =>
-  typeof value === 'object' &&
-  value !== null &&
-  (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));
 
 /** Without a journal the records live as long as the process. */
 export function createStore(journal?: Journal): Store {

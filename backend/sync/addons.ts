@@ -1,9 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type Clock, timeOf } from '../clock';
-import { isRecord, listOf, numberOf, textOf } from '../http/input';
-import { invalid } from '../http/refusal';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
+import type { SentAddon } from './syncBodies';
 
 export interface Addon {
   id: string;
@@ -33,33 +32,13 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
   const consents = store.table<true>('trackingConsents');
   const list = (accountId: string) => [...addons.of(accountId).values()].sort((a, b) => a.sortOrder - b.sortOrder);
 
-  function readAddon(value: unknown, index: number): Addon {
-    const row = isRecord(value) ? value : {};
-    const id = textOf(row.id);
-    if (!id) throw invalid('id', 'An addon needs an id');
-    let manifest = row.manifest ?? null;
-    try {
-      if (typeof manifest === 'string') manifest = JSON.parse(manifest);
-    } catch {
-      throw invalid('manifest', 'The manifest of an addon must be JSON');
-    }
-    return {
-      id,
-      manifestUrl: textOf(row.manifestUrl),
-      manifest,
-      enabled: row.enabled !== false,
-      sortOrder: numberOf(row.sortOrder) ?? index,
-      disabledCapabilities: listOf(row.disabledCapabilities),
-    };
-  }
-
   return {
     list,
     get: (accountId: string, id: string) => addons.get(accountId, id) ?? null,
     state: (accountId: string) => states.get(accountId, 'list'),
 
     /** Takes a device's whole list, unless it is older than the one that stands. */
-    replace(writer: Writer, rows: unknown[], clientUpdatedAt: unknown): boolean {
+    replace(writer: Writer, rows: SentAddon[], clientUpdatedAt: unknown): boolean {
       const { accountId } = writer;
       const now = clock.now();
       const state = states.get(accountId, 'list');
@@ -67,7 +46,7 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
       if (state && changedAt < state.changedAt) return false;
 
       const before = addons.of(accountId);
-      const after = new Map(rows.map(readAddon).map((addon) => [addon.id, addon]));
+      const after = new Map(rows.map((row, index) => [row.id, { ...row, sortOrder: row.sortOrder ?? index }]));
       const removed = [...before.keys()].filter((id) => !after.has(id));
       const changed = [...after.values()].filter((addon) => !isDeepStrictEqual(before.get(addon.id), addon));
       states.set(accountId, 'list', {

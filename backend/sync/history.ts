@@ -1,9 +1,9 @@
 import { type Clock, deletionTime, isoTime, timeOf } from '../clock';
-import { countOf, type Input, isRecord, listOf, numberOf, textOf } from '../http/input';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 import type { Dismissals } from './dismissals';
+import type { EpisodeMarks, HistorySave } from './syncBodies';
 
 /** A film or episode as someone left it. A film's row has no season and episode at all. */
 export interface HistoryRow {
@@ -41,7 +41,6 @@ export interface WatchedElsewhere {
 }
 
 const WATCHED_RATIO = 0.945;
-const ANIME_CATALOGUES = ['kitsu', 'mal', 'anilist', 'anidb'];
 
 export const rowKey = (imdbId: string, season?: number | null, episode?: number | null) =>
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;
@@ -51,17 +50,6 @@ export const isWatched = (row: HistoryRow) =>
     ? row.progressSeconds / row.durationSeconds >= WATCHED_RATIO
     : row.progress >= 95;
 
-function readImdbId(value: unknown): string {
-  const imdbId = textOf(value);
-  if (!imdbId || imdbId.length > 20) throw refusal(400, 'invalidImdbId');
-  return imdbId;
-}
-
-function readAnimeRef(value: unknown): string | undefined {
-  if (!isRecord(value) || !ANIME_CATALOGUES.includes(textOf(value.ns))) return undefined;
-  return `${value.ns}:${value.id}:${value.episode}`;
-}
-
 export type History = ReturnType<typeof createHistory>;
 export type SaveOutcome = { row: HistoryRow } | { ignoredReason: string; row?: HistoryRow };
 
@@ -69,7 +57,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
   const history = store.table<HistoryRow>('history');
   /** When a row, the unfinished rows of a title or the whole history were deleted. */
   const deletions = store.table<number>('historyDeletions');
-  const playing = new Map<string, Input>();
+  const playing = new Map<string, object>();
 
   const list = (profileId: string) => [...history.of(profileId).values()];
   const keyOf = (row: HistoryRow) => rowKey(row.imdbId, row.season, row.episode);
@@ -115,42 +103,42 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     return (timeOf(row.watchedAt) ?? 0) < deletedAt;
   }
 
-  function readRow(body: Input, previous: (key: string) => HistoryRow | undefined): HistoryRow {
-    const imdbId = readImdbId(body.imdbId);
-    const type = body.mediaType;
-    if (type !== 'movie' && type !== 'series') throw refusal(400, 'mediatypeMustBeMovieOrSeries');
-    const season = type === 'series' ? countOf(body.season) : undefined;
-    const episode = type === 'series' ? countOf(body.episode) : undefined;
+  function readRow(body: HistorySave, previous: (key: string) => HistoryRow | undefined): HistoryRow {
+    const { imdbId, mediaType: type } = body;
+    const season = type === 'series' ? (body.season ?? undefined) : undefined;
+    const episode = type === 'series' ? (body.episode ?? undefined) : undefined;
     if (type === 'series' && (season === undefined || episode === undefined)) {
       throw refusal(400, 'seriesHistoryRequiresSeasonAndEpisode');
     }
     const before = previous(rowKey(imdbId, season, episode));
-    const durationSeconds = Math.max(1, numberOf(body.durationSeconds) ?? 1);
-    const progressSeconds = Math.min(durationSeconds, Math.max(0, numberOf(body.progressSeconds) ?? 0));
+    const durationSeconds = Math.max(1, body.durationSeconds ?? 1);
+    const progressSeconds = Math.min(durationSeconds, Math.max(0, body.progressSeconds ?? 0));
     const now = isoTime(clock.now());
     const knowsNext = 'nextEp' in body || body.isSeriesFinale === true || !before;
     const next = knowsNext ? body : before;
-    const animeRef = readAnimeRef(body.animeRef) ?? before?.animeRef;
+    const animeRef = body.animeRef
+      ? `${body.animeRef.ns}:${body.animeRef.id}:${body.animeRef.episode}`
+      : before?.animeRef;
     const row: HistoryRow = {
       imdbId,
       type,
       ...(season !== undefined && { season }),
       ...(episode !== undefined && { episode }),
       progress: (progressSeconds / durationSeconds) * 100,
-      currentTime: numberOf(body.currentTime) ?? progressSeconds,
+      currentTime: body.currentTime ?? progressSeconds,
       duration: durationSeconds,
       progressSeconds,
       durationSeconds,
-      watchedAt: timeOf(body.clientUpdatedAt) === undefined ? now : textOf(body.clientUpdatedAt),
+      watchedAt: timeOf(body.clientUpdatedAt) === undefined ? now : body.clientUpdatedAt,
       updatedAt: now,
-      title: textOf(body.title) || (before?.title ?? null),
-      poster: textOf(body.poster) || (before?.poster ?? null),
-      episodeTitle: textOf(body.episodeTitle) || (before?.episodeTitle ?? null),
+      title: body.title || (before?.title ?? null),
+      poster: body.poster || (before?.poster ?? null),
+      episodeTitle: body.episodeTitle || (before?.episodeTitle ?? null),
       ...('nextEp' in next && { nextEp: next.nextEp, nextSeas: next.nextSeas ?? null }),
       isSeriesFinale: next.isSeriesFinale === true,
       ...(animeRef !== undefined && { animeRef }),
     };
-    for (const field of ['subtitleId', 'subtitleOffset', 'audioTrackId']) {
+    for (const field of ['subtitleId', 'subtitleOffset', 'audioTrackId'] as const) {
       if (body[field] !== undefined && body[field] !== null) row[field] = body[field];
     }
     if (!before || !isWatched(before) || isWatched(row)) return row;
@@ -163,7 +151,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     list,
     get: (profileId: string, key: string) => history.get(profileId, key) ?? null,
 
-    save(writer: Writer, profileId: string, body: Input): SaveOutcome {
+    save(writer: Writer, profileId: string, body: HistorySave): SaveOutcome {
       const row = readRow(body, (key) => history.get(profileId, key));
       if (wasDeletedSince(profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
       const kept = history.get(profileId, keyOf(row));
@@ -175,17 +163,10 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     },
 
     /** Marks episodes as watched or not, without any playing. */
-    mark(writer: Writer, profileId: string, body: Input, at = clock.now()) {
-      const imdbId = readImdbId(body.imdbId);
+    mark(writer: Writer, profileId: string, body: EpisodeMarks, at = clock.now()) {
+      const { imdbId } = body;
       const now = isoTime(clock.now());
-      const rows = listOf(body.episodes).map((value): HistoryRow => {
-        const wanted = isRecord(value) ? value : {};
-        const season = countOf(wanted.season);
-        const episode = countOf(wanted.episode);
-        if (season === undefined || episode === undefined) {
-          throw refusal(400, 'seriesHistoryRequiresSeasonAndEpisode');
-        }
-        const seconds = numberOf(wanted.runtimeSeconds);
+      const rows = body.episodes.map(({ season, episode, runtimeSeconds: seconds }): HistoryRow => {
         return {
           imdbId,
           type: 'series',
@@ -196,12 +177,11 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
           ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
           watchedAt: isoTime(at),
           updatedAt: now,
-          title: textOf(body.title) || null,
-          poster: textOf(body.poster) || null,
+          title: body.title || null,
+          poster: body.poster || null,
         };
       });
-      if (rows.length === 0) throw refusal(400, 'itemsMustBeANonEmpty');
-      if (body.watched === true) {
+      if (body.watched) {
         save(writer, profileId, rows);
         return;
       }
@@ -223,8 +203,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
      * With an episode, that row goes. For a whole title only what is unfinished goes, since what was watched stays
      * watched; this is how the app takes a title off "continue watching". What was played since `at` stays.
      */
-    delete(writer: Writer, profileId: string, id: string, season?: number, episode?: number, at = clock.now()) {
-      const imdbId = readImdbId(id);
+    delete(writer: Writer, profileId: string, imdbId: string, season?: number, episode?: number, at = clock.now()) {
       const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId && (timeOf(row.watchedAt) ?? 0) <= at);
       if (season === undefined && episode === undefined) {
         noteDeletion(profileId, `unfinished ${imdbId}`, at);
@@ -274,7 +253,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     },
 
     /** What a profile watches at this moment, as the app last said. Not kept. */
-    setPlaying(profileId: string, report: Input) {
+    setPlaying(profileId: string, report: object) {
       playing.set(profileId, report);
     },
     playing: (profileId: string) => playing.get(profileId) ?? null,

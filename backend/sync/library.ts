@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type Clock, deletionTime, isoTime, timeOf } from '../clock';
-import { isRecord, textOf } from '../http/input';
-import { invalid, refusal } from '../http/refusal';
+import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 import type { Dismissals } from './dismissals';
+import type { LibraryTitle } from './syncBodies';
 
 export interface LibraryRow {
   imdbId: string;
@@ -30,7 +30,7 @@ const holdsMore = (row: LibraryRow) =>
   row.isFavorite === true ||
   row.watched === true ||
   row.userRating != null ||
-  textOf(row.notes).trim() !== '' ||
+  (typeof row.notes === 'string' && row.notes.trim() !== '') ||
   (Array.isArray(row.tags) && row.tags.length > 0);
 
 export type Library = ReturnType<typeof createLibrary>;
@@ -64,17 +64,6 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     return rows.map((row) => ({ ...row, addedAt: times.get(row) ?? row.addedAt }));
   }
 
-  function readRow(value: unknown): LibraryRow {
-    const row = isRecord(value) ? value : {};
-    const imdbId = textOf(row.imdbId);
-    if (!imdbId || imdbId.length > 20) throw refusal(422, 'invalidImdbId', { details: [{ field: 'imdbId' }] });
-    if (row.type !== 'movie' && row.type !== 'series') {
-      throw refusal(422, 'typeMustBeMovieOrSeries', { details: [{ field: 'type' }] });
-    }
-    const addedAt = timeOf(row.addedAt) === undefined ? isoTime(clock.now()) : textOf(row.addedAt);
-    return { ...row, imdbId, type: row.type, title: textOf(row.title), addedAt };
-  }
-
   /** The row as it stands after a device sent its own; nothing when the account's is as new or newer. */
   function merge(sent: LibraryRow, kept: LibraryRow | undefined): LibraryRow | undefined {
     if (kept && changeTime(sent) <= changeTime(kept)) return undefined;
@@ -101,12 +90,11 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     get: (profileId: string, imdbId: string) => library.get(profileId, imdbId) ?? null,
 
     /** A device's whole library, of which most stands already. The later edit of a title wins. */
-    push(writer: Writer, profileId: string, values: unknown[]) {
-      if (values.length > 1000) throw invalid('library', 'At most 1000 titles at once');
+    push(writer: Writer, profileId: string, titles: LibraryTitle[]) {
       const fresh: LibraryRow[] = [];
       const changed: LibraryRow[] = [];
-      for (const value of values) {
-        const sent = readRow(value);
+      for (const title of titles) {
+        const sent = timeOf(title.addedAt) === undefined ? { ...title, addedAt: isoTime(clock.now()) } : title;
         const kept = library.get(profileId, sent.imdbId);
         const deletedAt = changes.deletedAt(writer.accountId, profileId, 'library', sent.imdbId);
         if (deletedAt !== undefined && changeTime(sent) <= deletedAt) continue;

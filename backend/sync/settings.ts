@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { Input } from '../http/input';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 
@@ -7,12 +6,12 @@ export type Settings = ReturnType<typeof createSettings>;
 
 /** Each profile's settings, kept as the app sent them: what they mean is the app's matter. */
 export function createSettings(store: Store, changes: Changes) {
-  const settings = store.table<Input>('settings');
+  const settings = store.table<Record<string, unknown>>('settings');
   const get = (profileId: string) => settings.get(profileId, 'values') ?? null;
 
   return {
     get,
-    set(writer: Writer, profileId: string, values: Input) {
+    set(writer: Writer, profileId: string, values: Record<string, unknown>) {
       if (isDeepStrictEqual(get(profileId), values)) return;
       settings.set(profileId, 'values', values);
       changes.record(writer, { profileId, resource: 'settings', resourceId: profileId });

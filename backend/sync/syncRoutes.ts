@@ -1,10 +1,12 @@
 import { Hono } from 'hono';
+import * as v from 'valibot';
 import { isoTime } from '../clock';
 import { answer, answerFlat } from '../http/answer';
-import { bodyOf, countOf, isRecord, listOf } from '../http/input';
-import { invalid } from '../http/refusal';
+import { readBody } from '../http/body';
+import { countOf } from '../http/input';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
+import { AddonList, Dated, LibraryPush, SettingsPush } from './syncBodies';
 import { createSyncReads, type SyncReadServices } from './syncReads';
 
 export interface SyncServices extends SyncReadServices {
@@ -31,15 +33,14 @@ export function syncRoutes(services: SyncServices) {
   );
 
   routes.post('/library', async (context) => {
-    const body = await bodyOf(context);
-    library.push(context.var.caller, profileOf(context, body.profileId), listOf(body.library));
+    const body = await readBody(context, LibraryPush);
+    library.push(context.var.caller, profileOf(context, body.profileId), body.library);
     return context.json({ success: true });
   });
 
   routes.get('/settings', (context) => answerFlat(context, { settings: settings.get(profileOf(context)) }));
   routes.post('/settings', async (context) => {
-    const body = await bodyOf(context);
-    if (!isRecord(body.settings)) throw invalid('settings', 'Settings must be an object');
+    const body = await readBody(context, SettingsPush);
     settings.set(context.var.caller, profileOf(context, body.profileId), body.settings);
     return answer(context);
   });
@@ -54,11 +55,11 @@ export function syncRoutes(services: SyncServices) {
     });
   });
   routes.put('/addons', async (context) => {
-    const body = await bodyOf(context);
-    return answer(context, { applied: addons.replace(context.var.caller, listOf(body.addons), body.clientUpdatedAt) });
+    const body = await readBody(context, AddonList);
+    return answer(context, { applied: addons.replace(context.var.caller, body.addons, body.clientUpdatedAt) });
   });
   routes.delete('/addons', async (context) => {
-    const body = await bodyOf(context);
+    const body = await readBody(context, Dated);
     return answer(context, { applied: addons.replace(context.var.caller, [], body.clientUpdatedAt) });
   });
 
@@ -66,8 +67,7 @@ export function syncRoutes(services: SyncServices) {
     answer(context, { addonIds: addons.consents(profileOf(context)) }),
   );
   routes.put('/addons/tracking-consent/:addonId', async (context) => {
-    const { consent } = await bodyOf(context);
-    if (typeof consent !== 'boolean') throw invalid('consent', 'Consent must be true or false');
+    const { consent } = await readBody(context, v.object({ consent: v.boolean() }));
     addons.setConsent(profileOf(context), context.req.param('addonId'), consent);
     return answer(context, { consent });
   });

@@ -2,7 +2,8 @@ import { Hono } from 'hono';
 import { type Accounts, publicAccount } from '../accounts/accounts';
 import { type Clock, clientTime } from '../clock';
 import { answer } from '../http/answer';
-import { bodyOf, countOf } from '../http/input';
+import { checked, readBody } from '../http/body';
+import { countOf } from '../http/input';
 import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
@@ -10,6 +11,7 @@ import type { Dismissals } from './dismissals';
 import type { History } from './history';
 import { exportFormats } from './historyExport';
 import type { Library } from './library';
+import { Dated, EpisodeMarks, HistorySave, NowPlaying, TitleId, WatchedChange, WatchlistChange } from './syncBodies';
 
 export interface UserServices {
   clock: Clock;
@@ -33,29 +35,29 @@ export function userRoutes(services: UserServices) {
     answer(context, { imdbIds: library.calendarHidden(profileOf(context)) }),
   );
   routes.delete('/library/:imdbId', async (context) => {
-    const madeAt = clientTime(clock, (await bodyOf(context)).clientUpdatedAt);
+    const madeAt = clientTime(clock, (await readBody(context, Dated)).clientUpdatedAt);
     library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'), madeAt);
     return answer(context);
   });
   routes.patch('/library/:imdbId/watchlist', async (context) => {
-    const { value, clientUpdatedAt } = await bodyOf(context);
+    const { value, clientUpdatedAt } = await readBody(context, WatchlistChange);
     const madeAt = clientTime(clock, clientUpdatedAt);
-    library.setWatchlist(context.var.caller, profileOf(context), context.req.param('imdbId'), value === true, madeAt);
+    library.setWatchlist(context.var.caller, profileOf(context), context.req.param('imdbId'), value, madeAt);
     return answer(context);
   });
   routes.patch('/library/:imdbId/watched', async (context) => {
-    const { watched, mediaType, clientUpdatedAt } = await bodyOf(context);
+    const { watched, mediaType, clientUpdatedAt } = await readBody(context, WatchedChange);
     const madeAt = clientTime(clock, clientUpdatedAt);
     const { caller } = context.var;
     const profileId = profileOf(context);
     const imdbId = context.req.param('imdbId');
-    library.setWatched(caller, profileId, imdbId, watched === true, madeAt);
-    if (watched === false && mediaType === 'movie') history.unwatchMovie(caller, profileId, imdbId, madeAt);
+    library.setWatched(caller, profileId, imdbId, watched, madeAt);
+    if (!watched && mediaType === 'movie') history.unwatchMovie(caller, profileId, imdbId, madeAt);
     return answer(context);
   });
 
   routes.post('/history', async (context) => {
-    const body = await bodyOf(context);
+    const body = await readBody(context, HistorySave);
     const outcome = history.save(context.var.caller, profileOf(context, body.profileId), body);
     if ('ignoredReason' in outcome) {
       const { ignoredReason, row } = outcome;
@@ -64,12 +66,12 @@ export function userRoutes(services: UserServices) {
     return context.json({ success: true, applied: true, data: outcome.row });
   });
   routes.post('/history/playing', async (context) => {
-    const body = await bodyOf(context);
+    const body = await readBody(context, NowPlaying);
     history.setPlaying(profileOf(context, body.profileId), body);
     return answer(context);
   });
   routes.post('/history/mark', async (context) => {
-    const body = await bodyOf(context);
+    const body = await readBody(context, EpisodeMarks);
     history.mark(context.var.caller, profileOf(context), body, clientTime(clock, body.clientUpdatedAt));
     return answer(context);
   });
@@ -82,7 +84,7 @@ export function userRoutes(services: UserServices) {
     return context.body(text, 200, { 'Content-Type': format.type });
   });
   routes.delete('/history', async (context) => {
-    const madeAt = clientTime(clock, (await bodyOf(context)).clientUpdatedAt);
+    const madeAt = clientTime(clock, (await readBody(context, Dated)).clientUpdatedAt);
     history.clear(context.var.caller, profileOf(context), madeAt);
     return answer(context);
   });
@@ -95,10 +97,10 @@ export function userRoutes(services: UserServices) {
     history.delete(
       context.var.caller,
       profileOf(context),
-      context.req.param('imdbId'),
+      checked(TitleId, context.req.param('imdbId')),
       countOf(season),
       countOf(episode),
-      clientTime(clock, (await bodyOf(context)).clientUpdatedAt),
+      clientTime(clock, (await readBody(context, Dated)).clientUpdatedAt),
     );
     return answer(context);
   });

@@ -7,7 +7,7 @@ import type { Store } from '../store/store';
 import type { Writer } from '../sync/changes';
 import { type History, type HistoryRow, isWatched, type WatchedElsewhere } from '../sync/history';
 import type { Library } from '../sync/library';
-import { entryOf, type Shelf, sampleAccount, type TrackerEntry } from './trackerAccount';
+import { entryOf, type ListStatus, sampleAccount, type TrackerEntry } from './trackerAccount';
 
 export interface TrackerKind {
   id: 'simkl' | 'pindle';
@@ -100,7 +100,7 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     return { watched, saved };
   }
 
-  async function shelve(profileId: string, imdbId: string, shelf: Shelf, known?: HistoryRow) {
+  async function setStatus(profileId: string, imdbId: string, shelf: ListStatus, known?: HistoryRow) {
     const now = isoTime(clock.now());
     const title = (await getTitles()).titles.find(({ id }) => id === imdbId);
     const row = library.get(profileId, imdbId);
@@ -185,15 +185,15 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
 
     removePlayback: (profileId: string, imdbId: string) => playbacks.delete(profileId, imdbId),
     removeEntry: (profileId: string, imdbId: string) => entries.delete(profileId, imdbId),
-    shelve,
+    setStatus,
 
     async sendOnlyHere(profileId: string) {
       const found = linked(profileId);
       const { watched, saved } = onlyHere(profileId);
       for (const row of watched) {
-        await shelve(profileId, row.imdbId, row.type === 'movie' ? 'watched' : 'watching', row);
+        await setStatus(profileId, row.imdbId, row.type === 'movie' ? 'watched' : 'watching', row);
       }
-      for (const row of saved) await shelve(profileId, row.imdbId, 'planned');
+      for (const row of saved) await setStatus(profileId, row.imdbId, 'planned');
       links.set(profileId, 'link', { ...found, sentUntil: clock.now() });
     },
   };

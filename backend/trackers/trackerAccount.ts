@@ -2,7 +2,7 @@ import type { KnownTitle } from '../metadata/titles';
 import type { WatchedElsewhere } from '../sync/history';
 
 /** Where a title stands in a tracker's lists. Each tracker has its own words for it. */
-export type Shelf = 'watching' | 'waiting' | 'planned' | 'paused' | 'dropped' | 'watched';
+export type ListStatus = 'watching' | 'waiting' | 'planned' | 'paused' | 'dropped' | 'watched';
 
 export interface TrackerEntry {
   imdbId: string;
@@ -12,14 +12,14 @@ export interface TrackerEntry {
   poster: string | null;
   /** The tracker's own number of the title. */
   trackerId: number;
-  shelf: Shelf;
+  shelf: ListStatus;
   addedAt: string;
   lastWatchedAt: string | null;
 }
 
 const DAY = 86_400_000;
 
-export const entryOf = (title: KnownTitle, shelf: Shelf, addedAt: string, lastWatchedAt: string | null) => ({
+export const entryOf = (title: KnownTitle, shelf: ListStatus, addedAt: string, lastWatchedAt: string | null) => ({
   imdbId: title.id,
   type: title.type,
   title: title.name,
@@ -32,7 +32,7 @@ export const entryOf = (title: KnownTitle, shelf: Shelf, addedAt: string, lastWa
 });
 
 /**
- * What someone who has long used a tracker would have there: titles on every shelf, a series in the middle, an episode
+ * What someone who has long used a tracker would have there: titles with every status, a series in the middle, an episode
  * half seen. `shift` gives each tracker other titles.
  */
 export function sampleAccount(titles: KnownTitle[], shift: number, now: number) {
@@ -41,7 +41,7 @@ export function sampleAccount(titles: KnownTitle[], shift: number, now: number) 
   const daysAgo = (days: number) => new Date(now - days * DAY).toISOString();
   const pick = (type: string, index: number) => titles.filter((title) => title.type === type)[index + shift];
 
-  const films: [number, Shelf][] = [
+  const films: [number, ListStatus][] = [
     [2, 'watched'],
     [5, 'watched'],
     [8, 'planned'],
@@ -58,7 +58,7 @@ export function sampleAccount(titles: KnownTitle[], shift: number, now: number) 
     watched.push({ imdbId, type, title, poster, runtimeSeconds: runtime * 60, progress: 100, at: seenAt });
   }
 
-  const series: [number, Shelf, number][] = [
+  const series: [number, ListStatus, number][] = [
     [0, 'watching', 3],
     [2, 'paused', 1],
     [4, 'planned', 0],

@@ -1,14 +1,15 @@
 import { type Context, Hono } from 'hono';
+import * as v from 'valibot';
 import { isoTime } from '../clock';
 import { answer } from '../http/answer';
-import { bodyOf, isRecord, listOf, textOf } from '../http/input';
+import { readBody, Text } from '../http/body';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
 import type { Tracker } from './tracker';
-import type { Shelf, TrackerEntry } from './trackerAccount';
+import type { ListStatus, TrackerEntry } from './trackerAccount';
 import { siteOf } from './trackerSite';
 
-const simklWords: Record<Shelf, string> = {
+const simklWords: Record<ListStatus, string> = {
   watching: 'watching',
   waiting: 'watching',
   planned: 'plantowatch',
@@ -16,7 +17,7 @@ const simklWords: Record<Shelf, string> = {
   dropped: 'dropped',
   watched: 'completed',
 };
-const pindleWords: Record<Shelf, string> = {
+const pindleWords: Record<ListStatus, string> = {
   watching: 'watching',
   waiting: 'waiting',
   planned: 'planning',
@@ -24,6 +25,12 @@ const pindleWords: Record<Shelf, string> = {
   dropped: 'dropped',
   watched: 'watched',
 };
+
+const Flag = v.optional(v.boolean());
+const Title = v.object({ imdbId: Text });
+const TrackerSettings = v.object({ importWatchedHistory: Flag, syncWatchlist: Flag });
+const WatchlistChange = v.object({ items: v.optional(v.array(Title), []), remove: Flag });
+const WatchedMark = v.object({ ...Title.entries, watched: Flag });
 
 /** A profile's linked account on a tracker, as the app reaches it: never directly, always through the account. */
 export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requireAccount: RequireAccount) {
@@ -92,11 +99,7 @@ export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requir
     return status(context);
   });
   routes.post('/settings', async (context) => {
-    const { importWatchedHistory, syncWatchlist } = await bodyOf(context);
-    const settings = {
-      ...(typeof importWatchedHistory === 'boolean' && { importWatchedHistory }),
-      ...(typeof syncWatchlist === 'boolean' && { syncWatchlist }),
-    };
+    const settings = await readBody(context, TrackerSettings);
     return answer(context, { settings: tracker.change(profileOf(context), { settings }) });
   });
   routes.post('/sync', async (context) => {
@@ -129,7 +132,7 @@ export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requir
     }),
   );
   routes.post(isSimkl ? '/playback/remove' : '/playing/remove', async (context) => {
-    tracker.removePlayback(profileOf(context), textOf((await bodyOf(context)).imdbId));
+    tracker.removePlayback(profileOf(context), (await readBody(context, Title)).imdbId);
     return answer(context);
   });
   routes.post('/disconnect', (context) => {
@@ -161,24 +164,24 @@ export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requir
     return answer(context, { userCode, verificationUrl: `${siteFor(context)}pin`, interval: 5, expiresIn: 900 });
   });
   routes.post('/pin/poll', async (context) => {
-    const { userCode } = await bodyOf(context);
-    return answer(context, { status: tracker.stateOf(textOf(userCode), profileOf(context)) });
+    const { userCode } = await readBody(context, v.object({ userCode: Text }));
+    return answer(context, { status: tracker.stateOf(userCode, profileOf(context)) });
   });
   routes.post('/watchlist/sync', async (context) => {
-    const { items, remove } = await bodyOf(context);
+    const { items, remove } = await readBody(context, WatchlistChange);
     const profileId = profileOf(context);
     tracker.linked(profileId);
-    for (const imdbId of listOf(items).map((one) => textOf(isRecord(one) ? one.imdbId : ''))) {
-      if (remove === true) tracker.removeEntry(profileId, imdbId);
-      else if (imdbId) await tracker.shelve(profileId, imdbId, 'planned');
+    for (const { imdbId } of items) {
+      if (remove) tracker.removeEntry(profileId, imdbId);
+      else if (imdbId) await tracker.setStatus(profileId, imdbId, 'planned');
     }
     return answer(context);
   });
   routes.post('/mark-watched', async (context) => {
-    const { imdbId, watched } = await bodyOf(context);
+    const { imdbId, watched } = await readBody(context, WatchedMark);
     const profileId = profileOf(context);
     tracker.linked(profileId);
-    if (textOf(imdbId)) await tracker.shelve(profileId, textOf(imdbId), watched === true ? 'watched' : 'planned');
+    if (imdbId) await tracker.setStatus(profileId, imdbId, watched ? 'watched' : 'planned');
     return answer(context);
   });
   return routes;

@@ -1,5 +1,7 @@
 import { Hono } from 'hono';
 import { html } from 'hono/html';
+import * as v from 'valibot';
+import { readForm, Text } from '../http/body';
 import { webPage } from '../http/webPage';
 import type { Tracker } from './tracker';
 
@@ -32,8 +34,8 @@ export function trackerSite(tracker: Tracker) {
     return context.html(approval(html`<input type="hidden" name="code" value="${request}" />`));
   });
   site.post('/approve', async (context) => {
-    const { code, username } = await context.req.parseBody();
-    const isKnown = tracker.approve(String(code ?? ''), String(username || 'sample-viewer').slice(0, 40));
+    const { code, username } = await readForm(context, v.object({ code: Text, username: Text }));
+    const isKnown = tracker.approve(code, (username || 'sample-viewer').slice(0, 40));
     if (!isKnown)
       return context.html(approval(codeField, 'Nobody waits for that code. Check it, or ask for a new one.'), 400);
     return context.html(page('Connected', 'You can close this page and go back to Kinzo.'));

@@ -2,7 +2,8 @@ import type { Clock } from '#/core/clock';
 import type { ApiClient, ApiEnvelope, ApiRequestOptions } from '#/core/requests/apiClient';
 import { RequestFailure } from '#/core/requests/requestClient';
 import { clientTime } from '../../backend/clock';
-import { countOf, type Input, listOf } from '../../backend/http/input';
+import { checked } from '../../backend/http/body';
+import { countOf, type Input } from '../../backend/http/input';
 import { Refusal } from '../../backend/http/refusal';
 import { createStore } from '../../backend/store/store';
 import { createChanges, type Writer } from '../../backend/sync/changes';
@@ -10,6 +11,7 @@ import { createDismissals } from '../../backend/sync/dismissals';
 import { createHistory } from '../../backend/sync/history';
 import { createLibrary } from '../../backend/sync/library';
 import type { LiveSockets } from '../../backend/sync/liveSockets';
+import { EpisodeMarks, HistorySave, LibraryPush } from '../../backend/sync/syncBodies';
 import { createSyncReads } from '../../backend/sync/syncReads';
 
 interface Call {
@@ -40,7 +42,8 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
     'GET /sync/revisions': ({ writer, profileId, query }) =>
       reads.revisions(writer, profileId, countOf(query.afterRevision), PAGE_SIZE),
     'GET /sync/changes': ({ writer, profileId, query }) => reads.changes(writer, profileId, query.since),
-    'POST /sync/library': ({ writer, profileId, body }) => library.push(writer, profileId, listOf(body.library)),
+    'POST /sync/library': ({ writer, profileId, body }) =>
+      library.push(writer, profileId, checked(LibraryPush, body).library),
     'DELETE /user/library/': ({ writer, profileId, id, body }) => library.remove(writer, profileId, id, madeAt(body)),
     'PATCH /user/library/watchlist': ({ writer, profileId, id, body }) =>
       library.setWatchlist(writer, profileId, id, body.value === true, madeAt(body)),
@@ -49,12 +52,13 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
       history.unwatchMovie(writer, profileId, id, madeAt(body));
     },
     'POST /user/history': ({ writer, profileId, body }) => {
-      const outcome = history.save(writer, profileId, body);
+      const outcome = history.save(writer, profileId, checked(HistorySave, body));
       return 'ignoredReason' in outcome
         ? { ignored: true, ignoredReason: outcome.ignoredReason }
         : { data: outcome.row };
     },
-    'POST /user/history/mark': ({ writer, profileId, body }) => history.mark(writer, profileId, body, madeAt(body)),
+    'POST /user/history/mark': ({ writer, profileId, body }) =>
+      history.mark(writer, profileId, checked(EpisodeMarks, body), madeAt(body)),
     'DELETE /user/history': ({ writer, profileId, body }) => history.clear(writer, profileId, madeAt(body)),
     'DELETE /user/history/': ({ writer, profileId, id, query, body }) =>
       history.delete(writer, profileId, id, countOf(query.season), countOf(query.episode), madeAt(body)),

@@ -1,5 +1,7 @@
 import { createStore } from 'zustand/vanilla';
+import { RequestFailure } from '#/core/requests/requestClient';
 import { t } from '#/i18n/messages';
+import { pinErrorText } from './pinErrors';
 import { PIN_LENGTH } from './pinManagerRules';
 import type { PinService } from './pinService';
 
@@ -41,8 +43,10 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
     try {
       // Whoever typed the right PIN may go on, even if it was for a question that they closed meanwhile.
       if ((await verifyPin(pin)).valid) return answer(true);
-    } catch {
-      error = t('~1mz9dh2');
+    } catch (failure) {
+      // After too many wrong ones even the right PIN is refused, and "try again" would be bad advice.
+      const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;
+      error = isThrottled ? pinErrorText(failure, t('~1mz9dh2')) : t('~1mz9dh2');
     }
     if (asked === settle) store.setState({ ...blank, error });
   }

@@ -1,0 +1,64 @@
+import type { Context } from 'hono';
+import * as v from 'valibot';
+import { invalid, isRefusalKey, Refusal, refusal } from './refusal';
+
+/** Far beyond what the app sends, and well within what the store can write. */
+const MAX_DEPTH = 64;
+
+export const isDeeperThan = (levels: number, value: unknown): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));
+
+const unreadable = (error: string) => new Refusal(400, { success: false, error });
+
+/**
+ * The value as the schema types it. A check whose message is a refusal's key, as in `v.string('invalidImdbId')`, is
+ * answered 400 with that text; any other 422 with the name of the field.
+ */
+export function checked<Schema extends v.GenericSchema>(schema: Schema, value: unknown): v.InferOutput<Schema> {
+  const result = v.safeParse(schema, value, { abortEarly: true });
+  if (result.success) return result.output;
+  const [issue] = result.issues;
+  if (isRefusalKey(issue.message)) throw refusal(400, issue.message);
+  const field = String(issue.path?.findLast(({ key }) => typeof key === 'string')?.key ?? 'body');
+  // The library's own messages repeat the value, which may be a password.
+  throw invalid(field, `${field} is missing or not valid`);
+}
+
+/** The JSON object that the caller sent, checked. No body counts as an empty object. */
+export async function readBody<Schema extends v.GenericSchema>(context: Context, schema: Schema) {
+  const text = await context.req.text();
+  let body: unknown;
+  try {
+    body = JSON.parse(text.trim() || '{}');
+  } catch {
+    // Refused below, like all that is no object.
+  }
+  if (typeof body !== 'object' || body === null || Array.isArray(body)) {
+    throw unreadable('The body must be a JSON object');
+  }
+  if (isDeeperThan(MAX_DEPTH, body)) throw unreadable('The body is nested too deeply');
+  return checked(schema, body);
+}
+
+/** The fields of a web page's form, checked. */
+export async function readForm<Schema extends v.GenericSchema>(context: Context, schema: Schema) {
+  const fields = await context.req.parseBody().catch(() => {
+    throw unreadable('The form cannot be read');
+  });
+  return checked(schema, fields);
+}
+
+/** A text that counts as empty when it is absent or null. */
+export const Text = v.nullish(v.string(), '');
+/** A whole number that isn't negative. */
+export const Count = v.pipe(v.number(), v.safeInteger(), v.minValue(0));
+/** An object whose fields are the app's matter. */
+export const AnyObject = v.pipe(
+  v.unknown(),
+  v.check((value) => !Array.isArray(value)),
+  v.looseObject({}),
+);
+/** For JSON that arrives inside a text, where the body's own depth says nothing. */
+export const ShallowValue = v.custom<unknown>((value) => !isDeeperThan(MAX_DEPTH, value));

@@ -1,0 +1,78 @@
+import { afterAll, afterEach, expect, test } from 'vitest';
+import { serve } from '../server/serve';
+import { type AccountDevice, backendClient } from '../tests/backend';
+import { createBackend } from './backend';
+
+const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+const { address } = await serve(backend.app, 0);
+const client = backendClient(address);
+afterEach(() => client.reset());
+afterAll(() => backend.close());
+
+const postForm = (path: string, fields: Record<string, string>) =>
+  fetch(address + path, { method: 'POST', body: new URLSearchParams(fields) });
+
+test.each<[string, string, (device: AccountDevice, isRight: boolean) => object]>([
+  ['sign-in', '/auth/login', ({ email, password }, isRight) => ({ email, password: isRight ? password : 'W' })],
+  ['the PIN', '/profiles/pin/verify', (_, isRight) => ({ pin: isRight ? '1234' : '0000' })],
+  ['changing the PIN', '/profiles/pin', (_, isRight) => ({ pin: '1111', currentPin: isRight ? '1234' : '0000' })],
+  [
+    'the way out of a forgotten PIN',
+    '/profiles/pin',
+    ({ password }, isRight) => ({ pin: '1111', accountPassword: isRight ? password : 'W' }),
+  ],
+])('%s takes ten guesses, also all at once, and then none for a while', async (_what, path, bodyOf) => {
+  const device = await client.createAccount();
+  await device.ask('POST', '/profiles/pin', { pin: '1234' });
+  const guess = (isRight: boolean) => device.call('POST', path, bodyOf(device, isRight));
+  const answers = await Promise.all(Array.from({ length: 25 }, () => guess(false)));
+  expect(answers.filter(({ status }) => status !== 429)).toHaveLength(10);
+  const refused = await guess(true);
+  expect([refused.status, refused.body.messageKey]).toEqual([429, 'api.errors.tooManyRequestsPleaseTryAgain']);
+  await client.advanceClock(Number(refused.headers.get('retry-after')) * 1000);
+  expect((await guess(true)).status).toBe(200);
+});
+
+test('the password page sends three codes and then waits, whether the address has an account or not', async () => {
+  const { email } = await client.createAccount();
+  for (const to of [email, 'nobody@example.org']) {
+    const statuses: number[] = [];
+    for (const typed of [to, to.toUpperCase(), ` ${to}`, to]) {
+      statuses.push((await postForm('/sites/password/code', { email: typed })).status);
+    }
+    expect(statuses).toEqual([200, 200, 200, 429]);
+  }
+  const code = await client.lastCode(email);
+  expect((await postForm('/sites/password', { email, code, password: 'Another1x' })).status).toBe(200);
+});
+
+test('no body, however broken, is answered with 500 or spoils the export', async () => {
+  const device = await client.createAccount();
+  const odd = { toString: 1 };
+  const deep = '['.repeat(5000) + ']'.repeat(5000);
+  const title = { imdbId: 'tt1', type: 'movie' };
+  const save = { imdbId: 'tt1', mediaType: 'series', season: 1, episode: 1 };
+  const send = async (method: string, path: string, body: string, type = 'application/json') => {
+    const { accessToken } = device.tokens;
+    const headers = { Authorization: `Bearer ${accessToken}`, 'X-Profile-Id': device.profileId, 'Content-Type': type };
+    return (await fetch(address + path, { method, headers, body })).status;
+  };
+
+  const cases: [string, string, object, number][] = [
+    ['POST', '/sync/library', { library: [{ ...title, year: odd }] }, 422],
+    ['POST', '/sync/library', { library: [{ ...title, userRating: odd }] }, 422],
+    ['POST', '/user/history', { ...save, animeRef: { ns: 'mal', id: odd, episode: 1 } }, 422],
+    ['PUT', '/sync/addons', { addons: [{ id: 'a', manifest: deep }] }, 422],
+    ['POST', '/sync/settings', { settings: [] }, 422],
+  ];
+  for (const [method, path, body, status] of cases) {
+    expect(await send(method, path, JSON.stringify(body)), path).toBe(status);
+  }
+  expect(await send('POST', '/sync/settings', `{"settings":{"a":${deep}}}`)).toBe(400);
+  expect((await device.call('GET', '/user/history/export?format=csv')).status).toBe(200);
+
+  const writes = backend.app.routes.filter(({ method, path }) => /^P/.test(method) && !/^\/test|logout/.test(path));
+  for (const { method, path } of writes) {
+    expect(await send(method, path, '--x\r\nbroken', 'multipart/form-data; boundary=x'), path).toBeLessThan(500);
+  }
+});

@@ -1,0 +1,89 @@
+import * as v from 'valibot';
+import { AnyObject, Count, ShallowValue, Text } from '../http/body';
+
+const OptionalText = v.nullish(v.string());
+const OptionalNumber = v.nullish(v.pipe(v.number(), v.finite()));
+const Flag = v.optional(v.boolean());
+const MAX_ID_LENGTH = 20;
+
+export const TitleId = v.pipe(Text, v.nonEmpty('invalidImdbId'), v.maxLength(MAX_ID_LENGTH, 'invalidImdbId'));
+
+/** A write that says when it was made. */
+export const Dated = v.object({ clientUpdatedAt: OptionalText });
+
+/** Fields that are not listed travel with the title. */
+const LibraryTitle = v.looseObject({
+  imdbId: v.pipe(v.string(), v.nonEmpty(), v.maxLength(MAX_ID_LENGTH)),
+  type: v.picklist(['movie', 'series']),
+  title: Text,
+  year: OptionalNumber,
+  userRating: OptionalNumber,
+  addedAt: Text,
+  updatedAt: v.optional(v.string()),
+  isInLibrary: Flag,
+  watchlist: Flag,
+  isFavorite: Flag,
+  watched: Flag,
+});
+export type LibraryTitle = v.InferOutput<typeof LibraryTitle>;
+
+export const LibraryPush = v.object({
+  profileId: Text,
+  library: v.pipe(v.optional(v.array(LibraryTitle), []), v.maxLength(1000)),
+});
+export const WatchlistChange = v.object({ ...Dated.entries, value: v.boolean() });
+export const WatchedChange = v.object({ ...Dated.entries, watched: v.boolean(), mediaType: Text });
+
+export const HistorySave = v.object({
+  profileId: Text,
+  imdbId: TitleId,
+  mediaType: v.pipe(Text, v.picklist(['movie', 'series'], 'mediatypeMustBeMovieOrSeries')),
+  season: v.nullish(Count),
+  episode: v.nullish(Count),
+  title: Text,
+  poster: Text,
+  episodeTitle: Text,
+  currentTime: OptionalNumber,
+  progressSeconds: OptionalNumber,
+  durationSeconds: OptionalNumber,
+  clientUpdatedAt: Text,
+  nextEp: OptionalNumber,
+  nextSeas: OptionalNumber,
+  isSeriesFinale: v.nullish(v.boolean()),
+  animeRef: v.nullish(
+    v.object({ ns: v.picklist(['kitsu', 'mal', 'anilist', 'anidb']), id: v.string(), episode: Count }),
+  ),
+  subtitleId: OptionalText,
+  subtitleOffset: OptionalNumber,
+  audioTrackId: OptionalText,
+});
+export type HistorySave = v.InferOutput<typeof HistorySave>;
+
+export const NowPlaying = v.looseObject({ profileId: Text });
+
+export const EpisodeMarks = v.object({
+  ...Dated.entries,
+  imdbId: TitleId,
+  watched: v.boolean(),
+  episodes: v.pipe(
+    v.optional(v.array(v.object({ season: Count, episode: Count, runtimeSeconds: OptionalNumber })), []),
+    v.nonEmpty('itemsMustBeANonEmpty'),
+  ),
+  title: Text,
+  poster: Text,
+});
+export type EpisodeMarks = v.InferOutput<typeof EpisodeMarks>;
+
+export const SettingsPush = v.object({ profileId: Text, settings: AnyObject });
+
+const SentAddon = v.object({
+  id: v.pipe(v.string(), v.nonEmpty()),
+  manifestUrl: Text,
+  manifest: v.nullish(v.union([v.pipe(v.string(), v.parseJson(), ShallowValue), AnyObject]), null),
+  enabled: v.nullish(v.boolean(), true),
+  sortOrder: OptionalNumber,
+  disabledCapabilities: v.nullish(v.array(v.string()), []),
+});
+export type SentAddon = v.InferOutput<typeof SentAddon>;
+
+export const AddonList = v.object({ ...Dated.entries, addons: v.optional(v.array(SentAddon), []) });
