@@ -3,9 +3,11 @@ import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { useProfiles } from '#/account/ProfileProvider';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
+import { onTitleForgotten } from '#/library/libraryNews';
 import { onAppStateChange } from '#/platform/device/appState';
 import { clearImageMemory, onMemoryWarning } from '#/platform/pictures/imageMemory';
 import { initAudioDecoderCapabilities, initDvConversionCapabilities } from '#/playback/session/decoderCapabilities';
+import { forgetCachedLinks } from '#/sources/linkCache';
 import { applyBaseOrientation, watchDeviceClass } from '#/ui/layout/deviceOrientation';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 import { WinterHost } from '#/ui/winter/WinterHost';
@@ -21,6 +23,7 @@ export function App() {
 
   useEffect(() => releaseMemoryWhenIdle({ onAppStateChange, onMemoryWarning, clearImageMemory }), []);
   useEffect(() => watchDeviceClass(), []);
+  useEffect(() => onTitleForgotten(forgetCachedLinks), []);
   useEffect(() => {
     void applyBaseOrientation();
     void initAudioDecoderCapabilities();

@@ -20,7 +20,7 @@ const PLACES = [
   /\b([\da-f]{40})\b/i,
 ];
 
-function decoded(text: string): string | undefined {
+export function percentDecoded(text: string): string | undefined {
   try {
     return decodeURIComponent(text);
   } catch {
@@ -31,7 +31,7 @@ function decoded(text: string): string | undefined {
 /** The info hash that a magnet link, an address or another text names. */
 export function extractInfoHash(text: string | null | undefined): string | undefined {
   if (!text) return undefined;
-  for (const candidate of [text, decoded(text)]) {
+  for (const candidate of [text, percentDecoded(text)]) {
     for (const place of candidate === undefined ? [] : PLACES) {
       const found = place.exec(candidate ?? '')?.[1];
       if (found) return normalizeInfoHash(found) ?? found.toLowerCase();

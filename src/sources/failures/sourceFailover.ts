@@ -1,0 +1,75 @@
+import { t } from '#/i18n/messages';
+import type { FailedSources } from '#/ui/navigation/failedSources';
+
+/** So many times in a row the app goes on to another source by itself. */
+export const MAX_SOURCE_ADVANCES = 3;
+
+export interface SourceAdvanceContext {
+  /** The profile's setting. */
+  autoSwitch: boolean;
+  bothEnginesFailed: boolean;
+  /** The app picked the source, not the viewer. */
+  appPick: boolean;
+  /** The app's pick was a dead link before the first frame. */
+  deadAppPick: boolean;
+  isLocal: boolean;
+  fromMediaServer: boolean;
+  inParty: boolean;
+  /** The same release is looked for again instead. */
+  reResolveFirst: boolean;
+  /** How many sources failed before this one. */
+  failedBefore: number;
+}
+
+export function shouldAdvanceSource(facts: SourceAdvanceContext): boolean {
+  const failedForGood = (facts.bothEnginesFailed && facts.appPick) || facts.deadAppPick;
+  const mustStay = facts.isLocal || facts.fromMediaServer || facts.inParty || facts.reResolveFirst;
+  return facts.autoSwitch && failedForGood && !mustStay && facts.failedBefore < MAX_SOURCE_ADVANCES;
+}
+
+/** Names a file of a torrent, under whichever address it is offered. */
+export const sourceKey = (infoHash: string | null | undefined, fileIdx: number | null | undefined): string | null =>
+  infoHash ? `${infoHash.toLowerCase()}:${fileIdx ?? ''}` : null;
+
+const withEntry = (list: string[] = [], entry: string | null | undefined) =>
+  entry && !list.includes(entry) ? [...list, entry] : [...list];
+
+export function withFailedSource(
+  previous: FailedSources | undefined,
+  failed: { url?: string | null; infoHash?: string | null; fileIdx?: number | null },
+  reason?: string,
+  firstType?: string,
+): FailedSources {
+  return {
+    urls: withEntry(previous?.urls, failed.url),
+    keys: withEntry(previous?.keys, sourceKey(failed.infoHash, failed.fileIdx)),
+    reason: reason || previous?.reason,
+    firstType: previous?.firstType ?? firstType,
+  };
+}
+
+interface SourceDescription {
+  urls: (string | undefined)[];
+  key: string | null;
+  playable: boolean;
+}
+
+/** The first that can play and has failed neither under one of its addresses nor as the same file. */
+export function pickNextSource<Stream>(
+  streams: readonly Stream[],
+  failed: FailedSources,
+  describe: (stream: Stream) => SourceDescription,
+): Stream | null {
+  const isUntried = ({ urls, key, playable }: SourceDescription) =>
+    playable && !(key && failed.keys.includes(key)) && !urls.some((url) => url && failed.urls.includes(url));
+  return streams.find((stream) => isUntried(describe(stream))) ?? null;
+}
+
+/** Keeps the reason's first sentence only: its second would tell the viewer to try another source. */
+export function noSourceLeftText(reason: string | null | undefined): string {
+  const sentence = (reason ?? '')
+    .trim()
+    .split(/[.!?](?:\s|$)/, 1)[0]!
+    .replace(/[.\s]+$/, '');
+  return sentence ? t('~k9zp1k', { r: sentence }) : t('~13k8sly');
+}

@@ -1,0 +1,98 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import { uriComponent } from '#/addons/protocol/addonAddress';
+import { normalizeInfoHash, percentDecoded } from '#/addons/streams/infoHash';
+import type { Fields } from '#/core/records';
+
+/** The torrent that a stream points to. */
+export interface P2pSource {
+  /** 40 hexadecimal digits in lower case. */
+  infoHash: string;
+  fileIdx: number | null;
+  trackers: string[];
+  fileName?: string | undefined;
+}
+
+const isTracker = (address: string) => /^(?:udp|https?):\/\//i.test(address);
+
+/** Reads a magnet link, or a bare hash. */
+function parseP2pUrl(given = ''): P2pSource | null {
+  const text = given.trim();
+  if (/^[\da-f]{40}$/i.test(text)) return { infoHash: text.toLowerCase(), fileIdx: null, trackers: [] };
+  if (!/^magnet:\?/i.test(text)) return null;
+  const parts = text.slice('magnet:?'.length).split('&');
+  const valuesOf = (key: string) =>
+    parts
+      .filter((part) => part.startsWith(`${key}=`))
+      .map((part) => part.slice(key.length + 1))
+      .map((value) => percentDecoded(value) ?? value);
+
+  const [infoHash] = valuesOf('xt').flatMap((value) => normalizeInfoHash(/^urn:btih:(.*)/i.exec(value)?.[1]) ?? []);
+  if (!infoHash) return null;
+  const index = valuesOf('so').findLast((value) => /^\d+$/.test(value));
+  return {
+    infoHash,
+    fileIdx: index === undefined ? null : Number(index),
+    trackers: [...new Set(valuesOf('tr').filter(isTracker))],
+    fileName: valuesOf('x.fn')
+      .findLast((value) => value.trim())
+      ?.trim(),
+  };
+}
+
+const trackersFromSources = (sources: readonly string[] = []): string[] =>
+  sources.flatMap((source) => /^tracker:(.*)/i.exec(source.trim())?.[1] ?? []).filter(isTracker);
+
+/** The stream's own fields hold. Its magnet link adds to them only when it names the same torrent. */
+export function p2pSourceOf(stream: AddonStream): P2pSource | null {
+  const magnet = parseP2pUrl(stream.url);
+  const infoHash = normalizeInfoHash(stream.infoHash);
+  const fileName = (stream.filename ?? stream.behaviorHints?.filename)?.trim() || magnet?.fileName;
+  if (!infoHash) return magnet && { ...magnet, fileName };
+  const same = magnet?.infoHash === infoHash ? magnet : null;
+  const trackers = trackersFromSources(stream.sources);
+  return {
+    infoHash,
+    fileIdx: stream.fileIdx !== undefined && stream.fileIdx >= 0 ? stream.fileIdx : (same?.fileIdx ?? null),
+    trackers: [...trackers, ...(same?.trackers.filter((tracker) => !trackers.includes(tracker)) ?? [])],
+    fileName,
+  };
+}
+
+/** Once a torrent plays from an address of this device, only the row that was chosen still knows which one it is. */
+export function p2pResumeIdentity(stream: AddonStream): { infoHash?: string; fileIdx?: number } {
+  const source = p2pSourceOf(stream);
+  return source ? { infoHash: source.infoHash, ...(source.fileIdx !== null && { fileIdx: source.fileIdx }) } : {};
+}
+
+const GIB = 1024 ** 3;
+
+/** Even without a cache the engine needs room for what it reads ahead. */
+const CACHE_BYTES = new Map(Object.entries({ off: GIB / 4, gb1: GIB, gb2: 2 * GIB, gb5: 5 * GIB, gb10: 10 * GIB }));
+
+export const cacheBytesFor = (cacheId: string): number => CACHE_BYTES.get(cacheId) ?? GIB;
+
+/** A streaming server's address from what the user typed; null when it is none. */
+export function normalizeServerUrl(typed: string): string | null {
+  const text = typed.trim();
+  const [, scheme, rest = ''] = /^(https?):\/\/(.*?)\/*$/i.exec(text.includes('://') ? text : `http://${text}`) ?? [];
+  return scheme && /^[^/?\s]+(?:[/?]|$)/.test(rest) ? `${scheme.toLowerCase()}://${rest}` : null;
+}
+
+export function serverStreamUrl(server: string, { infoHash, fileIdx, trackers }: P2pSource): string {
+  const query = trackers.map((tracker) => `tr=${uriComponent(tracker)}`).join('&');
+  return `${server}/${infoHash}/${fileIdx ?? -1}${query && `?${query}`}`;
+}
+
+/** Counts and a verdict of the engine's, and nothing that names the torrent. */
+export function p2pTelemetryContext(status: Fields): string {
+  const whole = (name: string) => (Number.isFinite(status[name]) ? Math.round(status[name] as number) : -1);
+  const { verdict } = status;
+  return [
+    'src=p2p',
+    `peers=${whole('peers_live')}`,
+    `seen=${whole('peers_seen')}`,
+    `trackers=${whole('trackers_answered')}/${whole('trackers_total')}`,
+    `ready_ms=${whole('ms_to_ready')}`,
+    `verdict=${typeof verdict === 'string' && /^[a-z_]{1,20}$/.test(verdict) ? verdict : 'unknown'}`,
+  ].join(' ');
+}

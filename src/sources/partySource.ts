@@ -1,0 +1,90 @@
+import { setBounded } from '#/core/caching';
+import { asRecord } from '#/core/records';
+import { sha256Hex } from '#/core/sha256';
+import type { ParsedStreamInfo } from './ranking/parsedStreamInfo';
+import { findInfoHash } from './sourceIdentity';
+
+/** What a party's host tells about the source it plays: enough to find the same file, and not which file it is. */
+export interface PartySource {
+  matchToken: string | null;
+  /** "4K · Dolby Vision · 58.3 GB". */
+  tags: string | null;
+  durationSec: number | null;
+  matchable: boolean;
+}
+
+export interface WireSource {
+  matchToken?: string;
+  tags?: string;
+  durationSec?: number;
+}
+
+type Maybe<Value> = Value | null | undefined;
+
+const MAX_TAGS_LENGTH = 80;
+const SAME_RUNTIME_SEC = 2;
+const MAX_KNOWN_TOKENS = 4000;
+
+const knownTokens = new Map<string, string>();
+
+const isPositive = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0;
+
+/** Only members know the room's key, so only they can tell which file a token stands for. */
+export function computeMatchToken(
+  matchKey: Maybe<string>,
+  hashOrLink: Maybe<string>,
+  fileIdx?: Maybe<number>,
+): string | null {
+  const hash = findInfoHash(hashOrLink);
+  if (!matchKey || !hash) return null;
+  const input = `${matchKey}|${hash}|${Number.isFinite(fileIdx) ? Math.trunc(fileIdx!) : -1}`;
+  if (!knownTokens.has(input)) setBounded(knownTokens, input, sha256Hex(input), MAX_KNOWN_TOKENS);
+  return knownTokens.get(input)!;
+}
+
+export function runtimeMatch(hostSec: Maybe<number>, ownSec: Maybe<number>): 'same' | 'different' | 'unknown' {
+  if (!isPositive(hostSec) || !isPositive(ownSec)) return 'unknown';
+  return Math.abs(hostSec - ownSec) <= SAME_RUNTIME_SEC ? 'same' : 'different';
+}
+
+export function buildSourceTags(info: Maybe<ParsedStreamInfo>): string {
+  if (!info) return '';
+  const { resBadge, hasDolbyVision, hasHDR10Plus, hasHDR10, isHDR, fileSize } = info;
+  const hdr =
+    (hasDolbyVision && 'Dolby Vision') || (hasHDR10Plus && 'HDR10+') || (hasHDR10 && 'HDR10') || (isHDR && 'HDR');
+  return [resBadge === '480p' ? 'SD' : resBadge, hdr, fileSize].filter(Boolean).join(' · ').slice(0, MAX_TAGS_LENGTH);
+}
+
+export interface HostSourceFacts {
+  infoHash?: Maybe<string>;
+  fileIdx?: Maybe<number>;
+  tags?: Maybe<string>;
+  durationSec?: Maybe<number>;
+}
+
+export function buildHostPartySource(matchKey: Maybe<string>, facts: HostSourceFacts): PartySource {
+  const matchToken = computeMatchToken(matchKey, facts.infoHash, facts.fileIdx);
+  return {
+    matchToken,
+    tags: facts.tags?.trim().slice(0, MAX_TAGS_LENGTH) || null,
+    durationSec: isPositive(facts.durationSec) ? Math.round(facts.durationSec) : null,
+    matchable: matchToken !== null,
+  };
+}
+
+export const toWireSource = ({ matchToken, tags, durationSec }: PartySource): WireSource => ({
+  ...(matchToken && { matchToken }),
+  ...(tags && { tags }),
+  ...(isPositive(durationSec) && { durationSec: Math.round(durationSec) }),
+});
+
+export function sanitizeWireSource(value: unknown): PartySource {
+  const { matchToken: token, tags, durationSec } = asRecord(value);
+  const matchToken = (typeof token === 'string' && token) || null;
+  return {
+    matchToken,
+    tags: (typeof tags === 'string' && tags.trim()) || null,
+    durationSec: isPositive(durationSec) ? durationSec : null,
+    matchable: matchToken !== null,
+  };
+}

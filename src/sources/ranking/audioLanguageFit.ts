@@ -1,0 +1,61 @@
+const COUNTRIES_OF_LANGUAGE = {
+  ...{ en: 'GB US AU CA', hi: 'IN', ru: 'RU', uk: 'UA', pt: 'PT BR', es: 'ES MX AR', fr: 'FR', de: 'DE', it: 'IT' },
+  ...{ ja: 'JP', ko: 'KR', zh: 'CN TW HK', pl: 'PL', tr: 'TR', ar: 'SA AE EG', nl: 'NL', cs: 'CZ', hu: 'HU' },
+  ...{ th: 'TH', vi: 'VN', id: 'ID', he: 'IL', el: 'GR', sv: 'SE', da: 'DK', no: 'NO', fi: 'FI', ro: 'RO' },
+  ...{ bg: 'BG', sr: 'RS', hr: 'HR', fa: 'IR', ur: 'PK' },
+};
+
+const WORDS_OF_LANGUAGE = {
+  en: 'english eng',
+  hi: 'hindi hin tamil tam telugu tel malayalam kannada bengali marathi punjabi urdu',
+  ru: 'russian rus',
+  uk: 'ukrainian ukr',
+  it: 'italian ita',
+  fr: 'french truefrench vff vfq vf2 fre',
+  de: 'german deutsch ger',
+  es: 'spanish castellano latino esp spa',
+  pt: 'portuguese dublado por',
+  pl: 'polish lektor pldub',
+  cs: 'czech cze',
+  hu: 'hungarian hun',
+  tr: 'turkish tur',
+  ar: 'arabic ara',
+  ko: 'korean kor',
+  ja: 'japanese jpn',
+  zh: 'chinese mandarin cantonese chi',
+};
+
+const flagOf = (country: string) =>
+  String.fromCodePoint(...[...country].map((letter) => letter.charCodeAt(0) + 0x1f1a5));
+
+const signsOf = (table: Record<string, string>, signOf: (name: string) => string) =>
+  Object.entries(table).flatMap(([language, names]) =>
+    names.split(' ').map((name) => [signOf(name), language] as const),
+  );
+
+const LANGUAGE_OF_SIGN = new Map([...signsOf(COUNTRIES_OF_LANGUAGE, flagOf), ...signsOf(WORDS_OF_LANGUAGE, String)]);
+const FLAGS_AND_WORDS = /[\u{1f1e6}-\u{1f1ff}]{2}|\w+/gu;
+
+const MULTI = /\b(?:dual(?:[-. ]?audio)?|multi(?:[-. ]?(?:audio|lang))?)\b/i;
+const DUBBED = /\b(?:dub|dubbed|mvo|dvo|avo)\b/i;
+const ORIGINAL = /\b(?:original|orig)\b/i;
+const CYRILLIC = /[\u0400-\u04ff]/;
+
+function detectAudioLanguages(text: string): Set<string> {
+  const signs = text.toLowerCase().match(FLAGS_AND_WORDS) ?? [];
+  return new Set(signs.flatMap((sign) => LANGUAGE_OF_SIGN.get(sign) ?? []));
+}
+
+function preferredCode(preferred: string | undefined): string {
+  const given = preferred?.trim().toLowerCase() || 'en';
+  return given.split(/[-_]/)[0]!;
+}
+
+/** Whether the text says that the sound is in other languages only. One that says nothing is taken to fit. */
+export function isForeignOnlyAudio(text: string, preferred: string | undefined): boolean {
+  const wanted = preferredCode(preferred);
+  const languages = detectAudioLanguages(text);
+  if (languages.has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return false;
+  if (languages.size > 0) return true;
+  return !MULTI.test(text) && (DUBBED.test(text) || CYRILLIC.test(text));
+}

@@ -1,0 +1,110 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import {
+  hasAtmos,
+  hasDolbyVision,
+  hasGenericHDR,
+  hasHDR10,
+  hasHDR10Plus,
+  hasHLG,
+  hasUHD,
+  joinTexts,
+  normalizeText,
+  parseAudio,
+  parseChannels,
+  parseCodec,
+  parseJunkLabel,
+  parseResolution,
+  parseSeeders,
+  parseSource,
+  type Resolution,
+  writtenSize,
+} from './releaseTokens';
+import { type SourceCardText, sourceCardLines } from './sourceCardText';
+import { declaredBytes, oncePerStream } from './streamOrdering';
+
+export type ResolutionBadge = '4K' | '1080p' | '720p' | '480p';
+
+/** A stream as its row shows it. */
+export interface ParsedStreamInfo {
+  resBadge: ResolutionBadge | null;
+  hasDolbyVision: boolean;
+  hasHDR10Plus: boolean;
+  hasHDR10: boolean;
+  hasHLG: boolean;
+  hasAtmos: boolean;
+  isHDR: boolean;
+  videoCodec: string | null;
+  audioCodec: string | null;
+  audioChannels: string | null;
+  /** The kind of junk, else where the release was taken from. A remux has a mark of its own. */
+  source: string | null;
+  isJunk: boolean;
+  isRemux: boolean;
+  fileSize: string | null;
+  /** Empty when not told. */
+  seeds: string;
+  addonName: string;
+  addonLogo: string | null;
+  cardText: SourceCardText;
+}
+
+const BADGES: Record<Resolution, ResolutionBadge | null> = {
+  '2160p': '4K',
+  '1440p': '1080p',
+  '1080p': '1080p',
+  '720p': '720p',
+  '576p': '720p',
+  '480p': '480p',
+  unknown: null,
+};
+
+const known = (value: string) => (value === 'unknown' ? null : value);
+
+function sizeText(bytes: number, text: string): string | null {
+  const gb = bytes / 1024 ** 3;
+  if (gb >= 1) return `${gb >= 100 ? Math.round(gb) : gb.toFixed(1)} GB`;
+  if (bytes >= 1024 ** 2) return `${Math.round(bytes / 1024 ** 2)} MB`;
+  if (bytes > 0) return `${Math.round(bytes / 1024)} KB`;
+  const written = writtenSize(text);
+  return written ? `${written.amount} ${written.unit}` : null;
+}
+
+/** Read once for each record, and not for each address: two add-ons that offer one file each keep their own words. */
+export const getParsedStreamInfo = oncePerStream((stream): ParsedStreamInfo => {
+  const { name, title, description } = stream;
+  const raw = joinTexts(name, title, description);
+  const text = normalizeText(raw);
+  const source = parseSource(text);
+  const codec = parseCodec(text);
+  const junk = parseJunkLabel(text);
+  const release = source === 'Remux' ? null : source === 'BluRay' && hasUHD(text) ? 'UHD BD' : known(source);
+  const hdrMarks = {
+    hasDolbyVision: hasDolbyVision(text),
+    hasHDR10Plus: hasHDR10Plus(text),
+    hasHDR10: hasHDR10(text),
+    hasHLG: hasHLG(text),
+  };
+  return {
+    resBadge: BADGES[parseResolution(normalizeText(name || title || ''), text)],
+    ...hdrMarks,
+    hasAtmos: hasAtmos(text),
+    isHDR: Object.values(hdrMarks).includes(true) || hasGenericHDR(text),
+    videoCodec: codec === 'AVC' ? 'H.264' : known(codec),
+    audioCodec: known(parseAudio(text)),
+    audioChannels: known(parseChannels(text)),
+    source: junk ?? release,
+    isJunk: junk !== undefined,
+    isRemux: source === 'Remux',
+    fileSize: sizeText(declaredBytes(stream), raw),
+    seeds: String(parseSeeders(raw) ?? ''),
+    addonName: stream.addonName || 'Unknown',
+    addonLogo: stream.addonLogo ?? null,
+    cardText: sourceCardLines(stream),
+  };
+});
+
+/** What the user's own badge rules are matched against. */
+export const getStreamSearchText = ({ name, title, description, behaviorHints: hints }: AddonStream): string =>
+  joinTexts(name, title, description, hints?.filename, hints?.bingeGroup?.replaceAll('|', ' '))
+    .replace(/\s+/g, ' ')
+    .trim();

@@ -1,0 +1,170 @@
+// Add-ons say what a stream is in free text alone. These read one fact each out of it.
+
+const SEPARATORS = /[[\]()<>{}【】〔〕「」『』｛｝《》（）、，。：；！？·・／｜]/g;
+const INVISIBLE = /\u200b|\u200c|\u200d|\ufeff/g;
+
+/** The form that every token test expects: upper case, brackets as spaces, single spaces. */
+export const normalizeText = (text: string): string =>
+  text.replace(SEPARATORS, ' ').replace(INVISIBLE, '').replace(/\s+/g, ' ').trim().toUpperCase();
+
+/** Those that are not empty, as one text. */
+export const joinTexts = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join(' ');
+
+const anyOf = (names: string[]) => names.map((name) => name.replace(/[.+]/g, '\\$&')).join('|');
+
+/** Finds any of them between characters that are neither letters nor digits. */
+const tokens = (...names: string[]) => new RegExp(`(?<![A-Z0-9])(?:${anyOf(names)})(?![A-Z0-9])`);
+
+/** The same, with a channel layout allowed right after the name: "DDP5.1". */
+const audioTokens = (...names: string[]) =>
+  new RegExp(`(?<![A-Z0-9])(?:${anyOf(names)})[.\\s-]?(?:\\d\\.\\d)?(?![A-Z0-9])`);
+
+type Table<Value> = readonly (readonly [Value, RegExp])[];
+
+const firstHit = <Value>(table: Table<Value>, text: string): Value | undefined =>
+  table.find(([, pattern]) => pattern.test(text))?.[0];
+
+const RESOLUTIONS = [
+  ['2160p', tokens('2160P', '4K', '3840X2160', '2160')],
+  ['1440p', tokens('1440P', 'QHD', 'WQHD', '2560X1440')],
+  ['1080p', tokens('1080P', '1080I', 'FHD', 'FULL HD', '1920X1080')],
+  ['720p', tokens('720P', '1280X720')],
+  ['576p', tokens('576P', '576I')],
+  ['480p', tokens('480P', '480I')],
+] as const;
+
+const UHD = tokens('UHD');
+
+/** Too vague to be believed anywhere but in the name. */
+const VAGUE_RESOLUTIONS = [
+  ['2160p', UHD],
+  ['720p', tokens('HD')],
+] as const;
+
+const SOURCES = [
+  ['Remux', tokens('REMUX')],
+  ['WEB-DL', tokens('WEB-DL', 'WEBDL', 'WEB DL')],
+  ['WEBRip', tokens('WEBRIP', 'WEB-RIP', 'WEB RIP')],
+  ['BDRip', tokens('BDRIP', 'BRRIP', 'BR-RIP')],
+  ['HDRip', tokens('HDRIP', 'HD-RIP')],
+  ['BluRay', tokens('BLURAY', 'BLU-RAY', 'BLU RAY', 'BDMV', 'BDREMUX')],
+  ['DVDRip', tokens('DVDRIP', 'DVD-RIP', 'DVDR')],
+  ['HDTV', tokens('HDTV', 'PDTV', 'SDTV', 'DVBRIP')],
+] as const;
+
+const CODECS = [
+  ['HEVC', tokens('HEVC', 'X265', 'H265', 'H.265', 'X.265', 'H 265', 'X 265')],
+  ['AV1', tokens('AV1', 'AV01')],
+  ['AVC', tokens('AVC', 'X264', 'H264', 'H.264', 'X.264', 'H 264', 'X 264')],
+  ['XviD', tokens('XVID')],
+  ['DivX', tokens('DIVX')],
+] as const;
+
+const ATMOS = tokens('ATMOS');
+
+/** The longer names come first: "DTS-HD" also holds "DTS", and "DD+" holds "DD". */
+const AUDIO_FORMATS = [
+  ['Atmos', ATMOS],
+  ['Atmos', audioTokens('DDPA')],
+  ['DTS:X', audioTokens('DTS-X', 'DTS:X', 'DTSX', 'DTS X')],
+  ['TrueHD', audioTokens('TRUEHD', 'TRUE-HD', 'TRUE HD')],
+  ['DTS-HD MA', audioTokens('DTS-HD MA', 'DTS-HDMA', 'DTSHDMA', 'DTS-HD.MA', 'DTS HD MA', 'DTSHD MA')],
+  ['DTS-HD', audioTokens('DTS-HD', 'DTSHD', 'DTS HD', 'DTS-HDHR', 'DTS-HR')],
+  ['DD+', audioTokens('EAC3', 'E-AC3', 'E-AC-3', 'DDP', 'DD+', 'DDPLUS', 'DD PLUS', 'EAC-3')],
+  ['FLAC', tokens('FLAC')],
+  ['DTS', audioTokens('DTS')],
+  ['AC3', audioTokens('AC3', 'AC-3', 'DD', 'DOLBY DIGITAL')],
+  ['AAC', audioTokens('AAC')],
+  ['Opus', tokens('OPUS')],
+] as const;
+
+const CHANNEL_LAYOUTS = [
+  ['7.1', /(?<!\d)7\.1(?!\d)/],
+  ['6.1', /(?<!\d)6\.1(?!\d)/],
+  ['5.1', /(?<!\d)5\.1(?!\d)/],
+  ['2.0', /(?<!\d)2\.0(?!\d)/],
+  ['2.0', tokens('STEREO')],
+] as const;
+
+const JUNK_LABELS = [
+  ['Screener', tokens('DVDSCR', 'SCREENER', 'SCR')],
+  ['Workprint', tokens('WORKPRINT')],
+  ['CAM', tokens('HDCAM', 'CAMRIP', 'CAM')],
+  ['TS', tokens('HDTS', 'TELESYNC', 'TELECINE', 'TS')],
+] as const;
+
+type ValueOf<Rows extends Table<string>> = Rows[number][0] | 'unknown';
+
+export type Resolution = ValueOf<typeof RESOLUTIONS>;
+export type ReleaseSource = ValueOf<typeof SOURCES>;
+export type VideoCodec = ValueOf<typeof CODECS>;
+export type AudioFormat = ValueOf<typeof AUDIO_FORMATS>;
+export type ChannelLayout = ValueOf<typeof CHANNEL_LAYOUTS>;
+export type HdrFormat = 'HDR_DV' | 'DV_ONLY' | 'HDR10_PLUS' | 'HDR10' | 'HLG' | 'SDR';
+
+// A number is read from its first digit only, or a long run of digits would be tried once from each of them.
+const SIZE = /(?<!\d)(\d+(?:[.,]\d+)?)\s*(TB|GB|MB|KB)\b/i;
+const EVERY_SIZE = new RegExp(SIZE, 'g');
+
+export const parseResolution = (name: string, fullText: string): Resolution =>
+  firstHit(RESOLUTIONS, name) ?? firstHit(RESOLUTIONS, fullText) ?? firstHit(VAGUE_RESOLUTIONS, name) ?? 'unknown';
+export const parseSource = (text: string): ReleaseSource => firstHit(SOURCES, text) ?? 'unknown';
+export const parseCodec = (text: string): VideoCodec => firstHit(CODECS, text) ?? 'unknown';
+export const parseAudio = (text: string): AudioFormat => firstHit(AUDIO_FORMATS, text) ?? 'unknown';
+/** "5.1 GB" is no layout. */
+export const parseChannels = (text: string): ChannelLayout =>
+  firstHit(CHANNEL_LAYOUTS, text.replace(EVERY_SIZE, ' ')) ?? 'unknown';
+/** What kind of recording from a cinema or an unfinished copy it is, if it is one. */
+export const parseJunkLabel = (text: string): string | undefined => firstHit(JUNK_LABELS, text);
+
+const DOLBY_VISION = tokens('DV', 'DOVI', 'DVHE', 'DVH1', 'DOLBY VISION', 'DOLBYVISION', 'DOLBY-VISION');
+const GENERIC_HDR = tokens('HDR', 'BT2020', 'BT.2020', 'REC2020', 'REC.2020', 'WCG', 'PQ');
+const SDR = tokens('SDR');
+const HLG = tokens('HLG');
+
+export const hasUHD = (text: string): boolean => UHD.test(text);
+export const hasAtmos = (text: string): boolean => ATMOS.test(text);
+export const hasHLG = (text: string): boolean => HLG.test(text);
+export const hasDolbyVision = (text: string): boolean => DOLBY_VISION.test(text) || /DV[.\s-]?HDR/.test(text);
+export const hasHDR10Plus = (text: string): boolean => /HDR[.\s-]?10[.\s-]?(?:\+|PLUS)|HDR10P/.test(text);
+export const hasHDR10 = (text: string): boolean => !hasHDR10Plus(text) && /HDR[.\s-]?10(?![+P])/.test(text);
+export const hasGenericHDR = (text: string): boolean =>
+  !SDR.test(text) && (GENERIC_HDR.test(text) || /SMPTE[.\s-]?(?:2084|ST[.\s-]?2086)/.test(text));
+
+export function parseHdrFormat(text: string): HdrFormat {
+  const base = hasHDR10Plus(text) ? 'HDR10_PLUS' : hasHDR10(text) || hasGenericHDR(text) ? 'HDR10' : undefined;
+  if (hasDolbyVision(text)) return base ? 'HDR_DV' : 'DV_ONLY';
+  return base ?? (hasHLG(text) ? 'HLG' : 'SDR');
+}
+
+// The rest read the text as the add-on wrote it.
+
+/** The first size that the text names, with a decimal point and the unit in upper case. */
+export function writtenSize(text: string): { amount: string; unit: string } | undefined {
+  const [, amount, unit] = SIZE.exec(text) ?? [];
+  return amount && unit ? { amount: amount.replace(',', '.'), unit: unit.toUpperCase() } : undefined;
+}
+
+const MIB_PER_UNIT: Record<string, number> = { TB: 1024 ** 2, GB: 1024, MB: 1, KB: 1 / 1024 };
+
+export function parseSizeMb(text: string): number | null {
+  const size = writtenSize(text);
+  const mb = size ? Number(size.amount) * MIB_PER_UNIT[size.unit]! : Number.NaN;
+  return Number.isFinite(mb) ? mb : null;
+}
+
+export function parseSeeders(text: string): number | null {
+  const found =
+    /(?:👤|👥|🌱|seeders?|seeds?)\s*(?::\s*)?(\d+)/i.exec(text) ??
+    /(?<!\d)(\d+)\s*(?:👤|👥|🌱|seeders?|seeds?)\b/i.exec(text);
+  const seeders = Number(found?.[1]);
+  return Number.isFinite(seeders) ? seeders : null;
+}
+
+/** "[RD+]": a debrid service's initials with a mark. "[DD+]" and its like name formats. */
+const CACHED_TAG = /\[(?!(?:DD|DDP|DV|HD|HDR)[^A-Z])[A-Z]{2,3}\s?[+✓✔✅]\]/i;
+const CACHED_WORDS = tokens('CACHED', 'INSTANT');
+
+/** Whether a debrid service has the file already, so that it starts at once. */
+export const parseCached = (text: string): boolean =>
+  text.includes('⚡') || CACHED_TAG.test(text) || CACHED_WORDS.test(normalizeText(text));
