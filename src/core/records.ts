@@ -6,3 +6,9 @@ export const isRecord = (value: unknown): value is Fields =>
 
 /** Anything that is no record reads as one without fields. */
 export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {});
+
+/** Without the fields that are null or undefined: routes take a missing value as no value at all. */
+export function presentFields<Params extends object>(params: Params) {
+  const known = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
+  return Object.fromEntries(known) as { [Name in keyof Params]?: NonNullable<Params[Name]> };
+}

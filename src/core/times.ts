@@ -13,3 +13,9 @@ export function newestFirst<Row>(rows: readonly Row[], timeText: (row: Row) => u
     .sort((a, b) => b.at - a.at)
     .map(({ row }) => row);
 }
+
+/** The calendar day in the device's time zone, as YYYY-MM-DD. Such texts compare as their days do. */
+export function localDayKey(date: Date): string {
+  const twoDigits = (number: number) => String(number).padStart(2, '0');
+  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+}

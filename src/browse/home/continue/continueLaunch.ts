@@ -1,3 +1,4 @@
+import { presentFields } from '#/core/records';
 import { type ContinueWatchingItem, continueWatchingLaunch } from '#/library/continue/continueWatchingList';
 import { startTiming } from '#/playback/startTiming';
 import type {
@@ -18,12 +19,6 @@ export interface SavedCopy {
 export type ContinueTarget =
   | { route: 'Player'; params: PlayerRouteParams; isRemembered: boolean }
   | { route: 'Streams'; params: StreamsRouteParams };
-
-/** Routes take a missing value as no value at all. */
-function present<Params extends object>(params: Params) {
-  const known = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
-  return Object.fromEntries(known) as { [Name in keyof Params]?: NonNullable<Params[Name]> };
-}
 
 /** The key under which downloads keep what an entry opens. */
 export function downloadKeyOf(entry: ContinueWatchingItem): string {
@@ -51,11 +46,11 @@ export function continueTarget(
 
   const ofPlayer = {
     ...{ id: imdbId, imdbId, type, title: title ?? '' },
-    ...present({ season, episode, episodeTitle: entry.episodeTitle, poster, resumeTime }),
+    ...presentFields({ season, episode, episodeTitle: entry.episodeTitle, poster, resumeTime }),
   };
   if (saved) {
     const { filePath: uri, infoHash, fileIdx } = saved;
-    const ofFile = present({ episodeId, torrentInfoHash: infoHash, torrentFileIdx: fileIdx });
+    const ofFile = presentFields({ episodeId, torrentInfoHash: infoHash, torrentFileIdx: fileIdx });
     return { route: 'Player', params: { ...ofPlayer, ...ofFile, uri, videoType: 'progressive' }, isRemembered: false };
   }
 
@@ -63,7 +58,7 @@ export function continueTarget(
   if (launch.kind === 'player' && entry.streamUrl) {
     const { recoverWithSourceHints } = launch;
     const preferredEngine = keepsEngine ? entry.preferredEngine : undefined;
-    const ofStream = present({ ...source, ...tracks, recoverWithSourceHints, preferredEngine });
+    const ofStream = presentFields({ ...source, ...tracks, recoverWithSourceHints, preferredEngine });
     return { route: 'Player', params: { ...ofPlayer, ...ofStream, uri: entry.streamUrl }, isRemembered: true };
   }
 
@@ -72,15 +67,15 @@ export function continueTarget(
     id: imdbId,
     type,
     forceAutoPlay,
-    ...present({ title: title || null, episodeId, poster, resumeTime }),
+    ...presentFields({ title: title || null, episodeId, poster, resumeTime }),
   };
   if (launch.kind === 'streams-hinted') {
-    return { route: 'Streams', params: { ...ofStreams, ...present({ ...source, ...tracks }) } };
+    return { route: 'Streams', params: { ...ofStreams, ...presentFields({ ...source, ...tracks }) } };
   }
   // Subtitles that were set right for one episode are wrong for the next.
   const chosen = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : tracks;
   const autoPlayBest = launch.autoPlayBest || undefined;
-  return { route: 'Streams', params: { ...ofStreams, ...present({ ...chosen, autoPlayBest }) } };
+  return { route: 'Streams', params: { ...ofStreams, ...presentFields({ ...chosen, autoPlayBest }) } };
 }
 
 export function openContinueTarget(navigation: RootNavigation, target: ContinueTarget): void {
