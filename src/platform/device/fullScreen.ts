@@ -2,26 +2,21 @@ import type { NativeModules } from './nativeModules';
 
 type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
 
-let isWanted = false;
-/** Whoever leaves full screen on purpose is not taken back into it while the same film plays. */
-let leftByUser = false;
-
-if (typeof document !== 'undefined') {
-  document.addEventListener('fullscreenchange', () => {
-    if (isWanted && !document.fullscreenElement) leftByUser = true;
-  });
-}
+/** Once for each film: whoever leaves full screen on purpose is not taken back into it while that film plays. */
+let hasAsked = false;
 
 /** Full screen, where a phone would hide its bars. */
 export const systemUi: SystemUi = {
   setPlayerImmersive(on) {
-    isWanted = on;
     if (!on) {
-      leftByUser = false;
+      hasAsked = false;
       if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
-    } else if (!leftByUser && !document.fullscreenElement) {
+    } else if (!hasAsked) {
+      hasAsked = true;
       // Refused without a recent touch or click; the player asks again with the next one.
-      document.documentElement.requestFullscreen({ navigationUI: 'hide' }).catch(() => {});
+      document.documentElement.requestFullscreen({ navigationUI: 'hide' }).catch(() => {
+        hasAsked = false;
+      });
     }
   },
 };
