@@ -37,6 +37,8 @@ export interface AddonManifest {
   catalogs?: ManifestCatalog[];
   idPrefixes?: string[];
   behaviorHints?: { configurable?: boolean; [hint: string]: unknown };
+  /** Kinzo's own note, kept here since it must travel through the account: the default add-on that this one is. */
+  seededAs?: string;
 }
 
 export interface InstalledAddon {

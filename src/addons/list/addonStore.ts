@@ -13,7 +13,7 @@ import { renumbered, withProfileSwitches } from './addonListOps';
 import type { AddonListSync } from './addonListSync';
 import { addonSyncId } from './addonListSync';
 import { type PullRetryServices, startPullRetry } from './addonPullRetry';
-import type { AddonSeed } from './defaultAddonSeeds';
+import { type AddonSeed, UNKNOWN_SEED } from './defaultAddonSeeds';
 import { readInstalledAddons } from './installedAddons';
 import { isValidStoredManifest, repairStoredManifests } from './manifestParsing';
 
@@ -82,7 +82,7 @@ export function createAddonStore(services: AddonStoreServices) {
   const { service, sync, account, settings } = services;
   let accountId: string | null = null;
   /** Grows with every change of the account. */
-  let era = 0;
+  let generation = 0;
   /** Grows with every change of the list that did not come with the account's whole list. */
   let changes = 0;
   /** How often the user changed the account's list here, and how many of these changes were sent. */
@@ -123,16 +123,16 @@ export function createAddonStore(services: AddonStoreServices) {
   function push(): void {
     noteEdit();
     if (!accountId) return;
-    const own = era;
+    const own = generation;
     const send = async () => {
       const sending = edits;
       try {
         await sync.pushAddons(service.getInstalledAddons(), service.getListUpdatedAt());
       } finally {
-        if (own === era) sentEdits = Math.max(sentEdits, sending);
+        if (own === generation) sentEdits = Math.max(sentEdits, sending);
       }
       // The account turns down a list that is older than its own, and tells nobody again what it has.
-      if (own === era && owesPull && !hasUnsentEdits()) void pullAddons();
+      if (own === generation && owesPull && !hasUnsentEdits()) void pullAddons();
     };
     sync.debouncedPush(send, 'addons');
   }
@@ -155,9 +155,9 @@ export function createAddonStore(services: AddonStoreServices) {
   }
 
   async function fetchManifest(manifestUrl: string): Promise<AddonManifest> {
-    const own = era;
+    const own = generation;
     return service.fetchManifest(manifestUrl).finally(() => {
-      if (own !== era) throw new AccountChangedError('The account changed while an addon was fetched');
+      if (own !== generation) throw new AccountChangedError('The account changed while an addon was fetched');
     });
   }
 
@@ -166,7 +166,7 @@ export function createAddonStore(services: AddonStoreServices) {
     let installed = 0;
     for (const { id, manifestUrl } of seeds) {
       try {
-        await service.installAddon(manifestUrl, await fetchManifest(manifestUrl));
+        await service.installAddon(manifestUrl, { ...(await fetchManifest(manifestUrl)), seededAs: id });
         installed += 1;
       } catch (error) {
         if (error instanceof AccountChangedError) throw error;
@@ -205,9 +205,9 @@ export function createAddonStore(services: AddonStoreServices) {
 
   async function pull(): Promise<void> {
     pulls += 1;
-    const own = { era, changes, pull: pulls, isTooEarly: hasUnsentEdits() };
+    const own = { generation, changes, pull: pulls, isTooEarly: hasUnsentEdits() };
     const { addons, addonsSeededAt, removedDefaultAddonIds } = await sync.pullAddons();
-    if (own.era !== era || own.pull < newestPull) return;
+    if (own.generation !== generation || own.pull < newestPull) return;
     newestPull = own.pull;
     store.setState({ listSource: 'account' });
     owesPull = hasUnsentEdits();
@@ -222,9 +222,9 @@ export function createAddonStore(services: AddonStoreServices) {
   }
 
   async function pullAddons(): Promise<boolean> {
-    const own = era;
+    const own = generation;
     const finish = (pullFailed: boolean) => {
-      if (own !== era) return;
+      if (own !== generation) return;
       store.setState({ pullFailed });
       updateRetry();
     };
@@ -234,7 +234,7 @@ export function createAddonStore(services: AddonStoreServices) {
         finish(false);
         return true;
       } catch (error) {
-        if (own === era) console.warn('[Addon] Pull failed:', failureWords(error));
+        if (own === generation) console.warn('[Addon] Pull failed:', failureWords(error));
         finish(true);
         return false;
       }
@@ -251,9 +251,9 @@ export function createAddonStore(services: AddonStoreServices) {
   /** Once in a run: fetches anew what can't be read, and puts it into the list as it is by then. */
   async function repair(): Promise<void> {
     hasTriedRepair = true;
-    const own = era;
+    const own = generation;
     const { list, repaired } = await repairStoredManifests(shown.addons, service.fetchManifest);
-    if (repaired === 0 || own !== era) return;
+    if (repaired === 0 || own !== generation) return;
     const manifests = new Map(list.map(({ manifestUrl, manifest }) => [manifestUrl, manifest]));
     const mended = service.getInstalledAddons().map((addon) => {
       const manifest = manifests.get(addon.manifestUrl);
@@ -282,7 +282,7 @@ export function createAddonStore(services: AddonStoreServices) {
     const id = user?.id ?? null;
     if (id !== accountId) {
       accountId = id;
-      era += 1;
+      generation += 1;
       sentEdits = edits;
       show({ pullFailed: false, listSource: 'cached' });
       if (id) void pullAddons();
@@ -299,9 +299,9 @@ export function createAddonStore(services: AddonStoreServices) {
     const previous =
       before.find((addon) => addon.manifestUrl === manifestUrl) ??
       before.find((addon) => addon.manifest.id === manifest.id);
-    await service.installAddon(manifestUrl, manifest);
+    const installed = await service.installAddon(manifestUrl, manifest);
     show();
-    const status = addonChange(previous?.manifest, manifest);
+    const status = addonChange(previous?.manifest, installed.manifest);
     if (status !== 'unchanged') {
       if (deferSync) noteEdit();
       else push();
@@ -367,6 +367,12 @@ export function createAddonStore(services: AddonStoreServices) {
     ];
     show();
     followAccount();
+    if (UNKNOWN_SEED) {
+      service.learnSeedManifest(UNKNOWN_SEED).then(
+        (isNews) => isNews && show(),
+        (error) => console.warn('[Addon] The default metadata addon did not answer:', describeAddonFailure(error)),
+      );
+    }
     return () => {
       isConnected = false;
       updateRetry();

@@ -72,6 +72,7 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
     manifestUrl: `${CINEMETA_BASE_URL}/manifest.json`,
     manifest: {
       id: 'com.linvo.cinemeta',
+      seededAs: 'com.linvo.cinemeta',
       version: '3.0.0',
       name: 'Cinemeta',
       description: 'Metadata and discovery provider for movies and series.',
@@ -88,6 +89,7 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
     manifestUrl: `${SUBTITLES_BASE_URL}/manifest.json`,
     manifest: {
       id: 'org.stremio.opensubtitlesv3',
+      seededAs: 'org.stremio.opensubtitlesv3',
       version: '1.0.0',
       name: 'OpenSubtitles V3',
       description: 'Subtitle search for movies and series via OpenSubtitles.',
@@ -99,3 +101,25 @@ export const DEFAULT_ADDON_SEEDS: readonly AddonSeed[] = [
     enabled: true,
   },
 ];
+
+/** The metadata add-on of the setting, when it is neither the public one nor the samples': its catalogues are unknown. */
+export const UNKNOWN_SEED =
+  launchSetting('CINEMETA_BASE_URL') && !launchSetting('CINEMETA_RESOURCES') ? DEFAULT_ADDON_SEEDS[0] : undefined;
+
+/** Lists of earlier versions have no note. A manifest that was never fetched can only be a seed's. */
+export const seedOf = ({ id, manifest }: InstalledAddon): AddonSeed | undefined =>
+  DEFAULT_ADDON_SEEDS.find(
+    (seed) => manifest.seededAs === seed.id || (id === seed.id && manifest.description === seed.manifest.description),
+  );
+
+/**
+ * A default add-on is read with the address of the present setting, whichever start or computer seeded it, and with the
+ * manifest that was fetched there, if any. One whose link the user chose stays as it is.
+ */
+export function atPresentAddress(addon: InstalledAddon, fetched: AddonSeed | null): InstalledAddon {
+  const seed = seedOf(addon);
+  if (!seed) return addon;
+  const { id, manifestUrl } = seed;
+  if (fetched?.manifestUrl === manifestUrl) return { ...addon, id, manifestUrl, manifest: fetched.manifest };
+  return addon.manifestUrl === manifestUrl ? addon : { ...addon, id, manifestUrl, manifest: seed.manifest };
+}

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
 import type { AddonManifest } from '../addonTypes';
+import { DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
 import { createInstalledAddons } from './installedAddons';
 import { isValidStoredManifest, parseManifestPayload } from './manifestParsing';
 
@@ -101,4 +102,22 @@ test('a manifest is a JSON record with an id', () => {
   expect(parseManifestPayload(given)).toBe(given);
   const bottomless = `{"id":"b","own":${'['.repeat(50_000)}${']'.repeat(50_000)}}`;
   expect(() => parseManifestPayload(bottomless)).toThrow('did not return a valid manifest');
+});
+
+test('a default add-on from another computer is read with this one’s address, unless the user chose its link', async () => {
+  const seed = DEFAULT_ADDON_SEEDS[0]!;
+  const elsewhere = 'http://127.0.0.1:4301/cinemeta/manifest.json';
+  const addressOf = (manifest: AddonManifest) => {
+    list.saveInstalledAddons([{ ...seed, manifestUrl: elsewhere, manifest, sortOrder: 0 }]);
+    return list.getInstalledAddons()[0]?.manifestUrl;
+  };
+  const { seededAs: _, ...ofEarlierVersion } = seed.manifest;
+  expect(addressOf({ id: seed.id })).toBe(elsewhere);
+  expect(addressOf(ofEarlierVersion)).toBe(seed.manifestUrl);
+  expect(addressOf(seed.manifest)).toBe(seed.manifestUrl);
+
+  const updated = await list.installAddon(seed.manifestUrl, { id: seed.id, version: '4' });
+  expect(addressOf(updated.manifest)).toBe(seed.manifestUrl);
+  const chosen = await list.installAddon('https://own.test/manifest.json', { id: seed.id });
+  expect(addressOf(chosen.manifest)).toBe(elsewhere);
 });

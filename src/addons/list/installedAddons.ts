@@ -4,11 +4,12 @@ import type { KeyValueStorage } from '#/core/storage';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { checkedFields, number, text, texts } from '../checkedFields';
 import { collapseDuplicateAddons, renumbered, upsertInstalledAddon, withProfileSwitches } from './addonListOps';
-import { type AddonSeed, DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
+import { type AddonSeed, atPresentAddress, DEFAULT_ADDON_SEEDS, seedOf } from './defaultAddonSeeds';
 import { readManifest } from './manifestParsing';
 
 const LIST_KEY = 'installedAddons';
 const UPDATED_KEY = 'addonsListUpdatedAt';
+const FETCHED_SEED_KEY = 'kinzo.defaultAddon.v1';
 const seededKey = (userKey: string) => `addonsDefaultsSeeded_v1_${userKey}`;
 
 const ENTRY_FIELDS = { id: text, manifestUrl: text, sortOrder: number, disabledCapabilities: texts };
@@ -39,7 +40,11 @@ export function createInstalledAddons(
 
   function getInstalledAddons(): InstalledAddon[] {
     const stored = storage.getItem(LIST_KEY);
-    if (stored !== last.stored) last = { stored, list: readInstalledAddons(storage.getJSON(LIST_KEY)) };
+    if (stored !== last.stored) {
+      const fetched = storage.getJSON<AddonSeed>(FETCHED_SEED_KEY);
+      const list = readInstalledAddons(storage.getJSON(LIST_KEY)).map((addon) => atPresentAddress(addon, fetched));
+      last = { stored, list };
+    }
     return last.list;
   }
 
@@ -82,10 +87,23 @@ export function createInstalledAddons(
         (seed) => !list.some(({ id, manifestUrl }) => id === seed.id || manifestUrl === seed.manifestUrl),
       ),
 
+    /** Keeps, on this device alone, what the add-on at a seed's address says of itself. Answers whether that is news. */
+    async learnSeedManifest(seed: AddonSeed): Promise<boolean> {
+      const manifest = { ...(await fetchManifest(seed.manifestUrl)), id: seed.id, seededAs: seed.id };
+      const text = JSON.stringify({ ...seed, manifest });
+      if (text === storage.getItem(FETCHED_SEED_KEY)) return false;
+      storage.setItem(FETCHED_SEED_KEY, text);
+      last = { stored: null, list: [] };
+      return true;
+    },
+
     /** A failure to get the manifest reaches the caller, with nothing changed. */
     async installAddon(manifestUrl: string, given?: AddonManifest): Promise<InstalledAddon> {
-      const manifest = given ?? (await fetchManifest(manifestUrl));
+      const fetched = given ?? (await fetchManifest(manifestUrl));
       const before = getInstalledAddons();
+      const old = before.find((addon) => addon.manifestUrl === manifestUrl);
+      const seed = old && seedOf(old);
+      const manifest = seed ? { ...fetched, seededAs: seed.id } : fetched;
       const { list, addon } = upsertInstalledAddon(before, manifestUrl, manifest, (id) => ({
         id,
         manifestUrl,
