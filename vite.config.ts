@@ -62,8 +62,8 @@ function preloadStart(): Plugin {
     name: 'kinzo-preload-start',
     transformIndexHtml: {
       order: 'post',
-      handler(_html, { bundle = {}, filename }) {
-        if (!filename.endsWith('index.html')) return;
+      handler(_html, { bundle, filename }) {
+        if (!bundle || !filename.endsWith('index.html')) return;
         const files = new Set<string>();
         const add = (file: string) => {
           const chunk = bundle[file];
@@ -87,6 +87,8 @@ function preloadStart(): Plugin {
   };
 }
 
+const EXTENSIONS = ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
+
 export default defineConfig(({ mode }) => ({
   plugins: [compileComponents(), react(), preloadStart()],
   define: {
@@ -95,7 +97,7 @@ export default defineConfig(({ mode }) => ({
     __APP_VERSION__: JSON.stringify(packageJson.version),
   },
   resolve: {
-    extensions: ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'],
+    extensions: EXTENSIONS,
     alias: [
       { find: /^#\//, replacement: here('./src/') },
       { find: /^react-native$/, replacement: here('./src/platform/reactNative.ts') },
@@ -105,11 +107,14 @@ export default defineConfig(({ mode }) => ({
       },
     ],
   },
+  // `npm run dev` bundles the packages beforehand, and that step does not read `resolve`.
+  optimizeDeps: { rolldownOptions: { resolve: { extensions: EXTENSIONS } } },
   build: {
     outDir: 'dist',
     emptyOutDir: true,
     chunkSizeWarningLimit: 3000,
     rolldownOptions: {
+      checks: { pluginTimings: false },
       input: process.env.KINZO_DEV_PAGES ? ['index.html', 'dev.html'] : ['index.html'],
       output: {
         codeSplitting: {

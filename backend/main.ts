@@ -1,5 +1,5 @@
-import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { openHome } from '../server/home';
 import { claimData } from '../server/keeper';
 import { announce, portSetting, serve } from '../server/serve';
 import { createBackend } from './backend';
@@ -8,8 +8,7 @@ import { siteOf } from './trackers/trackerSite';
 
 const isTest = process.env.KINZO_TEST === '1';
 const inMemory = isTest || process.argv.includes('--memory');
-const dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
-const home = process.env.KINZO_HOME || join(dataHome, 'kinzo');
+const home = openHome();
 
 let stop = async () => {};
 let announced: string | undefined;

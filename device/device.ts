@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
-import { Hono } from 'hono';
+import { type Handler, Hono } from 'hono';
 import { onlyOwnPage } from './access';
 import { discovery } from './discovery/discovery';
 import { createDownloads } from './downloads/downloads';
@@ -10,8 +10,8 @@ import { relay } from './relay';
 import { createTorrents } from './torrents/torrents';
 
 export interface DeviceOptions {
-  /** The folder of the built page. */
-  dist: string;
+  /** The folder of the built page, or another way to serve it. */
+  dist: string | ((launch: () => unknown) => Handler);
   /** The folder of the user's data. */
   home: string;
   /** The folder of the user's downloads; a part of `home` when absent. */
@@ -51,10 +51,8 @@ export function createDevice(options: DeviceOptions): Device {
   app.route('/torrent', torrents.bytes);
   // The page holds the secret of an earlier start when this header comes; it reads the new one and asks again.
   app.all('/device/*', (context) => context.text('Forbidden', 403, { 'x-device': 'other-start' }));
-  app.get(
-    '*',
-    servePage(options.dist, () => ({ device: base, lanes: addresses.slice(1), settings: options.settings })),
-  );
+  const launch = () => ({ device: base, lanes: addresses.slice(1), settings: options.settings });
+  app.get('*', typeof options.dist === 'string' ? servePage(options.dist, launch) : options.dist(launch));
   return {
     app,
     addresses,

@@ -1,5 +1,4 @@
-import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { openHome } from '../server/home';
 import { announce, portSetting, serve } from '../server/serve';
 import { SETTING_NAMES } from '../src/platform/settingNames';
 import { createDevice } from './device';
@@ -13,11 +12,10 @@ for (const name of SETTING_NAMES) {
   if (given) settings[name] = given;
 }
 
-const dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
 const device = createDevice({
-  home: process.env.KINZO_HOME || join(dataHome, 'kinzo'),
+  home: openHome(),
   downloads: process.env.KINZO_DOWNLOADS,
-  dist: process.env.KINZO_DIST ?? 'dist',
+  dist: process.env.KINZO_LIVE ? (await import('./livePage')).serveLivePage : (process.env.KINZO_DIST ?? 'dist'),
   settings,
 });
 const page = await serve(device.app, portSetting(4100));

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, resolve, sep } from 'node:path';
-import type { Handler } from 'hono';
+import type { Context, Handler } from 'hono';
 
 const TYPES: Record<string, string> = {
   '.js': 'text/javascript; charset=utf-8',
@@ -14,7 +14,27 @@ const TYPES: Record<string, string> = {
   '.wasm': 'application/wasm',
 };
 
-/** Serves the built page; any address without a file is the app itself, told how to reach the companion. */
+/** Any address without a file is the app itself. */
+export const pageFileOf = (path: string) => (path === '/dev.html' ? 'dev.html' : 'index.html');
+
+/** Answers with the page, told how to reach the companion. */
+export function answerPage(context: Context, html: string, launch: unknown, scriptSources = "'self'"): Response {
+  const launchText = JSON.stringify(launch).replaceAll('<', '\\u003c');
+  return context.html(
+    html.replace(
+      '<div id="root">',
+      (root) => `<script type="application/json" id="launch">${launchText}</script>${root}`,
+    ),
+    200,
+    {
+      'cache-control': 'no-store',
+      // Script that came in with a foreign text must not run: what this page may ask for, it may ask for too.
+      'content-security-policy': `script-src ${scriptSources}; object-src 'none'; base-uri 'none'; frame-ancestors 'none'`,
+    },
+  );
+}
+
+/** Serves the built page. */
 export function servePage(dist: string, launch: () => unknown): Handler {
   const root = resolve(dist);
   return async (context) => {
@@ -26,20 +46,6 @@ export function servePage(dist: string, launch: () => unknown): Handler {
       const kept = context.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache';
       return context.body(file, 200, { 'content-type': type, 'cache-control': kept });
     }
-    const page = context.req.path === '/dev.html' ? 'dev.html' : 'index.html';
-    const html = await readFile(resolve(root, page), 'utf8');
-    const launchText = JSON.stringify(launch()).replaceAll('<', '\\u003c');
-    return context.html(
-      html.replace(
-        '<div id="root">',
-        (root) => `<script type="application/json" id="launch">${launchText}</script>${root}`,
-      ),
-      200,
-      {
-        'cache-control': 'no-store',
-        // Script that came in with a foreign text must not run: what this page may ask for, it may ask for too.
-        'content-security-policy': "script-src 'self'; object-src 'none'; base-uri 'none'; frame-ancestors 'none'",
-      },
-    );
+    return answerPage(context, await readFile(resolve(root, pageFileOf(context.req.path)), 'utf8'), launch());
   };
 }

@@ -1,5 +1,6 @@
-import { homedir, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { openHome } from '../server/home';
 import { announce, portSetting, serve } from '../server/serve';
 import { popular } from './addons/cinemeta';
 import { settingsFor } from './addresses';
@@ -10,8 +11,7 @@ import { PICTURES } from './pictures';
 import { createSamples } from './samples';
 
 const isTest = process.env.KINZO_TEST === '1';
-const dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
-const home = process.env.KINZO_HOME || join(dataHome, 'kinzo');
+const home = openHome();
 // Runs of tests have a new home each, and share the films that an earlier one made.
 const folder = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
 const films = createFilmStore({ folder, pictures: PICTURES });

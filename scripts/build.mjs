@@ -14,14 +14,18 @@ function fingerprint() {
     if (facts.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name));
     else if (!path.endsWith('.test.ts')) hash.update(`${path} ${facts.size} ${facts.mtimeMs}\n`);
   };
+  // The page shares the shapes of its messages with the companion.
+  const wires = readdirSync(join(root, 'device'), { recursive: true }).filter((name) => name.endsWith('wire.ts'));
+  for (const name of wires.sort()) visit(join(root, 'device', name));
   for (const name of ['src', 'index.html', 'dev.html', 'vite.config.ts', 'package-lock.json']) visit(join(root, name));
   return hash.digest('hex');
 }
 
-export async function buildPage(outDir = join(root, 'dist')) {
+export async function buildPage(outDir = join(root, 'dist'), onBuild = () => {}) {
   const mark = join(outDir, 'built-from');
   const now = fingerprint();
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return;
+  onBuild();
   const { build } = await import('vite');
   await build({ root, logLevel: 'warn', build: { outDir, emptyOutDir: false } });
   const assets = join(outDir, 'assets');

@@ -11,19 +11,34 @@ const USUAL_PORT = process.env.KINZO_PORT || '4100';
 const ending = new AbortController();
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
 
-await buildPage(process.env.KINZO_DIST).catch((error) => giveUp(`The page could not be built.\n${error.message}`));
+const isLive = process.argv.includes('--live');
+const hasSamples = process.env.KINZO_SAMPLES !== 'off';
+
+if (!isLive) {
+  const onBuild = () => console.log('Building the page ...');
+  await buildPage(process.env.KINZO_DIST, onBuild).catch((error) =>
+    giveUp(`The page could not be built.\n${error.message}`),
+  );
+}
+console.log('Starting Kinzo ...');
 const kinzo = await startServices({
+  hasSamples,
+  env: isLive ? { KINZO_LIVE: '1' } : {},
   signal: ending.signal,
   log: (name, text) => {
     for (const line of text.trimEnd().split('\n')) console.log(`[${name}] ${line}`);
   },
 }).catch((error) => (ending.signal.aborted ? process.exit(0) : giveUp(`Kinzo could not start: ${error.message}.`)));
 
-console.log(`
-  Kinzo            ${kinzo.app}
-  account backend  ${kinzo.backend}
-  samples          ${kinzo.samples}
-`);
+console.log(`\n  Open ${kinzo.app} in your browser.\n`);
+console.log(
+  hasSamples
+    ? `  It shows sample films; more sample add-ons are listed at ${kinzo.samples}. KINZO_SAMPLES=off shows real ones.`
+    : '  It asks the public services; add your own add-ons and servers in Settings.',
+);
+if (!process.env.API_BASE_URL) {
+  console.log(`  Accounts stay on this computer (${kinzo.backend}). No mail is sent: sign-up codes are printed here.`);
+}
 if (!kinzo.app.endsWith(`:${USUAL_PORT}`)) {
   console.log(
     `  Port ${USUAL_PORT} is taken. What you saved in the browser belongs to that address and is not seen here.`,

@@ -6,6 +6,17 @@ import { root } from './prepare.mjs';
 /** A process that has not ended by then hangs. */
 const MOST_TIME_TO_END_MS = 5000;
 
+const USUAL_PORTS = { backend: 4200, samples: 4300 };
+/** The companion listens on the page's port and on those right after it. */
+const PORTS_OF_PAGE = 10;
+
+/** The port that a user asks for is the page's, and the other processes keep out of its way. */
+function portOf(name, pagePort) {
+  if (name === 'device' || !pagePort) return pagePort;
+  const distance = USUAL_PORTS[name] - Number(pagePort);
+  return distance >= 0 && distance < PORTS_OF_PAGE ? String(Number(pagePort) + PORTS_OF_PAGE) : undefined;
+}
+
 /** Starts one process and waits until it answers; its message names its address and the settings it stands for. */
 function startProcess(name, env, log) {
   const child = spawn(process.execPath, ['--import', 'tsx', join(root, name, 'main.ts')], {
@@ -46,17 +57,17 @@ function startProcess(name, env, log) {
 /**
  * Starts everything and says how to reach it. `env` goes to every process; `anyPort` takes free ports
  * instead of the usual ones, so that several runs stand side by side. `signal` ends all of it, also while it starts.
- * @param {{ env?: Record<string, string>, anyPort?: boolean, signal?: AbortSignal,
+ * Without the samples, the app asks the public services.
+ * @param {{ env?: Record<string, string>, anyPort?: boolean, hasSamples?: boolean, signal?: AbortSignal,
  *   log?: (name: string, text: string) => void }} options
  */
-export async function startServices({ env = {}, anyPort = false, signal, log = () => {} } = {}) {
+export async function startServices({ env = {}, anyPort = false, hasSamples = true, signal, log = () => {} } = {}) {
   const running = [];
   const stop = async () => {
     await Promise.all(running.map((process) => process.stop()));
   };
   const start = (name, own = {}) => {
-    // The port that a user asks for is the page's.
-    const port = anyPort ? '0' : name === 'device' ? process.env.KINZO_PORT : undefined;
+    const port = anyPort ? '0' : portOf(name, process.env.KINZO_PORT);
     const started = startProcess(name, { ...env, KINZO_PORT: port, ...own }, log);
     running.push(started);
     if (signal?.aborted) throw new Error('given up');
@@ -64,7 +75,7 @@ export async function startServices({ env = {}, anyPort = false, signal, log = (
   };
   signal?.addEventListener('abort', stop);
   try {
-    const samples = await start('samples');
+    const samples = hasSamples ? await start('samples') : {};
     const backend = await start('backend', { SAMPLES_URL: samples.address });
     const standIns = JSON.stringify({ ...samples.settings, ...backend.settings });
     const device = await start('device', { KINZO_STAND_INS: standIns });

@@ -184,8 +184,8 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
 
 test('on a kid’s profile Home shows what is for kids', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
-  const { profile } = await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
-  await signIn(page, account, profile.id);
+  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account, 'Tim');
   await expect(page.getByRole('button', { name: /^Pip and the Cloud Whale/ }).first()).toBeVisible();
   await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toHaveCount(0);
 });

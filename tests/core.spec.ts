@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { Device } from '../src/dev/DevicePage';
 import { type AccountDevice, backendClient } from './backend';
+import { enterAsGuest, signIn as signInToHome } from './enter';
 import { expect, test } from './kinzo';
 
 declare const device: Device;
@@ -13,11 +14,9 @@ const library = (page: Page) => page.getByRole('list', { name: 'Library' }).getB
 const openLibrary = (page: Page) => page.goto('/dev.html?page=library');
 const openAccount = (page: Page) => page.goto('/dev.html?page=account');
 
-async function signIn(page: Page, { email, password }: AccountDevice): Promise<void> {
+async function signIn(page: Page, account: AccountDevice): Promise<void> {
+  await signInToHome(page, account);
   await openAccount(page);
-  await field(page, 'E-mail').fill(email);
-  await field(page, 'Password').fill(password);
-  await press(page, 'Sign in');
   await expect(page.getByText('The account has told its settings')).toBeVisible();
 }
 
@@ -85,8 +84,8 @@ test('what a guest chose is there after a restart and goes along into the accoun
   world,
 }) => {
   const backend = backendClient(world.backend);
+  await enterAsGuest(page);
   await openAccount(page);
-  await press(page, 'Continue without account');
   await autoPlay(page).click();
   await openLibrary(page);
   await field(page, 'Title').fill('tt0000003');

@@ -2,23 +2,21 @@ import type { Page } from '@playwright/test';
 import type { AccountDevice } from './backend';
 import { expect } from './kinzo';
 
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const standOnHome = (page: Page) => expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
+
 export async function enterAsGuest(page: Page): Promise<void> {
-  await page.goto('/dev.html?page=account');
-  await page.getByRole('button', { name: 'Continue without account' }).click();
-  await expect(page.getByRole('heading', { name: 'Guest' })).toBeVisible();
   await page.goto('/');
+  await press(page, 'Continue without account');
+  await standOnHome(page);
 }
 
-/** With the one profile of the account, or with the one whose id is given. */
-export async function signIn(page: Page, { email, password, user }: AccountDevice, profileId = ''): Promise<void> {
-  await page.goto('/dev.html?page=account');
-  await page.getByLabel('E-mail').fill(email);
-  await page.getByLabel('Password').fill(password);
-  await page.getByRole('button', { name: 'Sign in' }).click();
-  await expect(page.getByRole('heading', { name: user.username })).toBeVisible();
-  if (profileId) {
-    await page.goto(`/dev.html?page=account&profile=${profileId}`);
-    await expect(page.getByText('The account has told its settings')).toBeVisible();
-  }
+/** Ends on Home. An account with several profiles asks who is watching: `profileName` answers. */
+export async function signIn(page: Page, { email, password }: AccountDevice, profileName?: string): Promise<void> {
   await page.goto('/');
+  await page.getByRole('textbox', { name: 'Email', exact: true }).fill(email);
+  await page.getByRole('textbox', { name: 'Password', exact: true }).fill(password);
+  await press(page, 'Sign In');
+  if (profileName) await page.getByRole('button', { name: new RegExp(`^Use ${profileName}(,|$)`) }).click();
+  await standOnHome(page);
 }

@@ -9,12 +9,8 @@ const AFTER_SYNC = { timeout: 25_000 };
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const listed = (page: Page, list: string) => page.getByRole('list', { name: list }).getByRole('listitem');
 
-async function openLibrary(page: Page, { email, password, profileId }: AccountDevice): Promise<void> {
-  await page.goto(`/dev.html?page=account&profile=${profileId}`);
-  await page.getByLabel('E-mail').fill(email);
-  await page.getByLabel('Password').fill(password);
-  await press(page, 'Sign in');
-  await expect(page.getByText('The account has told its settings')).toBeVisible();
+async function openLibrary(page: Page, account: AccountDevice): Promise<void> {
+  await signIn(page, account);
   await page.goto('/dev.html?page=library');
   await expect(page.getByRole('heading', { name: 'Main' })).toBeVisible();
 }

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
-import { type AccountDevice, backendClient } from './backend';
+import { backendClient } from './backend';
+import { signIn } from './enter';
 import { holdTimers } from './heldTimers';
 import { expect, test } from './kinzo';
 
@@ -12,21 +13,13 @@ const accent = (page: Page) => page.getByRole('img', { name: 'Accent' });
 const snowPicture = '[style*="image/svg+xml"][style*="repeat-y"]';
 const snow = (page: Page) => page.locator(snowPicture);
 
-async function signIn(page: Page, { email, password, profileId }: AccountDevice): Promise<void> {
-  await page.goto(`/dev.html?page=account&profile=${profileId}`);
-  await page.getByLabel('E-mail').fill(email);
-  await page.getByLabel('Password').fill(password);
-  await page.getByRole('button', { name: 'Sign in' }).click();
-  await expect(page.getByText('The account has told its settings')).toBeVisible();
-}
-
 const openLooks = (page: Page, profileId: string) => page.goto(`/dev.html?page=looks&profile=${profileId}`);
 
 test('a theme belongs to its profile and is there before the backend answers', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   const { profile: second } = await account.ask('POST', '/profiles', { name: 'Second' });
-  await signIn(page, account);
+  await signIn(page, account, 'Main');
   await openLooks(page, account.profileId);
   await expect(accent(page)).toHaveCSS('background-color', NIMBO);
   await page.getByRole('radio', { name: 'Ember' }).click();
@@ -62,14 +55,14 @@ test('a season paints the app and lets it snow, says so once, and goes by choice
   const account = await backend.createAccount();
   const today = new Date().toISOString().slice(0, 10);
   await backend.setFacts({ season: { id: 'winter-test', start: today, end: '2999-01-01' } });
-  await signIn(page, account);
   await holdTimers(page, TOAST_MS);
-  await openLooks(page, account.profileId);
-  await expect(accent(page)).toHaveCSS('background-color', WINTER);
-  await expect(snow(page).first()).toBeVisible();
+  await signIn(page, account);
   await expect(page.getByRole('alert')).toContainText('The Christmas theme is on for the holidays.');
   await page.getByRole('alert').click();
   await expect(page.getByRole('alert')).toHaveCount(0);
+  await openLooks(page, account.profileId);
+  await expect(accent(page)).toHaveCSS('background-color', WINTER);
+  await expect(snow(page).first()).toBeVisible();
 
   await page.getByRole('switch', { name: 'Snow' }).click();
   await expect(snow(page)).toHaveCount(0);

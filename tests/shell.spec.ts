@@ -96,7 +96,7 @@ test('back leads over Home, asks once and then leaves the app', async ({ page })
   await expect(page.getByRole('status')).toHaveText('Press back again to exit');
   await isShown(page, 'Home');
   await page.goBack();
-  await expect(page).toHaveURL(/dev\.html/);
+  await expect(page).toHaveURL('about:blank');
 });
 
 test('the brand covers the start until the first screen can be drawn', async ({ page }) => {
@@ -128,7 +128,7 @@ test('a profile deleted on another device leads to the choice of who is watching
   const account = await backendClient(world.backend).createAccount();
   const add = async (name: string) => (await account.ask('POST', '/profiles', { name })).profile.id;
   const [second] = [await add('Second'), await add('Third')];
-  await signIn(page, account, second);
+  await signIn(page, account, 'Second');
   await isShown(page, 'Home');
   await account.ask('DELETE', `/profiles/${second}`);
   await loseNetworkBriefly(page);
@@ -139,7 +139,7 @@ test('a profile deleted on another device leads to the choice of who is watching
 test('so does one that is found deleted in the very moment in which Home is first drawn', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   const { profile } = await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
-  await signIn(page, account, profile.id);
+  await signIn(page, account, 'Kid');
   await isShown(page, 'Home');
   await page.goto('about:blank');
   await account.ask('DELETE', `/profiles/${profile.id}`);
@@ -193,8 +193,8 @@ test('a screen whose code cannot be had says so, and comes when the app is start
 
 test('a title that is not for kids closes again on a kid’s profile', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
-  const { profile } = await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
-  await signIn(page, account, profile.id);
+  await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
+  await signIn(page, account, 'Kid');
   await page.goto('/dev.html?page=screens');
   await page.getByRole('button', { name: 'tt9910025' }).click();
   const dialog = page.getByRole('dialog', { name: 'Not available on this profile' });

@@ -1,8 +1,12 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { settingsFor } from '../samples/addresses';
+import { startServices } from '../scripts/services.mjs';
 import { expect, test } from './kinzo';
+import { type OwnCompanion, startCompanion } from './ownCompanion';
 
 test('the first screen greets in the app font, and a shared link leaves the address', async ({ page, baseURL }) => {
   await page.goto('/party/ABC123');
@@ -33,4 +37,47 @@ test('npm start takes the next free port, and Ctrl-C ends all that it started', 
   expect(await ended).toBe(0);
   for (const address of addresses) await expect(fetch(address)).rejects.toThrow('fetch failed');
   await rm(home, { recursive: true, force: true });
+});
+
+test('the default add-ons follow the addresses of each start', async ({ page, world }) => {
+  test.slow(true, 'four starts');
+  const env = { KINZO_HOME: await mkdtemp(join(tmpdir(), 'kinzo-start-')), KINZO_TEST: '1' };
+  const other = await startServices({ anyPort: true, env });
+  const row = (name: RegExp) => expect(page.getByRole('heading', { name, level: 2 }).first()).toBeVisible();
+  const asked = new Set<string>();
+  page.on('request', (request) => {
+    const [addon] = /http:[^"]*?(?=\/catalog\/)/.exec(request.postData() ?? '') ?? [];
+    if (addon) asked.add(addon);
+  });
+  let companion: OwnCompanion | undefined;
+  const stop = () => companion?.child.kill() && once(companion.child, 'exit');
+  // Always on the same port, so that the page keeps its data.
+  async function startWith(settings: Record<string, string>): Promise<void> {
+    await page.goto('about:blank');
+    await stop();
+    const port = companion ? new URL(companion.address).port : '0';
+    const standIns = JSON.stringify({ ...settings, API_BASE_URL: world.backend });
+    companion = await startCompanion({ ...env, KINZO_PORT: port, KINZO_STAND_INS: standIns });
+    asked.clear();
+    await page.goto(companion.address);
+  }
+  try {
+    await startWith(settingsFor(world.samples));
+    await page.getByRole('button', { name: 'Continue without account' }).click();
+    await row(/^Popular Movies/);
+
+    await startWith(settingsFor(other.samples));
+    await row(/^Popular Movies/);
+    expect([...asked]).toEqual([`${other.samples}/cinemeta`]);
+
+    await startWith({ CINEMETA_BASE_URL: `${world.samples}/lantern` });
+    await row(/^New This Week/);
+
+    await startWith(settingsFor(world.samples));
+    await row(/^Popular Movies/);
+    expect([...asked]).toEqual([`${world.samples}/cinemeta`]);
+  } finally {
+    await Promise.all([stop(), other.stop()]);
+    await rm(env.KINZO_HOME, { recursive: true, force: true });
+  }
 });

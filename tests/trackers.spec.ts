@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from './backend';
+import { signIn } from './enter';
 import { expect, test } from './kinzo';
 
 /** The history follows the account at most every ten seconds. */
@@ -9,12 +10,8 @@ const button = (page: Page, name: string | RegExp) => page.getByRole('button', {
 const titles = (page: Page, tracker: string) =>
   page.getByRole('list', { name: `${tracker} titles` }).getByRole('listitem');
 
-async function openTrackers(page: Page, { email, password, profileId }: AccountDevice): Promise<void> {
-  await page.goto(`/dev.html?page=account&profile=${profileId}`);
-  await page.getByLabel('E-mail').fill(email);
-  await page.getByLabel('Password').fill(password);
-  await button(page, 'Sign in').click();
-  await expect(page.getByText('The account has told its settings')).toBeVisible();
+async function openTrackers(page: Page, account: AccountDevice): Promise<void> {
+  await signIn(page, account);
   await page.goto('/dev.html?page=trackers');
 }
 

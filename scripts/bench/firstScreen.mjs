@@ -17,15 +17,18 @@ function watchForControls() {
   look();
 }
 
-/** Each way into the app: what somebody did on the page for accounts before they open the app. */
+/** Each way into the app: what somebody did there before they open it again. */
 const visitors = {
   'a new visitor': async () => {},
-  'a guest': (page) => page.getByRole('button', { name: GUEST }).click(),
+  'a guest': async (page) => {
+    await page.getByRole('button', { name: GUEST }).click();
+    await page.getByRole('tablist').waitFor();
+  },
   'a signed-in user': async (page, { email, password }) => {
-    await page.getByLabel('E-mail').fill(email);
-    await page.getByLabel('Password').fill(password);
-    await page.getByRole('button', { name: 'Sign in' }).click();
-    await page.getByText('With a session').waitFor();
+    await page.getByRole('textbox', { name: 'Email', exact: true }).fill(email);
+    await page.getByRole('textbox', { name: 'Password', exact: true }).fill(password);
+    await page.getByRole('button', { name: 'Sign In', exact: true }).click();
+    await page.getByRole('tablist').waitFor();
   },
 };
 
@@ -53,7 +56,7 @@ export default async ({ app, backend, browser }) => {
   for (const [name, prepare] of Object.entries(visitors)) {
     const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
     const page = await context.newPage();
-    await page.goto(`${app}/dev.html?page=account`);
+    await page.goto(app);
     await page.getByRole('button', { name: GUEST }).waitFor();
     await prepare(page, account);
     const session = await context.newCDPSession(page);

@@ -58,9 +58,9 @@ export default async ({ app, browser }) => {
   await page.getByRole('textbox', { name: 'Text' }).fill(`http://127.0.0.1:${addon.address().port}/manifest.json`);
   await press('Install');
   await page.getByText('is installed').waitFor();
-  await page.goto(`${app}/dev.html?page=account`);
+  await page.goto(app);
   await press('Continue without account');
-  await page.getByRole('heading', { name: 'Guest' }).waitFor();
+  await page.getByRole('tablist').waitFor();
 
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });

@@ -61,8 +61,8 @@ function useNavigationTheme(): Theme {
 }
 
 /** Whoever loses the session, or the profile they were watching with, is led to where they get a new one. */
-function useWaysOut(hasSession: boolean): void {
-  // Counted, and followed in an effect: a stack that has only just been drawn takes no wish before its own have run.
+function useRedirectOnLoss(hasSession: boolean): void {
+  // Counted, and followed in an effect: a stack that has only just been drawn takes no action before its own have run.
   const [lostProfiles, setLostProfiles] = useState(0);
   useEffect(() => onActiveProfileLost(() => setLostProfiles((count) => count + 1)), []);
   useEffect(() => {
@@ -97,7 +97,7 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
   const areProfilesReady = useProfiles((state) => state.isReady);
   const theme = useNavigationTheme();
   const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
-  useWaysOut(user !== null || isGuest);
+  useRedirectOnLoss(user !== null || isGuest);
 
   if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
 

@@ -42,7 +42,7 @@ interface KinzoTabBarProps extends TabBarProps {
   counts?: Readonly<Record<string, number>>;
 }
 
-/** The app's main ways, floating over the foot of the tab's screen. */
+/** The five tabs, floating over the foot of the tab's screen. */
 export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps) {
   const styles = useThemedStyles(themedStyles);
   const { background, darkBackground } = useThemeColors();

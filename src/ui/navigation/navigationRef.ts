@@ -1,7 +1,7 @@
 import { createNavigationContainerRef } from '@react-navigation/native';
 import type { RootRoute, RootRoutes } from './routes';
 
-/** The navigator for code outside its screens. Before it is ready every wish is dropped. */
+/** The navigator for code outside its screens. Before it is ready every request is dropped. */
 export const navigationRef = createNavigationContainerRef<RootRoutes>();
 
 type RouteArguments<Name extends RootRoute> = undefined extends RootRoutes[Name]
