@@ -40,6 +40,8 @@ export interface ProfileSettings {
   secondarySubtitleLanguage: string;
   subtitlesOffByDefault: boolean;
   subtitleAutoSync: boolean;
+  /** Its `autoLoad` says whether an add-on's subtitle may be chosen unasked; absent is on. */
+  subtitles?: { autoLoad?: boolean };
   audioLanguage: string;
   preferHearingImpaired: boolean;
   streamSorting: StreamSorting;

@@ -1,0 +1,71 @@
+import { formatLocale } from '#/i18n/localeState';
+import { SUBTITLE_LANGUAGES, type SubtitleLanguage } from './subtitleLanguages';
+
+/** A code, a tag or a name, as a setting, an add-on, a server or a file gives it. */
+export type LanguageValue = string | null | undefined;
+
+const BY_CODE = new Map(SUBTITLE_LANGUAGES.map((row) => [row.code, row]));
+
+/** Codes and aliases win over names. A regional form leaves the two-letter code to its family. */
+const INDEX = new Map<string, string>();
+for (const { code, iso1, family, aliases = [] } of SUBTITLE_LANGUAGES) {
+  for (const key of [code, ...(family ? [] : [iso1]), ...aliases]) INDEX.set(key, code);
+}
+for (const { code, name, nativeName } of SUBTITLE_LANGUAGES) {
+  for (const key of [name.toLowerCase(), nativeName.toLowerCase()]) if (!INDEX.has(key)) INDEX.set(key, code);
+}
+
+/** The table's code for a value. A language outside the table keeps its first subtag. */
+export function canonicalSubtitleLanguage(value: LanguageValue): string | undefined {
+  const whole = (value ?? '').trim().toLowerCase().replaceAll('_', '-');
+  const [first = ''] = whole.split('-');
+  return INDEX.get(whole) ?? INDEX.get(first) ?? (first || undefined);
+}
+
+export const subtitleLanguageRow = (value: LanguageValue): SubtitleLanguage | undefined =>
+  BY_CODE.get(canonicalSubtitleLanguage(value) ?? '');
+
+/** Regional forms match their family, and members their macrolanguage, but not each other: Bosnian is not Croatian. */
+export function subtitleLanguageMatches(a: LanguageValue, b: LanguageValue): boolean {
+  const [first, second] = [canonicalSubtitleLanguage(a), canonicalSubtitleLanguage(b)];
+  if (!first || !second) return false;
+  const [firstRow, secondRow] = [BY_CODE.get(first), BY_CODE.get(second)];
+  return (
+    (firstRow?.family ?? first) === (secondRow?.family ?? second) ||
+    firstRow?.macro === second ||
+    secondRow?.macro === first
+  );
+}
+
+/** The place of the first preferred language that matches; the length of the list when none does. */
+export function subtitleLanguagePreferenceRank(value: LanguageValue, preferred: readonly LanguageValue[]): number {
+  const rank = preferred.findIndex((wanted) => subtitleLanguageMatches(value, wanted));
+  return rank === -1 ? preferred.length : rank;
+}
+
+export const subtitleLanguageIso1 = (value: LanguageValue): string | undefined => subtitleLanguageRow(value)?.iso1;
+
+/** The two-letter code where the table knows one; empty for no value. */
+export const normLangCode = (value: LanguageValue): string =>
+  subtitleLanguageIso1(value) ?? canonicalSubtitleLanguage(value) ?? '';
+
+export function uiLanguageName({ iso1, name }: SubtitleLanguage): string {
+  const locale = formatLocale<undefined>();
+  if (!locale) return name;
+  try {
+    const local = new Intl.DisplayNames(locale, { type: 'language' }).of(iso1);
+    if (!local || local === iso1) return name;
+    return local.replace(/^./u, (first) => first.toLocaleUpperCase(locale));
+  } catch {
+    // A platform without this language's names.
+    return name;
+  }
+}
+
+export function getLanguageName(value: LanguageValue): string {
+  const row = subtitleLanguageRow(value);
+  return row ? uiLanguageName(row) : (value ?? '').toUpperCase();
+}
+
+export const getLanguageNativeName = (value: LanguageValue): string =>
+  subtitleLanguageRow(value)?.nativeName ?? (value ?? '').toUpperCase();

@@ -1,0 +1,89 @@
+import { addonAddress, pathStep } from '#/addons/protocol/addonAddress';
+import { asRecord } from '#/core/records';
+import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
+
+/** What lets an add-on find the subtitles that were made for this very file. */
+export interface SubtitleExtras {
+  videoHash?: string;
+  videoSize?: string;
+  filename?: string;
+}
+
+export const HASH_BLOCK_BYTES = 65_536;
+const VIDEO_FILE = /\.(?:mkv|mp4|m4v|avi|mov|webm|ts|m2ts|wmv|flv|mpg|mpeg)$/i;
+
+const isSize = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0;
+
+/** Reads a stream's `behaviorHints`; nothing when they say nothing usable about the file. */
+export function streamFileHints(behaviorHints: unknown): StreamFileHints | undefined {
+  const { filename, videoSize, videoHash } = asRecord(behaviorHints);
+  const hints: StreamFileHints = {};
+  if (typeof filename === 'string' && filename.trim()) hints.filename = filename.trim();
+  if (isSize(videoSize)) hints.videoSize = Math.round(videoSize);
+  if (typeof videoHash === 'string' && /^[\da-f]{16}$/i.test(videoHash)) hints.videoHash = videoHash.toLowerCase();
+  return Object.keys(hints).length > 0 ? hints : undefined;
+}
+
+function percentDecoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    // A percent sign that escapes nothing belongs to the name.
+    return text;
+  }
+}
+
+function videoFileName(url: string): string | undefined {
+  const path = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*(\/[^?#]*)/i.exec(url.trim())?.[1] ?? '';
+  const name = percentDecoded(path.slice(path.lastIndexOf('/') + 1));
+  return name.length <= 255 && VIDEO_FILE.test(name) ? name : undefined;
+}
+
+/** The stream's own hints come before what was found out by reading it. */
+export function subtitleExtras(file: {
+  url: string;
+  hints: StreamFileHints | null | undefined;
+  knownSize: number | null;
+  computedHash: string | null;
+}): SubtitleExtras {
+  const videoHash = file.hints?.videoHash || file.computedHash;
+  const size = [file.hints?.videoSize, file.knownSize].find(isSize);
+  const filename = file.hints?.filename || videoFileName(file.url);
+  return {
+    ...(videoHash && { videoHash }),
+    ...(size && { videoSize: String(Math.round(size)) }),
+    ...(filename && { filename }),
+  };
+}
+
+const escaped = (byte: number) => `%${byte.toString(16).toUpperCase().padStart(2, '0')}`;
+
+/** Stricter than the usual escaping: only letters, digits, "-", "_" and "." stay. */
+export function encodeExtraComponent(text: string): string {
+  return text.replace(/[^\w.-]/gu, (character) => {
+    const point = character.codePointAt(0)!;
+    if (point < 0x80) return escaped(point);
+    if (point < 0xd800 || point > 0xdfff) return encodeURIComponent(character);
+    return [0xed, 0x80 | ((point >> 6) & 0x3f), 0x80 | (point & 0x3f)].map(escaped).join('');
+  });
+}
+
+/** Fails for a type or an id that would lead elsewhere on the add-on's host. */
+export function subtitlesRequestUrl(baseUrl: string, type: string, id: string, extras: SubtitleExtras = {}): string {
+  const named = (['videoHash', 'videoSize', 'filename'] as const)
+    .flatMap((name) => (extras[name] ? `${name}=${encodeExtraComponent(extras[name])}` : []))
+    .join('&');
+  const plainId = pathStep(id);
+  const last = named ? `${encodeExtraComponent(id)}/${named}` : plainId;
+  return addonAddress(baseUrl, `subtitles/${pathStep(type)}/${last}.json`);
+}
+
+/** The size plus the 64-bit words of the file's first and last 64 KiB. */
+export function openSubtitlesHash(head: Uint8Array, tail: Uint8Array, size: number): string {
+  let sum = BigInt(size);
+  for (const block of [head, tail]) {
+    const words = new DataView(block.buffer, block.byteOffset, Math.min(block.length, HASH_BLOCK_BYTES));
+    for (let at = 0; at + 8 <= words.byteLength; at += 8) sum += words.getBigUint64(at, true);
+  }
+  return BigInt.asUintN(64, sum).toString(16).padStart(16, '0');
+}
