@@ -85,7 +85,8 @@ export function createLibraryEdits(
   }
 
   return {
-    addToLibrary(item: LibraryItem): void {
+    /** Without `mirror`, the tracker's list of what is still to be watched does not get it. */
+    addToLibrary(item: LibraryItem, { mirror = true } = {}): void {
       const profileId = lists.loadedId();
       const { imdbId } = item;
       const at = now();
@@ -113,7 +114,7 @@ export function createLibraryEdits(
       });
       if (profileId) cancelRemoval(dependencies, profileId, imdbId);
       push.schedule();
-      mirrorWatchlist(imdbId, item.type, false);
+      if (mirror) mirrorWatchlist(imdbId, item.type, false);
     },
 
     removeFromLibrary(imdbId: string): void {

@@ -78,16 +78,8 @@ export function createMediaController(
   function play(): void {
     sound.wake();
     element.play().catch((error: unknown) => {
-      if (!(error instanceof DOMException) || error.name !== 'NotAllowedError' || element.muted) return;
-      // A browser lets a page that nobody has touched yet play without sound only; the first touch brings it back.
-      element.muted = true;
-      play();
-      const unmute = () => {
-        element.muted = false;
-        sound.wake();
-      };
-      document.addEventListener('pointerdown', unmute, { once: true, signal: ends.signal });
-      document.addEventListener('keydown', unmute, { once: true, signal: ends.signal });
+      // Any other refusal only says that a pause or the next source came first.
+      if (error instanceof DOMException && error.name === 'NotAllowedError') emit('onPlayRefused', {});
     });
   }
 

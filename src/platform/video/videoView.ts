@@ -101,6 +101,8 @@ export interface VideoEvents {
   onChapters: { chapters: { title?: string; start: number }[] };
   onPlayerLog: { level: 'error' | 'warn'; source: string; text: string };
   onAudioOutput: { bitstream: boolean };
+  /** The browser starts no sound on a page that nobody has touched yet. The view stands until it is told to play again. */
+  onPlayRefused: Record<string, never>;
 }
 
 export type EmitVideoEvent = <Name extends keyof VideoEvents>(name: Name, payload: VideoEvents[Name]) => void;

@@ -1,0 +1,175 @@
+import { type LiveObservation, liveVerdict, nextLiveBehindSec } from '#/addons/streams/liveSource';
+import type { VideoEvents, VideoSource } from '#/platform/video/videoView';
+import type { PlayerEngineInput } from '../engineTypes';
+import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
+import { resumeGuardAfterProgress } from '../progress/resumeRules';
+import type { EngineName, PrimaryStream } from '../session/playerSession';
+import { DEFAULT_HEADERS, mergeHeaders } from '../session/streamHeaders';
+import { getVideoContentType } from '../session/streamKinds';
+import { type CellChanges, type EngineCells, NEW_ATTEMPT, sourceCells } from './engineCells';
+
+/** One moment on both clocks. */
+export interface Moment {
+  wall: number;
+  monotonic: number;
+}
+
+/** Up to here nothing has really played yet. */
+const START_S = 0.25;
+/** A position below this is not worth carrying over. */
+const RESUMABLE_S = 1;
+const AT_END_S = 1.5;
+const RECEIVING_MS = 3000;
+const MAX_EXTRAPOLATION_MS = 1000;
+
+export const isLive = (cells: EngineCells): boolean => cells.liveVerdict === 'live';
+export const hasStarted = (cells: EngineCells): boolean => cells.loaded || cells.frameShown;
+export const isFileUrl = (url: string): boolean => url.startsWith('file://');
+export const isBeforeStart = (cells: EngineCells): boolean => !cells.loaded && cells.time <= START_S;
+export const effectiveRate = ({ playbackRate, syncRate }: Pick<EngineCells, 'playbackRate' | 'syncRate'>): number =>
+  (playbackRate > 0 ? playbackRate : 1) * syncRate;
+
+/** The address that is open: the source's own, or the one that has replaced it. */
+export const playingUrl = ({ freshLink }: EngineCells, { url }: PrimaryStream): string =>
+  freshLink?.forUrl === url ? freshLink.url : url;
+
+/** A file on the device needs no network, so nothing waits for one. */
+export const isOnline = (cells: EngineCells, { url }: PrimaryStream): boolean =>
+  cells.network.isConnected || isFileUrl(url);
+
+export const viewSource = (cells: EngineCells, stream: PrimaryStream): VideoSource => ({
+  uri: playingUrl(cells, stream),
+  headers: mergeHeaders(DEFAULT_HEADERS, stream.headers),
+  responseHeaders: stream.responseHeaders,
+  type: getVideoContentType(stream.url, stream.videoType),
+  startPositionSeconds: cells.openAt,
+  reconnect: cells.reconnect,
+});
+
+export function livePosition(cells: EngineCells, monotonic: number): number {
+  const { position, at } = cells.tick;
+  if (at === 0) return cells.time;
+  if (cells.paused || cells.buffering) return position;
+  return position + (Math.min(Math.max(0, monotonic - at), MAX_EXTRAPOLATION_MS) / 1000) * effectiveRate(cells);
+}
+
+export function watchdogSnapshot(cells: EngineCells, stream: PrimaryStream, now: Moment): WatchdogSnapshot {
+  const { time, duration, lastBytesAt } = cells;
+  const isAtEnd = cells.endReached || (duration > 0 && !isLive(cells) && time >= duration - AT_END_S);
+  return {
+    now: now.monotonic,
+    position: time,
+    started: hasStarted(cells),
+    wantsPlayback: !cells.paused && !cells.error && !isAtEnd,
+    online: isOnline(cells, stream),
+    buffered: cells.bufferedTime,
+    receiving: cells.activeEngine === 'mpv' && lastBytesAt !== undefined && now.wall - lastBytesAt < RECEIVING_MS,
+    stalled: cells.buffering,
+  };
+}
+
+export const forNewSource = (input: PlayerEngineInput, now: Moment): CellChanges => ({
+  ...sourceCells(input, now.wall),
+  ...NEW_ATTEMPT,
+  switchCoverHeld: false,
+});
+
+/** The new view opens where the old one stood. */
+export const forEngineSwitch = (cells: EngineCells, activeEngine: EngineName): CellChanges => ({
+  ...NEW_ATTEMPT,
+  activeEngine,
+  aspectMode: 'fit',
+  switchCoverHeld: true,
+  ...(cells.time > RESUMABLE_S && !isLive(cells) && { openAt: cells.time, pendingResume: cells.time }),
+});
+
+/** The view opens the source again: where it stood, or where it was to begin when it has not moved yet. */
+export const forReconnect = (cells: EngineCells): CellChanges => ({
+  reconnect: (cells.reconnect ?? 0) + 1,
+  ...((cells.time > RESUMABLE_S || cells.loaded) && { openAt: isLive(cells) ? undefined : cells.time }),
+  errorTaken: false,
+  buffering: true,
+});
+
+/** The first clear verdict stays. */
+const withLiveVerdict = (cells: EngineCells, observation: LiveObservation): CellChanges =>
+  cells.liveVerdict === 'unknown' ? { liveVerdict: liveVerdict(observation) } : {};
+
+export function afterLoad(cells: EngineCells, event: VideoEvents['onLoad'], now: Moment): CellChanges {
+  const duration = Math.max(cells.duration, event.duration ?? 0);
+  const firstPosition = cells.firstPosition ?? event.currentTime;
+  return {
+    loaded: true,
+    duration,
+    firstPosition,
+    timeToLoadMs: cells.timeToLoadMs ?? now.wall - cells.startedAt,
+    height: event.naturalSize.height || cells.height,
+    nowPlayingDue: true,
+    rebuffers: 0,
+    buffering: false,
+    errorTaken: false,
+    error: null,
+    ...withLiveVerdict(cells, {
+      engineReportsLive: event.isLive,
+      durationSec: duration,
+      loaded: true,
+      playedSec: Math.abs(event.currentTime - firstPosition),
+    }),
+  };
+}
+
+export function afterProgress(cells: EngineCells, event: VideoEvents['onProgress'], now: Moment): CellChanges {
+  const { currentTime: time, dlBps, lastByteAgoMs, hasRenderedFrame } = event;
+  const duration = Math.max(cells.duration, event.seekableDuration ?? 0);
+  // The views go on reporting while they wait for data, so a report ends the wait only when the film has moved.
+  const isWaiting = cells.bufferingSince !== undefined && (time <= cells.time || !cells.loaded);
+  return {
+    dataSeen: true,
+    time,
+    tick: { position: time, at: now.monotonic },
+    duration,
+    bufferedTime: Math.min(Math.max(time, event.playableDuration), duration || Number.POSITIVE_INFINITY),
+    resumeGuard: resumeGuardAfterProgress(cells.resumeGuard, time),
+    ...((dlBps ?? lastByteAgoMs) !== undefined && { download: { dlBps, lastByteAgoMs, at: now.wall } }),
+    firstByteMs: cells.firstByteMs ?? event.firstByteMs,
+    hasRenderedFrame,
+    frameShown: cells.frameShown || hasRenderedFrame,
+    switchCoverHeld: cells.switchCoverHeld && !hasRenderedFrame,
+    buffering: isWaiting || (!cells.loaded && time <= START_S),
+    ...withLiveVerdict(cells, {
+      engineReportsLive: event.isLive,
+      durationSec: duration,
+      loaded: cells.loaded,
+      playedSec: Math.abs(time - (cells.firstPosition ?? time)),
+    }),
+  };
+}
+
+export function afterBuffer(cells: EngineCells, isBuffering: boolean, now: Moment): CellChanges {
+  if (!isBuffering) return { buffering: false, bufferingSince: undefined, seeking: false };
+  return {
+    buffering: true,
+    bufferingSince: cells.bufferingSince ?? now.wall,
+    rebuffers: cells.rebuffers + (cells.loaded && !cells.paused ? 1 : 0),
+  };
+}
+
+export const afterSeek = (time: number, now: Moment): CellChanges => ({
+  time,
+  liveBehindSec: 0,
+  resumeGuard: undefined,
+  lastAutosave: { at: now.wall, position: time },
+  endReached: false,
+  seeking: true,
+});
+
+export function afterBandwidth(bitrate: number, now: Moment): CellChanges {
+  const bandwidthKbps = Math.round(bitrate / 1000);
+  return { bandwidthKbps, ...(bandwidthKbps > 0 && { dataSeen: true, lastBytesAt: now.wall }) };
+}
+
+/** A live stream runs on while the picture stands. */
+export const afterSecond = (cells: EngineCells, elapsedSec: number): CellChanges =>
+  isLive(cells)
+    ? { liveBehindSec: nextLiveBehindSec(cells.liveBehindSec, !cells.paused && !cells.buffering, elapsedSec) }
+    : {};

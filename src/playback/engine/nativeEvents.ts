@@ -1,0 +1,59 @@
+import type { VideoEvents } from '#/platform/video/videoView';
+import type { EngineViewHandlers } from '../engineTypes';
+import type { ErrorPipeline } from '../failures/errorPipeline';
+import type { ProgressSaving } from '../progress/progressSaving';
+import type { PlaybackReports } from '../reports/playbackReports';
+import type { CellChanges } from './engineCells';
+import type { EngineContext } from './engineContext';
+import { afterBandwidth, afterBuffer, afterLoad, afterProgress, afterSeek, isBeforeStart } from './engineTransitions';
+
+interface EngineParts {
+  progress: ProgressSaving;
+  reports: PlaybackReports;
+  errors: ErrorPipeline;
+}
+
+/** Each event first changes the cells; then the parts that care are told. */
+export function createNativeEvents(engine: EngineContext, { progress, reports, errors }: EngineParts) {
+  function changeByReport(changes: CellChanges, { isLive = false }: VideoEvents['onLoad' | 'onProgress']): void {
+    engine.change(changes);
+    if (changes.liveVerdict !== 'live') return;
+    engine.services.log(`live source: engineLive=${isLive} duration=${engine.cells.duration}`);
+  }
+
+  return {
+    ...engine.tracks.handlers,
+    onLoad({ nativeEvent: event }) {
+      const isFirst = engine.cells.timeToLoadMs === undefined;
+      engine.cancel('finalError');
+      changeByReport(afterLoad(engine.cells, event, engine.now()), event);
+      reports.onLoad(isFirst);
+      progress.onLoad(event.currentTime);
+    },
+    onProgress({ nativeEvent: event }) {
+      changeByReport(afterProgress(engine.cells, event, engine.now()), event);
+      if (!isBeforeStart(engine.cells)) progress.onProgress();
+    },
+    onSeek({ nativeEvent: { seekTime } }) {
+      const now = engine.now();
+      engine.change(afterSeek(seekTime, now));
+      engine.watchdog.onSeek(now.monotonic, seekTime);
+      progress.onSeek();
+    },
+    onBuffer: ({ nativeEvent }) => engine.change(afterBuffer(engine.cells, nativeEvent.isBuffering, engine.now())),
+    onError: ({ nativeEvent }) => errors.handlePlaybackError(nativeEvent.error),
+    onBandwidthUpdate: ({ nativeEvent }) => engine.change(afterBandwidth(nativeEvent.bitrate, engine.now())),
+    onDecoderInit: ({ nativeEvent }) =>
+      engine.change({ decoderInitMs: engine.cells.decoderInitMs ?? Math.max(0, nativeEvent.initMs) }),
+    onPlayerLog: ({ nativeEvent: { level, source, text } }) =>
+      reports.logRing.add(level, source, text, engine.now().wall),
+    onChapters: ({ nativeEvent }) =>
+      engine.change({
+        chapters: nativeEvent.chapters
+          .filter(({ start }) => Number.isFinite(start))
+          .map(({ title = '', start }) => ({ title, start })),
+      }),
+    // No failure: the film stands at its first picture until someone presses Play.
+    onPlayRefused: () => engine.change({ paused: true }),
+  } satisfies EngineViewHandlers;
+}

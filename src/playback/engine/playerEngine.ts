@@ -1,0 +1,284 @@
+import { shallow } from 'zustand/shallow';
+import { createStore } from 'zustand/vanilla';
+import type { NetworkState } from '#/core/network';
+import { createNewestRun } from '#/core/newestRun';
+import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import { titleLengthFloor } from '#/library/history/historyProgressRules';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { VideoSource, VideoViewHandle } from '#/platform/video/videoView';
+import type { TrackInput } from '#/subtitles/trackTypes';
+import type { PlayerCommand, PlayerEngine, PlayerEngineInput, PlayerEngineState } from '../engineTypes';
+import { createErrorPipeline } from '../failures/errorPipeline';
+import { PlaybackWatchdog } from '../failures/playbackWatchdog';
+import { createProgressSaving } from '../progress/progressSaving';
+import { createPlaybackReports } from '../reports/playbackReports';
+import { type EngineName, playbackSourceKey } from '../session/playerSession';
+import { type CellChanges, type EngineCells, firstCells } from './engineCells';
+import { type EngineContext, type EngineServices, reportedEngine, type TimerName } from './engineContext';
+import {
+  afterSecond,
+  effectiveRate,
+  forEngineSwitch,
+  forNewSource,
+  forReconnect,
+  isLive,
+  livePosition,
+  viewSource,
+} from './engineTransitions';
+import { createNativeEvents } from './nativeEvents';
+
+const SECOND_MS = 1000;
+const LEAST_RATE_CHANGE = 0.000_001;
+
+const shownCells = (cells: EngineCells) => ({
+  activeEngine: cells.activeEngine,
+  loaded: cells.loaded,
+  paused: cells.paused,
+  time: cells.time,
+  bufferedTime: cells.bufferedTime,
+  liveBehindSec: cells.liveBehindSec,
+  duration: cells.duration,
+  hasRenderedFrame: cells.hasRenderedFrame,
+  offline: !cells.network.isConnected,
+  switchCoverHeld: cells.switchCoverHeld,
+  buffering: cells.buffering,
+  isLive: isLive(cells),
+  playbackRate: cells.playbackRate,
+  syncRate: cells.syncRate,
+  aspectMode: cells.aspectMode,
+  fileChapters: cells.chapters,
+  error: cells.error,
+});
+
+const trackInput = (input: PlayerEngineInput, engine: EngineName): TrackInput => ({
+  ...input,
+  stream: input.session.primary,
+  engine,
+});
+
+const isSameSource = (a: VideoSource, b: VideoSource) => JSON.stringify(a) === JSON.stringify(b);
+
+/**
+ * Everything between a chosen source and the video view, for one player screen. The screen hands in what is to play
+ * and sends commands; the view sends its events; what both are to show stands in the store.
+ */
+export function createPlayerEngine(firstInput: PlayerEngineInput, services: EngineServices) {
+  const { clock, monotonicNow, log } = services;
+  const timers = new Map<TimerName, Unsubscribe>();
+  const attempt = createNewestRun();
+  let view: VideoViewHandle | null = null;
+  let releaseScreen: Unsubscribe | null = null;
+  let isOpen = false;
+
+  const firstState = firstCells(firstInput, clock.now());
+  const tracks = services.createTrackSession(trackInput(firstInput, firstState.activeEngine));
+  const store = createStore<PlayerEngineState>(() => ({
+    ...tracks.store.getState(),
+    ...shownCells(firstState),
+    source: viewSource(firstState, firstInput.session.primary),
+  }));
+
+  const engine = {
+    services,
+    tracks,
+    input: firstInput,
+    cells: firstState,
+    watchdog: new PlaybackWatchdog(),
+    now: () => ({ wall: clock.now(), monotonic: monotonicNow() }),
+    change,
+    after(name: TimerName, ms: number, run: () => void) {
+      cancel(name);
+      if (isOpen) timers.set(name, clock.after(ms, run));
+    },
+    cancel,
+    beginWait: attempt.begin,
+    seekView: (time: number) => view?.command('seek', [time]),
+    switchEngine,
+  } satisfies EngineContext;
+  const progress = createProgressSaving(engine);
+  const reports = createPlaybackReports(engine);
+  const errors = createErrorPipeline(engine, progress, reports);
+
+  function cancel(...names: TimerName[]): void {
+    for (const name of names) timers.get(name)?.();
+  }
+
+  function change(changes: CellChanges): void {
+    engine.cells = { ...engine.cells, ...changes };
+    const { time, duration, paused, buffering, error } = engine.cells;
+    keepAwake(isOpen && !paused && !error);
+    tracks.setPlayback({ time, duration, paused: paused || buffering, rate: effectiveRate(engine.cells) });
+    publish();
+  }
+
+  function publish(): void {
+    const shown = store.getState();
+    const source = viewSource(engine.cells, engine.input.session.primary);
+    const next = {
+      ...tracks.store.getState(),
+      ...shownCells(engine.cells),
+      source: isSameSource(source, shown.source) ? shown.source : source,
+    };
+    if (!shallow(next, shown)) store.setState(next);
+  }
+
+  function keepAwake(isWanted: boolean): void {
+    if (isWanted === (releaseScreen !== null)) return;
+    releaseScreen?.();
+    releaseScreen = isWanted ? services.holdKeepAwake() : null;
+  }
+
+  /** Another view is about to open, and whatever was waiting for the last one is called off. */
+  function beginAttempt(changes: CellChanges): void {
+    attempt.end();
+    cancel('finalError', 'resumeSeek');
+    errors.watchStartup();
+    change(changes);
+    tracks.setInput(trackInput(engine.input, engine.cells.activeEngine));
+  }
+
+  function switchEngine(name: EngineName, changes?: CellChanges): void {
+    beginAttempt({ ...forEngineSwitch(engine.cells, name), ...changes });
+  }
+
+  /** What the title's facts add, whenever they come. */
+  function titleCells(): CellChanges {
+    const { imdbId, season, episode, resumeTime, type = '', catalogRuntime } = engine.input;
+    const { lengthFloor, isRewatch } = engine.cells;
+    return {
+      lengthFloor: Math.max(lengthFloor, titleLengthFloor(resumeTime, type, catalogRuntime) ?? 0),
+      isRewatch: isRewatch ?? (imdbId ? services.consumeRewatchIntent(imdbId, season, episode) : undefined),
+    };
+  }
+
+  function setInput(input: PlayerEngineInput): void {
+    const before = engine.input.session;
+    const { primary, preferredEngine } = input.session;
+    const isNewSource = playbackSourceKey(primary) !== playbackSourceKey(before.primary);
+    // While the facts are still those of the source that is left.
+    if (isNewSource) reports.onSourceLeft();
+    engine.input = input;
+    // As long as the sessions ask for the same engine, the one that has taken over stays.
+    const isNewEngine = preferredEngine !== before.preferredEngine;
+    const engineChanges = isNewEngine && {
+      ...(preferredEngine !== engine.cells.activeEngine && forEngineSwitch(engine.cells, preferredEngine)),
+      mpvTried: preferredEngine === 'mpv',
+    };
+    const changes = { ...titleCells(), ...engineChanges, ...(isNewSource && forNewSource(input, engine.now())) };
+    if (isNewSource) {
+      engine.watchdog = new PlaybackWatchdog();
+      cancel('seekPush');
+      sessionBreadcrumbs.engineChosen(reportedEngine(changes.activeEngine ?? engine.cells.activeEngine), 'active');
+    }
+    if (isNewSource || changes.activeEngine) beginAttempt(changes);
+    else {
+      change(changes);
+      tracks.setInput(trackInput(input, engine.cells.activeEngine));
+    }
+  }
+
+  function seek(time: number, exact = false): void {
+    if (!Number.isFinite(time)) return;
+    cancel('resumeSeek');
+    change({ time, tick: { position: time, at: monotonicNow() } });
+    // A view that failed in the last seconds takes no more commands.
+    if (engine.cells.endReached) change({ ...forReconnect(engine.cells), endReached: false });
+    else view?.command('seek', exact ? [time, true] : [time]);
+  }
+
+  function send(command: PlayerCommand): void {
+    switch (command.type) {
+      case 'play':
+        change({ paused: false });
+        break;
+      case 'pause':
+        if (engine.cells.paused) return;
+        change({ paused: true });
+        progress.onInterrupted('pause');
+        break;
+      case 'goLive':
+        view?.command('seekToLive', []);
+        change({ liveBehindSec: 0, paused: false });
+        break;
+      case 'seek':
+        seek(command.time, command.exact);
+        break;
+      case 'setPlaybackRate':
+        change({ playbackRate: command.rate });
+        break;
+      case 'setSyncRate': {
+        const syncRate = Number.isFinite(command.rate) && command.rate > 0 ? command.rate : 1;
+        change(Math.abs(syncRate - engine.cells.syncRate) < LEAST_RATE_CHANGE ? {} : { syncRate });
+        break;
+      }
+      case 'setAspectMode':
+        change({ aspectMode: command.mode });
+        break;
+      default:
+        tracks.send(command);
+    }
+  }
+
+  function everySecond(): void {
+    const from = monotonicNow();
+    engine.after('second', SECOND_MS, () => {
+      everySecond();
+      change(afterSecond(engine.cells, (monotonicNow() - from) / 1000));
+      errors.onSecond();
+    });
+  }
+
+  function followNetwork(network: NetworkState): void {
+    const before = engine.cells.network;
+    if (shallow(network, before)) return;
+    log(`network change online=${before.isConnected}->${network.isConnected} wifi=${before.isWifi}->${network.isWifi}`);
+    change({ network });
+    errors.onNetworkChange();
+  }
+
+  /** Starts its timers and listeners. The answer ends them, and reports how the film was left. */
+  function open(): Unsubscribe {
+    isOpen = true;
+    reports.onOpen();
+    const ends = [
+      tracks.store.subscribe(publish),
+      tracks.open(),
+      services.watchNetwork(followNetwork),
+      services.onAppStateChange((state) => state === 'background' && progress.onInterrupted('exit')),
+    ];
+    everySecond();
+    errors.watchStartup();
+    change(titleCells());
+    return () => {
+      reports.onClose();
+      isOpen = false;
+      attempt.end();
+      // A seek of the last second is still sent to the account.
+      cancel('second', 'startup', 'finalError', 'resumeSeek');
+      keepAwake(false);
+      for (const end of ends) end();
+    };
+  }
+
+  const player: PlayerEngine = {
+    store,
+    send,
+    getPosition: () => engine.cells.time,
+    getPaused: () => engine.cells.paused,
+    getLivePosition: () => livePosition(engine.cells, monotonicNow()),
+    getProgressTick: () => engine.cells.tick,
+    saveProgressFinal: progress.saveFinal,
+    savedChoices: tracks.savedChoices,
+    playWithEngine(name) {
+      sessionBreadcrumbs.otherEngineChosen(name);
+      switchEngine(name);
+    },
+    view: {
+      attach(handle) {
+        view = handle;
+      },
+      handlers: createNativeEvents(engine, { progress, reports, errors }),
+    },
+  };
+  return { player, setInput, open };
+}

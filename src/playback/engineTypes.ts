@@ -1,0 +1,138 @@
+import type { StoreApi } from 'zustand/vanilla';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { ProfileSettings } from '#/core/settings/profileSettings';
+import type { VideoEvents, VideoSource, VideoViewHandle } from '#/platform/video/videoView';
+import type { SavedTrackChoices, TrackCommand, TrackState } from '#/subtitles/trackTypes';
+import type { FailedSources } from '#/ui/navigation/failedSources';
+import type { SourcePick } from '#/ui/navigation/routes';
+import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
+import type { AfterErrorPlan } from './failures/afterErrorPlan';
+import type { PlayerErrorCode } from './failures/playerErrors';
+import type { FileChapter } from './segments/chapterTitles';
+import type { SkipSegments } from './segments/skipSegments';
+import type { EngineName, PlayerSession } from './session/playerSession';
+import type { AspectMode } from './view/aspectModes';
+
+/** What the screen hands in on every render. Times are seconds. */
+export interface PlayerEngineInput {
+  session: PlayerSession;
+  settings: ProfileSettings;
+  /** Nothing is saved without it; it may come later. */
+  imdbId?: string | undefined;
+  catalogId?: string | undefined;
+  videoId?: string | undefined;
+  type?: string | undefined;
+  season?: number | undefined;
+  episode?: number | undefined;
+  title?: string | undefined;
+  episodeTitle?: string | undefined;
+  poster?: string | undefined;
+  backdrop?: string | undefined;
+  animeRef?: string | undefined;
+  resumeTime?: number | undefined;
+  /** A film's length in the catalogue's words. A file far shorter is a placeholder. */
+  catalogRuntime?: string | undefined;
+  /** The source's release title. */
+  torrentTitle?: string | undefined;
+  fileSizeBytes?: number | undefined;
+  streamHints?: StreamFileHints | undefined;
+  initialSubtitleId?: string | undefined;
+  initialSubtitleOffset?: number | undefined;
+  initialAudioTrackId?: string | undefined;
+  /** This source replaces another one of the same title at `resumeTime`. */
+  sourceSwitchSave?: boolean | undefined;
+  mediaServer?: ServerPlayRef | undefined;
+  /** The source's address, when it was remembered and not asked for. */
+  cachedLinkUrl?: string | undefined;
+  /** The screen wants this very release again. */
+  lockedResume?: boolean | undefined;
+  sourcePick?: SourcePick | undefined;
+  failedSources?: FailedSources | undefined;
+  /** What the screen will do about a final error. */
+  afterErrorPlan?(bothEnginesFailed: boolean, deadAtStart: boolean, deadLink: boolean): AfterErrorPlan;
+  /** The playing video's segments, for the point from which it counts as watched. */
+  creditsSegmentsRef?: { readonly current: SkipSegments } | undefined;
+}
+
+export interface PlayerError {
+  code: PlayerErrorCode;
+  message: string;
+  bothEnginesFailed?: boolean;
+  /** The host refused or was silent before anything played. */
+  deadAtStart?: boolean;
+  /** The screen goes back to the sources, with this one marked. */
+  deadLinkPicker?: boolean;
+  /** How the failure was reported. */
+  reportedType?: string;
+  /** The engine to offer in this one's place. */
+  otherEngine?: EngineName | undefined;
+  /** The fault may be the app's, so the viewer is offered to report it. */
+  reportable?: boolean;
+}
+
+/** Times are seconds. A member is another object only when it has changed. */
+export interface PlayerEngineState extends TrackState {
+  activeEngine: EngineName;
+  /** What the view opens. */
+  source: VideoSource;
+  loaded: boolean;
+  paused: boolean;
+  /** These three change several times a second: select them only in the view that shows them. */
+  time: number;
+  bufferedTime: number;
+  liveBehindSec: number;
+  /** 0 while unknown. */
+  duration: number;
+  hasRenderedFrame: boolean;
+  offline: boolean;
+  /** From a change of engine until the new one shows a picture. */
+  switchCoverHeld: boolean;
+  buffering: boolean;
+  isLive: boolean;
+  playbackRate: number;
+  /** A watch party's correction, on top of the viewer's speed. */
+  syncRate: number;
+  aspectMode: AspectMode;
+  fileChapters: readonly FileChapter[] | null;
+  error: PlayerError | null;
+}
+
+export type PlayerCommand =
+  | { type: 'play' }
+  | { type: 'pause' }
+  | { type: 'goLive' }
+  | { type: 'seek'; time: number; exact?: boolean }
+  | { type: 'setPlaybackRate'; rate: number }
+  | { type: 'setSyncRate'; rate: number }
+  | { type: 'setAspectMode'; mode: AspectMode }
+  | TrackCommand;
+
+export interface ProgressTick {
+  position: number;
+  /** On the monotonic clock; 0 before the first report. */
+  at: number;
+}
+
+/** All of a view's events but the one about the sound's way out, which is the screen's. */
+export type EngineViewHandlers = {
+  [Name in Exclude<keyof VideoEvents, 'onAudioOutput'>]: (event: { nativeEvent: VideoEvents[Name] }) => void;
+};
+
+/** The same object for as long as the screen is open. */
+export interface PlayerEngine {
+  /** Read it with `useEngineState`. */
+  store: Pick<StoreApi<PlayerEngineState>, 'getState' | 'getInitialState' | 'subscribe'>;
+  send(command: PlayerCommand): void;
+  getPosition(): number;
+  getPaused(): boolean;
+  /** The position now, between two reports of the view. */
+  getLivePosition(): number;
+  getProgressTick(): ProgressTick;
+  /** Before the screen leaves, or goes on to another source or episode. */
+  saveProgressFinal(): void;
+  playWithEngine(engine: EngineName): void;
+  /** The subtitle and sound as the history keeps them. */
+  savedChoices(): SavedTrackChoices;
+  /** For `EngineView`. */
+  view: { attach(handle: VideoViewHandle | null): void; handlers: EngineViewHandlers };
+}

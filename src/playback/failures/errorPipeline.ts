@@ -1,0 +1,207 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import type { VideoFailure } from '#/platform/video/videoView';
+import { type EngineContext, reportedEngine } from '../engine/engineContext';
+import { forReconnect, isFileUrl, isOnline, playingUrl, watchdogSnapshot } from '../engine/engineTransitions';
+import type { PlayerEngineInput } from '../engineTypes';
+import type { ProgressSaving } from '../progress/progressSaving';
+import type { PlaybackContextFields } from '../reports/playbackContext';
+import type { PlaybackReports } from '../reports/playbackReports';
+import { isPlayableInternally } from '../session/streamKinds';
+import { type Failure, planForError, readFailure } from './errorPlan';
+import { createFinalErrors } from './finalErrors';
+import { type PlayingLink, pickFreshLink, pickStartRefreshLink, trailAfterStart } from './linkRefresh';
+import { END_GRACE_S, type WatchdogAction } from './playbackWatchdog';
+import { StartupNoDataWatch } from './startupWatch';
+
+/** Time for the view to recover by itself, and for the device to notice that it has gone offline. */
+const ERROR_FINAL_DELAY_MS = 2000;
+const STARTUP_CHECK_MS = 5000;
+
+const NO_DATA: VideoFailure = {
+  errorCode: 'ERROR_CODE_IO_NETWORK_CONNECTION_TIMEOUT',
+  errorString: 'Playback stopped: no data from the stream',
+};
+
+function streamVideoId({ videoId, catalogId, imdbId, season, episode }: PlayerEngineInput): string | undefined {
+  const isEpisode = catalogId && season !== undefined && episode !== undefined;
+  return videoId ?? (isEpisode ? `${catalogId}:${season}:${episode}` : (catalogId ?? imdbId));
+}
+
+/** Carries out what `planForError` and the watchdog decide. */
+export function createErrorPipeline(engine: EngineContext, progress: ProgressSaving, reports: PlaybackReports) {
+  const { clock, log, queryStreams } = engine.services;
+  const finalErrors = createFinalErrors(engine, reports);
+  const stream = () => engine.input.session.primary;
+  const snapshot = () => watchdogSnapshot(engine.cells, stream(), engine.now());
+  const askWatchdog = (failure: Failure) => engine.watchdog.onError(snapshot(), failure.watchdogKind);
+
+  /** Reopens the view on another address of the same file, or tells how many streams had none. */
+  async function refreshLink(
+    addonsToAsk: 'own' | 'any',
+    onFound: () => void,
+    onMissing: (answers: number) => void,
+  ): Promise<void> {
+    const { input } = engine;
+    const { url: forUrl, addonId, infoHash, fileIdx } = stream();
+    const url = playingUrl(engine.cells, stream());
+    const playing: PlayingLink = { url, addonId, infoHash, fileIdx, filename: input.streamHints?.filename };
+    const videoId = streamVideoId(input);
+    const isCurrent = engine.beginWait();
+    engine.change({ refreshTrail: 'asked', buffering: true });
+    let answers: AddonStream[] = [];
+    if (videoId && (addonId || addonsToAsk === 'any')) {
+      const type = input.type === 'series' ? 'series' : 'movie';
+      // An add-on that fails has no link to give.
+      answers = await queryStreams(addonId || undefined, type, videoId).catch(() => []);
+    }
+    if (!isCurrent()) return;
+    const pick = addonsToAsk === 'any' ? pickStartRefreshLink : pickFreshLink;
+    const fresh = pick(playing, answers.filter(isPlayableInternally))?.url;
+    if (!fresh) return onMissing(answers.length);
+    onFound();
+    engine.change({ ...forReconnect(engine.cells), freshLink: { forUrl, url: fresh }, refreshTrail: 'found' });
+  }
+
+  function refreshBeforeStart({ error, httpStatus, telemetryType }: Failure): void {
+    const asked = stream().addonId ? 'the addon' : 'the addons';
+    log(`start refresh: HTTP ${httpStatus} before the first frame, asking ${asked} for the same file`);
+    engine.change({ startRefreshTried: true });
+    void refreshLink(
+      'any',
+      () => engine.change({ startRefreshFrom: telemetryType }),
+      (answers) => {
+        log(`start refresh: no fresh link for the same file (${answers} answers)`);
+        takeError(error);
+      },
+    );
+  }
+
+  function applyWatchdogAction(action: WatchdogAction): void {
+    if (action.kind === 'none') return;
+    const { time, activeEngine, heldError, refreshTrail } = engine.cells;
+    const at = `at=${Math.round(time)}s`;
+    const onEngine = `engine=${reportedEngine(activeEngine)}`;
+    switch (action.kind) {
+      case 'hold':
+        engine.change({ buffering: true });
+        break;
+      case 'wait_offline':
+        // A film that is paused, or plays on from its buffer, is not waiting for anything.
+        engine.change(engine.watchdog.still(snapshot()) ? { buffering: true } : {});
+        break;
+      case 'reconnect':
+        log(`watchdog: reconnect reason=${action.reason} attempt=${action.attempt} ${at} ${onEngine}`);
+        engine.cancel('finalError');
+        engine.change(forReconnect(engine.cells));
+        break;
+      case 'refresh_link':
+        log(`watchdog: link expired, asking the addon for a fresh link ${at}`);
+        void refreshLink(
+          'own',
+          () => log('watchdog: fresh link found, resuming at the position'),
+          (answers) => {
+            log(`watchdog: no fresh link for the same file (${answers} answers)`);
+            applyWatchdogAction(engine.watchdog.refreshFailed());
+          },
+        );
+        break;
+      case 'recovered': {
+        const from = heldError?.telemetryType ?? 'stall';
+        log(`watchdog: recovered reason=${action.reason} from=${from} ${onEngine}`);
+        engine.change({ heldError: null, refreshTrail: trailAfterStart(refreshTrail), buffering: false });
+        reports.reportWatchdogRecovery(from, action.reason);
+        break;
+      }
+      case 'give_up':
+        log(`watchdog: giving up reason=${action.reason} ${onEngine}`);
+        engine.change({ heldError: null });
+        takeError(heldError?.error ?? NO_DATA);
+        break;
+    }
+  }
+
+  function leaveToWatchdog({ error, telemetryType, category }: Failure, action: WatchdogAction, remark = ''): void {
+    const { heldError, activeEngine } = engine.cells;
+    log(`watchdog: ${action.kind} after ${category} error${remark} engine=${activeEngine}`);
+    engine.change({ heldError: heldError ?? { error, telemetryType }, errorTaken: false });
+    applyWatchdogAction(action);
+  }
+
+  function handOverToMpv(failure: Failure): void {
+    // What a downloaded file needs is no news about a source.
+    if (!isFileUrl(stream().url)) {
+      engine.change({ pendingFailover: finalErrors.failureReport(failure, false) });
+      reports.noteFailure(failure.telemetryType);
+    }
+    engine.switchEngine('mpv', { mpvTried: true });
+  }
+
+  function finishPlaybackError(failure: Failure, extra: PlaybackContextFields): void {
+    const action = failure.watchdogKind === 'connection' && !isOnline(engine.cells, stream()) && askWatchdog(failure);
+    if (action && action.kind === 'wait_offline') leaveToWatchdog(failure, action, ' (offline after the error)');
+    else finalErrors.showFailure(failure, extra);
+  }
+
+  function takeError(error: VideoFailure): void {
+    progress.saveFinal();
+    const failure = readFailure(error, engine.cells);
+    const { activeEngine, firstByteMs = error.firstByteMs } = engine.cells;
+    engine.change({ errorTaken: true, contentClass: failure.contentClass, firstByteMs });
+    const plan = planForError(failure, engine.cells, engine.input, () => askWatchdog(failure));
+    switch (plan.kind) {
+      case 'backToExo':
+        engine.switchEngine('exo');
+        break;
+      case 'mpvUnavailable':
+        finalErrors.showMpvUnavailable(error);
+        break;
+      case 'end':
+        log(`error in the last ${END_GRACE_S} s treated as the end engine=${activeEngine}`);
+        // The view says nothing more, and whoever waits for the end looks for the duration.
+        engine.change({
+          endReached: true,
+          buffering: false,
+          bufferingSince: undefined,
+          time: engine.cells.duration,
+        });
+        break;
+      case 'startRefresh':
+        refreshBeforeStart(failure);
+        break;
+      case 'watchdog':
+        leaveToWatchdog(failure, plan.action);
+        break;
+      case 'handOver':
+        handOverToMpv(failure);
+        break;
+      case 'surface': {
+        const { noSwitch, recover } = plan;
+        log(`no engine switch: reason=${noSwitch} engine=${activeEngine} category=${failure.category}`);
+        engine.after('finalError', ERROR_FINAL_DELAY_MS, () => finishPlaybackError(failure, { noSwitch, recover }));
+      }
+    }
+  }
+
+  /** From the opening of a view until it has loaded: a host that is silent causes no error of its own. */
+  function watchStartup(watch = new StartupNoDataWatch(clock.now())): void {
+    engine.after('startup', STARTUP_CHECK_MS, () => {
+      const { loaded, error, dataSeen } = engine.cells;
+      if (loaded || error) return;
+      if (dataSeen) watch.onData(clock.now());
+      engine.change({ dataSeen: false });
+      if (watch.check(clock.now(), isOnline(engine.cells, stream())) === 'dead') finalErrors.showNeverStarted();
+      else watchStartup(watch);
+    });
+  }
+
+  return {
+    watchStartup,
+    handlePlaybackError(error: VideoFailure): void {
+      if (!engine.cells.errorTaken) takeError(error);
+    },
+    onSecond: () => applyWatchdogAction(engine.watchdog.tick(snapshot())),
+    onNetworkChange: () => applyWatchdogAction(engine.watchdog.onNetworkChange(snapshot())),
+  };
+}
+
+export type ErrorPipeline = ReturnType<typeof createErrorPipeline>;

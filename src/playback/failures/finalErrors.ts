@@ -1,0 +1,135 @@
+import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import type { PlaybackErrorReport } from '#/core/reports/telemetry';
+import type { VideoFailure } from '#/platform/video/videoView';
+import { isDeadLinkAtStart } from '#/sources/failures/deadLink';
+import { noSourceLeftText } from '#/sources/failures/sourceFailover';
+import {
+  canOfferReport,
+  isOurPlayerErrorCategory,
+  playerErrorText,
+  SOURCE_NEVER_STARTED_MESSAGE,
+} from '#/sources/failures/sourceFailureDiagnosis';
+import { type EngineContext, reportedEngine } from '../engine/engineContext';
+import { hasStarted } from '../engine/engineTransitions';
+import type { PlayerError } from '../engineTypes';
+import { engineFallbackVerdict, failureFields, mpvErrorToken, urlPathExtension } from '../reports/failureTokens';
+import type { PlaybackContextFields } from '../reports/playbackContext';
+import { formatEvidenceStack } from '../reports/playbackEvidence';
+import type { PlaybackReports } from '../reports/playbackReports';
+import { type AfterErrorPlan, gaveUpReason, otherPlayerOffer, reportedTypeAfterFailure } from './afterErrorPlan';
+import type { Failure } from './errorPlan';
+import { playbackErrorCode } from './errorTokens';
+import { isConnectionCategory, isDeadLinkCategory, isFileCategory, type PlayerErrorCode } from './playerErrors';
+
+const MPV_UNAVAILABLE_MESSAGE =
+  'MPV could not start on this device. Set Player Engine to Auto in Settings to keep watching.';
+const LINK_FAILED_MESSAGE = 'This source could not be opened. Try another source.';
+
+const statusOf = ({ error, httpStatus }: Failure) => error.httpStatus ?? (httpStatus ? Number(httpStatus) : undefined);
+
+/** The errors that nothing could mend: what the viewer is told, what the screen is to do, and what is reported. */
+export function createFinalErrors(engine: EngineContext, reports: PlaybackReports) {
+  const { clock, reportPlaybackError, diagnose } = engine.services;
+
+  const isDeadAtStart = (code: PlayerErrorCode) => isDeadLinkCategory(code) && !hasStarted(engine.cells);
+
+  function planAfterError(code: PlayerErrorCode, { bothFailed = false, deadLink = false, reason = '' } = {}) {
+    const { afterErrorPlan, session } = engine.input;
+    const plan: AfterErrorPlan = afterErrorPlan?.(bothFailed, isDeadAtStart(code), deadLink) ?? 'surface';
+    if (plan === 'all-tried') sessionBreadcrumbs.gaveUp(plan);
+    if (plan === 'surface') sessionBreadcrumbs.gaveUp(reason || gaveUpReason(code, session.engineMode !== 'auto'));
+    return plan;
+  }
+
+  /** `mpvAttempted` is whether the second engine had its turn at this source. */
+  function failureReport(failure: Failure, mpvAttempted: boolean, extra?: PlaybackContextFields): PlaybackErrorReport {
+    const { error, category, contentClass } = failure;
+    const { activeEngine, loaded } = engine.cells;
+    const { primary, allowMpvFallback } = engine.input.session;
+    const lastLog = reports.logRing.lastText();
+    return {
+      errorType: failure.telemetryType,
+      engine: reportedEngine(activeEngine),
+      stage: loaded ? 'playback' : 'load',
+      message: failure.telemetryMessage,
+      codec: failure.codec,
+      context: reports.playbackContextLine(
+        { provider: isConnectionCategory(category) },
+        {
+          ...failureFields(error, { engine: activeEngine, isCodecError: category === 'codec', lastLog }),
+          ct: contentClass,
+          ext: urlPathExtension(primary.url),
+          status: statusOf(failure),
+          fallback: isFileCategory(category) && engineFallbackVerdict(activeEngine, mpvAttempted, allowMpvFallback),
+          ...extra,
+        },
+      ),
+      stack: formatEvidenceStack({
+        chain: activeEngine === 'exo' ? error.causeChain : undefined,
+        body: ['text', 'html', 'json'].includes(contentClass ?? '') ? error.bodySnippet : undefined,
+        logs: reports.logRing.lines(clock.now()),
+      }),
+    };
+  }
+
+  /** An add-on or a host that is down altogether is worth saying, as picking its next link would not help. */
+  async function explain(shown: PlayerError, failure: Failure, wrap: (text: string) => string): Promise<void> {
+    const { addonId, url } = engine.input.session.primary;
+    const isCurrent = engine.beginWait();
+    const { cause, message } = await diagnose(failure.message, addonId, url);
+    if (cause === 'unknown' || shown.deadLinkPicker || !isCurrent() || engine.cells.error !== shown) return;
+    engine.change({ error: { ...shown, message: wrap(message), reportable: canOfferReport(cause) } });
+  }
+
+  function showFailure(failure: Failure, extra: PlaybackContextFields): void {
+    const { error, category, telemetryType, httpStatus, rawToken } = failure;
+    const { cells, input } = engine;
+    const isMpv = cells.activeEngine === 'mpv';
+    const bothFailed = isMpv && cells.pendingFailover !== null;
+    const mpvToken = isMpv ? mpvErrorToken(error.errorString) : undefined;
+    const reportedType = reportedTypeAfterFailure(telemetryType, bothFailed, mpvToken);
+    reports.flushFailedFailover();
+    sessionBreadcrumbs.playbackFailed(telemetryType, httpStatus);
+    const facts = { started: hasStarted(cells), httpStatus: statusOf(failure), contentTypeClass: failure.contentClass };
+    const plan = planAfterError(category, { bothFailed, deadLink: !bothFailed && isDeadLinkAtStart(facts) });
+    reportPlaybackError({
+      ...failureReport(failure, isMpv ? bothFailed : cells.mpvTried, extra),
+      errorType: reportedType,
+      errorCode: playbackErrorCode({ category, httpStatus, rawToken, nativeCode: error.errorCode }),
+    });
+    reports.noteFailure(reportedType);
+    if (plan === 'picker') sessionBreadcrumbs.deadLinkPicker();
+    const wrap = (text: string) => (plan === 'all-tried' ? noSourceLeftText(text) : text);
+    const shown: PlayerError = {
+      code: category,
+      message: wrap(reportedType === 'link_failed' ? LINK_FAILED_MESSAGE : playerErrorText(category, failure.message)),
+      bothEnginesFailed: bothFailed,
+      deadAtStart: isDeadAtStart(category),
+      deadLinkPicker: plan === 'picker',
+      reportedType,
+      otherEngine: otherPlayerOffer(input.session.engineMode, category, cells.activeEngine),
+      reportable: isOurPlayerErrorCategory(category),
+    };
+    // Begun first, since the screen may leave as soon as it hears of the error. Without an answer the text stands.
+    explain(shown, failure, wrap).catch(() => {});
+    engine.change({ error: shown });
+  }
+
+  function showMpvUnavailable({ errorCode: nativeCode }: VideoFailure): void {
+    const message = MPV_UNAVAILABLE_MESSAGE;
+    reports.flushFailedFailover();
+    planAfterError('unknown', { reason: 'engine' });
+    const errorCode = playbackErrorCode({ category: 'unknown', nativeCode });
+    reportPlaybackError({ errorType: 'unknown', errorCode, engine: 'mpv', stage: 'load', message });
+    reports.noteFailure('unknown');
+    engine.change({ error: { code: 'unknown', message, otherEngine: 'exo', reportable: true } });
+  }
+
+  function showNeverStarted(): void {
+    const code = 'source_unreachable';
+    planAfterError(code);
+    engine.change({ error: { code, message: SOURCE_NEVER_STARTED_MESSAGE, deadAtStart: true } });
+  }
+
+  return { failureReport, showFailure, showMpvUnavailable, showNeverStarted };
+}

@@ -1,0 +1,56 @@
+import type { AddonStream } from '#/addons/addonTypes';
+
+export interface PlayingLink {
+  url: string;
+  addonId?: string | undefined;
+  infoHash?: string | undefined;
+  fileIdx?: number | undefined;
+  filename?: string | undefined;
+}
+
+const isSameTorrentFile = (playing: PlayingLink, { infoHash, fileIdx }: AddonStream) =>
+  infoHash?.toLowerCase() === playing.infoHash?.toLowerCase() && fileIdx === playing.fileIdx;
+
+/** Without the query, where a link's ticket usually stands. */
+function baseAddress(url = ''): string | undefined {
+  const [, origin, path] = /^([a-z][a-z\d+.-]*:\/\/[^/?#]+)([^?#]*)/i.exec(url) ?? [];
+  return origin && `${origin.toLowerCase()}${path}`;
+}
+
+/** Another address of the same file from the same add-on: known by its torrent, else by its name, else by its path. */
+export function pickFreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
+  if (!playing.addonId) return undefined;
+  const candidates = streams.filter(({ url, addonId }) => url && url !== playing.url && addonId === playing.addonId);
+  if (playing.infoHash) return candidates.find((stream) => isSameTorrentFile(playing, stream));
+  const base = baseAddress(playing.url);
+  return (
+    candidates.find(({ behaviorHints }) => playing.filename && behaviorHints?.filename === playing.filename) ??
+    candidates.find(({ url }) => base && baseAddress(url) === base)
+  );
+}
+
+/** Before the start, a torrent whose add-on is not known may come from any. */
+export function pickStartRefreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
+  if (playing.addonId || !playing.infoHash) return pickFreshLink(playing, streams);
+  return streams.find((stream) => stream.url && stream.url !== playing.url && isSameTorrentFile(playing, stream));
+}
+
+/** A link that was kept from an earlier day may simply have run out. It is asked for anew, once. */
+export function startLinkRefresh(facts: {
+  started: boolean;
+  alreadyTried: boolean;
+  canAsk: boolean;
+  cachedLink: boolean;
+  lockedResume: boolean;
+  httpStatus: string | undefined;
+}): boolean {
+  if (facts.started || facts.alreadyTried || !facts.canAsk) return false;
+  return (facts.cachedLink || facts.lockedResume) && ['401', '403', '404', '410'].includes(facts.httpStatus ?? '');
+}
+
+/** How far a refresh has come: a fresh link counts only once it plays. */
+export type LinkRefreshTrail = 'none' | 'asked' | 'found' | 'ok';
+
+export const refreshOutcome = (trail: LinkRefreshTrail) => (trail === 'asked' || trail === 'found' ? 'failed' : trail);
+
+export const trailAfterStart = (trail: LinkRefreshTrail): LinkRefreshTrail => (trail === 'found' ? 'ok' : trail);

@@ -1,0 +1,186 @@
+import type { EngineName } from '../session/playerSession';
+import { type CategorizedPlayerError, isConnectionCategory } from './playerErrors';
+
+export type RecoveryReason = 'stuck_reconnect' | 'offline_wait' | 'link_refresh';
+/** The link has run out, the connection has broken, or it is not the watchdog's business. */
+export type WatchdogErrorKind = 'expired' | 'connection' | 'other';
+
+export interface WatchdogSnapshot {
+  /** Monotonic milliseconds. */
+  now: number;
+  position: number;
+  started: boolean;
+  /** Not paused, not failed, not at the end. */
+  wantsPlayback: boolean;
+  online: boolean;
+  /** Where the buffer ends. */
+  buffered: number;
+  /** Bytes are coming in. */
+  receiving: boolean;
+  stalled: boolean;
+}
+
+export type WatchdogAction =
+  | { kind: 'none' | 'wait_offline' | 'hold' | 'refresh_link' }
+  | { kind: 'reconnect'; reason: RecoveryReason; attempt: number }
+  | { kind: 'recovered' | 'give_up'; reason: RecoveryReason };
+
+const STUCK_MS = 20_000;
+const MAX_STUCK_GAP_MS = 60_000;
+const STILL_MS = 2000;
+/** Less than this is no movement, of the position or of the buffer. */
+const STEP_S = 0.5;
+const ENOUGH_AHEAD_S = 2;
+export const END_GRACE_S = 10;
+
+const NONE: WatchdogAction = { kind: 'none' };
+/** Only a link that can't be renewed is given up: a connection is tried again for as long as someone waits. */
+const GIVE_UP: WatchdogAction = { kind: 'give_up', reason: 'link_refresh' };
+
+/** Tells a film that stands still from one that waits, and says what to try next. One for each source; no timers. */
+export class PlaybackWatchdog {
+  private baselined = false;
+  private lastPos = 0;
+  private lastBuffered = 0;
+  /** The last sign of life: movement, a growing buffer, bytes, or a try of its own. */
+  private lastAdvanceAt = 0;
+  private lastMoveAt = 0;
+  private tries = 0;
+  /** Why it is intervening, until the film moves again. */
+  private pending: RecoveryReason | null = null;
+  private heldError = false;
+  private wasOffline = false;
+  private refreshTried = false;
+  private gaveUp = false;
+  private reopening = false;
+
+  onSeek(now: number, position: number): void {
+    this.takeBaseline(now, position, position);
+    this.baselined = true;
+  }
+
+  tick(snapshot: WatchdogSnapshot): WatchdogAction {
+    const { now, position, buffered, started, online } = snapshot;
+    if (!started && this.heldError && this.wasOffline && online) return this.reconnectNow(now);
+    if (!started || !this.baselined) {
+      this.takeBaseline(now, position, buffered);
+      this.baselined = started;
+      return NONE;
+    }
+    if (position > this.lastPos + STEP_S) return this.moved(snapshot);
+    if (buffered > this.lastBuffered + STEP_S || snapshot.receiving) this.lastAdvanceAt = now;
+    if (Math.abs(buffered - this.lastBuffered) > STEP_S) this.lastBuffered = buffered;
+    if (position < this.lastPos - STEP_S) this.lastPos = position;
+    if (this.gaveUp) return NONE;
+    if (!online) {
+      this.lastAdvanceAt = now;
+      return this.waitOffline();
+    }
+    if (this.wasOffline) return this.networkBack(snapshot);
+    if (!snapshot.wantsPlayback) this.lastAdvanceAt = now;
+    return this.isOverdue(now) ? this.attempt(now) : NONE;
+  }
+
+  onError({ now, started, online }: WatchdogSnapshot, kind: WatchdogErrorKind): WatchdogAction {
+    if (kind === 'other' || (!started && online)) return NONE;
+    if (started && this.gaveUp) return GIVE_UP;
+    if (!online) {
+      this.heldError = true;
+      return this.waitOffline();
+    }
+    if (kind === 'connection') return this.tries > 0 && !this.isOverdue(now) ? { kind: 'hold' } : this.attempt(now);
+    if (this.refreshTried) return this.refreshFailed();
+    this.refreshTried = true;
+    this.pending = 'link_refresh';
+    this.lastAdvanceAt = now;
+    return { kind: 'refresh_link' };
+  }
+
+  /** The device came online, or went from one kind of network to another. */
+  onNetworkChange(snapshot: WatchdogSnapshot): WatchdogAction {
+    if (this.gaveUp || !snapshot.online) return NONE;
+    if (!snapshot.started) return this.heldError && this.wasOffline ? this.reconnectNow(snapshot.now) : NONE;
+    if (this.wasOffline) return this.networkBack(snapshot);
+    return !this.reopening && this.starved(snapshot) ? this.reconnectNow(snapshot.now) : NONE;
+  }
+
+  refreshFailed(): WatchdogAction {
+    this.gaveUp = true;
+    this.pending = null;
+    return GIVE_UP;
+  }
+
+  /** It should be moving, and is not. */
+  still({ now, wantsPlayback, stalled }: WatchdogSnapshot): boolean {
+    return this.heldError || (wantsPlayback && (stalled || now - this.lastMoveAt >= STILL_MS));
+  }
+
+  private takeBaseline(now: number, position: number, buffered: number): void {
+    this.lastPos = position;
+    this.lastBuffered = buffered;
+    this.lastAdvanceAt = now;
+    this.lastMoveAt = now;
+  }
+
+  private moved({ now, position, buffered }: WatchdogSnapshot): WatchdogAction {
+    const reason = this.pending;
+    this.takeBaseline(now, position, Math.max(this.lastBuffered, buffered));
+    this.heldError = this.wasOffline = this.gaveUp = this.reopening = false;
+    this.tries = 0;
+    if (!reason) return NONE;
+    this.pending = null;
+    this.refreshTried = false;
+    return reason === 'offline_wait' ? NONE : { kind: 'recovered', reason };
+  }
+
+  private isOverdue(now: number): boolean {
+    return now - this.lastAdvanceAt >= Math.min(STUCK_MS * (this.tries + 1), MAX_STUCK_GAP_MS);
+  }
+
+  private starved(snapshot: WatchdogSnapshot): boolean {
+    return this.heldError || (this.still(snapshot) && snapshot.buffered < snapshot.position + ENOUGH_AHEAD_S);
+  }
+
+  private waitOffline(): WatchdogAction {
+    this.wasOffline = true;
+    this.pending ??= 'offline_wait';
+    return { kind: 'wait_offline' };
+  }
+
+  private networkBack(snapshot: WatchdogSnapshot): WatchdogAction {
+    this.wasOffline = false;
+    this.lastAdvanceAt = snapshot.now;
+    return this.starved(snapshot) ? this.reconnectNow(snapshot.now) : NONE;
+  }
+
+  private reconnectNow(now: number): WatchdogAction {
+    this.heldError = this.wasOffline = false;
+    this.reopening = true;
+    this.lastAdvanceAt = now;
+    this.pending ??= 'offline_wait';
+    return { kind: 'reconnect', reason: 'offline_wait', attempt: 0 };
+  }
+
+  private attempt(now: number): WatchdogAction {
+    this.tries += 1;
+    this.pending ??= 'stuck_reconnect';
+    this.lastAdvanceAt = now;
+    return { kind: 'reconnect', reason: this.pending, attempt: this.tries };
+  }
+}
+
+export function watchdogErrorKind(
+  { category, telemetryType }: Pick<CategorizedPlayerError, 'category' | 'telemetryType'>,
+  httpStatus: string | undefined,
+  engine: EngineName,
+  errorCode: string,
+): WatchdogErrorKind {
+  if (category === 'http' && ['403', '404', '410'].includes(httpStatus ?? '')) return 'expired';
+  if (isConnectionCategory(category)) return 'connection';
+  if (category === 'unknown' && (telemetryType === 'stall' || engine === 'mpv')) return 'connection';
+  return engine === 'exo' && category !== 'codec' && errorCode.startsWith('ERROR_CODE_IO_') ? 'connection' : 'other';
+}
+
+/** Files often end a little untidily. Whoever has come that far has seen the film. */
+export const errorAtEnd = (facts: { started: boolean; live: boolean; duration: number; position: number }): boolean =>
+  facts.started && !facts.live && facts.duration > 0 && facts.duration - facts.position <= END_GRACE_S;

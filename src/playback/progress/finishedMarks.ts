@@ -1,0 +1,84 @@
+import type { AddonVideo } from '#/addons/addonTypes';
+import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
+import { isoTime } from '#/core/times';
+import { findCurrentEpisodeIndex, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
+import { MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
+import { shouldAutoMarkSeriesWatched } from '#/library/items/libraryRemoval';
+import type { EngineContext } from '../engine/engineContext';
+import { isFinishedPosition } from '../segments/skipSegments';
+import { isTitlePosition, positionRow, sourceFields, type TrackedVideo, trackedVideo } from './historyRow';
+
+const LOOK_UP_AGAIN_MS = 5000;
+/** What has been seen is no plan to watch, whatever a tracker makes of other additions. */
+const UNMIRRORED = { mirror: false };
+
+const inPlayingOrder = (videos: readonly AddonVideo[]) =>
+  videos
+    .filter(({ season = 0, episode = 0 }) => season > 0 && episode > 0)
+    .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
+
+/** Marks the film or the episode as seen, once, when it has passed its watched point. */
+export function createFinishedMarks(engine: EngineContext) {
+  const { library, clock, getSeries, activeProfileId } = engine.services;
+
+  function finishedRow(video: TrackedVideo) {
+    const { input, cells } = engine;
+    return {
+      ...positionRow(video, input, { position: cells.duration, duration: cells.duration, now: clock.now() }),
+      ...sourceFields(input, cells, engine.tracks.savedChoices()),
+    };
+  }
+
+  function markMovie(video: TrackedVideo): void {
+    const { imdbId } = video;
+    const { title = '', backdrop } = engine.input;
+    // The library sends the row only once the account has answered the deletion.
+    library.removeFromHistory(imdbId);
+    library.updateProgress(finishedRow(video), false, 'exit');
+    if (!library.isInLibrary(imdbId)) {
+      const item = { imdbId, title: title.trim(), poster: metahubPosterUrl(imdbId), backdrop, watched: true };
+      library.addToLibrary({ ...item, type: 'movie', addedAt: isoTime(clock.now()) }, UNMIRRORED);
+    }
+    // Also after adding: a title that was known as a favourite keeps what had been said of it.
+    library.markItemWatched(imdbId);
+  }
+
+  /** Whether it is done. The viewer may have left by the time the series is known, and the episode is seen all the same. */
+  async function markEpisode(video: TrackedVideo): Promise<boolean> {
+    const { imdbId } = video;
+    const { catalogId, videoId, title, backdrop } = engine.input;
+    const profileId = activeProfileId();
+    const row = finishedRow(video);
+    const series = await getSeries(catalogId ?? imdbId);
+    if (activeProfileId() !== profileId) return true;
+    const videos = inPlayingOrder(series?.videos ?? []);
+    const index = findCurrentEpisodeIndex(videos, { ...video, videoId }, catalogId);
+    if (!series || index < 0) return false;
+    const next = nextEpisodeKeyForHistory(videos, index, { catalogId: catalogId ?? imdbId, titleImdbId: imdbId });
+    const isSeriesFinale = next === null;
+    const now = isoTime(clock.now());
+    const after = isSeriesFinale ? { nextEp: null, nextSeas: null } : { nextEp: next?.episode, nextSeas: next?.season };
+    library.updateProgress({ ...row, ...after, watchedAt: now, isSeriesFinale }, false, 'exit');
+    if (!library.isInLibrary(imdbId)) {
+      const item = { imdbId, title: title ?? series.name ?? '', poster: row.poster ?? undefined, backdrop };
+      library.addToLibrary({ ...item, type: 'series', addedAt: now }, UNMIRRORED);
+    }
+    if (shouldAutoMarkSeriesWatched(isSeriesFinale, series.status)) library.markItemWatched(imdbId);
+    return true;
+  }
+
+  return function markIfFinished(): void {
+    const { input, cells } = engine;
+    if (cells.error || clock.now() < cells.finishMarkFrom || cells.duration < MIN_HISTORY_DURATION_SECONDS) return;
+    if (!isFinishedPosition(cells.time, cells.duration, input.creditsSegmentsRef?.current ?? [])) return;
+    const video = trackedVideo(input);
+    if (!video || video.type !== input.type || !isTitlePosition(cells, cells.time)) return;
+    engine.change({ finishMarkFrom: Number.POSITIVE_INFINITY, finishedReached: true });
+    if (video.type === 'movie') markMovie(video);
+    else {
+      void markEpisode(video)
+        .catch(() => false)
+        .then((isDone) => isDone || engine.change({ finishMarkFrom: clock.now() + LOOK_UP_AGAIN_MS }));
+    }
+  };
+}

@@ -1,0 +1,62 @@
+import { getPosterUrl } from '#/cards/artwork/imageAddresses';
+import { publicUrlOrUndefined } from '#/core/servers/secretBases';
+import { isoTime } from '#/core/times';
+import type { HistoryItem } from '#/library/history/historyItem';
+import { calculateProgressPercent, isPlaceholderLength } from '#/library/history/historyProgressRules';
+import { wireTitle } from '#/library/items/wireTitle';
+import type { SavedTrackChoices } from '#/subtitles/trackTypes';
+import type { EngineCells } from '../engine/engineCells';
+import { isLive, playingUrl } from '../engine/engineTransitions';
+import type { PlayerEngineInput } from '../engineTypes';
+import { resumeGuardBlocksSave } from './resumeRules';
+
+/** What the history knows the playing video by. */
+export type TrackedVideo = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'> & { type: 'movie' | 'series' };
+
+/** Nothing without an IMDb id, and for a series without its episode. */
+export function trackedVideo({ imdbId, type, season, episode }: PlayerEngineInput): TrackedVideo | undefined {
+  if (!imdbId) return undefined;
+  if (season !== undefined && episode !== undefined) return { imdbId, type: 'series', season, episode };
+  return type === 'series' || (season ?? episode) !== undefined ? undefined : { imdbId, type: 'movie' };
+}
+
+/** Whether the position says anything of the title: not in a live stream, a placeholder clip or before a resume. */
+export const isTitlePosition = (cells: EngineCells, position: number): boolean =>
+  !isLive(cells) &&
+  cells.duration > 0 &&
+  !resumeGuardBlocksSave(cells.resumeGuard, position) &&
+  !isPlaceholderLength(cells.duration, cells.lengthFloor);
+
+/** What is playing, and how far it is. */
+export const positionRow = (
+  video: TrackedVideo,
+  { title, animeRef }: PlayerEngineInput,
+  { position, duration, now }: { position: number; duration: number; now: number },
+): HistoryItem => ({
+  ...video,
+  progress: calculateProgressPercent(position, duration),
+  duration,
+  currentTime: position,
+  watchedAt: isoTime(now),
+  title: wireTitle(title),
+  animeRef,
+});
+
+/** What it takes to go on with the same source, sound and subtitles. */
+export function sourceFields(
+  input: PlayerEngineInput,
+  cells: EngineCells,
+  choices: SavedTrackChoices,
+): Partial<HistoryItem> {
+  const { primary } = input.session;
+  return {
+    episodeTitle: input.episodeTitle,
+    poster: getPosterUrl({ imdbId: input.imdbId, poster: input.poster }),
+    streamUrl: publicUrlOrUndefined(playingUrl(cells, primary)),
+    torrentInfoHash: primary.infoHash || undefined,
+    torrentFileIdx: primary.fileIdx,
+    torrentTitle: input.torrentTitle || undefined,
+    preferredEngine: cells.activeEngine,
+    ...choices,
+  };
+}

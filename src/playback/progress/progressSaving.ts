@@ -1,0 +1,118 @@
+import { isSecretUrl } from '#/core/servers/secretBases';
+import type { HistoryUpdateSource } from '#/library/history/historyItem';
+import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
+import type { EngineContext } from '../engine/engineContext';
+import { isLive, playingUrl } from '../engine/engineTransitions';
+import { isFinishedPosition } from '../segments/skipSegments';
+import { createFinishedMarks } from './finishedMarks';
+import { isTitlePosition, positionRow, sourceFields, trackedVideo } from './historyRow';
+import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
+
+const AUTOSAVE_MS = 5000;
+const AUTOSAVES_PER_PUSH = 6;
+const SEEK_PUSH_MS = 1000;
+const RESUME_SEEK_MS = 300;
+
+const missingTrackingIdWarned = new Set<string>();
+
+/** Decides what is written to the history and when, and what of it the account hears at once. */
+export function createProgressSaving(engine: EngineContext) {
+  const { library, clock, log, saveCachedLink, activeProfileId } = engine.services;
+  const markIfFinished = createFinishedMarks(engine);
+
+  function warnOfMissingId(): void {
+    const { imdbId, catalogId = '(none)' } = engine.input;
+    if (imdbId || engine.cells.duration <= 0 || isLive(engine.cells) || missingTrackingIdWarned.has(catalogId)) return;
+    missingTrackingIdWarned.add(catalogId);
+    log(`progress save skipped: no IMDb tracking id (yet) for ${catalogId}`);
+  }
+
+  function saveProgress(reason: HistoryUpdateSource, { position = engine.cells.time, skipPush = false } = {}): void {
+    const { input, cells } = engine;
+    const { duration } = cells;
+    const video = trackedVideo(input);
+    warnOfMissingId();
+    if (!video || !isTitlePosition(cells, position)) return;
+    const isFinished =
+      cells.finishedReached || isFinishedPosition(position, duration, input.creditsSegmentsRef?.current ?? []);
+    if (isFinished) engine.change({ finishedReached: true });
+    else if (!isSaveablePlaybackProgress(position, duration)) return;
+    const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now: clock.now() });
+    library.updateProgress({ ...row, ...sourceFields(input, cells, engine.tracks.savedChoices()) }, skipPush, reason);
+  }
+
+  function reportNowPlayingIfDue(): void {
+    const { input, cells } = engine;
+    const { time: position, duration } = cells;
+    if (!cells.nowPlayingDue || cells.paused || duration < MIN_HISTORY_DURATION_SECONDS) return;
+    const video = trackedVideo(input);
+    if (!video || !isTitlePosition(cells, position)) return;
+    engine.change({ nowPlayingDue: false });
+    const row = positionRow(video, input, { position, duration, now: clock.now() });
+    library.reportNowPlaying(row, position, cells.isRewatch);
+  }
+
+  function autosaveIfDue(): void {
+    const { time, lastAutosave, autosaves, paused } = engine.cells;
+    // A film that stands still saves nothing, or it would overwrite what is watched on another device meanwhile.
+    if (paused || time === lastAutosave.position || clock.now() - lastAutosave.at < AUTOSAVE_MS) return;
+    engine.change({ lastAutosave: { at: clock.now(), position: time }, autosaves: autosaves + 1 });
+    saveProgress('autosave', { skipPush: (autosaves + 1) % AUTOSAVES_PER_PUSH !== 0 });
+  }
+
+  function rememberLink(): void {
+    const { session, torrentTitle, title } = engine.input;
+    const { headers, responseHeaders, infoHash, fileIdx, addonId } = session.primary;
+    const url = playingUrl(engine.cells, session.primary);
+    const video = trackedVideo(engine.input);
+    if (!video || !url || isSecretUrl(url)) return;
+    const link = { url, headers, responseHeaders, infoHash, fileIdx, title: torrentTitle ?? title, addonId };
+    saveCachedLink(activeProfileId(), video.imdbId, video.season, video.episode, link);
+  }
+
+  function resume(loadedAt: number): void {
+    const { pendingResume, duration } = engine.cells;
+    if (pendingResume === undefined) return;
+    const target = resumeTargetForSource(pendingResume, duration);
+    engine.change({ pendingResume: undefined, ...(target === undefined && { resumeGuard: undefined }) });
+    if (target === undefined || isLive(engine.cells) || isAlreadyAtResume(loadedAt, target)) return;
+    engine.after('resumeSeek', RESUME_SEEK_MS, () => engine.seekView(target));
+  }
+
+  /** So that the history names the new source even if the viewer leaves at once. */
+  function saveSourceSwitch(): void {
+    const { switchSaveDue, time, duration } = engine.cells;
+    if (!switchSaveDue) return;
+    engine.change({ switchSaveDue: false });
+    const position = resumeTargetForSource(engine.input.resumeTime ?? time, duration);
+    if (position !== undefined) saveProgress('seek', { position });
+  }
+
+  return {
+    saveFinal: () => saveProgress('exit'),
+    /** At a pause, and when the app goes out of sight. */
+    onInterrupted(reason: 'pause' | 'exit'): void {
+      engine.change({ nowPlayingDue: true });
+      if (!engine.cells.error) saveProgress(reason);
+    },
+    onLoad(loadedAt: number): void {
+      rememberLink();
+      resume(loadedAt);
+      saveSourceSwitch();
+    },
+    onProgress(): void {
+      if (engine.cells.error) return;
+      reportNowPlayingIfDue();
+      autosaveIfDue();
+      markIfFinished();
+    },
+    /** Someone who looks for a scene seeks many times; the account hears of the last. */
+    onSeek(): void {
+      engine.cancel('resumeSeek');
+      if (!engine.cells.error) saveProgress('seek', { skipPush: true });
+      engine.after('seekPush', SEEK_PUSH_MS, () => engine.cells.error || saveProgress('seek'));
+    },
+  };
+}
+
+export type ProgressSaving = ReturnType<typeof createProgressSaving>;

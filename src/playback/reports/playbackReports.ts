@@ -1,0 +1,209 @@
+import { providerFromUrl } from '#/addons/streams/addonReportContext';
+import { PlaybackRecovery, sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import type { PlaybackErrorReport } from '#/core/reports/telemetry';
+import { deviceFacts } from '#/platform/device/deviceFacts';
+import type { EngineCells } from '../engine/engineCells';
+import { type EngineContext, reportedEngine } from '../engine/engineContext';
+import { playingUrl } from '../engine/engineTransitions';
+import { failedFailover, withFailoverContext } from '../failures/engineFallback';
+import { refreshOutcome, trailAfterStart } from '../failures/linkRefresh';
+import type { RecoveryReason } from '../failures/playbackWatchdog';
+import { startTimeFields, startTiming } from '../startTiming';
+import {
+  classifySourceKind,
+  estimateFileKbps,
+  formatPlaybackContext,
+  type PlaybackContextFields,
+} from './playbackContext';
+import { formatEvidenceStack, PlayerLogRing } from './playbackEvidence';
+
+const STALL_REPORT_THRESHOLD = 4;
+const STALLED_EXIT_MS = 10_000;
+const DOWNLOAD_FRESH_MS = 15_000;
+
+interface ContextOptions {
+  provider?: boolean;
+  fileKbps?: boolean;
+  /** How a link refresh went; on unless switched off. */
+  refresh?: boolean;
+}
+
+function stallPhase({ loaded, bufferingSince, seeking, paused }: EngineCells): string {
+  if (!loaded) return 'startup';
+  if (bufferingSince !== undefined) return seeking ? 'seek' : 'rebuffer';
+  return paused ? 'paused' : 'playing';
+}
+
+function stallEvidence(cells: EngineCells, now: number): PlaybackContextFields {
+  const { download, bufferingSince } = cells;
+  const age = now - (download?.at ?? now);
+  return {
+    aheadMs: Math.max(0, (cells.bufferedTime - cells.time) * 1000),
+    dlBps: age > DOWNLOAD_FRESH_MS ? 0 : download?.dlBps,
+    lastByteMs: download?.lastByteAgoMs === undefined ? undefined : download.lastByteAgoMs + age,
+    phase: stallPhase(cells),
+    bufwaitMs: bufferingSince === undefined ? undefined : Math.max(0, now - bufferingSince),
+  };
+}
+
+function playbackStartSource(fromMediaServer: boolean, url: string): string {
+  if (fromMediaServer) return 'server';
+  return /^(?:file|content):\/\//i.test(url) ? 'local' : 'addon';
+}
+
+/** Tells the app's makers how a playback went: that it started, what it came back from, how it was left. */
+export function createPlaybackReports(engine: EngineContext) {
+  const { clock, reportPlaybackError, reportPlaybackStarted } = engine.services;
+  const logRing = new PlayerLogRing();
+  const recovery = new PlaybackRecovery();
+
+  function playbackContextLine(options: ContextOptions, extra: PlaybackContextFields): string {
+    const { input, cells } = engine;
+    const { primary } = input.session;
+    const { duration, network } = cells;
+    return formatPlaybackContext({
+      source: classifySourceKind(primary.url, primary.infoHash, input.torrentTitle),
+      engine: reportedEngine(cells.activeEngine),
+      height: cells.height,
+      bandwidthKbps: cells.bandwidthKbps,
+      ttffMs: cells.timeToLoadMs,
+      firstByteMs: cells.firstByteMs,
+      prepMs: cells.timeToLoadMs,
+      decoderInitMs: cells.decoderInitMs,
+      rebuffers: cells.rebuffers,
+      ramMb: deviceFacts.totalMemory && deviceFacts.totalMemory / 2 ** 20,
+      network: network.isConnected ? (network.isWifi ? 'wifi' : 'cellular') : 'offline',
+      passthrough: input.settings.audioPassthrough,
+      subtitle: engine.tracks.store.getState().subtitleKind,
+      trail: sessionBreadcrumbs.snapshot(),
+      ...(duration > 0 && { positionSec: cells.time, durationSec: duration }),
+      ...(options.provider && { provider: providerFromUrl(primary.url) }),
+      ...(options.fileKbps && { fileKbps: estimateFileKbps(input.fileSizeBytes, duration) }),
+      ...(options.refresh !== false && {
+        refresh: refreshOutcome(cells.refreshTrail),
+        cached: playingUrl(cells, primary) === input.cachedLinkUrl,
+      }),
+      ...extra,
+    });
+  }
+
+  /** For all that is no error of the view's: how the buffer stood, and the engine's last words. */
+  const withEvidence = (options: ContextOptions, extra?: PlaybackContextFields) => ({
+    engine: reportedEngine(engine.cells.activeEngine),
+    context: playbackContextLine(options, { ...extra, ...stallEvidence(engine.cells, clock.now()) }),
+    stack: formatEvidenceStack({ logs: logRing.lines(clock.now()) }),
+  });
+
+  const recovered = (stage: string, from: string, recover?: RecoveryReason): PlaybackErrorReport => ({
+    errorType: 'recovered',
+    stage,
+    message: from,
+    ...withEvidence({ provider: true, refresh: false }, { recover }),
+  });
+
+  function reportStart(timeToLoadMs: number): void {
+    const { input, cells } = engine;
+    sessionBreadcrumbs.firstFrame(timeToLoadMs);
+    reportPlaybackStarted(
+      reportedEngine(cells.activeEngine),
+      playbackStartSource(!!input.mediaServer, input.session.primary.url),
+      startTimeFields(startTiming.firstFrame(clock.now())),
+    );
+  }
+
+  function reportRecoveriesAtLoad(): void {
+    const { startRefreshFrom, refreshTrail, pendingFailover: held } = engine.cells;
+    engine.change({ pendingFailover: null, startRefreshFrom: undefined });
+    if (startRefreshFrom) {
+      engine.change({ refreshTrail: trailAfterStart(refreshTrail) });
+      reportPlaybackError(recovered('load', startRefreshFrom, 'link_refresh'));
+    }
+    const firstFailure = recovery.frameRendered();
+    if (!firstFailure) return;
+    sessionBreadcrumbs.outcome('recovered');
+    const report = recovered('load', firstFailure);
+    reportPlaybackError({
+      ...report,
+      ...(held && {
+        codec: held.codec,
+        stack: held.stack ?? report.stack,
+        context: withFailoverContext(report.context, held.errorType),
+      }),
+    });
+  }
+
+  function flushFailedFailover(): void {
+    const held = engine.cells.pendingFailover;
+    if (!held) return;
+    engine.change({ pendingFailover: null });
+    reportPlaybackError(failedFailover(held));
+  }
+
+  function reportStallOnLeave(): void {
+    const { rebuffers, error } = engine.cells;
+    if (error || rebuffers < STALL_REPORT_THRESHOLD) return;
+    const message = `Playback rebuffered ${rebuffers} times`;
+    reportPlaybackError({ errorType: 'stall', stage: 'playback', message, ...withEvidence({ fileKbps: true }) });
+  }
+
+  function reportStalledExit(): void {
+    const { loaded, error, bufferingSince } = engine.cells;
+    if (!loaded || error || bufferingSince === undefined || clock.now() - bufferingSince <= STALLED_EXIT_MS) return;
+    reportPlaybackError({
+      errorType: 'stalled_exit',
+      stage: 'playback',
+      message: 'Left while the playback was frozen',
+      ...withEvidence({ provider: true, fileKbps: true }),
+    });
+  }
+
+  function reportLeftUnplayed(): void {
+    const { error, timeToLoadMs, startedAt } = engine.cells;
+    if (error || timeToLoadMs !== undefined) return;
+    sessionBreadcrumbs.outcome('left-unplayed');
+    const evidence = withEvidence({});
+    reportPlaybackError({
+      errorType: 'left_unplayed',
+      stage: 'startup',
+      message: 'Left before playback started',
+      ...evidence,
+      context: `waited_s=${Math.round((clock.now() - startedAt) / 1000)} ${evidence.context}`,
+    });
+  }
+
+  return {
+    logRing,
+    playbackContextLine,
+    flushFailedFailover,
+    /** The next load will tell that playback came back from it. */
+    noteFailure: (type: string) => recovery.failed(type),
+    reportWatchdogRecovery: (from: string, reason: RecoveryReason) =>
+      reportPlaybackError(recovered('playback', from, reason)),
+    onOpen(): void {
+      const { failedSources, sourcePick } = engine.input;
+      sessionBreadcrumbs.reset();
+      if (failedSources?.viaDeadLinkList) sessionBreadcrumbs.deadLinkPicker();
+      if (sourcePick && sourcePick.index >= 0 && sourcePick.total > 0) {
+        sessionBreadcrumbs[sourcePick.byViewer ? 'sourceChosen' : 'sourcePicked'](sourcePick.index, sourcePick.total);
+      }
+      recovery.failed(failedSources?.firstType);
+    },
+    /** A source starts once, however often it loads. */
+    onLoad(isFirst: boolean): void {
+      if (isFirst) reportStart(engine.cells.timeToLoadMs ?? 0);
+      reportRecoveriesAtLoad();
+    },
+    onSourceLeft(): void {
+      reportStallOnLeave();
+      flushFailedFailover();
+    },
+    onClose(): void {
+      reportStalledExit();
+      reportStallOnLeave();
+      flushFailedFailover();
+      reportLeftUnplayed();
+    },
+  };
+}
+
+export type PlaybackReports = ReturnType<typeof createPlaybackReports>;

@@ -1,0 +1,13 @@
+import type { ProfileSettings } from '#/core/settings/profileSettings';
+
+type AudioSettings = Pick<ProfileSettings, 'audioChannels' | 'nightMode' | 'audioPassthrough'>;
+
+/** Sound that is mixed down has been decoded, so stereo wins over passthrough. */
+export function playerAudioProps({ audioChannels, nightMode, audioPassthrough }: AudioSettings) {
+  const stereoDownmix = audioChannels === 'stereo';
+  return {
+    stereoDownmix,
+    nightMode: nightMode === true,
+    audioPassthrough: !stereoDownmix && audioPassthrough === true,
+  };
+}
