@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { expectAccessible } from './accessibility';
 import { type AccountDevice, backendClient } from './backend';
 import { expect, test } from './kinzo';
 
@@ -25,6 +26,7 @@ async function startNewAccount(page: Page, email: string): Promise<void> {
   await page.getByRole('button', { name: 'No account? Sign up' }).click();
   const username = email.split('@')[0]!;
   await fill(page, { Username: username, 'Main profile name': 'Anna', Email: email, Password: 'Password1' });
+  await expectAccessible(page);
   await press(page, 'Create Account');
 }
 
@@ -68,6 +70,7 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await press(page, 'Manage profiles');
   await press(page, 'Add Kids');
   await expect(field(page, 'Profile name')).toHaveValue('Kids');
+  await expectAccessible(page);
   await press(page, 'Create Profile');
   await press(page, 'Set PIN');
   for (const digit of '1234') await press(page, digit);
@@ -83,6 +86,7 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await press(page, 'Use Anna');
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
   await expect(question).toContainText('Enter the parental PIN to leave the kid profile.');
+  await expectAccessible(page);
   await page.keyboard.press('Escape');
   await expect(question).toBeHidden();
   await press(page, 'Use Anna');

@@ -70,9 +70,9 @@ test.describe('at a desk', () => {
 
     await page.reload();
     await cards.first().focus();
-    await page.keyboard.press('Tab');
+    await page.keyboard.press('ArrowRight');
     await expect(cards.nth(1)).toBeFocused();
-    // Tab pressed faster than the page is painted: each card must find the next one there already.
+    // Keys pressed faster than the page is painted: each card must find the next one there already.
     const cutOff = await cards.first().evaluate(async (first) => {
       const names: (string | null)[] = [];
       for (let card = first.nextElementSibling; card instanceof HTMLElement; card = card.nextElementSibling) {

@@ -3,6 +3,7 @@
 // that keeps its size under a keyboard, and a registry that libraries look up.
 export * from 'react-native-web';
 export { useWindowDimensions } from './device/windowSize';
+export { ActivityIndicator } from './views/ActivityIndicator';
 export { Pressable } from './views/Pressable';
 export { Text } from './views/Text';
 export { TextInput } from './views/TextInput';

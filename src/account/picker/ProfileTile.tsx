@@ -33,7 +33,7 @@ export function ProfileTile({ profile, width, avatarSize, isActive, isManaged, .
     <NimboPressable
       role="button"
       aria-label={`${isManaged ? 'Edit' : 'Use'} ${name}${isKid ? ', kids profile' : ''}`}
-      aria-selected={isActive}
+      aria-current={isActive}
       aria-busy={tile.isEntering}
       // Not disabled, which would take the focus away: it comes back here from the question for the PIN.
       aria-disabled={tile.disabled}

@@ -65,7 +65,7 @@ export function PinStatus({ busy, error, hint = ' ' }: { busy: boolean; error?: 
   return (
     <View aria-live="polite" style={styles.status}>
       {busy ? (
-        <ActivityIndicator size="small" color="#fff" />
+        <ActivityIndicator aria-label={t('~1xlvc4w')} size="small" color="#fff" />
       ) : (
         <Text style={[styles.statusText, error !== undefined && styles.error]}>{error ?? hint}</Text>
       )}

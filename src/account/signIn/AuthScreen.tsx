@@ -80,7 +80,7 @@ export function AuthScreen() {
                 icon={User}
                 autoCapitalize="none"
                 autoCorrect={false}
-                autoComplete="username-new"
+                autoComplete="nickname"
                 returnKeyType="next"
                 submitBehavior="submit"
                 onSubmitEditing={() => profileNameField.current?.focus()}

@@ -116,20 +116,22 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
         retryFailedArt();
       }}
     >
-      <Stack.Navigator
-        initialRouteName={firstRoute}
-        screenLayout={aroundScreen}
-        screenOptions={{ animation: 'fade', backgroundColor: theme.colors.background }}
-      >
-        {namesOf(screens).map((name) => (
-          <Stack.Screen
-            key={name}
-            name={name}
-            component={screens[name]}
-            {...(name === 'Player' && { options: { animation: 'none', backgroundColor: '#000' } })}
-          />
-        ))}
-      </Stack.Navigator>
+      <View role="main" style={styles.fill}>
+        <Stack.Navigator
+          initialRouteName={firstRoute}
+          screenLayout={aroundScreen}
+          screenOptions={{ animation: 'fade', backgroundColor: theme.colors.background }}
+        >
+          {namesOf(screens).map((name) => (
+            <Stack.Screen
+              key={name}
+              name={name}
+              component={screens[name]}
+              {...(name === 'Player' && { options: { animation: 'none', backgroundColor: '#000' } })}
+            />
+          ))}
+        </Stack.Navigator>
+      </View>
     </NavigationContainer>
   );
 }

@@ -58,7 +58,7 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
   };
 
   return (
-    <View style={[styles.wrapper, { paddingBottom: Math.max(bottom, SMALLEST_INSET) }]}>
+    <View role="navigation" style={[styles.wrapper, { paddingBottom: Math.max(bottom, SMALLEST_INSET) }]}>
       <View style={[styles.fade, { backgroundImage: endOfContent(darkBackground) }]} />
       <View style={[styles.fade, { backgroundImage: fadeInto(background) }]} />
       <View role="tablist" style={[styles.row, { width: barWidth }]}>
@@ -147,6 +147,7 @@ const easing: CSSStyle<ViewStyle> = {
 const themedStyles = themed((colors) => ({
   wrapper: {
     position: 'absolute',
+    zIndex: 1,
     right: 0,
     bottom: 0,
     left: 0,

@@ -10,6 +10,7 @@ import {
 import { isRightToLeft } from '#/platform/device/locales';
 import { useReducedMotion } from '#/platform/device/motion';
 import { revealFocused, sidewaysOffsetOf } from '#/platform/input/focus';
+import { FOCUS_ROW } from '#/platform/input/focusGroups';
 import { StripArrows } from './StripArrows';
 import { isSameView, offsetAfterPage, stripLength, stripView } from './stripWindow';
 
@@ -75,7 +76,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   };
   const onScroll = ({ contentOffset, layoutMeasurement }: NativeScrollEvent) =>
     follow(Math.abs(contentOffset.x), layoutMeasurement.width);
-  // At once: keys can come faster than frames, and Tab leaves a row whose next card does not exist yet.
+  // At once: keys can come faster than frames, and an arrow key finds no card that does not exist yet.
   const onFocus = (card: unknown) => {
     revealFocused(card);
     follow(sidewaysOffsetOf(scroller.current), place.width);
@@ -96,6 +97,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
     >
       <ScrollView
         ref={scroller}
+        {...FOCUS_ROW}
         horizontal
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}

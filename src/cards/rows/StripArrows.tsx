@@ -29,6 +29,7 @@ export function StripArrows({ title, middle, before, after, onMove }: StripArrow
           <Pressable
             role="button"
             aria-label={t('~1hiws7m', { title })}
+            tabIndex={-1}
             style={styles.button}
             onPress={() => onMove(-1)}
           >
@@ -41,6 +42,7 @@ export function StripArrows({ title, middle, before, after, onMove }: StripArrow
           <Pressable
             role="button"
             aria-label={t('~1quuj1b', { title })}
+            tabIndex={-1}
             style={styles.button}
             onPress={() => onMove(1)}
           >

@@ -1,4 +1,6 @@
 import type { Unsubscribe } from '#/platform/subscription';
+import { markTabStops, moveInGroup, tabStopsOf } from './focusGroups';
+import { scrollByKey } from './keyScrolling';
 
 interface Hold {
   surface: HTMLElement;
@@ -9,32 +11,48 @@ interface Hold {
 /** Newest last: the last one has the keyboard. */
 const holds: Hold[] = [];
 
-const REACHABLE = 'a[href], button, input, select, textarea, [contenteditable=true], [tabindex]';
-
-function usable(surface: Element, selector: string): HTMLElement[] {
-  return [...surface.querySelectorAll<HTMLElement>(selector)].filter(
-    (element) => !element.matches(':disabled, [inert] *') && element.checkVisibility(),
-  );
+/** Tab goes round inside a surface. Answers whether it had to be led: else the browser finds the next stop by itself. */
+function wrapTab(surface: HTMLElement, from: Element, isBackwards: boolean): boolean {
+  const ahead = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+  if (surface.contains(from) && tabStopsOf(surface).some((stop) => from.compareDocumentPosition(stop) & ahead)) {
+    return false;
+  }
+  markTabStops(null);
+  (tabStopsOf(surface).at(isBackwards ? -1 : 0) ?? surface).focus();
+  return true;
 }
 
-/** Tab goes round inside the newest surface; the arrow keys go through a group of choices in it. */
-function steer(event: KeyboardEvent) {
+/** What the keys do on every screen, unless a control has used them. */
+function onKeyDown(event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
   const surface = holds.at(-1)?.surface;
-  const from = document.activeElement;
-  if (!surface || event.altKey || event.ctrlKey || event.metaKey) return;
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  const isInside = from !== null && surface.contains(from);
-  if (step && isInside && from.getAttribute('role') === 'radio') {
-    const choices = usable(from.closest('[role=radiogroup]') ?? surface, '[role=radio]');
-    choices.at((choices.indexOf(from as HTMLElement) + step) % choices.length)?.focus();
-  } else if (event.key === 'Tab') {
-    const stops = usable(surface, REACHABLE).filter((element) => element.tabIndex >= 0);
-    const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
-    // The browser finds the next one by itself, as long as there is one.
-    if (isInside && stops.some((stop) => from.compareDocumentPosition(stop) & ahead)) return;
-    (stops.at(event.shiftKey ? -1 : 0) ?? surface).focus();
-  } else return;
-  event.preventDefault();
+  const from = document.activeElement ?? document.body;
+  if (event.key === 'Tab') markTabStops(from);
+  const isUsed =
+    event.key === 'Tab'
+      ? surface && wrapTab(surface, from, event.shiftKey)
+      : moveInGroup(from, event.key) || scrollByKey(event, from, surface ?? document.body);
+  if (isUsed) event.preventDefault();
+}
+
+if (typeof document !== 'undefined') document.addEventListener('keydown', onKeyDown);
+
+/** Takes the focus without being a stop for Tab, and shows no line around it. */
+function makeFocusable(view: HTMLElement): void {
+  view.tabIndex = -1;
+  view.style.outline = 'none';
+}
+
+/**
+ * Gives the focus to a screen that has come, or to the control on it that had it before. Under an open sheet it waits
+ * until that has closed.
+ */
+export function focusScreen(screen: HTMLElement, control?: HTMLElement): void {
+  makeFocusable(screen);
+  if (screen.contains(document.activeElement)) return;
+  const target = control?.isConnected ? control : screen;
+  if (holds[0]) holds[0].opener = target;
+  else target.focus({ preventScroll: true });
 }
 
 /**
@@ -45,17 +63,15 @@ function steer(event: KeyboardEvent) {
 export function holdFocus(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
   const hold: Hold = { surface: view, opener: document.activeElement };
-  if (holds.push(hold) === 1) document.addEventListener('keydown', steer);
+  holds.push(hold);
   view.inert = false;
-  view.tabIndex = -1;
-  view.style.outline = 'none';
+  makeFocusable(view);
   if (!view.contains(document.activeElement)) view.focus({ preventScroll: true });
 
   return () => {
     const index = holds.indexOf(hold);
     if (index < 0) return;
     holds.splice(index, 1);
-    if (holds.length === 0) document.removeEventListener('keydown', steer);
     // A surface opened from this one outlives it: what opened this one takes the focus in the end.
     for (const later of holds.slice(index)) if (view.contains(later.opener)) later.opener = hold.opener;
     const focused = document.activeElement;
@@ -70,6 +86,11 @@ export function holdFocus(view: unknown): Unsubscribe {
 export function revealFocused(target: unknown): void {
   if (!(target instanceof Element) || !target.matches(':focus-visible')) return;
   target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}
+
+/** Scrolls to something that has appeared out of sight. */
+export function revealView(view: unknown): void {
+  if (view instanceof Element) view.scrollIntoView({ block: 'nearest' });
 }
 
 /** How far a row is scrolled from its start in this very moment. Its scroll events tell that only with the next frame. */

@@ -1,5 +1,7 @@
-import type { PressableProps } from 'react-native';
+import type { GestureResponderEvent, PressableProps } from 'react-native';
 import { Pressable as PlainPressable, View } from 'react-native-web';
+
+type PressHandler = (event: GestureResponderEvent) => void;
 
 /** A finger that has held on is still to be lifted, and that is no tap on whatever has opened beneath it. */
 function ignoreLifting() {
@@ -15,7 +17,21 @@ function ignoreLifting() {
     addEventListener(end, () => over.abort(), { capture: true, signal });
 }
 
-/** The toolkit's pressable knows no `hitSlop`. Here an unseen child stands out over its edges and takes the presses. */
+const asLongPress = (onLongPress: PressHandler, { disabled, onPressOut }: PressableProps): object => ({
+  onContextMenu(event: GestureResponderEvent) {
+    // A finger that holds on asks for the browser's menu too, and the toolkit has refused that already.
+    if (disabled || event.defaultPrevented) return;
+    event.preventDefault();
+    onLongPress(event);
+    // What lasts as long as the press must end.
+    onPressOut?.(event);
+  },
+});
+
+/**
+ * The toolkit's pressable knows no `hitSlop`. Here an unseen child stands out over its edges and takes the presses.
+ * A right click and the Menu key count as a long press.
+ */
 export function Pressable({ hitSlop, children, onLongPress, ...props }: PressableProps) {
   const pressable: PressableProps = onLongPress
     ? {
@@ -24,6 +40,7 @@ export function Pressable({ hitSlop, children, onLongPress, ...props }: Pressabl
           ignoreLifting();
           onLongPress(event);
         },
+        ...asLongPress(onLongPress, props),
       }
     : props;
   if (!hitSlop) return <PlainPressable {...pressable}>{children}</PlainPressable>;

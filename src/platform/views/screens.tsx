@@ -29,6 +29,7 @@ import {
 } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useReducedMotion } from '#/platform/device/motion';
+import { focusScreen } from '#/platform/input/focus';
 import { createSceneCover, SceneCoverContext } from './sceneCover';
 
 export interface ScreenOptions {
@@ -86,7 +87,7 @@ function Scene({ options, isCurrent, isHidden, fade, onFaded, children }: SceneP
 
   // After the screen that covered this one has let go of the focus.
   useEffect(() => {
-    if (isCurrent) returnFocus(elementOf(ref.current));
+    if (isCurrent) takeFocus(elementOf(ref.current));
   }, [isCurrent]);
 
   useLayoutEffect(() => {
@@ -122,12 +123,11 @@ function Scene({ options, isCurrent, isHidden, fade, onFaded, children }: SceneP
 /** What had the focus when a screen was covered. */
 const lastFocus = new WeakMap<Element, HTMLElement>();
 
-function returnFocus(screen: Element): void {
+function takeFocus(screen: HTMLElement): void {
   const focused = lastFocus.get(screen);
   lastFocus.delete(screen);
   // A text field would bring up an on-screen keyboard that nobody asked for.
-  if (!focused || focused.matches('input, textarea, [contenteditable=true]')) return;
-  if (document.activeElement === document.body) focused.focus({ preventScroll: true });
+  focusScreen(screen, focused?.matches('input, textarea, [contenteditable=true]') ? undefined : focused);
 }
 
 /** In the page every view is an element. */
@@ -243,7 +243,7 @@ type TabsProps = DefaultNavigatorOptions<
 > &
   TabRouterOptions & { tabBar(props: TabBarProps): ReactNode };
 
-/** Each tab is made when it is first opened and stays. The bar floats above them. */
+/** Each tab is made when it is first opened and stays. The bar comes before them for the keyboard, and lifts itself above them. */
 function ScreenTabs({ tabBar, ...props }: TabsProps) {
   const { state, descriptors, navigation, render } = useNavigationBuilder<
     TabState,
@@ -261,6 +261,7 @@ function ScreenTabs({ tabBar, ...props }: TabsProps) {
 
   return render(
     <View style={styles.stack}>
+      {tabBar({ state, navigation: navigation as TabBarProps['navigation'] })}
       {state.routes
         .filter(({ key }) => key === focused || opened.includes(key))
         .map(({ key }) => {
@@ -278,7 +279,6 @@ function ScreenTabs({ tabBar, ...props }: TabsProps) {
             </Scene>
           );
         })}
-      {tabBar({ state, navigation: navigation as TabBarProps['navigation'] })}
     </View>,
   );
 }

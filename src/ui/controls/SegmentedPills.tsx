@@ -89,7 +89,7 @@ export function SegmentedPills({
     if (atOnce) onChange(option.value);
   };
 
-  // One stop for the Tab key, and arrow keys within, as everywhere where one of a few is chosen.
+  // Here an arrow key chooses as well as moves, since a choice closes nothing.
   const pillViews = useRef(new Map<string, ComponentRef<typeof View>>());
   const steer = (event: KeyDownEvent) => {
     const steps: Record<string, number> = { ArrowRight: direction, ArrowLeft: -direction, ArrowDown: 1, ArrowUp: -1 };
@@ -141,7 +141,6 @@ export function SegmentedPills({
             role="radio"
             aria-checked={isChosen}
             aria-label={option.label}
-            tabIndex={isChosen || shownIndex < 0 ? 0 : -1}
             hitSlop={{ top: 6, bottom: 6 }}
             onPress={() => press(option)}
             style={[

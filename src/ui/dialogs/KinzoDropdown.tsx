@@ -141,7 +141,6 @@ export function KinzoDropdown({
                     role="radio"
                     aria-checked={isSelected}
                     aria-label={option.label}
-                    tabIndex={isSelected ? 0 : -1}
                     style={[styles.row, isSelected && styles.selectedRow]}
                     onPress={(event) => {
                       event.stopPropagation();

@@ -39,11 +39,6 @@ export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
   const { iconStrong } = useThemeColors();
   const { width, height } = useWindowDimensions();
   const isLandscape = width > height;
-  // The Tab key stops at the chosen one alone; the arrow keys reach the others.
-  const tabStop = Math.max(
-    0,
-    options.findIndex((option) => option.id === selectedId),
-  );
   const size = {
     width: Math.min(width - 32, isLandscape ? 560 : 420),
     maxHeight: Math.round(height * (isLandscape ? 0.76 : 0.72)),
@@ -76,12 +71,7 @@ export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
             {options.map((option, index) => (
               <Fragment key={option.id}>
                 {startsRun(options, index, 'section') && <Text style={styles.section}>{option.section}</Text>}
-                <OptionRow
-                  option={option}
-                  isSelected={option.id === selectedId}
-                  isTabStop={index === tabStop}
-                  onPress={() => onSelect(option.id)}
-                />
+                <OptionRow option={option} isSelected={option.id === selectedId} onPress={() => onSelect(option.id)} />
               </Fragment>
             ))}
           </View>
@@ -95,11 +85,10 @@ export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
 interface OptionRowProps {
   option: SheetOption;
   isSelected: boolean;
-  isTabStop: boolean;
   onPress: () => void;
 }
 
-function OptionRow({ option, isSelected, isTabStop, onPress }: OptionRowProps) {
+function OptionRow({ option, isSelected, onPress }: OptionRowProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary, textDark, iconStrong } = useThemeColors();
   const { label, description, value, icon: OptionIcon = Circle } = option;
@@ -108,7 +97,6 @@ function OptionRow({ option, isSelected, isTabStop, onPress }: OptionRowProps) {
       role="radio"
       aria-checked={isSelected}
       aria-label={[label, description, value].filter(Boolean).join('. ')}
-      tabIndex={isTabStop ? 0 : -1}
       style={[styles.row, isSelected && styles.selectedRow]}
       onPress={onPress}
     >

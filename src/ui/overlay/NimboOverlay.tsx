@@ -89,15 +89,13 @@ function OverlayBody({
   const isOpen = isOpenPhase(phase);
   const surface = useRef<ComponentRef<typeof View>>(null);
   useEffect(() => (isOpen ? holdFocus(surface.current) : undefined), [isOpen]);
+  // On each layer: one that passes touches through hands them to its children, whatever lies around it.
+  const touches = isOpen ? styles.passThrough : styles.untouchable;
 
   return (
-    <View style={[styles.fill, isOpen ? styles.passThrough : styles.untouchable]}>
+    <View style={[styles.fill, touches]}>
       <Animated.View
-        style={[
-          styles.fill,
-          dismissOnScrimPress ? styles.passThrough : styles.untouchable,
-          scrimMotion(variant, phase),
-        ]}
+        style={[styles.fill, dismissOnScrimPress ? touches : styles.untouchable, scrimMotion(variant, phase)]}
       >
         {look.blursScreen && <BackdropBlur />}
         <Animated.View
@@ -112,7 +110,7 @@ function OverlayBody({
         </Animated.View>
       </Animated.View>
       {isOpen && backdrop}
-      <View style={[styles.fill, styles.passThrough, placement[variant], containerStyle]} onLayout={onPlaced}>
+      <View style={[styles.fill, touches, placement[variant], containerStyle]} onLayout={onPlaced}>
         <Animated.View
           ref={surface}
           role="dialog"

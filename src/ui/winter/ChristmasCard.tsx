@@ -24,7 +24,7 @@ export function ChristmasCard() {
     <View style={styles.group}>
       <Pressable
         role="button"
-        aria-selected={render}
+        aria-pressed={render}
         aria-label={t('~bcvc63', { when: String(render) })}
         onPress={choose}
         style={[styles.card, render && styles.selected]}

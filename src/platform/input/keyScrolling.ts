@@ -1,0 +1,38 @@
+const LINE = 48;
+/** A little of the last page stays in sight, and the tab bar covers some of the next. */
+const PAGE_SHARE = 0.8;
+const USES_ALL_KEYS = 'input, textarea, select, [contenteditable=true], [role=slider], [role=menu] *, [role=listbox] *';
+
+const scrolls = (element: Element) =>
+  element.scrollHeight > element.clientHeight + 1 && /auto|scroll/.test(getComputedStyle(element).overflowY);
+
+function isInScroller(element: Element | null): boolean {
+  return element !== null && (scrolls(element) || isInScroller(element.parentElement));
+}
+
+/** Of several side by side the one under the mouse, else the largest. */
+function mainScroller(surface: Element): Element | undefined {
+  const area = ({ clientWidth, clientHeight }: Element) => clientWidth * clientHeight;
+  const all = [...surface.querySelectorAll('div:not([inert] *)')].filter(scrolls).sort((a, b) => area(b) - area(a));
+  return all.find((scroller) => scroller.matches(':hover')) ?? all[0];
+}
+
+/**
+ * The page itself never scrolls, only a list in it, and a browser gives that the keys only while the focus is inside.
+ * Answers whether the key was used.
+ */
+export function scrollByKey({ key, shiftKey, repeat }: KeyboardEvent, from: Element, surface: Element): boolean {
+  const lines = { ArrowDown: 1, ArrowUp: -1 }[key];
+  const pages = { PageDown: 1, PageUp: -1, ' ': shiftKey ? -1 : 1 }[key];
+  const ends = { End: 1, Home: -1 }[key];
+  if (!(lines || pages || ends) || from.matches(USES_ALL_KEYS) || isInScroller(from)) return false;
+  if (key === ' ' && from.matches('button, [role]:not([role=dialog])')) return false;
+  const scroller = mainScroller(surface);
+  if (!scroller) return false;
+  const top =
+    (lines ?? 0) * LINE + (pages ?? 0) * PAGE_SHARE * scroller.clientHeight + (ends ?? 0) * scroller.scrollHeight;
+  // A glide that begins anew with each repeat of a held key would hardly move.
+  const glides = pages && !repeat && !matchMedia('(prefers-reduced-motion: reduce)').matches;
+  scroller.scrollBy({ top, behavior: glides ? 'smooth' : 'instant' });
+  return true;
+}
