@@ -127,7 +127,9 @@ test.each<[string, Answer | string, object]>([
     (_request, answer) => answer.writeHead(200, { 'content-length': 1e15 }).write('x'),
     { text: 'No space left', code: 1006 },
   ],
-  ['away', 'http://127.0.0.1:1/', { text: 'Failed to connect' }],
+  ['away', 'http://127.0.0.1:1/', { text: 'Connection refused' }],
+  ['a page', (_request, answer) => answer.end('\ufeff\n<!DOCTYPE html><p>Sign in'), { text: 'The host sent no film' }],
+  ['empty', (_request, answer) => answer.end(), { text: 'The host sent no film' }],
 ])('a source that is %s fails and leaves nothing', async (name, host, failure) => {
   const url = typeof host === 'string' ? host : (await startHost(host)).url;
   const { transfers } = await open();

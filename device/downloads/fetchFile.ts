@@ -47,7 +47,7 @@ const OWN_HEADERS = /^(range|if-range|accept-encoding|connection|content-length|
 
 const TEXTS: Record<OutsideCause, TransferFailure> = {
   dns: { text: 'Unable to resolve host' },
-  refused: { text: 'Failed to connect' },
+  refused: { text: 'Connection refused' },
   reset: { text: 'Connection reset' },
   timeout: { text: 'Connection timed out' },
   tls: { text: 'SSL certificate refused' },
@@ -141,7 +141,15 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
   }
   if (record.total > 0 && record.received < record.total) throw new Hindrance(TEXTS.reset);
   record.total = record.received;
+  if (await isPageOrEmpty(part)) throw new TransferFailed({ text: 'The host sent no film' });
   await onDisk(rename(part, path));
+}
+
+/** Hosts send their error pages with status 200 too, and name films "text/html": only the bytes tell them apart. */
+async function isPageOrEmpty(path: string): Promise<boolean> {
+  const file = await onDisk(open(path));
+  const { buffer, bytesRead } = await onDisk(file.read({ length: 512 }).finally(() => file.close()));
+  return bytesRead === 0 || /^\s*(<[!?a-z]|\{\s*")/i.test(buffer.toString('utf8', 0, bytesRead));
 }
 
 async function sizeOf(path: string): Promise<number> {

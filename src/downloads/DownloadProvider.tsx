@@ -1,5 +1,13 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useState } from 'react';
+import { useProfilesStore } from '#/account/ProfileProvider';
+import { useAddonsStore } from '#/addons/AddonProvider';
+import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
+import { fetchNetworkState } from '#/core/network';
+import { useSettingsStore } from '#/core/settings/SettingsProvider';
+import { keyValueStorage } from '#/core/storage';
+import { hasDownloadEngine } from '#/platform/transfers/hasDownloadEngine';
+import { createDownloadStore } from './downloadStore';
 import { createDownloadsState, type DownloadsState } from './downloadsState';
 
 const holder = createHolder<DownloadsState>('useDownloads must be used within DownloadProvider');
@@ -7,7 +15,27 @@ const holder = createHolder<DownloadsState>('useDownloads must be used within Do
 export const useDownloads = holder.useHolder;
 export const useDownloadsStore = holder.useHolderStore;
 
+const loadManager = async () => (await import('./transfers/deviceDownloads')).downloadManager;
+
 export function DownloadProvider({ children }: { children: ReactNode }) {
-  const [store] = useState(createDownloadsState);
+  const profiles = useProfilesStore();
+  const addons = useAddonsStore();
+  const settings = useSettingsStore();
+  const [{ store, setProfile }] = useState(() =>
+    createDownloadsState({
+      records: createDownloadStore(keyValueStorage, systemClock),
+      isAvailable: hasDownloadEngine,
+      loadManager,
+      queryStreams: (type, id) => addons.getState().queryAllStreams(type, id),
+      isWifiOnly: () => settings.getState().settings.downloadWifiOnly,
+      fetchNetworkState,
+    }),
+  );
+  // In the same moment as the profile itself, so that no screen shows one profile with the downloads of another.
+  useLayoutEffect(() => {
+    const follow = () => setProfile(profiles.getState().activeProfile?.id ?? null);
+    follow();
+    return profiles.subscribe(follow);
+  }, [profiles, setProfile]);
   return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
 }

@@ -1,6 +1,111 @@
-export function knownEpisodeTitle(video: {
+import { t } from '#/i18n/messages';
+import { downloadErrorMessage } from './downloadErrors';
+import type { DownloadRecord } from './downloadTypes';
+
+export interface SeasonBlock {
+  /** Null for a film, and for an episode without a season. */
+  season: number | null;
+  items: DownloadRecord[];
+}
+
+/** The downloads of one title. */
+export interface DownloadGroup {
+  imdbId: string;
+  title: string;
+  type: string;
+  poster: string | undefined;
+  posterPath: string | undefined;
+  /** By season, then episode. */
+  items: DownloadRecord[];
+  seasons: SeasonBlock[];
+  lastActivity: string;
+}
+
+function groupOf(records: [DownloadRecord, ...DownloadRecord[]]): DownloadGroup {
+  const { imdbId, title, type } = records[0];
+  const items = [...records].sort((a, b) => (a.season ?? 0) - (b.season ?? 0) || (a.episode ?? 0) - (b.episode ?? 0));
+  const seasons: SeasonBlock[] = [];
+  for (const item of items) {
+    const season = type === 'series' ? (item.season ?? null) : null;
+    const last = seasons.at(-1);
+    if (last?.season === season) last.items.push(item);
+    else seasons.push({ season, items: [item] });
+  }
+  return {
+    ...{ imdbId, title, type, items, seasons },
+    poster: records.find(({ poster }) => poster)?.poster,
+    posterPath: records.find(({ posterPath }) => posterPath)?.posterPath,
+    lastActivity:
+      records
+        .map(({ updatedAt }) => updatedAt)
+        .sort()
+        .at(-1) ?? '',
+  };
+}
+
+/** The title that something happened to last stands first. */
+export function groupDownloads(records: readonly DownloadRecord[]): DownloadGroup[] {
+  const byTitle = new Map<string, [DownloadRecord, ...DownloadRecord[]]>();
+  for (const record of records) {
+    const known = byTitle.get(record.imdbId);
+    if (known) known.push(record);
+    else byTitle.set(record.imdbId, [record]);
+  }
+  return [...byTitle.values()]
+    .map(groupOf)
+    .sort((a, b) => b.lastActivity.localeCompare(a.lastActivity) || a.title.localeCompare(b.title));
+}
+
+const outlineOf = ({ posterPath, items }: DownloadGroup) => JSON.stringify([posterPath, items.map(({ key }) => key)]);
+
+/**
+ * The groups for a screen that already shows `shown`. Two running downloads take turns at being the newest, so titles
+ * keep their places and only new ones go on top. A group stays the same object until its rows or its poster change, and
+ * so does the list.
+ */
+export function regroupDownloads(shown: DownloadGroup[], records: readonly DownloadRecord[]): DownloadGroup[] {
+  const places = new Map(shown.map(({ imdbId }, place) => [imdbId, place]));
+  const placeOf = ({ imdbId }: DownloadGroup) => places.get(imdbId) ?? -1;
+  const groups = groupDownloads(records)
+    .sort((a, b) => placeOf(a) - placeOf(b))
+    .map((group) => {
+      const before = shown[placeOf(group)];
+      return before && outlineOf(before) === outlineOf(group) ? before : group;
+    });
+  return groups.length === shown.length && groups.every((group, place) => group === shown[place]) ? shown : groups;
+}
+
+export function seasonHeading(season: number | null | undefined): string | undefined {
+  if (season == null) return undefined;
+  return season === 0 ? t('~cj4mai') : t('~e0wons', { season: String(season) });
+}
+
+export function episodeRowLabel({ type, episode, episodeTitle }: DownloadRecord): string {
+  if (type !== 'series' || episode == null) return t('~1gl2ila');
+  const title = episodeTitle?.trim();
+  return title ? t('~eothvp', { episode: String(episode), title }) : t('~bs6dnn', { episode: String(episode) });
+}
+
+export type DownloadRowState =
+  | { kind: 'completed' }
+  | { kind: 'progress' }
+  | { kind: 'neutral'; icon: 'pause' | 'queue' | 'wifi'; label: string }
+  | { kind: 'failed'; label: string };
+
+export function downloadRowState(record: DownloadRecord): DownloadRowState {
+  const { status } = record;
+  if (status === 'completed') return { kind: 'completed' };
+  if (status === 'failed') return { kind: 'failed', label: downloadErrorMessage(record.error, record.errorCode) };
+  if (status === 'paused') return { kind: 'neutral', icon: 'pause', label: t('~cy4rgk') };
+  if (status === 'queued' && record.waitingForSlot) return { kind: 'neutral', icon: 'queue', label: t('~1lhdrmv') };
+  if (record.waitingForConnection) return { kind: 'neutral', icon: 'wifi', label: t('~1ny7f94') };
+  return { kind: 'progress' };
+}
+
+interface NamedVideo {
   name?: string | null | undefined;
   title?: string | null | undefined;
-}): string | undefined {
-  return video.name?.trim() || video.title?.trim() || undefined;
 }
+
+export const knownEpisodeTitle = ({ name, title }: NamedVideo): string | undefined =>
+  name?.trim() || title?.trim() || undefined;

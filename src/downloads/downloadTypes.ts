@@ -64,3 +64,18 @@ export type DownloadStartResult =
 /** A profile keeps one copy of each film or episode, whichever source it came from. */
 export const downloadKey = (imdbId: string, season?: number | null, episode?: number | null): string =>
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;
+
+/** The facts alone, so that neither an address gets into a record nor an old state into a new request. */
+export function downloadFacts(from: DownloadFacts): DownloadFacts {
+  const { key, imdbId, type, season, episode, title, subtitle, episodeTitle, poster } = from;
+  const { quality, addonId, infoHash, fileIdx, streamName, sourceId, declaredBytes } = from;
+  return {
+    ...{ key, imdbId, type, season, episode, title, subtitle, episodeTitle, poster },
+    ...{ quality, addonId, infoHash, fileIdx, streamName, sourceId, declaredBytes },
+  };
+}
+
+/** The id that add-ons know a saved episode by. Nothing for a film. */
+export function episodeIdOf({ type, imdbId, season, episode }: DownloadFacts): string | undefined {
+  return type === 'series' && season != null && episode != null ? `${imdbId}:${season}:${episode}` : undefined;
+}

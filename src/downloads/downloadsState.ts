@@ -1,5 +1,9 @@
-import { createStore, type StoreApi } from 'zustand';
+import { createStore } from 'zustand';
+import type { AddonStream } from '#/addons/addonTypes';
+import type { NetworkState } from '#/core/network';
+import type { DownloadStore } from './downloadStore';
 import type { DownloadRecord, DownloadRequest, DownloadStartResult } from './downloadTypes';
+import type { DownloadManager } from './transfers/downloadManager';
 
 export interface DownloadsState {
   /** The active profile's. The list changes every second while something loads; a record only when it has changed. */
@@ -10,14 +14,88 @@ export interface DownloadsState {
   /** The record, when it is completed and its file is still there. */
   getExistingDownload(key: string): Promise<DownloadRecord | null>;
   startDownload(request: Omit<DownloadRequest, 'profileId'>): Promise<DownloadStartResult>;
+  pauseDownload(key: string): Promise<void>;
+  resumeDownload(key: string): Promise<void>;
+  removeDownloads(keys: readonly string[]): Promise<void>;
+  /** "wifi-only" when the profile's setting forbids the present network. */
+  retryDownload(key: string): Promise<DownloadStartResult | 'wifi-only'>;
 }
 
-export function createDownloadsState(): StoreApi<DownloadsState> {
-  return createStore<DownloadsState>((_set, get) => ({
+export interface DownloadsServices {
+  records: DownloadStore;
+  isAvailable: boolean;
+  /** Whoever has no downloads never loads the code that runs them. */
+  loadManager(): Promise<DownloadManager>;
+  queryStreams(type: string, id: string): Promise<AddonStream[]>;
+  isWifiOnly(): boolean;
+  fetchNetworkState(): Promise<NetworkState>;
+}
+
+/** The stored list, with the objects of `held` wherever nothing differs. */
+function keepUnchanged(held: DownloadRecord[], stored: DownloadRecord[]): DownloadRecord[] {
+  const known = new Map(held.map((record) => [JSON.stringify(record), record]));
+  const next = stored.map((record) => known.get(JSON.stringify(record)) ?? record);
+  return next.length === held.length && next.every((record, place) => record === held[place]) ? held : next;
+}
+
+export function createDownloadsState(services: DownloadsServices) {
+  const { records } = services;
+  let profileId: string | null = null;
+  let loading: Promise<DownloadManager> | undefined;
+
+  function refresh(): void {
+    const held = store.getState().downloads;
+    const downloads = keepUnchanged(held, profileId === null ? [] : records.list(profileId));
+    if (downloads !== held) store.setState({ downloads });
+  }
+
+  /** An operation stays with the profile that it began for. Without a profile or the manager, `otherwise` answers. */
+  async function run<Result>(
+    otherwise: Result,
+    operation: (manager: DownloadManager, owner: string) => Result | Promise<Result>,
+  ): Promise<Result> {
+    const owner = profileId;
+    if (owner === null || !services.isAvailable) return otherwise;
+    loading ??= services.loadManager().then((manager) => {
+      manager.subscribeDownloads(refresh);
+      return manager;
+    });
+    const manager = await loading.catch(() => {
+      console.warn('[downloads] the download manager could not be loaded');
+      loading = undefined;
+    });
+    return manager ? operation(manager, owner) : otherwise;
+  }
+
+  const store = createStore<DownloadsState>((_set, get) => ({
     downloads: [],
-    downloadsAvailable: false,
+    downloadsAvailable: services.isAvailable,
     getDownload: (key) => get().downloads.find((record) => record.key === key),
-    getExistingDownload: async () => null,
-    startDownload: async () => 'unavailable',
+    getExistingDownload: async (key) =>
+      get().getDownload(key) ? run(null, (manager, owner) => manager.getExistingDownload(owner, key)) : null,
+    startDownload: (request) =>
+      run('unavailable', (manager, owner) => manager.startDownload({ ...request, profileId: owner })),
+    pauseDownload: (key) => run<void>(undefined, (manager, owner) => manager.pauseDownload(owner, key)),
+    resumeDownload: (key) => run<void>(undefined, (manager, owner) => manager.resumeDownload(owner, key)),
+    removeDownloads: (keys) => run<void>(undefined, (manager, owner) => manager.removeDownloads(owner, keys)),
+    retryDownload(key) {
+      const wifiOnly = services.isWifiOnly();
+      return run<DownloadStartResult | 'wifi-only'>('unavailable', async (manager, owner) => {
+        const { isConnected, isWifi } = await services.fetchNetworkState();
+        if (wifiOnly && isConnected && !isWifi) return 'wifi-only';
+        return manager.retryDownload(owner, key, { wifiOnly, queryStreams: services.queryStreams });
+      });
+    },
   }));
+
+  /** Transfers of the profile before go on, and write to its list. */
+  function setProfile(next: string | null): void {
+    if (next === profileId) return;
+    profileId = next;
+    refresh();
+    if (store.getState().downloads.length > 0)
+      run<void>(undefined, (manager, owner) => manager.reconcileDownloads(owner));
+  }
+
+  return { store, setProfile };
 }

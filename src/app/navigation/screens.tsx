@@ -21,7 +21,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   Recap: PlainScreen,
   SubtitleSettings: PlainScreen,
   Licenses: PlainScreen,
-  Downloads: PlainScreen,
+  Downloads: screen(async () => (await import('#/downloads/screen/DownloadsScreen')).DownloadsScreen),
   DeleteAccount: screen(async () => (await import('#/account/signIn/DeleteAccountScreen')).DeleteAccountScreen),
 };
 

@@ -4,6 +4,7 @@ import { StyleSheet, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useNetworkStatus } from '#/core/useNetworkStatus';
+import { useDownloadsStore } from '#/downloads/DownloadProvider';
 import { t } from '#/i18n/messages';
 import { hasFinePointer } from '#/platform/input/pointer';
 import { PullToRefresh } from '#/ui/controls/PullToRefresh';
@@ -45,6 +46,11 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
   const { scrollY, scrollProps } = useSnowScroll();
   const [seen] = useState(() => new Set<string>());
   const { entries, menuOf, closeMenu } = useSharedContinueFeed();
+  const downloads = useDownloadsStore();
+  const openDownloads = () => {
+    const hasSaved = downloads.getState().downloads.some(({ status }) => status === 'completed');
+    if (banner === 'offline' && hasSaved) navigation.navigate('Downloads');
+  };
   const hasContinue = entries.length > 0;
   // They go with the page: over the rows they would lie on somebody's face.
   const buttons = (
@@ -94,7 +100,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
             )}
           />
         </PullToRefresh>
-        {banner && <OfflineIndicator top={insets.top} mode={banner} onPress={() => {}} />}
+        {banner && <OfflineIndicator top={insets.top} mode={banner} onPress={openDownloads} />}
         <ContinueMenu entry={menuOf} onClose={closeMenu} />
       </View>
     </FestiveScope>

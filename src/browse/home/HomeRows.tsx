@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import ContinueWatchingRow from '#/cards/continueWatching/ContinueWatchingRow';
 import MediaRow from '#/cards/rows/MediaRow';
 import { useSettings } from '#/core/settings/SettingsProvider';
+import { useDownloadedIds } from '#/downloads/useDownloadedIds';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useSharedContinueFeed } from './continue/useContinueFeed';
@@ -15,11 +16,18 @@ const EDGE = 16;
 export function ContinueRow({ row }: { row?: HomeRow }) {
   const { entries, episodeSignals, open, openMenu } = useSharedContinueFeed();
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
+  const downloadedIds = useDownloadedIds();
   const shared = { layout, edgePadding: EDGE, onPress: open };
   return row ? (
     <ContinueWatchingRow {...shared} title={row.title} items={row.continueItems ?? []} />
   ) : (
-    <ContinueWatchingRow {...shared} items={entries} releaseSignals={episodeSignals} onLongPress={openMenu} />
+    <ContinueWatchingRow
+      {...shared}
+      items={entries}
+      releaseSignals={episodeSignals}
+      downloadedIds={downloadedIds}
+      onLongPress={openMenu}
+    />
   );
 }
 

@@ -142,7 +142,8 @@ function makeTask(
     if (hasEnded() || isOutdated) return;
     const hasGrown = report.received > received;
     ({ state, received, total } = report);
-    if (!hasBegun && (state === 'RUNNING' || state === 'DONE')) {
+    // A short transfer may have ended, well or badly, before anything was heard of it.
+    if (!hasBegun && (state === 'RUNNING' || state === 'DONE' || (state === 'FAILED' && total > 0))) {
       hasBegun = true;
       handlers?.begin(total);
       // Whoever hears how large the file is may not want it.
@@ -153,7 +154,7 @@ function makeTask(
     unfollow();
     if (state === 'DONE') {
       handlers?.done(path, received, total);
-      announceEnd(id, notes);
+      if (state === 'DONE') announceEnd(id, notes);
     } else handlers?.error(report.failure?.text ?? '', report.failure?.code);
   }
 

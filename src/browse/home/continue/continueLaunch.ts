@@ -1,4 +1,5 @@
 import { presentFields } from '#/core/records';
+import { downloadKey } from '#/downloads/downloadTypes';
 import { type ContinueWatchingItem, continueWatchingLaunch } from '#/library/continue/continueWatchingList';
 import { startTiming } from '#/playback/startTiming';
 import type {
@@ -23,7 +24,7 @@ export type ContinueTarget =
 /** The key under which downloads keep what an entry opens. */
 export function downloadKeyOf(entry: ContinueWatchingItem): string {
   const { season, episode } = episodeToOpen(entry);
-  return `${entry.imdbId}:${season ?? ''}:${episode ?? ''}`;
+  return downloadKey(entry.imdbId, season, episode);
 }
 
 /**

@@ -1,14 +1,15 @@
 import { createContext, useContext, useState } from 'react';
 import { useSettings } from '#/core/settings/SettingsProvider';
+import { useDownloadsStore } from '#/downloads/DownloadProvider';
 import { buildContinueWatchingList, type ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvailability';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
 import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
 import { useLibrary } from '#/library/LibraryProvider';
 import { filterTrackerContinueWatching } from '#/library/trackers/trackerRegistry';
-import { type RootNavigation, useRootNavigation } from '#/ui/navigation/routes';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { dedupeContinueWatching, MOST_CONTINUED } from './continueFeed';
-import { continueTarget, openContinueTarget } from './continueLaunch';
+import { continueTarget, downloadKeyOf, openContinueTarget } from './continueLaunch';
 
 export interface ContinueFeed {
   entries: readonly ContinueWatchingItem[];
@@ -21,14 +22,20 @@ export interface ContinueFeed {
   closeMenu(): void;
 }
 
-/** What nobody knows by an id can neither be opened nor taken off the list. */
-export function openContinueEntry(navigation: RootNavigation, entry: ContinueWatchingItem, keepsEngine: boolean): void {
-  if (entry.imdbId) openContinueTarget(navigation, continueTarget(entry, null, { keepsEngine }));
+/** Goes on with an entry, from its download when there is one. What nobody knows by an id can't be opened. */
+export function useOpenContinueEntry(keepsEngine: boolean): (entry: ContinueWatchingItem) => Promise<void> {
+  const navigation = useRootNavigation();
+  const downloads = useDownloadsStore();
+  return async (entry) => {
+    if (!entry.imdbId) return;
+    const saved = await downloads.getState().getExistingDownload(downloadKeyOf(entry));
+    if (navigation.isFocused()) openContinueTarget(navigation, continueTarget(entry, saved, { keepsEngine }));
+  };
 }
 
 /** What the profile is in the middle of, with what can be done about it. */
 export function useContinueFeed(): ContinueFeed {
-  const navigation = useRootNavigation();
+  const open = useOpenContinueEntry(true);
   const history = useLibrary((state) => state.history);
   const dismissals = useLibrary((state) => state.cwDismissals);
   const showSimklContinueWatchingOnHome = useSettings((state) => state.settings.showSimklContinueWatchingOnHome);
@@ -44,7 +51,7 @@ export function useContinueFeed(): ContinueFeed {
   return {
     entries: dedupeContinueWatching(wanted).slice(0, MOST_CONTINUED),
     episodeSignals,
-    open: (entry) => openContinueEntry(navigation, entry, true),
+    open,
     openMenu: (entry) => entry.imdbId && setMenuOf(entry),
     menuOf,
     closeMenu: () => setMenuOf(null),

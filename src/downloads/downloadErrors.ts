@@ -1,0 +1,61 @@
+import { t } from '#/i18n/messages';
+
+// What a record keeps as its `error`. The user reads them through `downloadErrorMessage`.
+export const PLACEHOLDER_MESSAGE =
+  'This source is not ready yet: your debrid service is still fetching it. Try again later or pick another source.';
+export const TRANSFER_FAILED = 'Download failed';
+export const LAUNCH_FAILED = 'Could not start the download.';
+export const NEVER_BEGAN = 'Could not start the download. Check your connection and try again.';
+export const STALLED = 'Download stalled. Tap to retry.';
+export const INTERRUPTED = 'Interrupted';
+export const FILE_MISSING = 'File missing';
+export const RETRY_SOURCE_GONE = 'Source unavailable';
+export const RETRY_NO_SPACE = 'No space';
+export const RETRY_START_FAILED = 'Start failed';
+
+interface Failure {
+  text: string;
+  code: number;
+  /** 0 when neither the code nor the text names an HTTP status. */
+  status: number;
+}
+
+const says = (pattern: RegExp) => (failure: Failure) => pattern.test(failure.text);
+
+/** The first that fits counts. The codes are the engine's: 1001 a file error, 1006 no space, 1007 no storage device. */
+const MESSAGES: [fits: (failure: Failure) => boolean, message: () => string][] = [
+  [says(/^source unavailable$/i), () => t('~1o52ahd')],
+  [says(/^start failed$/i), () => t('~2gt409')],
+  [says(/not ready yet|still fetching/i), () => t('~jbol4c')],
+  [
+    ({ code, text }) => code === 1006 || /no space|enospc|insufficient|not enough (free )?(space|storage)/i.test(text),
+    () => t('~cp4k3u'),
+  ],
+  [says(/file missing/i), () => t('~qx7spz')],
+  [says(/interrupted/i), () => t('~1miz859')],
+  [says(/stalled/i), () => t('~isoizk')],
+  [says(/could not start/i), () => t('~j1zcpf')],
+  [says(/cancel/i), () => t('~3ckxb5')],
+  [({ status, text }) => [401, 403, 410].includes(status) || /forbidden|expired/i.test(text), () => t('~1k2wvj1')],
+  [({ status }) => status === 404, () => t('~1o52ahd')],
+  [({ status }) => status >= 500, () => t('~4acdht')],
+  [
+    says(/timed? ?out|unable to resolve host|unknownhost|ssl|certificate|handshake|connection|socket|network|econn/i),
+    () => t('~buroh4'),
+  ],
+  [({ code }) => code === 1001 || code === 1007, () => t('~1puz4uw')],
+];
+
+export function downloadErrorMessage(error: string | undefined, errorCode?: number): string {
+  const text = String(error ?? '');
+  const code = errorCode ?? 0;
+  const named = /\b(?:http|status|code)\D{0,3}([45]\d\d)\b/i.exec(text)?.[1];
+  const failure = { text, code, status: code >= 400 && code <= 599 ? code : Number(named ?? 0) };
+  return MESSAGES.find(([fits]) => fits(failure))?.[1]() ?? t('~19snc1a');
+}
+
+/** Addresses of sources are as good as passwords, and an error's text may quote one. */
+export const redactUrls = (text: string): string => text.replace(/\b[a-z][a-z\d+.-]*:\/\/\S*/gi, '<url>');
+
+export const loggableText = (error: unknown): string =>
+  redactUrls(error instanceof Error ? error.message : String(error));

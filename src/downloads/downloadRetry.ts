@@ -1,0 +1,44 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import { streamInfoHash } from '#/sources/sourceIdentity';
+import { RETRY_NO_SPACE, RETRY_SOURCE_GONE, RETRY_START_FAILED } from './downloadErrors';
+import { type DownloadRecord, type DownloadStartResult, episodeIdOf } from './downloadTypes';
+
+export interface RetrySource {
+  url: string;
+  headers: Record<string, string> | undefined;
+}
+
+export const retryStreamId = (record: DownloadRecord): string => episodeIdOf(record) ?? record.imdbId;
+
+/** The source that was chosen, under its fresh address: known by its torrent, else by its name. */
+export function findRetrySource(record: DownloadRecord, streams: readonly AddonStream[]): RetrySource | undefined {
+  const { infoHash, fileIdx, streamName } = record;
+  const isSame = (stream: AddonStream) =>
+    infoHash
+      ? streamInfoHash(stream)?.toLowerCase() === infoHash.toLowerCase() &&
+        (fileIdx == null || stream.fileIdx === fileIdx)
+      : Boolean(streamName) && (stream.name || stream.title) === streamName;
+  // Another add-on may list the same torrent without an address, and answer first.
+  const found = streams.find((stream) => isSame(stream) && /^https?:\/\//i.test(stream.url ?? ''));
+  return found?.url ? { url: found.url, headers: found.behaviorHints?.proxyHeaders?.request } : undefined;
+}
+
+export interface RetryOperations {
+  queryStreams(type: string, id: string): Promise<AddonStream[]>;
+  start(record: DownloadRecord, source: RetrySource): Promise<DownloadStartResult>;
+  markFailed(key: string, reason: string): void;
+}
+
+/** Addresses expire and are not kept, so a retry asks the add-ons again. Why it gave up is left in the record. */
+export async function runRetry(record: DownloadRecord, operations: RetryOperations): Promise<DownloadStartResult> {
+  const streams = await operations.queryStreams(record.type, retryStreamId(record)).catch(() => []);
+  const source = findRetrySource(record, streams);
+  if (!source) {
+    operations.markFailed(record.key, RETRY_SOURCE_GONE);
+    return 'unavailable';
+  }
+  const result = await operations.start(record, source).catch(() => 'unavailable' as const);
+  if (result === 'no-space') operations.markFailed(record.key, RETRY_NO_SPACE);
+  if (result === 'unavailable') operations.markFailed(record.key, RETRY_START_FAILED);
+  return result;
+}

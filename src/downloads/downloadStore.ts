@@ -1,0 +1,53 @@
+import type { Clock } from '#/core/clock';
+import { isRecord } from '#/core/records';
+import type { KeyValueStorage } from '#/core/storage';
+import { isoTime } from '#/core/times';
+import type { DownloadRecord } from './downloadTypes';
+
+const KEY_PREFIX = 'downloads_';
+
+export type DownloadStore = ReturnType<typeof createDownloadStore>;
+
+/** Each profile's downloads as one stored list. It stays on the device when the user signs out, as the files do. */
+export function createDownloadStore(storage: KeyValueStorage, clock: Pick<Clock, 'now'>) {
+  function read(storageKey: string): DownloadRecord[] {
+    const stored = storage.getJSON<DownloadRecord[]>(storageKey);
+    return Array.isArray(stored) ? stored.filter((record) => isRecord(record)) : [];
+  }
+  const list = (profileId: string) => read(KEY_PREFIX + profileId);
+  const write = (profileId: string, records: DownloadRecord[]) => storage.setJSON(KEY_PREFIX + profileId, records);
+
+  return {
+    list,
+    get: (profileId: string, key: string) => list(profileId).find((record) => record.key === key),
+
+    upsert(profileId: string, record: DownloadRecord): void {
+      const records = list(profileId);
+      const place = records.findIndex(({ key }) => key === record.key);
+      records[place < 0 ? records.length : place] = record;
+      write(profileId, records);
+    },
+
+    /** A field given as undefined is removed. Nothing is written when there is no such record. */
+    patch(profileId: string, key: string, fields: Partial<DownloadRecord>): void {
+      const records = list(profileId);
+      const record = records.find((other) => other.key === key);
+      if (!record) return;
+      Object.assign(record, fields, { updatedAt: isoTime(clock.now()) });
+      write(profileId, records);
+    },
+
+    remove(profileId: string, key: string): void {
+      write(
+        profileId,
+        list(profileId).filter((record) => record.key !== key),
+      );
+    },
+
+    listEveryProfile: (): DownloadRecord[] =>
+      storage
+        .getAllKeys()
+        .filter((key) => key.startsWith(KEY_PREFIX))
+        .flatMap(read),
+  };
+}

@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AddonStream } from '#/addons/addonTypes';
+import { findRetrySource } from './downloadRetry';
+import { createDownloadsState } from './downloadsState';
+import type { DownloadRecord } from './downloadTypes';
+import { createTestDevice, testRequest } from './transfers/testDownloads';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => void vi.useRealTimers());
+
+const FRESH = { name: 'One', url: 'https://host.test/fresh', behaviorHints: { proxyHeaders: { request: { a: 'b' } } } };
+
+function setUp() {
+  const device = createTestDevice();
+  const network = { isConnected: true, isWifi: true };
+  const queryStreams = vi.fn(async (_type: string, _id: string): Promise<AddonStream[]> => [FRESH]);
+  const { store, setProfile } = createDownloadsState({
+    records: device.records,
+    isAvailable: true,
+    loadManager: async () => device.runApp(),
+    queryStreams,
+    isWifiOnly: () => true,
+    fetchNetworkState: async () => network,
+  });
+  setProfile('ann');
+  return { device, network, queryStreams, store, setProfile, ...store.getState() };
+}
+
+async function setUpFailed() {
+  const world = setUp();
+  await world.startDownload(testRequest('a', { type: 'series', season: 0, episode: 2, ext: 'mkv' }));
+  world.device.task('a').report.error('HTTP 403', 403);
+  return world;
+}
+
+test('the list follows the active profile, and progress replaces only its own record', async () => {
+  const { device, store, setProfile, startDownload, getDownload } = setUp();
+  await Promise.all([startDownload(testRequest('a')), startDownload(testRequest('b'))]);
+  const other = getDownload('b::');
+  device.task('a').report.progress(5, 10);
+  expect(getDownload('a::')?.bytesDownloaded).toBe(5);
+  expect(getDownload('b::')).toBe(other);
+
+  setProfile(null);
+  device.finish(device.task('a'));
+  expect([store.getState().downloads, await startDownload(testRequest('c'))]).toEqual([[], 'unavailable']);
+  setProfile('ann');
+  expect(getDownload('a::')?.status).toBe('completed');
+});
+
+test('a retry takes a fresh address for the profile that it began with, and obeys "Wi-Fi only"', async () => {
+  const { device, network, queryStreams, setProfile, retryDownload } = await setUpFailed();
+  network.isWifi = false;
+  expect([await retryDownload('a::'), device.states()]).toEqual(['wifi-only', ['HTTP 403']]);
+
+  network.isWifi = true;
+  const retried = retryDownload('a::');
+  setProfile('bob');
+  expect([await retried, device.states()]).toEqual(['started', ['queued']]);
+  expect(queryStreams).toHaveBeenCalledExactlyOnceWith('series', 'a:0:2');
+  const path = expect.stringMatching(/\.mkv$/);
+  expect(device.task('a').order).toMatchObject({ url: FRESH.url, headers: { a: 'b' }, allowMetered: false, path });
+});
+
+test('a retry that gives up says why, and does not bring back what was deleted meanwhile', async () => {
+  const { device, queryStreams, retryDownload, removeDownloads } = await setUpFailed();
+  queryStreams.mockRejectedValueOnce(new Error('offline'));
+  expect([await retryDownload('a::'), device.states()]).toEqual(['unavailable', ['Source unavailable']]);
+  device.knobs.free = 1;
+  expect([await retryDownload('a::'), device.states()]).toEqual(['no-space', ['No space']]);
+  device.knobs.free = 0;
+  queryStreams.mockImplementationOnce(() => removeDownloads(['a::']).then(() => [FRESH]));
+  expect([await retryDownload('a::'), device.states()]).toEqual(['unavailable', []]);
+});
+
+const HASH = 'ab'.repeat(20);
+const STREAMS: AddonStream[] = [
+  { name: 'Torrent', infoHash: HASH, fileIdx: 1 },
+  { name: 'Cached', infoHash: HASH, fileIdx: 2, url: 'HTTPS://host.test/2' },
+  { title: 'Plain', url: 'https://host.test/plain' },
+  { url: 'https://host.test/nameless' },
+];
+
+test.each<[Partial<DownloadRecord>, string | undefined]>([
+  [{ infoHash: HASH.toUpperCase(), fileIdx: 2 }, 'HTTPS://host.test/2'],
+  [{ infoHash: HASH, fileIdx: 1, streamName: 'Plain' }, undefined],
+  [{ streamName: 'Plain' }, 'https://host.test/plain'],
+  [{}, undefined],
+])('the source of %j is found again at %s', (record, url) => {
+  expect(findRetrySource(record as DownloadRecord, STREAMS)?.url).toBe(url);
+});

@@ -1,0 +1,154 @@
+import { useState } from 'react';
+import { ActivityIndicator, Text, View, type ViewStyle } from 'react-native';
+import { t } from '#/i18n/messages';
+import { RoundButton } from '#/ui/form/RoundButton';
+import {
+  AlertCircle,
+  CheckCircle2,
+  Clock,
+  Download,
+  DownloadCloud,
+  Pause,
+  Play,
+  RotateCw,
+  Trash2,
+  WifiOff,
+} from '#/ui/icons/icons';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { useDownloads } from '../DownloadProvider';
+import { downloadRowState, episodeRowLabel } from '../downloadPresentation';
+import type { DownloadRecord } from '../downloadTypes';
+import { percentOf, progressText, ROW_SEPARATOR, sizeText } from './downloadFormat';
+import { useDownloadActions } from './useDownloadActions';
+
+const BUTTON_SIZE = 36;
+const NEUTRAL_ICONS = { pause: Pause, queue: Clock, wifi: WifiOff };
+/** Of the bar, while the size is unknown. */
+const STARTING_PERCENT = 3;
+
+/** One film or episode. It follows its own record, so a running download redraws nothing else. */
+export function DownloadRow({ downloadKey }: { downloadKey: string }) {
+  const styles = useThemedStyles(themedStyles);
+  const record = useDownloads((state) => state.getDownload(downloadKey));
+  if (!record) return null;
+  const label = episodeRowLabel(record);
+  return (
+    <View role="group" aria-label={`${record.title}, ${label}`} style={styles.row}>
+      <View style={styles.texts}>
+        <Text numberOfLines={1} style={styles.label}>
+          {label}
+          {record.quality ? <Text style={styles.quality}>{ROW_SEPARATOR + record.quality}</Text> : null}
+        </Text>
+        <RowState record={record} />
+      </View>
+      <RowButtons record={record} />
+    </View>
+  );
+}
+
+function RowState({ record }: { record: DownloadRecord }) {
+  const styles = useThemedStyles(themedStyles);
+  const { success, error, primary, textSecondary } = useThemeColors();
+  const state = downloadRowState(record);
+  const look = () => {
+    switch (state.kind) {
+      case 'completed':
+        return { StateIcon: CheckCircle2, color: success, text: sizeText(record.totalBytes) || t('~ngn0i') };
+      case 'progress':
+        return { StateIcon: DownloadCloud, color: primary, text: progressText(record) };
+      case 'neutral':
+        return { StateIcon: NEUTRAL_ICONS[state.icon], color: textSecondary, text: state.label };
+      case 'failed':
+        return { StateIcon: AlertCircle, color: error, text: state.label };
+    }
+  };
+  const { StateIcon, color, text } = look();
+  const hasBar = state.kind === 'progress' || (state.kind === 'neutral' && state.icon === 'wifi');
+  const percent = percentOf(record);
+
+  return (
+    <>
+      <View style={styles.state}>
+        <View style={styles.stateIcon}>
+          <StateIcon size={14} color={color} />
+        </View>
+        <Text style={[styles.stateText, state.kind === 'failed' && { color }]}>{text}</Text>
+      </View>
+      {hasBar && (
+        <View role="progressbar" aria-label={record.title} aria-valuenow={percent} style={styles.track}>
+          <View
+            style={[
+              styles.fill,
+              { backgroundColor: color, transform: [{ scaleX: (percent ?? STARTING_PERCENT) / 100 }] },
+            ]}
+          />
+        </View>
+      )}
+    </>
+  );
+}
+
+function RowButtons({ record }: { record: DownloadRecord }) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  const actions = useDownloadActions();
+  const [isRetrying, setRetrying] = useState(false);
+  const { status, title, waitingForSlot } = record;
+
+  const retry = () => {
+    if (isRetrying) return;
+    setRetrying(true);
+    actions.retry(record).finally(() => setRetrying(false));
+  };
+  const pause = { icon: Pause, label: t('~ysucd3', { title }), onPress: () => actions.pause(record) };
+  const main = {
+    completed: { icon: Play, label: t('~18m5xg5', { title }), onPress: () => actions.play(record) },
+    downloading: pause,
+    queued: waitingForSlot ? undefined : pause,
+    paused: { icon: Download, label: t('~rbahx8', { title }), onPress: () => actions.resume(record) },
+    failed: { icon: RotateCw, label: t('~9cj2pz', { title }), onPress: retry },
+  }[status];
+
+  return (
+    <View style={styles.buttons}>
+      {main && <RoundButton {...main} size={BUTTON_SIZE} reach={8} />}
+      {isRetrying && <ActivityIndicator aria-hidden size={BUTTON_SIZE} color={primary} style={styles.retrying} />}
+      <RoundButton
+        bare
+        icon={Trash2}
+        label={t('~np6yz6', { title })}
+        size={BUTTON_SIZE}
+        reach={8}
+        onPress={() => actions.deleteOne(record)}
+      />
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  row: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.sm },
+  texts: { flex: 1, gap: 4 },
+  label: { color: colors.text, fontSize: 14, fontWeight: '600' },
+  quality: { color: colors.textSecondary, fontWeight: '500' },
+  state: { flexDirection: 'row', gap: 6 },
+  stateIcon: { height: 18, justifyContent: 'center' },
+  stateText: { flex: 1, color: colors.textSecondary, fontSize: 12.5, lineHeight: 18, fontVariant: ['tabular-nums'] },
+  track: {
+    height: 3,
+    marginTop: 2,
+    overflow: 'hidden',
+    borderRadius: radius.full,
+    backgroundColor: colors.popupButton,
+  },
+  // Reports come once a second, and the bar takes that long to follow.
+  fill: {
+    flex: 1,
+    transformOrigin: 'left',
+    transitionProperty: 'transform',
+    transitionDuration: '1s',
+    transitionTimingFunction: 'linear',
+  } as ViewStyle,
+  buttons: { flexDirection: 'row', gap: spacing.sm },
+  retrying: { position: 'absolute', pointerEvents: 'none' },
+}));

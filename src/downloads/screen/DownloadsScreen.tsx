@@ -1,0 +1,122 @@
+import { LegendList } from '@legendapp/list/react-native';
+import { useState } from 'react';
+import { Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { t } from '#/i18n/messages';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { ArrowLeft, DownloadCloud } from '#/ui/icons/icons';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { useDownloads } from '../DownloadProvider';
+import { type DownloadGroup, regroupDownloads } from '../downloadPresentation';
+import type { DownloadsState } from '../downloadsState';
+import { DownloadCard } from './DownloadCard';
+import { summaryText } from './downloadFormat';
+
+/** Any wider, and a row's buttons are too far from its name. */
+const WIDEST_COLUMN = 820;
+
+function createGroupsSelector() {
+  let shown: DownloadGroup[] = [];
+  return ({ downloads }: DownloadsState) => {
+    shown = regroupDownloads(shown, downloads);
+    return shown;
+  };
+}
+
+/** What the profile has saved, and what is still on its way. */
+export function DownloadsScreen() {
+  const styles = useThemedStyles(themedStyles);
+  const insets = useSafeAreaInsets();
+  const { contentMaxWidth } = useResponsiveLayout();
+  const navigation = useRootNavigation();
+  const [selectGroups] = useState(createGroupsSelector);
+  const groups = useDownloads(selectGroups);
+  const summary = useDownloads(({ downloads }) => summaryText(downloads));
+  useHardwareBackGoBack();
+  const maxWidth = Math.min(contentMaxWidth, WIDEST_COLUMN);
+
+  return (
+    <View style={[styles.screen, { paddingTop: insets.top }]}>
+      <View style={[styles.column, styles.header, { maxWidth }]}>
+        <RoundButton icon={ArrowLeft} label={t('~1ccas5j')} onPress={() => navigation.goBack()} />
+        <Text role="heading" style={styles.title}>
+          {t('~1nown3z')}
+        </Text>
+        <View style={styles.balance} />
+      </View>
+      {groups.length === 0 ? (
+        <NothingSaved />
+      ) : (
+        <>
+          {/* Its place is kept free, so that the list stands still when the first download ends. */}
+          <Text role="status" style={styles.summary}>
+            {summary}
+          </Text>
+          <LegendList
+            data={groups}
+            extraData={maxWidth}
+            keyExtractor={({ imdbId }: DownloadGroup) => imdbId}
+            estimatedItemSize={190}
+            recycleItems={false}
+            style={styles.list}
+            contentContainerStyle={{ paddingBottom: insets.bottom + spacing.xl }}
+            renderItem={({ item }: { item: DownloadGroup }) => (
+              <View style={[styles.column, { maxWidth }]}>
+                <DownloadCard group={item} />
+              </View>
+            )}
+          />
+        </>
+      )}
+    </View>
+  );
+}
+
+function NothingSaved() {
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  return (
+    <View style={styles.empty}>
+      <View style={styles.emptyIcon}>
+        <DownloadCloud size={40} color={primary} />
+      </View>
+      <Text role="heading" aria-level={2} style={styles.emptyTitle}>
+        {t('~xmw2y8')}
+      </Text>
+      <Text style={styles.emptyText}>{t('~1ww91a')}</Text>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  screen: { flex: 1, backgroundColor: colors.darkBackground },
+  column: { width: '100%', alignSelf: 'center', paddingHorizontal: spacing.lg },
+  header: { flexDirection: 'row', alignItems: 'center', paddingTop: spacing.sm },
+  title: { flex: 1, color: colors.text, fontSize: 20, fontWeight: '800', textAlign: 'center' },
+  balance: { width: 40 },
+  summary: { height: 18, marginBottom: spacing.md, color: colors.textSecondary, fontSize: 13, textAlign: 'center' },
+  list: { flex: 1 },
+  empty: { flex: 1, alignItems: 'center', justifyContent: 'center', paddingHorizontal: 32, paddingBottom: 80 },
+  emptyIcon: {
+    width: 88,
+    height: 88,
+    alignItems: 'center',
+    justifyContent: 'center',
+    marginBottom: spacing.lg,
+    borderRadius: radius.full,
+    backgroundColor: colors.primaryMuted,
+  },
+  emptyTitle: { color: colors.text, fontSize: 18, fontWeight: '800', textAlign: 'center' },
+  emptyText: {
+    maxWidth: 320,
+    marginTop: 6,
+    color: colors.textSecondary,
+    fontSize: 14,
+    lineHeight: 20,
+    textAlign: 'center',
+  },
+}));

@@ -1,0 +1,47 @@
+import { t } from '#/i18n/messages';
+import type { DownloadRecord } from '../downloadTypes';
+
+const KB = 1024;
+const MB = 1024 * KB;
+const GB = 1024 * MB;
+
+export const ROW_SEPARATOR = '   ·   ';
+
+/** Like the two below, empty where there is nothing to tell. */
+export function sizeText(bytes = 0): string {
+  if (!(bytes > 0)) return '';
+  return bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`;
+}
+
+export function speedText(bytesPerSecond = 0): string {
+  if (!(bytesPerSecond > 0)) return '';
+  if (bytesPerSecond >= MB) return `${(bytesPerSecond / MB).toFixed(1)} MB/s`;
+  return `${Math.max(1, Math.round(bytesPerSecond / KB))} KB/s`;
+}
+
+export function remainingText(seconds = 0): string {
+  if (!(seconds > 0 && Number.isFinite(seconds))) return '';
+  if (seconds < 60) return `${Math.round(seconds)}s left`;
+  const minutes = Math.round(seconds / 60);
+  return seconds < 3600 ? `${minutes} min left` : `${Math.floor(minutes / 60)}h ${minutes % 60}m left`;
+}
+
+/** Nothing while the size is unknown. */
+export const percentOf = ({ bytesDownloaded, totalBytes }: DownloadRecord): number | undefined =>
+  totalBytes > 0 ? Math.min(100, Math.round((bytesDownloaded / totalBytes) * 100)) : undefined;
+
+export function progressText(record: DownloadRecord): string {
+  const percent = percentOf(record);
+  if (percent === undefined) return t('~1q3kf76');
+  return [`${percent}%`, speedText(record.speedBps), remainingText(record.etaSeconds)]
+    .filter(Boolean)
+    .join(ROW_SEPARATOR);
+}
+
+/** Empty until something is saved. */
+export function summaryText(records: readonly DownloadRecord[]): string {
+  const saved = records.filter(({ status }) => status === 'completed');
+  if (saved.length === 0) return '';
+  const size = sizeText(saved.reduce((sum, { totalBytes }) => sum + (totalBytes || 0), 0));
+  return [t('~y3luzi', { count: String(saved.length), countCount: saved.length }), size].filter(Boolean).join('  ·  ');
+}

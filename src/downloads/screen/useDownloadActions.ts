@@ -1,0 +1,75 @@
+import { presentFields } from '#/core/records';
+import { reportOperationFailure } from '#/core/reports/telemetry';
+import { t } from '#/i18n/messages';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
+import { useLibraryStore } from '#/library/LibraryProvider';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { AlertTriangle, Trash2, WifiOff } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { useDownloadsStore } from '../DownloadProvider';
+import type { DownloadGroup } from '../downloadPresentation';
+import { type DownloadRecord, episodeIdOf } from '../downloadTypes';
+
+const counted = ({ length }: readonly DownloadRecord[]) => ({ count: String(length), countCount: length });
+
+/** What the buttons of the Downloads screen do. */
+export function useDownloadActions() {
+  const downloads = useDownloadsStore();
+  const library = useLibraryStore();
+  const navigation = useRootNavigation();
+  const { showDialog } = useDialog();
+
+  async function play({ key }: DownloadRecord): Promise<void> {
+    const saved = await downloads.getState().getExistingDownload(key);
+    if (!navigation.isFocused()) return;
+    if (!saved) {
+      reportOperationFailure('other', 'download_play', { type: 'missing', code: 'file' });
+      showDialog({ title: t('~60fg57'), message: t('~v114jh'), icon: AlertTriangle });
+      return;
+    }
+    const { filePath: uri, imdbId, type, title, season, episode, episodeTitle, poster } = saved;
+    const resumeTime = resumeSecondsFor(library.getState().getProgress(imdbId, season, episode));
+    navigation.navigate('Player', {
+      ...{ uri, id: imdbId, imdbId, type, title, videoType: 'progressive' },
+      ...presentFields({ episodeId: episodeIdOf(saved), season, episode, episodeTitle, poster, resumeTime }),
+      ...presentFields({ torrentInfoHash: saved.infoHash, torrentFileIdx: saved.fileIdx }),
+    });
+  }
+
+  async function retry(record: DownloadRecord): Promise<void> {
+    const { key, imdbId: id, type, title, episodeTitle, poster } = record;
+    const result = await downloads.getState().retryDownload(key);
+    const isOfInterest = navigation.isFocused() && downloads.getState().getDownload(key);
+    if (result === 'started' || result === 'queued' || !isOfInterest) return;
+    if (result === 'no-space') showDialog({ title: t('~bq9wa'), message: t('~71z37a'), icon: AlertTriangle });
+    else if (result === 'wifi-only') showDialog({ title: t('~y93284'), message: t('~16rkr4z'), icon: WifiOff });
+    else {
+      const ofTitle = presentFields({ episodeId: episodeIdOf(record), episodeTitle, poster });
+      // The user has come to choose another source, so none may start by itself.
+      navigation.navigate('Streams', { id, type, title, ...ofTitle, chooseSource: true });
+    }
+  }
+
+  function confirmDeletion(items: readonly DownloadRecord[], title: string, message: string, label: string): void {
+    const onPress = () => downloads.getState().removeDownloads(items.map(({ key }) => key));
+    const actions = [{ label: t('~korxk4') }, { label, destructive: true, onPress }];
+    showDialog({ title, message, icon: Trash2, destructive: true, actions });
+  }
+
+  return {
+    play,
+    retry,
+    pause: ({ key }: DownloadRecord) => downloads.getState().pauseDownload(key),
+    resume: ({ key }: DownloadRecord) => downloads.getState().resumeDownload(key),
+    deleteOne: (record: DownloadRecord) => confirmDeletion([record], t('~2au50c'), t('~1jxtmak'), t('~18noet5')),
+    deleteSeason: (title: string, heading: string, items: DownloadRecord[]) =>
+      confirmDeletion(
+        items,
+        t('~nz6ko5', { value: heading }),
+        t('~k3xpi4', { ...counted(items), title }),
+        t('~18noet5'),
+      ),
+    deleteTitle: ({ title, items }: DownloadGroup) =>
+      confirmDeletion(items, t('~4xyq', { title }), t('~e4krr5', counted(items)), t('~4rmv8g')),
+  };
+}

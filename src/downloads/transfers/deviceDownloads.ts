@@ -1,0 +1,38 @@
+import { getPosterUrl } from '#/cards/artwork/imageAddresses';
+import { systemClock } from '#/core/clock';
+import { watchNetwork } from '#/core/network';
+import { reportOperationFailure } from '#/core/reports/telemetry';
+import { keyValueStorage } from '#/core/storage';
+import { t } from '#/i18n/messages';
+import { deviceFiles } from '#/platform/storage/files';
+import { downloadEngine, requestNotifications } from '#/platform/transfers/downloads';
+import { createDownloadStore } from '../downloadStore';
+import { createDownloadManager } from './downloadManager';
+
+downloadEngine.configure({
+  progressEveryMs: 1000,
+  logging: false,
+  notifications: {
+    grouped: true,
+    title: 'Kinzo',
+    preparing: 'Preparing download…',
+    transferring: 'Downloading… {progress}%',
+    paused: 'Paused',
+    finished: 'Saved for offline',
+    groupTitle: 'Kinzo downloads',
+    groupSummary: (count) => t('~1tff3b', { count: String(count) }),
+  },
+});
+
+/** The one manager of this device, for every profile and for as long as the app runs. */
+export const downloadManager = createDownloadManager({
+  engine: downloadEngine,
+  files: deviceFiles,
+  records: createDownloadStore(keyValueStorage, systemClock),
+  clock: systemClock,
+  watchNetwork,
+  posterUrl: getPosterUrl,
+  // A download does not depend on the answer.
+  requestNotificationPermission: () => void requestNotifications().catch(() => {}),
+  report: (stage, failure) => reportOperationFailure('other', stage, failure),
+});

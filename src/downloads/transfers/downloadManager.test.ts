@@ -1,0 +1,207 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { INTERRUPTED, NEVER_BEGAN, PLACEHOLDER_MESSAGE, STALLED } from '../downloadErrors';
+import type { DownloadManager } from './downloadManager';
+import { createTestDevice, testRequest } from './testDownloads';
+import { MIN_FREE_BYTES } from './transferRules';
+
+const MIB = 1024 ** 2;
+let device: ReturnType<typeof createTestDevice>;
+let manager: DownloadManager;
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  device = createTestDevice();
+  manager = device.runApp();
+});
+afterEach(() => void vi.useRealTimers());
+
+const start = (...request: Parameters<typeof testRequest>) => manager.startDownload(testRequest(...request));
+const startAll = (...ids: string[]) => Promise.all(ids.map((id) => start(id)));
+const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+
+test('a title is saved once, also when two starts overlap, and its address is not stored', async () => {
+  const results = await Promise.all([start('a'), start('a'), start('a', { sourceId: 'two' })]);
+  expect(results).toEqual(['started', 'already-this-source', 'exists-other-source']);
+  device.finish(device.task('a'));
+  expect(await start('a', { sourceId: undefined })).toBe('already-this-source');
+  expect(device.storage.getItem('downloads_ann')).not.toContain('secret');
+});
+
+test.each([
+  [MIN_FREE_BYTES - 1, 'no-space', []],
+  [MIN_FREE_BYTES, 'started', ['queued']],
+])('with %i bytes free a start answers %s', async (free, result, states) => {
+  device.knobs.free = free;
+  expect([await start('a'), device.states()]).toEqual([result, states]);
+});
+
+test.each<[string, () => unknown]>([
+  ['completes', () => device.finish(device.task('a'))],
+  ['fails', () => device.task('a').report.error('HTTP 404', 404)],
+  ['is paused', () => manager.pauseDownload('ann', 'a::')],
+  ['is removed', () => manager.removeDownloads('ann', ['a::'])],
+])('the oldest that waits starts when a transfer %s', async (_how, freeSlot) => {
+  expect(await startAll('a', 'b', 'c', 'd')).toEqual(['started', 'started', 'queued', 'queued']);
+  await manager.pauseDownload('ann', 'c::');
+  await freeSlot();
+  expect(device.states().slice(-2)).toEqual(['queued', 'waiting']);
+  expect([device.task('c').order.url, device.task('d')]).toEqual([testRequest('c').url, undefined]);
+});
+
+test('what is removed together with a running download never starts', async () => {
+  await startAll('a', 'b', 'c');
+  const running = device.task('a');
+  await manager.removeDownloads('ann', ['a::', 'c::']);
+  running.report.done('/late', 1, 1);
+  expect([running.state, [...device.tasks.keys()], device.states()]).toEqual(['STOPPED', ['ann/b::'], ['queued']]);
+});
+
+test('speed is smoothed, and a report that arrives after a pause does not undo it', async () => {
+  await start('a');
+  const { report } = device.task('a');
+  const seen = [];
+  for (const [seconds, bytes] of [
+    [0, 1000],
+    [2, 5000],
+    [1, 6000],
+  ] as const) {
+    await pass(seconds);
+    report.progress(bytes, 22_000);
+    seen.push([device.record('a').speedBps, device.record('a').etaSeconds]);
+  }
+  expect(seen).toEqual([
+    [0, undefined],
+    [2000, 9],
+    [1600, 10],
+  ]);
+
+  await manager.pauseDownload('ann', 'a::');
+  report.begin(22_000);
+  report.progress(7000, 22_000);
+  await pass(600);
+  expect(device.states()).toEqual(['paused']);
+  expect(device.record('a')).not.toHaveProperty('speedBps');
+  await manager.resumeDownload('ann', 'a::');
+  expect([device.states(), device.task('a').state]).toEqual([['downloading'], 'RUNNING']);
+});
+
+test.each([
+  [300 * MIB, 10 * MIB, PLACEHOLDER_MESSAGE],
+  [300 * MIB, 15 * MIB, 'downloading'],
+  [300 * MIB, 0, 'downloading'],
+  [150 * MIB, 1, 'downloading'],
+])('a source that declares %i bytes and begins with %i: %s', async (declaredBytes, announced, state) => {
+  await start('a', { declaredBytes });
+  device.task('a').report.begin(announced);
+  expect(device.states()).toEqual([state]);
+});
+
+test('a placeholder that only shows at its end is deleted', async () => {
+  await start('a', { declaredBytes: 300 * MIB });
+  device.finish(device.task('a'));
+  expect([device.states(), [...device.disk]]).toEqual([[PLACEHOLDER_MESSAGE], []]);
+  expect(device.reports).toEqual(['download placeholder not_cached']);
+});
+
+test('a failure keeps its text and code, and is logged without its address', async () => {
+  await start('a');
+  device.task('a').report.error('No answer from https://host.test/a?token=secret', 503);
+  expect(device.record('a')).toMatchObject({ status: 'failed', errorCode: 503 });
+  expect(console.warn).toHaveBeenLastCalledWith('[downloads] transfer failed:', 'No answer from <url>', 503);
+});
+
+test('two profiles that save one title have a transfer and a file each, and share its poster', async () => {
+  const poster = 'https://art.test/a.PNG?size=2';
+  await Promise.all([start('a', { poster }), start('a', { poster, profileId: 'bob' })]);
+  await pass(0);
+  device.finish(device.task('a'));
+  device.finish(device.task('a', 'bob'));
+  await manager.removeDownloads('ann', ['a::']);
+  const folder = 'file:///documents/kinzo-downloads';
+  expect([...device.disk]).toEqual([`${folder}/art/a.png`, `${folder}/bob/a__.mp4`]);
+  await manager.removeDownloads('bob', ['a::']);
+  expect([...device.disk]).toEqual([]);
+});
+
+test('ids that read alike as file names get files of their own, inside the folder', async () => {
+  await Promise.all([start('../é', { ext: './MKV' }), start('../ü', { ext: 'mkv' })]);
+  expect([...device.tasks.values()].map(({ order }) => order.path)).toEqual([
+    '/documents/kinzo-downloads/ann/______.mkv',
+    '/documents/kinzo-downloads/ann/______-2.mkv',
+  ]);
+});
+
+test('a poster that is not found leaves no file', async () => {
+  device.knobs.posterStatus = 404;
+  await start('a', { poster: 'https://art.test/a.jpg' });
+  await pass(0);
+  expect([device.record('a').posterPath, [...device.disk]]).toEqual([undefined, []]);
+});
+
+test('what never begins fails after 45 s, what stops growing after 75 s', async () => {
+  await startAll('a', 'b');
+  const { report } = device.task('b');
+  report.begin(100);
+  report.progress(10, 100);
+  await pass(45);
+  expect(device.states()).toEqual(['queued', 'downloading']);
+  report.progress(10, 100);
+  await pass(30);
+  expect(device.states()).toEqual([NEVER_BEGAN, 'downloading']);
+  await pass(5);
+  expect(device.states()).toEqual([NEVER_BEGAN, STALLED]);
+  expect(device.reports).toEqual(['download stall prepare', 'download stall transfer']);
+});
+
+test('time spent offline or asleep is no stall', async () => {
+  await start('a');
+  device.task('a').report.begin(100);
+  await pass(30);
+  device.setConnected(false);
+  await pass(600);
+  expect(device.record('a')).toMatchObject({ status: 'downloading', waitingForConnection: true });
+  device.setConnected(true);
+  await pass(20);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await pass(30);
+  expect(device.record('a')).toMatchObject({ status: 'downloading', waitingForConnection: false });
+  await pass(10);
+  expect(device.states()).toEqual([STALLED]);
+});
+
+test.each([
+  ['RUNNING', undefined, 'downloading'],
+  ['PAUSED', undefined, 'paused'],
+  ['FAILED', undefined, INTERRUPTED],
+  ['DONE', undefined, 'completed'],
+  ['DONE', 300 * MIB, PLACEHOLDER_MESSAGE],
+] as const)('after a restart a task that is %s (declared %s) reads as %s', async (state, declaredBytes, expected) => {
+  await start('a', { declaredBytes });
+  Object.assign(device.task('a'), { state, received: 500, total: 500 });
+  device.disk.add(device.record('a').filePath);
+  await device.runApp().reconcileDownloads('ann');
+  expect(device.states()).toEqual([expected]);
+});
+
+test('a restart interrupts what waited, follows a task of the bare key, and leaves other profiles alone', async () => {
+  await Promise.all([start('a'), start('a', { profileId: 'bob' }), start('b')]);
+  await manager.reconcileDownloads('ann');
+  expect(device.states()).toEqual(['queued', 'waiting']);
+
+  const bare = Object.assign(device.task('a'), { id: 'a::', state: 'RUNNING' });
+  await device.runApp().reconcileDownloads('ann');
+  device.finish(bare);
+  expect([device.states(), device.states('bob')]).toEqual([['completed', INTERRUPTED], ['queued']]);
+});
+
+test('a saved file that is gone fails its record, unless the disk could not be asked', async () => {
+  await start('a');
+  device.finish(device.task('a'));
+  expect(await manager.getExistingDownload('ann', 'a::')).toEqual(device.record('a'));
+  device.disk.clear();
+  device.knobs.canProbe = false;
+  expect([await manager.getExistingDownload('ann', 'a::'), device.states()]).toEqual([null, ['completed']]);
+  device.knobs.canProbe = true;
+  await manager.reconcileDownloads('ann');
+  expect(device.states()).toEqual(['File missing']);
+});

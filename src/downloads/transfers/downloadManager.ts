@@ -1,0 +1,150 @@
+import { isoTime } from '#/core/times';
+import { createListeners } from '#/platform/subscription';
+import { type RetryOperations, runRetry } from '../downloadRetry';
+import { type DownloadRecord, type DownloadRequest, type DownloadStartResult, downloadFacts } from '../downloadTypes';
+import { createDownloadRecovery } from './downloadRecovery';
+import { createLiveTransfers, failedWith } from './liveTransfers';
+import { deleteQuietly, type ManagerServices } from './managerServices';
+import { createPosterCopies } from './posterCopies';
+import { downloadsFolder, MIN_FREE_BYTES, targetFile } from './transferRules';
+
+export type DownloadManager = ReturnType<typeof createDownloadManager>;
+
+/** Starts, pauses and removes the downloads of every profile, and tells its subscribers of every change. */
+export function createDownloadManager(services: ManagerServices) {
+  const { engine, files, records, clock } = services;
+  const changed = createListeners<[]>('downloads');
+  const notify = changed.emit;
+  const transfers = createLiveTransfers(services, notify);
+  const recovery = createDownloadRecovery(services, transfers, notify);
+  const posters = createPosterCopies(services, notify);
+  const folder = downloadsFolder(engine.documentsFolder);
+
+  // Starting, removing and adopting all wait between looking at a record and writing it, so all that changes a
+  // download takes turns.
+  let last: Promise<unknown> = Promise.resolve();
+  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = last.then(work);
+    last = result.catch(() => {});
+    return result;
+  }
+
+  async function prepareFolder(): Promise<void> {
+    try {
+      await files.makeFolder(folder);
+      // Keeps the folder out of media galleries.
+      const marker = `${folder}/.nomedia`;
+      if (!(await files.exists(marker))) await files.writeText(marker, '');
+    } catch {
+      // A folder that can't be written fails the transfer, which then says so.
+    }
+  }
+
+  function newRecord(request: DownloadRequest): DownloadRecord {
+    const all = records.list(request.profileId);
+    const othersFiles = all.filter(({ key }) => key !== request.key).map(({ filePath }) => filePath);
+    const now = isoTime(clock.now());
+    return {
+      ...downloadFacts(request),
+      posterPath: all.find(({ imdbId, posterPath }) => imdbId === request.imdbId && posterPath)?.posterPath,
+      status: 'queued',
+      waitingForSlot: !transfers.hasFreeSlot() || undefined,
+      filePath: targetFile(folder, request, othersFiles),
+      fileExt: request.ext?.toLowerCase() || 'mp4',
+      bytesDownloaded: 0,
+      totalBytes: 0,
+      createdAt: now,
+      updatedAt: now,
+    };
+  }
+
+  async function start(request: DownloadRequest): Promise<DownloadStartResult> {
+    const { profileId, key, sourceId } = request;
+    const existing = records.get(profileId, key);
+    const isRestartable =
+      existing?.status === 'failed' ||
+      (existing?.status === 'paused' && (request.replace || !transfers.has(profileId, key)));
+    if (existing && !isRestartable) {
+      const isSameSource = !existing.sourceId || !sourceId || existing.sourceId === sourceId;
+      return isSameSource ? 'already-this-source' : 'exists-other-source';
+    }
+
+    services.requestNotificationPermission();
+    // A device that can't tell its free space may try.
+    const free = await files.freeSpace().catch(() => 0);
+    if (free > 0 && free < MIN_FREE_BYTES) return 'no-space';
+    await prepareFolder();
+    if (existing) {
+      transfers.drop(profileId, key);
+      await deleteQuietly(files, existing.filePath);
+    }
+
+    const record = newRecord(request);
+    records.upsert(profileId, record);
+    notify();
+    posters.ensureArt(request);
+    if (!record.waitingForSlot) return transfers.launch(request, record) ? 'started' : 'unavailable';
+    transfers.enqueue(request);
+    return 'queued';
+  }
+
+  async function remove(profileId: string, keys: readonly string[]): Promise<void> {
+    // All are stopped before the first wait, so that none of them takes a slot that another has left.
+    for (const key of keys) transfers.drop(profileId, key);
+    const removed = records.list(profileId).filter(({ key }) => keys.includes(key));
+    for (const { key, filePath } of removed) {
+      await deleteQuietly(files, filePath);
+      records.remove(profileId, key);
+    }
+    for (const path of new Set(removed.map(({ posterPath }) => posterPath))) if (path) await posters.releaseArt(path);
+    notify();
+    transfers.fillSlots();
+  }
+
+  /** What is saved, or has been started again meanwhile, stays as it is. */
+  function markDownloadFailed(profileId: string, key: string, error: string): void {
+    if (records.get(profileId, key)?.status === 'completed' || transfers.has(profileId, key)) return;
+    records.patch(profileId, key, failedWith(error));
+    notify();
+  }
+
+  async function retryDownload(
+    profileId: string,
+    key: string,
+    { wifiOnly, queryStreams }: { wifiOnly: boolean } & Pick<RetryOperations, 'queryStreams'>,
+  ): Promise<DownloadStartResult> {
+    const record = records.get(profileId, key);
+    if (!record) return 'unavailable';
+    return runRetry(record, {
+      queryStreams,
+      start: (failed, source) =>
+        inTurn(async () => {
+          // Deleted while the add-ons were asked.
+          if (!records.get(profileId, key)) return 'unavailable';
+          return start({
+            ...downloadFacts(failed),
+            ...source,
+            profileId,
+            ext: failed.fileExt,
+            wifiOnly,
+            replace: true,
+          });
+        }),
+      markFailed: (_key, reason) => markDownloadFailed(profileId, key, reason),
+    });
+  }
+
+  return {
+    startDownload: (request: DownloadRequest) => inTurn(() => start(request)),
+    pauseDownload: (profileId: string, key: string) => inTurn(async () => transfers.pause(profileId, key)),
+    resumeDownload: (profileId: string, key: string) => inTurn(async () => transfers.resume(profileId, key)),
+    removeDownloads: (profileId: string, keys: readonly string[]) => inTurn(() => remove(profileId, keys)),
+    retryDownload,
+    getExistingDownload: recovery.getExistingDownload,
+    async reconcileDownloads(profileId: string): Promise<void> {
+      await inTurn(() => recovery.adoptTasks(profileId));
+      await recovery.checkFiles(profileId);
+    },
+    subscribeDownloads: changed.add,
+  };
+}

@@ -1,0 +1,239 @@
+import { downloadFailure } from '#/core/reports/failures';
+import type { DownloadTask } from '#/platform/transfers/downloads';
+import {
+  INTERRUPTED,
+  LAUNCH_FAILED,
+  loggableText,
+  NEVER_BEGAN,
+  PLACEHOLDER_MESSAGE,
+  redactUrls,
+  STALLED,
+  TRANSFER_FAILED,
+} from '../downloadErrors';
+import type { DownloadRecord, DownloadRequest } from '../downloadTypes';
+import { createDownloadWatchdog } from './downloadWatchdog';
+import { deleteQuietly, type ManagerServices } from './managerServices';
+import {
+  fileUri,
+  isPlaceholderTransfer,
+  MAX_ACTIVE_DOWNLOADS,
+  nextSpeedSample,
+  plainPath,
+  type SpeedSample,
+  speedAndEta,
+  transferId,
+} from './transferRules';
+
+/** A download that the engine works on, or holds paused. */
+interface Transfer {
+  profileId: string;
+  key: string;
+  task: DownloadTask;
+  declaredBytes: number | undefined;
+  isPaused: boolean;
+  sample?: SpeedSample | undefined;
+}
+
+/** Clears what a record says only while it is under way. */
+const AT_REST = {
+  speedBps: undefined,
+  etaSeconds: undefined,
+  waitingForSlot: undefined,
+  waitingForConnection: undefined,
+} as const;
+
+export const failedWith = (error: string, errorCode?: number): Partial<DownloadRecord> => ({
+  ...AT_REST,
+  status: 'failed',
+  error,
+  errorCode,
+});
+
+export type LiveTransfers = ReturnType<typeof createLiveTransfers>;
+
+/** The transfers of all profiles and the queue for their two slots. What the engine reports goes into the records. */
+export function createLiveTransfers(services: ManagerServices, notify: () => void) {
+  const { engine, files, records, clock, report } = services;
+  const live = new Map<string, Transfer>();
+  /** Oldest first. Only here is the address, so the queue ends with the app. */
+  const waiting = new Map<string, DownloadRequest>();
+
+  function patch({ profileId, key }: Pick<Transfer, 'profileId' | 'key'>, fields: Partial<DownloadRecord>): void {
+    records.patch(profileId, key, fields);
+    notify();
+  }
+
+  const watchdog = createDownloadWatchdog<Transfer>(clock, {
+    stalled(transfer, phase) {
+      report('download', { type: 'stall', code: phase });
+      transfer.task.stop();
+      end(transfer, failedWith(phase === 'prepare' ? NEVER_BEGAN : STALLED));
+    },
+    waitingForConnection: (transfer, waitingForConnection) => patch(transfer, { waitingForConnection }),
+  });
+  services.watchNetwork(({ isConnected }) => watchdog.setOnline(isConnected));
+
+  const hasFreeSlot = () => [...live.values()].filter(({ isPaused }) => !isPaused).length < MAX_ACTIVE_DOWNLOADS;
+
+  function forget(transfer: Transfer): void {
+    live.delete(transferId(transfer.profileId, transfer.key));
+    watchdog.clear(transfer);
+    engine.handBack(transfer.task.id);
+  }
+
+  function end(transfer: Transfer, outcome: Partial<DownloadRecord>): void {
+    // The record first: a task that is handed back can't tell its outcome again.
+    patch(transfer, outcome);
+    forget(transfer);
+    fillSlots();
+  }
+
+  function failPlaceholder(transfer: Transfer): void {
+    transfer.task.stop();
+    const file = records.get(transfer.profileId, transfer.key)?.filePath;
+    if (file) deleteQuietly(files, file);
+    report('download', { type: 'placeholder', code: 'not_cached' });
+    end(transfer, { ...failedWith(PLACEHOLDER_MESSAGE), bytesDownloaded: 0 });
+  }
+
+  function complete(transfer: Transfer, size: number, location?: string): void {
+    if (isPlaceholderTransfer(transfer.declaredBytes, size)) {
+      failPlaceholder(transfer);
+      return;
+    }
+    const file = location ? { filePath: fileUri(location) } : {};
+    end(transfer, { ...AT_REST, ...file, status: 'completed', bytesDownloaded: size, totalBytes: size });
+  }
+
+  function follow(profileId: string, { key, declaredBytes }: DownloadRecord, task: DownloadTask): Transfer {
+    const id = transferId(profileId, key);
+    const transfer: Transfer = { profileId, key, task, declaredBytes, isPaused: false };
+    const isCurrent = () => live.get(id) === transfer;
+    live.set(id, transfer);
+    task.attach({
+      begin(totalBytes) {
+        if (!isCurrent()) return;
+        watchdog.begin(transfer);
+        if (isPlaceholderTransfer(declaredBytes, totalBytes)) failPlaceholder(transfer);
+        else if (!transfer.isPaused) patch(transfer, { status: 'downloading', totalBytes });
+      },
+      progress(bytesDownloaded, totalBytes) {
+        // A report that was on its way when the user paused must not undo the pause.
+        if (!isCurrent() || transfer.isPaused) return;
+        watchdog.progress(transfer, bytesDownloaded);
+        transfer.sample = nextSpeedSample(transfer.sample, bytesDownloaded, clock.now());
+        patch(transfer, {
+          status: 'downloading',
+          bytesDownloaded,
+          totalBytes,
+          ...speedAndEta(transfer.sample, totalBytes),
+        });
+      },
+      done(location, received, total) {
+        if (isCurrent()) complete(transfer, total || received, location);
+      },
+      error(text, code) {
+        if (!isCurrent()) return;
+        report('download', downloadFailure(text, code));
+        console.warn('[downloads] transfer failed:', redactUrls(text), code ?? '');
+        end(transfer, failedWith(text || TRANSFER_FAILED, code));
+      },
+    });
+    return transfer;
+  }
+
+  /** Answers whether the engine took it. */
+  function launch(request: DownloadRequest, record: DownloadRecord): boolean {
+    const { profileId, key, imdbId, title, subtitle, url, headers = {}, wifiOnly } = request;
+    const id = transferId(profileId, key);
+    try {
+      const task = engine.createTask({
+        ...{ id, url, headers, path: plainPath(record.filePath) },
+        ...{ allowMetered: !wifiOnly, allowRoaming: !wifiOnly, metadata: { key, title } },
+        ...{ groupId: imdbId, groupName: subtitle ? `${title} · ${subtitle}` : title },
+      });
+      watchdog.watch(follow(profileId, record, task), false);
+      task.start();
+      return true;
+    } catch (error) {
+      report('download_start', downloadFailure(loggableText(error)));
+      console.warn('[downloads] start failed:', loggableText(error));
+      const transfer = live.get(id);
+      if (transfer) forget(transfer);
+      patch(request, failedWith(LAUNCH_FAILED));
+      return false;
+    }
+  }
+
+  function fillSlots(): void {
+    for (const [id, request] of waiting) {
+      if (!hasFreeSlot()) return;
+      waiting.delete(id);
+      const record = records.get(request.profileId, request.key);
+      if (record?.status !== 'queued' || !record.waitingForSlot) continue;
+      patch(request, { waitingForSlot: false });
+      launch(request, record);
+    }
+  }
+
+  return {
+    hasFreeSlot,
+    launch,
+    fillSlots,
+    enqueue: (request: DownloadRequest): void => void waiting.set(transferId(request.profileId, request.key), request),
+
+    /** It runs, is paused, or waits for a slot. */
+    has: (profileId: string, key: string) =>
+      live.has(transferId(profileId, key)) || waiting.has(transferId(profileId, key)),
+    followsTask: (taskId: string) => [...live.values()].some(({ task }) => task.id === taskId),
+
+    /** Stops it for good. Its record and its slot are left to the caller. */
+    drop(profileId: string, key: string): void {
+      waiting.delete(transferId(profileId, key));
+      const transfer = live.get(transferId(profileId, key));
+      if (!transfer) return;
+      transfer.task.stop();
+      forget(transfer);
+    },
+
+    pause(profileId: string, key: string): void {
+      const transfer = live.get(transferId(profileId, key));
+      if (!transfer) return;
+      transfer.task.pause();
+      Object.assign(transfer, { isPaused: true, sample: undefined });
+      watchdog.clear(transfer);
+      patch(transfer, { ...AT_REST, status: 'paused' });
+      fillSlots();
+    },
+
+    /** It takes no slot: what the user resumes runs at once, also beside two others. */
+    resume(profileId: string, key: string): void {
+      if (records.get(profileId, key)?.status !== 'paused') return;
+      const transfer = live.get(transferId(profileId, key));
+      if (!transfer) {
+        // The engine has lost it, so nothing would ever arrive.
+        patch({ profileId, key }, failedWith(INTERRUPTED));
+        return;
+      }
+      transfer.isPaused = false;
+      transfer.task.resume();
+      watchdog.watch(transfer, true);
+      patch(transfer, { status: 'downloading' });
+    },
+
+    /** Takes over a task of an earlier run, in whatever state it has reached since. */
+    adopt(profileId: string, record: DownloadRecord, task: DownloadTask): void {
+      const transfer = follow(profileId, record, task);
+      const { state, received, total } = task;
+      if (state === 'DONE') complete(transfer, total || received);
+      else if (state === 'FAILED' || state === 'STOPPED') end(transfer, failedWith(INTERRUPTED));
+      else {
+        transfer.isPaused = state === 'PAUSED';
+        if (!transfer.isPaused) watchdog.watch(transfer, state !== 'PENDING');
+        watchdog.progress(transfer, received);
+        const status = transfer.isPaused ? 'paused' : 'downloading';
+        patch(transfer, { ...AT_REST, status, bytesDownloaded: received, totalBytes: total });
+      }
+    },
+  };
+}

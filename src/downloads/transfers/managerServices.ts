@@ -1,0 +1,21 @@
+import type { Clock } from '#/core/clock';
+import type { NetworkState } from '#/core/network';
+import type { OperationFailure } from '#/core/reports/failures';
+import type { deviceFiles } from '#/platform/storage/files';
+import type { DownloadEngine } from '#/platform/transfers/downloads';
+import type { DownloadStore } from '../downloadStore';
+
+export interface ManagerServices {
+  engine: DownloadEngine;
+  files: typeof deviceFiles;
+  records: DownloadStore;
+  clock: Clock;
+  watchNetwork(listener: (state: NetworkState) => void): unknown;
+  posterUrl(title: { imdbId: string; poster?: string | undefined }): string | undefined;
+  requestNotificationPermission(): void;
+  report(stage: 'download' | 'download_start', failure: OperationFailure | undefined): void;
+}
+
+/** A file that can't be deleted is no reason to keep its record. */
+export const deleteQuietly = (files: ManagerServices['files'], path: string): Promise<void> =>
+  files.delete(path).catch(() => {});

@@ -1,0 +1,46 @@
+import { loggableText } from '../downloadErrors';
+import type { DownloadRequest } from '../downloadTypes';
+import { deleteQuietly, type ManagerServices } from './managerServices';
+import { artFileName, downloadsFolder, fileUri } from './transferRules';
+
+/** One copy of each saved title's poster, shared by its episodes and by all profiles, to be seen offline. */
+export function createPosterCopies({ engine, files, records, posterUrl }: ManagerServices, notify: () => void) {
+  const folder = fileUri(`${downloadsFolder(engine.documentsFolder)}/art`);
+  /** Episodes are started in quick succession, and two fetches must not write one file. */
+  const underWay = new Map<string, Promise<boolean>>();
+
+  async function copy(address: string, path: string): Promise<boolean> {
+    try {
+      if (await files.exists(path)) return true;
+      await files.makeFolder(folder);
+      const status = await files.fetch(address, path);
+      if (status >= 200 && status <= 299) return true;
+    } catch (error) {
+      console.warn('[downloads] poster copy failed:', loggableText(error));
+    }
+    await deleteQuietly(files, path);
+    return false;
+  }
+
+  async function releaseArt(path: string): Promise<void> {
+    if (!records.listEveryProfile().some(({ posterPath }) => posterPath === path)) await deleteQuietly(files, path);
+  }
+
+  async function ensureArt({ profileId, imdbId, poster }: DownloadRequest): Promise<void> {
+    const address = posterUrl({ imdbId, poster });
+    if (!address || !/^https?:\/\//i.test(address)) return;
+    const path = `${folder}/${artFileName(imdbId, address)}`;
+    const copying = underWay.get(path) ?? copy(address, path).finally(() => underWay.delete(path));
+    underWay.set(path, copying);
+    if (!(await copying)) return;
+    const ofTitle = records.list(profileId).filter((record) => record.imdbId === imdbId);
+    for (const { key, posterPath } of ofTitle) {
+      if (posterPath !== path) records.patch(profileId, key, { posterPath: path });
+    }
+    notify();
+    // The download may have been deleted meanwhile.
+    if (ofTitle.length === 0) await releaseArt(path);
+  }
+
+  return { ensureArt, releaseArt };
+}

@@ -1,0 +1,91 @@
+import { systemClock } from '#/core/clock';
+import type { NetworkState } from '#/core/network';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/storage/store';
+import type { DownloadHandlers, DownloadOrder, DownloadState, DownloadTask } from '#/platform/transfers/downloads';
+import { createDownloadStore } from '../downloadStore';
+import type { DownloadRequest } from '../downloadTypes';
+import { createDownloadManager } from './downloadManager';
+import { fileUri } from './transferRules';
+
+interface TestTask extends DownloadTask {
+  order: DownloadOrder;
+  state: DownloadState;
+  received: number;
+  total: number;
+  /** The manager's handlers: calling them is the engine's report, whatever the task's state. */
+  report: DownloadHandlers;
+}
+
+function createTask(order: DownloadOrder): TestTask {
+  const become = (state: DownloadState) => () => void Object.assign(task, { state });
+  const task = {
+    ...{ id: order.id, metadata: order.metadata, order, state: 'PENDING', received: 0, total: 0 },
+    ...{ start() {}, pause: become('PAUSED'), resume: become('RUNNING'), stop: become('STOPPED') },
+    attach: (report: DownloadHandlers) => void Object.assign(task, { report }),
+  } as TestTask;
+  return task;
+}
+
+export function testRequest(imdbId: string, more: Partial<DownloadRequest> = {}): DownloadRequest {
+  const source = { url: `https://host.test/${imdbId}?token=secret`, sourceId: 'one', streamName: 'One' };
+  return { profileId: 'ann', key: `${imdbId}::`, imdbId, type: 'movie', title: imdbId, ...source, ...more };
+}
+
+/** A device for tests: its store, disk and engine outlive a run of the app. Tests fake the timers. */
+export function createTestDevice() {
+  const clock = { ...systemClock, now: () => Date.now() };
+  const storage = createStorage(createMemoryStore());
+  const records = createDownloadStore(storage, clock);
+  const tasks = new Map<string, TestTask>();
+  const disk = new Set<string>();
+  const reports: string[] = [];
+  const knobs = { free: 0, posterStatus: 200, canProbe: true };
+  let tellNetwork = (_state: NetworkState) => {};
+
+  const runApp = () =>
+    createDownloadManager({
+      records,
+      clock,
+      engine: {
+        documentsFolder: '/documents',
+        configure() {},
+        createTask: (order) => tasks.set(order.id, createTask(order)).get(order.id)!,
+        listTasks: async () => [...tasks.values()],
+        handBack: (id) => void tasks.delete(id),
+      },
+      files: {
+        exists: async (path) => (knobs.canProbe ? disk.has(fileUri(path)) : Promise.reject(new Error('away'))),
+        makeFolder: async () => {},
+        writeText: async () => {},
+        delete: async (path) => void disk.delete(fileUri(path)),
+        async fetch(_address, path) {
+          disk.add(fileUri(path));
+          return knobs.posterStatus;
+        },
+        freeSpace: async () => knobs.free,
+      },
+      watchNetwork(listener) {
+        tellNetwork = listener;
+      },
+      posterUrl: ({ poster }) => poster,
+      requestNotificationPermission() {},
+      report: (stage, failure) => reports.push(`${stage} ${failure?.type} ${failure?.code}`),
+    });
+
+  const task = (imdbId: string, profileId = 'ann') => tasks.get(`${profileId}/${imdbId}::`)!;
+  return {
+    ...{ storage, records, tasks, disk, reports, knobs, runApp, task },
+    record: (imdbId: string, profileId = 'ann') => records.get(profileId, `${imdbId}::`)!,
+    /** Each record's status, with its error when it has failed. */
+    states: (profileId = 'ann') =>
+      records
+        .list(profileId)
+        .map(({ status, error, waitingForSlot }) => (waitingForSlot ? 'waiting' : (error ?? status))),
+    finish(finished: TestTask, size = 1000): void {
+      disk.add(fileUri(finished.order.path));
+      finished.report.done(finished.order.path, size, size);
+    },
+    setConnected: (isConnected: boolean) => tellNetwork({ isConnected, isWifi: isConnected }),
+  };
+}

@@ -1,0 +1,58 @@
+export const MAX_ACTIVE_DOWNLOADS = 2;
+export const MIN_FREE_BYTES = 1.5 * 1024 ** 3;
+const PLACEHOLDER_MIN_DECLARED_BYTES = 200 * 1024 ** 2;
+const PLACEHOLDER_SIZE_RATIO = 0.05;
+
+/** Two profiles may save the same title: each has a transfer and a file of its own. */
+export const transferId = (profileId: string, key: string): string => `${profileId}/${key}`;
+
+/** A caching service that is still fetching a film sends a short clip in its place. */
+export function isPlaceholderTransfer(declaredBytes: number | undefined, actualBytes: number): boolean {
+  if (!declaredBytes || !Number.isFinite(declaredBytes) || declaredBytes < PLACEHOLDER_MIN_DECLARED_BYTES) return false;
+  return actualBytes > 0 && actualBytes < declaredBytes * PLACEHOLDER_SIZE_RATIO;
+}
+
+export interface SpeedSample {
+  bytes: number;
+  at: number;
+  /** Bytes a second, smoothed. */
+  speed: number;
+}
+
+export function nextSpeedSample(last: SpeedSample | undefined, bytes: number, at: number): SpeedSample {
+  // Fewer bytes than before: the transfer has gone back, which says nothing of its speed.
+  if (!last || at <= last.at || bytes < last.bytes) return { bytes, at, speed: last?.speed ?? 0 };
+  const measured = ((bytes - last.bytes) / (at - last.at)) * 1000;
+  return { bytes, at, speed: last.speed > 0 ? 0.6 * last.speed + 0.4 * measured : measured };
+}
+
+export function speedAndEta({ bytes, speed }: SpeedSample, total: number) {
+  const speedBps = Math.round(speed);
+  return { speedBps, etaSeconds: speedBps > 0 && total > bytes ? Math.round((total - bytes) / speedBps) : undefined };
+}
+
+export const downloadsFolder = (documentsFolder: string): string =>
+  `${documentsFolder.replace(/\/$/, '')}/kinzo-downloads`;
+export const fileUri = (path: string): string => (path.startsWith('file://') ? path : `file://${path}`);
+export const plainPath = (uri: string): string => uri.replace(/^file:\/\//, '');
+
+const LONGEST_NAME = 120;
+const safeName = (text: string) => text.replace(/[^a-z\d]/gi, '_').slice(0, LONGEST_NAME);
+
+/** Where a profile's copy goes. Ids of add-ons can differ only in what a file's name leaves out; a number then parts them. */
+export function targetFile(
+  folder: string,
+  { profileId, key, ext }: { profileId: string; key: string; ext?: string | undefined },
+  taken: readonly string[],
+): string {
+  const stem = fileUri(`${folder}/${safeName(profileId)}/${safeName(key)}`);
+  const ending = ext?.replace(/[^a-z\d]/gi, '').toLowerCase() || 'mp4';
+  let file = `${stem}.${ending}`;
+  for (let number = 2; taken.includes(file); number++) file = `${stem}-${number}.${ending}`;
+  return file;
+}
+
+export function artFileName(imdbId: string, address: string): string {
+  const ending = /^[^?#]*\.(png|webp)(?:[?#]|$)/i.exec(address)?.[1]?.toLowerCase() ?? 'jpg';
+  return `${safeName(imdbId)}.${ending}`;
+}
