@@ -1,4 +1,5 @@
 import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { t } from '#/i18n/messages';
 
 type AudioSettings = Pick<ProfileSettings, 'audioChannels' | 'nightMode' | 'audioPassthrough'>;
 
@@ -11,3 +12,5 @@ export function playerAudioProps({ audioChannels, nightMode, audioPassthrough }:
     audioPassthrough: !stereoDownmix && audioPassthrough === true,
   };
 }
+
+export const NIGHT_MODE_HINT = (): string => t('~17vieiw');

@@ -1,0 +1,174 @@
+import { describe, expect, test } from 'vitest';
+import type { AddonMeta } from '#/addons/addonTypes';
+import { FILM_S, NO_DECODER, scriptedPlayback, sessionOf } from '../../../tests/support/scriptedPlayback';
+
+const OTHER = 'https://other.test/film.mp4';
+
+describe('saving', () => {
+  test('stores every five seconds, sends every sixth, and at once what the viewer did', async () => {
+    const { world, pass, send, goToBackground } = scriptedPlayback({ resumeTime: 600 });
+    await pass(31);
+    expect(world.saves.map(({ isPushed }) => isPushed)).toEqual([false, false, false, false, false, true, false]);
+    expect(world.saves[0]).toMatchObject({ currentTime: 600, duration: FILM_S, subtitleId: 'off' });
+    expect([world.opened[0]?.from, world.seeks, world.nowPlaying]).toEqual([600, [], [600]]);
+
+    world.saves.length = 0;
+    for (const time of [100, 200, 300]) {
+      send({ type: 'seek', time });
+      await pass(0.5);
+    }
+    await pass(0.5);
+    send({ type: 'pause' });
+    await pass(600);
+    goToBackground();
+    expect(world.saves.map(({ reason, isPushed }) => `${reason}${isPushed ? ' sent' : ''}`)).toEqual([
+      'seek',
+      'seek',
+      'seek',
+      'seek sent',
+      'pause sent',
+      'exit sent',
+    ]);
+  });
+
+  test('keeps the place of a resumed film until a view that began at the start has reached it', async () => {
+    const { world, pass, emit, saveProgressFinal } = scriptedPlayback({ resumeTime: 600 }, () => 'silent');
+    emit('onLoad', { duration: FILM_S, currentTime: 0, naturalSize: { width: 1, height: 1 } });
+    emit('onProgress', { currentTime: 2, playableDuration: 9, hasRenderedFrame: true });
+    saveProgressFinal();
+    expect([world.saves, world.nowPlaying]).toEqual([[], []]);
+    await pass(0.3);
+    expect([world.seeks, world.saves[0]?.currentTime]).toEqual([[600], 600]);
+  });
+
+  test('sends a seek of the last second after the screen has closed, and lets the screen sleep', async () => {
+    const { world, pass, send, close } = scriptedPlayback();
+    await pass(1);
+    expect(world.screenHolds).toBe(1);
+    send({ type: 'seek', time: 900 });
+    close();
+    await pass(60);
+    expect([world.saves.at(-1), world.screenHolds]).toMatchObject([{ currentTime: 900, isPushed: true }, 0]);
+  });
+
+  test.each([
+    ['a placeholder clip', { catalogRuntime: '90 min' }, 60],
+    ['a live stream', {}, undefined],
+    ['a title without an id', { imdbId: undefined }, 60],
+    ['a series without its episode', { type: 'series', season: 1 }, 60],
+  ])('writes nothing of %s', async (_, input, duration) => {
+    const { world, pass, saveProgressFinal } = scriptedPlayback(input);
+    world.duration = duration;
+    await pass(70);
+    saveProgressFinal();
+    expect([world.saves, world.nowPlaying, world.library]).toEqual([[], [], []]);
+  });
+});
+
+describe('finishing', () => {
+  test('a film is seen from its credits on, once, and stays so', async () => {
+    const creditsSegmentsRef = { current: [{ type: 'outro' as const, startTime: 5000, endTime: 5390 }] };
+    const { world, pass, send } = scriptedPlayback({ resumeTime: 4995, creditsSegmentsRef });
+    await pass(4);
+    expect(world.library).toEqual([]);
+    await pass(30);
+    send({ type: 'seek', time: 100 });
+    send({ type: 'pause' });
+    const id = 'tt0000001';
+    expect(world.library).toEqual([
+      ['forget', id],
+      ['add', id, { mirror: false }],
+      ['watched', id],
+    ]);
+    expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S, reason: 'pause' });
+  });
+
+  const seriesOf = (status: string) =>
+    ({
+      status,
+      videos: [2, 0, 1].map((episode) => ({ id: `tt0000001:1:${episode}`, season: 1, episode })),
+    }) as AddonMeta;
+  const episodeAtItsEnd = (episode: number) =>
+    scriptedPlayback({ type: 'series', season: 1, episode, resumeTime: 5200 });
+
+  test.each([
+    [1, 'Ended', { nextEp: 2, nextSeas: 1, isSeriesFinale: false }, ['add']],
+    [2, 'Continuing', { nextEp: null, isSeriesFinale: true }, ['add']],
+    [2, 'Ended', { nextEp: null, isSeriesFinale: true }, ['add', 'watched']],
+  ])('episode %d of a series that is %s', async (episode, status, row, calls) => {
+    const { world, pass } = episodeAtItsEnd(episode);
+    let lookUps = 0;
+    world.series = async () => (++lookUps === 1 ? Promise.reject(new Error('no answer')) : seriesOf(status));
+    await pass(4);
+    expect(lookUps).toBe(1);
+    await pass(20);
+    expect(world.saves.filter((save) => 'isSeriesFinale' in save)).toMatchObject([{ progress: 100, ...row }]);
+    expect(world.library.map(([call]) => call)).toEqual(calls);
+  });
+
+  test("an episode is not marked in another profile's history", async () => {
+    const { world, pass } = episodeAtItsEnd(1);
+    world.series = async () => {
+      world.profileId = 'another';
+      return seriesOf('Ended');
+    };
+    await pass(1);
+    expect(world.library).toEqual([]);
+  });
+});
+
+test('another source begins clean, on the engine that had taken over, and goes on at the same place', async () => {
+  const { world, pass, state, emit, setInput } = scriptedPlayback({ resumeTime: 600 }, ({ engine }) =>
+    engine === 'exo' ? NO_DECODER : 'plays',
+  );
+  await pass(10);
+  emit('onChapters', { chapters: [{ start: 0 }] });
+  const { source } = state();
+  setInput({ session: sessionOf(), resumeTime: 3 });
+  expect(state().source).toBe(source);
+  expect(state()).toMatchObject({ loaded: true, fileChapters: [{ title: '', start: 0 }] });
+
+  setInput({ session: sessionOf({ uri: OTHER }), resumeTime: 609, sourceSwitchSave: true });
+  expect(state()).toMatchObject({ activeEngine: 'mpv', loaded: false, time: 0, duration: 0, fileChapters: null });
+  await pass(0.25);
+  expect(world.saves.at(-1)).toMatchObject({ streamUrl: OTHER, currentTime: 609, isPushed: true });
+  await pass(1);
+  expect([world.seeks, world.starts, world.links.at(-1)]).toEqual([[609], ['mpv', 'mpv'], OTHER]);
+});
+
+test('the position between two reports runs at the rate, for a second at most, and not in a pause', async () => {
+  const { pass, emit, send, getLivePosition } = scriptedPlayback({}, () => 'silent');
+  await pass(1);
+  emit('onBuffer', { isBuffering: false });
+  send({ type: 'setPlaybackRate', rate: 2 });
+  send({ type: 'setSyncRate', rate: Number.NaN });
+  send({ type: 'seek', time: 100 });
+  await pass(0.5);
+  expect(getLivePosition()).toBe(101);
+  await pass(3);
+  expect(getLivePosition()).toBe(102);
+  send({ type: 'pause' });
+  expect(getLivePosition()).toBe(100);
+});
+
+test('a stream without a length is live, falls behind in a pause, and catches up', async () => {
+  const { world, pass, send, state } = scriptedPlayback();
+  world.duration = undefined;
+  await pass(2);
+  expect(state().isLive).toBe(false);
+  await pass(2);
+  send({ type: 'pause' });
+  await pass(12);
+  expect([state().isLive, state().liveBehindSec, world.screenHolds]).toEqual([true, 12, 0]);
+  send({ type: 'goLive' });
+  expect(state()).toMatchObject({ liveBehindSec: 0, paused: false });
+});
+
+test('a start that the browser refuses is a pause and no failure', async () => {
+  const { world, pass, emit, state } = scriptedPlayback();
+  await pass(0.25);
+  emit('onPlayRefused', {});
+  await pass(120);
+  expect(state()).toMatchObject({ paused: true, buffering: false, error: null, activeEngine: 'exo' });
+  expect([world.opened.length, world.reports]).toEqual([1, []]);
+});

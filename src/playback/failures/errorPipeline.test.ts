@@ -1,0 +1,258 @@
+import { describe, expect, test } from 'vitest';
+import type { AddonStream } from '#/addons/addonTypes';
+import {
+  FILM_S,
+  FILM_URL,
+  LOST,
+  NO_DECODER,
+  refusal,
+  scriptedPlayback,
+  sessionOf,
+} from '../../../tests/support/scriptedPlayback';
+
+const FRESH = 'https://host.test/film.mkv?ticket=2';
+const freshStreams = async () => [{ addonId: 'addon', url: FRESH }];
+const onlyFresh = ({ uri }: { uri: string }) => (uri === FRESH ? 'plays' : refusal(403));
+
+/** Ten seconds into a film that was resumed at ten minutes. */
+async function running(input: Parameters<typeof scriptedPlayback>[0] = {}) {
+  const playback = scriptedPlayback({ resumeTime: 600, ...input });
+  await playback.pass(10.25);
+  return playback;
+}
+
+describe('a file that the first engine cannot play', () => {
+  test('goes on in the second at the same place, with one report', async () => {
+    const { world, pass, state } = await running();
+    world.host = ({ engine }) => (engine === 'exo' ? NO_DECODER : 'plays');
+    await pass(0.25);
+    expect(state()).toMatchObject({ activeEngine: 'mpv', switchCoverHeld: true, error: null });
+    await pass(5);
+    expect(state()).toMatchObject({ switchCoverHeld: false, buffering: false, error: null });
+    expect([world.opened.at(-1), world.seeks, world.starts]).toMatchObject([{ from: 610 }, [], ['exoplayer']]);
+    expect(world.reports).toMatchObject([{ errorType: 'recovered', message: 'codec', codec: 'ac3', engine: 'mpv' }]);
+    expect(world.reports[0]?.context).toMatch(/ failover=exo_mpv from=codec$/);
+  });
+
+  test('fails for good when the second cannot either', async () => {
+    const plans: unknown[] = [];
+    const afterErrorPlan = (...facts: boolean[]) => {
+      plans.push(facts);
+      return 'all-tried' as const;
+    };
+    const { world, pass, state } = scriptedPlayback({ afterErrorPlan }, ({ engine }) =>
+      engine === 'exo' ? NO_DECODER : { errorCode: 'ODD', errorString: 'odd' },
+    );
+    await pass(2);
+    expect(state().error).toBeNull();
+    await pass(1);
+    expect(state().error).toMatchObject({
+      bothEnginesFailed: true,
+      message: 'This source could not be opened. No other source could play it, pick one from the list.',
+    });
+    expect([plans, world.screenHolds]).toEqual([[[true, false, false]], 0]);
+    expect(world.reports).toMatchObject([
+      { errorType: 'codec', errorCode: 'mpv_failover_failed', engine: 'exoplayer' },
+      { errorType: 'link_failed', errorCode: 'ODD: odd', engine: 'mpv' },
+    ]);
+  });
+
+  test('is offered to the other engine when the viewer has pinned one', async () => {
+    const { world, pass, state, playWithEngine } = scriptedPlayback({ session: sessionOf({}, 'exo') }, ({ engine }) =>
+      engine === 'exo' ? NO_DECODER : 'plays',
+    );
+    await pass(3);
+    expect(state().error).toMatchObject({ code: 'codec', otherEngine: 'mpv', reportable: false });
+    expect(world.reports[0]?.context).toContain('fallback=not_allowed noswitch=engine_pref');
+    playWithEngine('mpv');
+    await pass(1);
+    expect(state()).toMatchObject({ error: null, loaded: true, activeEngine: 'mpv' });
+  });
+
+  test.each([
+    ['auto', { activeEngine: 'exo', error: { code: 'codec' } }, ['exo', 'mpv', 'exo']],
+    ['mpv', { activeEngine: 'mpv', error: { otherEngine: 'exo', reportable: true } }, ['mpv']],
+  ] as const)('does not go round in circles without a second engine, set to %s', async (mode, shown, engines) => {
+    const { world, pass, state } = scriptedPlayback({ session: sessionOf({}, mode) }, ({ engine }) =>
+      engine === 'exo' ? NO_DECODER : { errorCode: 'MPV_UNAVAILABLE', errorString: 'no ffmpeg' },
+    );
+    await pass(60);
+    expect(state()).toMatchObject(shown);
+    expect(world.opened.map(({ engine }) => engine)).toEqual(engines);
+  });
+});
+
+describe('a link that is dead before the start', () => {
+  test('is asked for anew when it was remembered, and the fresh one is remembered in its place', async () => {
+    const { world, pass, state } = scriptedPlayback({ resumeTime: 600, cachedLinkUrl: FILM_URL }, onlyFresh);
+    world.streams = freshStreams;
+    await pass(5);
+    expect([state().error, world.opened.at(-1), world.links]).toMatchObject([null, { uri: FRESH, from: 600 }, [FRESH]]);
+    expect(world.saves.at(-1)?.streamUrl).toBe(FRESH);
+    expect(world.reports).toMatchObject([{ errorType: 'recovered', stage: 'load', message: 'http' }]);
+    expect(world.reports[0]?.context).toContain('recover=link_refresh');
+  });
+
+  test.each([
+    ['remembered, and the add-on fails', FILM_URL, 1, 'refresh=failed cached=1 status=404'],
+    ['just picked', undefined, 0, 'refresh=none status=404'],
+  ])('leads back to the sources when it was %s', async (_, cachedLinkUrl, queries, tokens) => {
+    const { world, pass, state } = scriptedPlayback(
+      { cachedLinkUrl, afterErrorPlan: (_both, _atStart, deadLink) => (deadLink ? 'picker' : 'surface') },
+      () => refusal(404),
+    );
+    world.streams = () => Promise.reject(new Error('no answer'));
+    await pass(3);
+    expect(state().error).toMatchObject({ deadAtStart: true, deadLinkPicker: true, reportedType: 'source_gone' });
+    expect([world.streamQueries, world.opened.length]).toEqual([queries, 1]);
+    expect(world.reports[0]?.context).toContain(tokens);
+  });
+
+  test('is known by the page that stands in its place, and is no matter for the second engine', async () => {
+    const page = { errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED', errorString: '', contentType: 'text/html' };
+    const { world, pass, state } = scriptedPlayback({}, () => ({ ...page, bodySnippet: '<p>Sign in, key=abc' }));
+    world.diagnosis = { ...world.diagnosis, cause: 'addon-unreachable', message: 'The add-on is down.' };
+    await pass(3);
+    expect(state()).toMatchObject({ activeEngine: 'exo', error: { code: 'http', message: 'The add-on is down.' } });
+    expect(world.reports[0]?.stack).toMatch(/^body: Sign in, key=(?!abc)/);
+  });
+
+  test('does not reach into the source that the viewer has picked meanwhile', async () => {
+    const { world, pass, state, setInput } = scriptedPlayback({ cachedLinkUrl: FILM_URL }, ({ uri }) =>
+      uri === FILM_URL ? refusal(404) : 'plays',
+    );
+    let answer = (_streams: AddonStream[]) => {};
+    world.streams = () => new Promise((resolve) => (answer = resolve));
+    await pass(1);
+    setInput({ session: sessionOf({ uri: 'https://other.test/film.mp4' }) });
+    await pass(1);
+    answer([]);
+    await pass(5);
+    expect([state().error, world.opened.length]).toEqual([null, 2]);
+  });
+
+  test('is given up after thirty silent seconds, of which none were offline', async () => {
+    const { world, pass, state, setNetwork, close } = scriptedPlayback({}, () => 'silent');
+    await pass(9);
+    setNetwork(false);
+    await pass(32);
+    setNetwork(true);
+    await pass(33);
+    expect(state().error).toBeNull();
+    await pass(1);
+    expect(state().error).toMatchObject({ code: 'source_unreachable', deadAtStart: true });
+    close();
+    expect(world.reports).toEqual([]);
+  });
+});
+
+describe('a film that stops', () => {
+  test('shows that it waits, is opened again ever more slowly, and goes on from the same place', async () => {
+    const { world, pass, state } = await running();
+    world.host = () => 'silent';
+    await pass(2);
+    expect(state().buffering).toBe(true);
+    await pass(190);
+    world.host = () => 'plays';
+    await pass(3);
+    expect(world.opened.slice(1).map(({ at, from }) => [at, from])).toEqual([30, 70, 130, 190].map((at) => [at, 610]));
+    expect(state()).toMatchObject({ buffering: false, error: null });
+    expect(world.reports).toMatchObject([{ errorType: 'recovered', stage: 'playback', message: 'stall' }]);
+  });
+
+  test('by a lost connection is opened again at once, and then not for every error', async () => {
+    const { world, pass, state } = await running();
+    world.host = () => LOST;
+    await pass(30);
+    expect([world.opened.length, state().buffering, state().error]).toEqual([2, true, null]);
+    world.host = () => 'plays';
+    await pass(15);
+    expect(state().time).toBeGreaterThan(611);
+    expect(world.reports).toMatchObject([{ errorType: 'recovered', message: 'network' }]);
+  });
+
+  test('by a link that has run out gets a fresh one, and fails when that runs out with no other', async () => {
+    const { world, pass, state } = await running();
+    world.host = onlyFresh;
+    world.streams = freshStreams;
+    await pass(5);
+    expect([world.opened.at(-1), state().error]).toMatchObject([{ uri: FRESH, from: 610 }, null]);
+    world.host = () => refusal(403);
+    await pass(3);
+    expect([world.streamQueries, state().error]).toMatchObject([2, { code: 'http', deadAtStart: false }]);
+    expect(world.reports.at(-1)?.context).toContain('recover=link_refresh refresh=failed');
+  });
+
+  test.each([
+    ['while it plays', 10],
+    ['just before the device notices, before its start', 0],
+  ])('offline %s waits for the network without an error', async (_, playedSeconds) => {
+    const { world, pass, state, setNetwork } = scriptedPlayback({ resumeTime: 600 });
+    await pass(playedSeconds);
+    world.host = () => LOST;
+    await pass(0.25);
+    setNetwork(false);
+    await pass(300);
+    expect(state()).toMatchObject({ offline: true, buffering: true, error: null });
+    world.host = () => 'plays';
+    setNetwork(true);
+    await pass(2);
+    expect(state()).toMatchObject({ buffering: false, error: null });
+    expect(Math.round(state().time)).toBe(playedSeconds + 602);
+  });
+
+  test('by a pause is left alone, offline too', async () => {
+    const { world, pass, send, store, setNetwork } = await running();
+    send({ type: 'pause' });
+    const spinners: boolean[] = [];
+    store.subscribe(({ buffering }) => spinners.push(buffering));
+    setNetwork(false);
+    await pass(100);
+    setNetwork(true, false);
+    await pass(100);
+    expect([world.opened.length, spinners.includes(true)]).toEqual([1, false]);
+  });
+
+  test('in a download does not wait for a network', async () => {
+    const missing = { errorCode: 'ERROR_CODE_IO_FILE_NOT_FOUND', errorString: 'no such address' };
+    const { pass, state, setNetwork } = scriptedPlayback(
+      { session: sessionOf({ uri: 'file:///a.mkv' }) },
+      () => missing,
+    );
+    setNetwork(false);
+    await pass(3);
+    expect(state().error).not.toBeNull();
+  });
+
+  test('in its last ten seconds has ended, and can still be taken back', async () => {
+    const { world, pass, state, send } = await running({ resumeTime: FILM_S - 19 });
+    world.host = () => LOST;
+    await pass(120);
+    expect([state(), world.opened.length]).toMatchObject([{ error: null, buffering: false, time: FILM_S }, 1]);
+    world.host = () => 'plays';
+    send({ type: 'seek', time: 100 });
+    await pass(1.25);
+    expect(state().time).toBe(101);
+  });
+});
+
+test('how a film was left is reported: unplayed, frozen, or after many waits', async () => {
+  const unplayed = scriptedPlayback({}, () => 'silent');
+  await unplayed.pass(7);
+  unplayed.close();
+  expect(unplayed.world.reports).toMatchObject([{ errorType: 'left_unplayed', stage: 'startup' }]);
+  expect(unplayed.world.reports[0]?.context).toMatch(/^waited_s=7 src=http engine=exoplayer .* phase=startup/);
+
+  const { world, pass, close } = await running();
+  for (const host of ['silent', 'plays', 'silent', 'plays', 'silent', 'plays', 'silent'] as const) {
+    world.host = () => host;
+    await pass(2);
+  }
+  await pass(9);
+  close();
+  expect(world.reports.map(({ message }) => message)).toEqual([
+    'Left while the playback was frozen',
+    'Playback rebuffered 4 times',
+  ]);
+  expect(JSON.stringify(world.reports)).not.toContain('host.test');
+});

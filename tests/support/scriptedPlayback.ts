@@ -1,0 +1,190 @@
+import { createStore } from 'zustand/vanilla';
+import type { AddonMeta, AddonStream } from '#/addons/addonTypes';
+import type { NetworkState } from '#/core/network';
+import type { PlaybackErrorReport } from '#/core/reports/telemetry';
+import { DEFAULT_SETTINGS, type VideoPlayerEngine } from '#/core/settings/profileSettings';
+import type { HistoryItem } from '#/library/history/historyItem';
+import type { VideoEvents, VideoFailure } from '#/platform/video/videoView';
+import type { EngineServices } from '#/playback/engine/engineContext';
+import { createPlayerEngine } from '#/playback/engine/playerEngine';
+import type { EngineViewHandlers, PlayerEngineInput } from '#/playback/engineTypes';
+import { buildPlayerSession, type EngineName, type PlayerSourceParams } from '#/playback/session/playerSession';
+import type { PlaybackFailureDiagnosis } from '#/sources/failures/sourceFailureDiagnosis';
+import type { TrackState } from '#/subtitles/trackTypes';
+import { createSimulatedTime } from '../simulation/simulatedTime';
+
+export const FILM_URL = 'https://host.test/film.mkv?ticket=1';
+export const FILM_S = 5400;
+const REPORT_MS = 250;
+
+export const refusal = (status: number): VideoFailure => ({
+  errorCode: 'ERROR_CODE_IO_BAD_HTTP_STATUS',
+  errorString: `HTTP error ${status}`,
+  causeMessage: `Response code: ${status}`,
+});
+export const LOST: VideoFailure = { errorCode: 'ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', errorString: 'lost' };
+export const NO_DECODER: VideoFailure = { errorCode: 'ERROR_CODE_DECODING_FAILED', errorString: 'No audio/ac3' };
+
+export const sessionOf = (source: Partial<PlayerSourceParams> = {}, videoPlayerEngine: VideoPlayerEngine = 'auto') =>
+  buildPlayerSession({ uri: FILM_URL, addonId: 'addon', ...source }, { videoPlayerEngine });
+
+/** What a view meets: data, nothing at all, or an error. */
+type Host = (opened: { uri: string; engine: EngineName }) => 'plays' | 'silent' | VideoFailure;
+
+/**
+ * An engine with a scripted view, a clock that is moved by hand, and a record of all that it did to the world. Like the
+ * real views, this one goes on reporting while it waits for data, and says nothing more after an error.
+ */
+export function scriptedPlayback(first: Partial<PlayerEngineInput> = {}, host: Host = () => 'plays') {
+  const time = createSimulatedTime(Date.parse('2026-01-01'));
+  const startedAt = time.clock.now();
+  const seconds = () => (time.clock.now() - startedAt) / 1000;
+  const world = {
+    host,
+    /** Undefined for a live stream. */
+    duration: FILM_S as number | undefined,
+    streams: async (): Promise<AddonStream[]> => [],
+    series: async (): Promise<AddonMeta | null> => null,
+    diagnosis: { cause: 'unknown', message: '' } as PlaybackFailureDiagnosis,
+    profileId: 'profile',
+    opened: [] as { at: number; uri: string; engine: EngineName; from: number }[],
+    seeks: [] as number[],
+    saves: [] as (HistoryItem & { reason: string | undefined; isPushed: boolean })[],
+    /** All else that the library is asked to do. */
+    library: [] as unknown[][],
+    nowPlaying: [] as number[],
+    links: [] as string[],
+    streamQueries: 0,
+    reports: [] as PlaybackErrorReport[],
+    starts: [] as string[],
+    screenHolds: 0,
+  };
+  let tellNetwork = (_state: NetworkState) => {};
+  let tellAppState = (_state: string) => {};
+  const ignore = () => {};
+
+  const services: EngineServices = {
+    clock: time.clock,
+    monotonicNow: time.clock.now,
+    library: {
+      updateProgress: (row, skipPush, reason) => void world.saves.push({ ...row, reason, isPushed: !skipPush }),
+      reportNowPlaying: (_row, position) => void world.nowPlaying.push(position),
+      removeFromHistory: (id) => void world.library.push(['forget', id]),
+      isInLibrary: () => false,
+      addToLibrary: ({ imdbId }, options) => void world.library.push(['add', imdbId, options]),
+      markItemWatched: (id) => void world.library.push(['watched', id]),
+    },
+    activeProfileId: () => world.profileId,
+    createTrackSession: () => ({
+      store: createStore(() => ({}) as TrackState),
+      open: () => ignore,
+      setInput: ignore,
+      setPlayback: ignore,
+      send: ignore,
+      savedChoices: () => ({ subtitleId: 'off' }),
+      handlers: { onAudioTracks: ignore, onTextTracks: ignore, onTimedText: ignore, onSubtitleCueTimes: ignore },
+    }),
+    queryStreams() {
+      world.streamQueries += 1;
+      return world.streams();
+    },
+    getSeries: () => world.series(),
+    diagnose: async () => world.diagnosis,
+    saveCachedLink: (_profile, _id, _season, _episode, { url }) => void world.links.push(url),
+    consumeRewatchIntent: () => false,
+    reportPlaybackError: (report) => void world.reports.push(report),
+    reportPlaybackStarted: (engine) => void world.starts.push(engine),
+    watchNetwork(listener) {
+      tellNetwork = listener;
+      return ignore;
+    },
+    onAppStateChange(listener) {
+      tellAppState = listener;
+      return ignore;
+    },
+    holdKeepAwake() {
+      world.screenHolds += 1;
+      return () => void world.screenHolds--;
+    },
+    log: ignore,
+  };
+
+  let input: PlayerEngineInput = {
+    session: sessionOf(),
+    settings: DEFAULT_SETTINGS,
+    imdbId: 'tt0000001',
+    type: 'movie',
+    ...first,
+  };
+  const { player, setInput, open } = createPlayerEngine(input, services);
+  const state = player.store.getState;
+  const emit = <Name extends keyof EngineViewHandlers>(name: Name, nativeEvent: VideoEvents[Name]) =>
+    player.view.handlers[name]({ nativeEvent } as never);
+  let view = { key: '', position: 0, isLoaded: false, isWaiting: false, isOver: false };
+
+  function report(): void {
+    const { source, activeEngine: engine, paused } = state();
+    const key = `${engine} ${source.uri} ${source.reconnect}`;
+    if (key !== view.key) {
+      view = { key, position: source.startPositionSeconds ?? 0, isLoaded: false, isWaiting: true, isOver: false };
+      world.opened.push({ at: Math.floor(seconds()), uri: source.uri, engine, from: view.position });
+      emit('onBuffer', { isBuffering: true });
+    }
+    if (view.isOver) return;
+    const answer = world.host({ uri: source.uri, engine });
+    if (typeof answer === 'object') {
+      view.isOver = true;
+      emit('onError', { error: answer });
+      return;
+    }
+    const { duration } = world;
+    if (view.isWaiting !== (answer === 'silent')) {
+      view.isWaiting = !view.isWaiting;
+      emit('onBuffer', { isBuffering: view.isWaiting });
+    }
+    if (!view.isLoaded) {
+      if (view.isWaiting) return;
+      view.isLoaded = true;
+      emit('onLoad', { duration, currentTime: view.position, naturalSize: { width: 1280, height: 720 } });
+    } else if (!view.isWaiting && !paused) {
+      view.position = Math.min(view.position + REPORT_MS / 1000, duration ?? Number.POSITIVE_INFINITY);
+    }
+    emit('onProgress', { currentTime: view.position, playableDuration: view.position, hasRenderedFrame: true });
+  }
+
+  let stopView = ignore;
+  function runView(): void {
+    stopView = time.clock.after(REPORT_MS, () => {
+      runView();
+      report();
+    });
+  }
+  player.view.attach({
+    command(name, [target]) {
+      if (name !== 'seek' || view.isOver) return;
+      view.position = target as number;
+      world.seeks.push(view.position);
+      emit('onSeek', { seekTime: view.position });
+    },
+  });
+  const closeEngine = open();
+  runView();
+
+  return {
+    ...player,
+    world,
+    state,
+    emit,
+    pass: (span: number) => time.pass(span * 1000),
+    setInput(changes: Partial<PlayerEngineInput>) {
+      input = { ...input, ...changes };
+      setInput(input);
+    },
+    setNetwork: (isConnected: boolean, isWifi = true) => tellNetwork({ isConnected, isWifi }),
+    goToBackground: () => tellAppState('background'),
+    close() {
+      stopView();
+      closeEngine();
+    },
+  };
+}
