@@ -1,3 +1,5 @@
+import { subtitleLanguageIso1 } from '#/subtitles/languages/languageLookup';
+
 const COUNTRIES_OF_LANGUAGE = {
   ...{ en: 'GB US AU CA', hi: 'IN', ru: 'RU', uk: 'UA', pt: 'PT BR', es: 'ES MX AR', fr: 'FR', de: 'DE', it: 'IT' },
   ...{ ja: 'JP', ko: 'KR', zh: 'CN TW HK', pl: 'PL', tr: 'TR', ar: 'SA AE EG', nl: 'NL', cs: 'CZ', hu: 'HU' },
@@ -48,7 +50,7 @@ function detectAudioLanguages(text: string): Set<string> {
 
 function preferredCode(preferred: string | undefined): string {
   const given = preferred?.trim().toLowerCase() || 'en';
-  return given.split(/[-_]/)[0]!;
+  return subtitleLanguageIso1(given) ?? given.split(/[-_]/)[0]!;
 }
 
 /** Whether the text says that the sound is in other languages only. One that says nothing is taken to fit. */

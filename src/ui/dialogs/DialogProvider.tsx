@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useState } from 'react';
+import { createContext, type ReactNode, useContext, useRef, useState } from 'react';
 import { type DialogRequest, KinzoDialog } from './KinzoDialog';
 
 export type { DialogAction, DialogRequest } from './KinzoDialog';
@@ -14,14 +14,25 @@ const DialogContext = createContext<DialogHost | null>(null);
 export function DialogProvider({ children }: { children: ReactNode }) {
   // The request stays after its dialog was dismissed: the card is still seen while it leaves.
   const [{ request, visible }, setDialog] = useState<{ request?: DialogRequest; visible: boolean }>({ visible: false });
-  const [host] = useState<DialogHost>(() => ({ showDialog: (next) => setDialog({ request: next, visible: true }) }));
+  const unanswered = useRef<DialogRequest>(undefined);
+  const [host] = useState<DialogHost>(() => ({
+    showDialog(next) {
+      unanswered.current?.onUnanswered?.();
+      unanswered.current = next;
+      setDialog({ request: next, visible: true });
+    },
+  }));
   return (
     <DialogContext value={host}>
       {children}
       <KinzoDialog
         {...request}
         visible={visible}
-        onDismiss={() => setDialog((last) => ({ ...last, visible: false }))}
+        onDismiss={(chosen) => {
+          if (!chosen) unanswered.current?.onUnanswered?.();
+          unanswered.current = undefined;
+          setDialog((last) => ({ ...last, visible: false }));
+        }}
       />
     </DialogContext>
   );

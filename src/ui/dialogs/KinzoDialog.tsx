@@ -24,11 +24,14 @@ export interface DialogRequest {
   destructive?: boolean;
   /** Of two or more, the first is the way out and stands last. None is a single "OK". */
   actions?: readonly DialogAction[];
+  /** The dialog went without a choice: it was closed, or another one took its place. */
+  onUnanswered?: () => void;
 }
 
 export interface KinzoDialogProps extends Partial<DialogRequest> {
   visible: boolean;
-  onDismiss: () => void;
+  /** With the action that was chosen, if one was. */
+  onDismiss: (chosen?: DialogAction) => void;
 }
 
 export function KinzoDialog({ visible, onDismiss, title = '', message, icon, destructive, actions }: KinzoDialogProps) {
@@ -40,14 +43,14 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
   const [decline, confirm] = choices.length > 1 ? [choices[0], choices.slice(1)] : [undefined, choices];
 
   const choose = (action: DialogAction) => {
-    onDismiss();
+    onDismiss(action);
     action.onPress?.();
   };
 
   return (
     <NimboOverlay
       visible={visible}
-      onRequestClose={onDismiss}
+      onRequestClose={() => onDismiss()}
       variant="dialog"
       aria-label={message ? `${title}. ${message}` : title}
       containerStyle={styles.container}

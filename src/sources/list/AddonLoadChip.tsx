@@ -1,0 +1,114 @@
+import { Pressable, Text } from 'react-native';
+import Animated, { css } from 'react-native-reanimated';
+import {
+  type AddonLoadState,
+  addonChipA11yLabel,
+  isDimmedState,
+  isPendingState,
+} from '#/addons/streams/addonLoadStates';
+import { t } from '#/i18n/messages';
+import { useReducedMotion } from '#/platform/device/motion';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { AddonMark } from './AddonMark';
+
+export type ListVariant = 'screen' | 'panel';
+
+const PULSE = {
+  animationName: css.keyframes({ from: { opacity: 0.52 }, to: { opacity: 0.34 } }),
+  animationDuration: 900,
+  animationDirection: 'alternate',
+  animationIterationCount: 'infinite',
+  animationTimingFunction: 'ease-in-out',
+} as const;
+
+const SETTLE = {
+  transitionProperty: 'opacity',
+  transitionDuration: 200,
+  transitionTimingFunction: 'ease-out',
+} as const;
+
+function useChipLook(variant: ListVariant, selected: boolean) {
+  const styles = useThemedStyles(themedStyles);
+  const isPanel = variant === 'panel';
+  const selectedText = selected && (isPanel ? styles.panelSelectedText : styles.screenSelectedText);
+  return {
+    frame: [styles.chip, styles[variant], selected && (isPanel ? styles.panelSelected : styles.screenSelected)],
+    name: [styles.name, { maxWidth: isPanel ? 168 : 130 }, selectedText],
+    count: [styles.count, selectedText],
+    pending: !isPanel && styles.pending,
+    countSlot: styles.countSlot,
+  };
+}
+
+interface ChipProps {
+  variant: ListVariant;
+  selected: boolean;
+  onPress: () => void;
+}
+
+export function AllChip({ count, variant, selected, onPress }: ChipProps & { count: number }) {
+  const look = useChipLook(variant, selected);
+  return (
+    <Pressable
+      role="button"
+      aria-label={addonChipA11yLabel({ name: t('~b2ixgd'), state: 'ready', count })}
+      {...{ 'aria-pressed': selected }}
+      onPress={onPress}
+      style={look.frame}
+    >
+      <Text style={look.name}>{t('~b2ixgd')}</Text>
+      <Text style={look.count}>{count}</Text>
+    </Pressable>
+  );
+}
+
+/** How far one add-on is with its answer. Once it has rows, it narrows the list to them. */
+export function AddonLoadChip({ chip, variant, selected, onPress }: ChipProps & { chip: AddonLoadState }) {
+  const look = useChipLook(variant, selected);
+  const still = useReducedMotion();
+  const isPending = isPendingState(chip.state);
+  const isDimmed = isDimmedState(chip.state);
+  return (
+    <Animated.View style={[{ opacity: isDimmed ? 0.45 : 1 }, isPending && !still ? PULSE : SETTLE]}>
+      <Pressable
+        role="button"
+        aria-label={addonChipA11yLabel(chip)}
+        aria-busy={isPending}
+        {...{ 'aria-pressed': selected }}
+        disabled={isDimmed}
+        onPress={onPress}
+        style={[look.frame, isPending && look.pending]}
+      >
+        <AddonMark logo={chip.logo} name={chip.name} size={18} />
+        <Text numberOfLines={1} style={look.name}>
+          {chip.name}
+        </Text>
+        <NimboIn key={chip.state} distance={0} duration={200} style={look.countSlot}>
+          {!isPending && <Text style={look.count}>{chip.state === 'failed' ? '×' : chip.count}</Text>}
+        </NimboIn>
+      </Pressable>
+    </Animated.View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  chip: { flexDirection: 'row', alignItems: 'center', gap: 7, borderWidth: 1, borderRadius: radius.full },
+  screen: {
+    height: 34,
+    paddingHorizontal: 12,
+    borderColor: 'rgba(255,255,255,0.16)',
+    backgroundColor: 'rgba(255,255,255,0.06)',
+  },
+  panel: { height: 30, paddingHorizontal: 10, borderColor: 'transparent', backgroundColor: 'rgba(255,255,255,0.08)' },
+  pending: { borderStyle: 'dashed', borderColor: 'rgba(255,255,255,0.4)', backgroundColor: 'transparent' },
+  screenSelected: { borderColor: colors.primary, backgroundColor: colors.primary },
+  panelSelected: { borderColor: colors.primary, backgroundColor: colors.primaryMuted },
+  name: { color: colors.text, fontSize: 13, fontWeight: '700' },
+  // As wide as three digits, so that a chip keeps its width when its count comes.
+  countSlot: { minWidth: 22, alignItems: 'flex-end' },
+  count: { color: colors.textSecondary, fontSize: 12, fontWeight: '700', fontVariant: ['tabular-nums'] },
+  screenSelectedText: { color: colors.textDark },
+  panelSelectedText: { color: colors.primary },
+}));

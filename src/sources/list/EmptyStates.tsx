@@ -1,0 +1,86 @@
+import { type ReactNode, useEffect, useEffectEvent } from 'react';
+import { Text, View } from 'react-native';
+import { useAddonsStore } from '#/addons/AddonProvider';
+import { addonService } from '#/addons/addonService';
+import {
+  NO_STREAM_SOURCE_BODY,
+  NO_STREAM_SOURCE_EVENT,
+  NO_STREAM_SOURCE_TITLE,
+  noStreamSourceContext,
+} from '#/addons/streams/streamAvailability';
+import { reportError } from '#/core/reports/telemetry';
+import { useAuthStore } from '#/core/session/AuthProvider';
+import { timeOf } from '#/core/times';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { AlertCircle, Package } from '#/ui/icons/icons';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { endPlayAttempt } from '../playAttempts';
+
+interface EmptyBlockProps {
+  icon: Icon;
+  title?: string | undefined;
+  message: string;
+  compact?: boolean | undefined;
+  children?: ReactNode;
+}
+
+function EmptyBlock({ icon: BlockIcon, title, message, compact, children }: EmptyBlockProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { textMuted } = useThemeColors();
+  return (
+    <NimboIn distance={0} duration={220} style={[styles.block, compact && styles.compact]}>
+      <BlockIcon size={compact ? 32 : 48} strokeWidth={1.6} color={textMuted} />
+      <View role="status" style={styles.texts}>
+        {title ? <Text style={[styles.title, compact && styles.compactTitle]}>{title}</Text> : null}
+        <Text style={styles.message}>{message}</Text>
+      </View>
+      {children}
+    </NimboIn>
+  );
+}
+
+/** In place of the list, after a search that brought nothing. */
+export function ScanEndBlock({ onRetry, ...texts }: Omit<EmptyBlockProps, 'icon'> & { onRetry: () => void }) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <EmptyBlock icon={AlertCircle} {...texts}>
+      <NimboButton label={t('~1gk1epg')} onPress={onRetry} style={styles.retry} />
+    </EmptyBlock>
+  );
+}
+
+let wasReported = false;
+
+function reportNoStreamSource(context: string): void {
+  endPlayAttempt('no_stream_addon');
+  if (!wasReported) reportError({ ...NO_STREAM_SOURCE_EVENT, context });
+  wasReported = true;
+}
+
+/** For a profile without any add-on that gives streams. */
+export function NoStreamSourceState({ compact }: { compact?: boolean }) {
+  const addons = useAddonsStore();
+  const auth = useAuthStore();
+  const report = useEffectEvent(() => {
+    const { activeAddons, listSource: list } = addons.getState();
+    const { user, isGuest: guest, isLoading } = auth.getState();
+    const listAgeS = (Date.now() - (timeOf(addonService.getListUpdatedAt()) ?? Number.NaN)) / 1000;
+    const facts = { signedIn: user !== null, list, guest, authReady: !isLoading, listAgeS };
+    reportNoStreamSource(noStreamSourceContext(activeAddons, facts));
+  });
+  useEffect(() => report(), []);
+  return <EmptyBlock icon={Package} title={NO_STREAM_SOURCE_TITLE} message={NO_STREAM_SOURCE_BODY} compact={compact} />;
+}
+
+const themedStyles = themed((colors) => ({
+  block: { alignItems: 'center', gap: 14, paddingHorizontal: 32, paddingVertical: 72 },
+  compact: { gap: 10, paddingHorizontal: 16, paddingVertical: 28 },
+  texts: { maxWidth: 340, gap: 6 },
+  title: { color: colors.text, fontSize: 19, fontWeight: '800', textAlign: 'center' },
+  compactTitle: { fontSize: 15 },
+  message: { color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center' },
+  retry: { minWidth: 132, marginTop: 6 },
+}));

@@ -1,0 +1,125 @@
+import { LegendList } from '@legendapp/list/react-native';
+import { type ReactElement, useState } from 'react';
+import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, Text, View } from 'react-native';
+import type { AddonStream } from '#/addons/addonTypes';
+import { countryHiddenLine } from '#/addons/protocol/addonProtocolHelpers';
+import { showSkeletonRows } from '#/addons/streams/addonLoadStates';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { fadingEdges } from '#/platform/views/fadingEdges';
+import { NimboSkeleton } from '#/ui/motion/skeletons';
+import { colors } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import type { SourceScan } from '../search/sourceScan';
+import type { ListVariant } from './AddonLoadChip';
+import { NoStreamSourceState } from './EmptyStates';
+import { SourceRow, type SourceRowProps } from './SourceRow';
+
+const EDGE_FADE = 20;
+/** A list that rests no farther down counts as at its top. */
+const TOP_SLACK = 2;
+
+const SKELETONS = { screen: { rows: [1, 2, 3, 4], height: 92 }, panel: { rows: [1, 2, 3], height: 72 } };
+
+interface SourceListProps {
+  scan: SourceScan;
+  variant: ListVariant;
+  /** From `shownRowsOf`. */
+  rows: readonly AddonStream[];
+  /** What the caller adds to each row. All rows are drawn again when it is another function. */
+  rowProps: (stream: AddonStream, index: number) => Omit<SourceRowProps, 'stream' | 'index'>;
+  header?: ReactElement;
+  /** In place of the rows when a search has ended without any. */
+  emptyBlock?: ReactElement | null;
+  bottomInset?: number;
+  onScrolled?: (offset: number) => void;
+}
+
+// Nothing in a stream names it for certain: two files of one torrent, or two copies of one row, look the same.
+const rowKeys = new WeakMap<AddonStream, string>();
+let lastRowKey = 0;
+
+function keyOf(stream: AddonStream): string {
+  if (!rowKeys.has(stream)) rowKeys.set(stream, String(++lastRowKey));
+  return rowKeys.get(stream)!;
+}
+
+/**
+ * The rows of a scan, or what stands in their place. At its top, better rows that arrive push the others down; once it
+ * is scrolled, the rows in view stay where they are.
+ */
+export function SourceList({
+  scan,
+  variant,
+  rows,
+  rowProps,
+  header,
+  emptyBlock,
+  bottomInset = 0,
+  onScrolled,
+}: SourceListProps) {
+  const badgeRuleset = useSettings(({ settings }) => settings.badgeRuleset);
+  const hiddenLine = countryHiddenLine(useStoreInSight(scan.store, (state) => state.countryHiddenCount));
+  const [isScrolled, setScrolled] = useState(false);
+  const [isAtEnd, setAtEnd] = useState(false);
+
+  const onScroll = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
+    const { contentOffset, contentSize, layoutMeasurement } = nativeEvent;
+    onScrolled?.(contentOffset.y);
+    setScrolled(contentOffset.y > TOP_SLACK);
+    setAtEnd(contentOffset.y + layoutMeasurement.height >= contentSize.height - 1);
+  };
+  const renderItem = ({ item, index }: { item: AddonStream; index: number }) => (
+    <SourceRow
+      stream={item}
+      index={index}
+      badgeRuleset={badgeRuleset}
+      fadeIn={scan.hasJustArrived(item)}
+      containerStyle={styles.row}
+      {...rowProps(item, index)}
+    />
+  );
+
+  return (
+    <LegendList
+      data={rows}
+      extraData={renderItem}
+      keyExtractor={keyOf}
+      renderItem={renderItem}
+      recycleItems
+      estimatedItemSize={116}
+      drawDistance={300}
+      maintainVisibleContentPosition={isScrolled}
+      showsVerticalScrollIndicator={false}
+      scrollEventThrottle={16}
+      onScroll={onScroll}
+      style={[styles.list, fadingEdges(isScrolled ? EDGE_FADE : 0, isAtEnd ? 0 : EDGE_FADE)]}
+      contentContainerStyle={{ paddingHorizontal: 16, paddingBottom: bottomInset + 24 }}
+      ListHeaderComponent={header}
+      ListEmptyComponent={<WithoutRows scan={scan} variant={variant} emptyBlock={emptyBlock} />}
+      ListFooterComponent={hiddenLine ? <Text style={styles.footer}>{hiddenLine}</Text> : null}
+    />
+  );
+}
+
+function WithoutRows({ scan, variant, emptyBlock }: Pick<SourceListProps, 'scan' | 'variant' | 'emptyBlock'>) {
+  const { scanning, streamAddons, loadStates } = useStoreInSight(scan.store, (state) => state);
+  if (streamAddons.length === 0) return <NoStreamSourceState compact={variant === 'panel'} />;
+  if (!scanning) return emptyBlock;
+  if (!showSkeletonRows(loadStates, 0)) return null;
+  const { rows, height } = SKELETONS[variant];
+  return (
+    <View>
+      {rows.map((row) => (
+        <NimboSkeleton key={row} height={height} borderRadius={radius.lg} style={styles.skeleton} />
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  list: { flex: 1 },
+  row: { paddingBottom: 10 },
+  skeleton: { marginBottom: 10 },
+  footer: { paddingVertical: 8, color: colors.textSecondary, fontSize: 12, textAlign: 'center' },
+});

@@ -1,0 +1,227 @@
+import { memo, type ReactNode } from 'react';
+import { Pressable, type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import type { AddonStream } from '#/addons/addonTypes';
+import { inAppVideoId } from '#/addons/protocol/addonProtocolHelpers';
+import { type BadgeRuleset, customBadgesFor } from '#/core/settings/values/badgeRules';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { t } from '#/i18n/messages';
+import { useReducedMotion } from '#/platform/device/motion';
+import { EnteringView, type Entrance } from '#/platform/views/MovingView';
+import { classifyStreamSource, detectStreamType } from '#/playback/session/streamKinds';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { ArrowUpRight, ExternalLink, Play, Users, X } from '#/ui/icons/icons';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { CustomBadge, FormatBadges, FormatPill, pills } from '../badges/FormatBadges';
+import { offersP2p, p2pService, wasNoSharers } from '../p2p/p2pService';
+import { P2P_CHIP_LABEL, P2P_NO_SHARERS_MESSAGE } from '../p2p/p2pTexts';
+import { getParsedStreamInfo, getStreamSearchText, type ResolutionBadge } from '../ranking/parsedStreamInfo';
+import { isLanguageLine } from '../ranking/sourceCardText';
+import { AddonMark } from './AddonMark';
+import {
+  ACTION_SIZE,
+  CurrentPill,
+  type CurrentTone,
+  DownloadControl,
+  type RowDownloadState,
+  RowMark,
+} from './SourceRowActions';
+
+export interface SourceRowProps {
+  stream: AddonStream;
+  /** Its place in the list, for `onDownload`. */
+  index: number;
+  onPress: (stream: AddonStream, isCurrent: boolean) => void;
+  /** The one that is selected or playing. */
+  isCurrent?: boolean;
+  currentLabel?: string;
+  currentTone?: CurrentTone;
+  badgeRuleset?: BadgeRuleset | null;
+  /** Null offers none. */
+  download?: RowDownloadState | null;
+  onDownload?: (stream: AddonStream, index: number) => void;
+  onOpenDownloads?: () => void;
+  fadeIn?: boolean;
+  containerStyle?: StyleProp<ViewStyle>;
+  footer?: ReactNode;
+  /** A warning under the tags. */
+  statusNote?: string | undefined;
+  best?: boolean;
+  /** Leaves out the play mark, where every row would have one. */
+  hidePlay?: boolean;
+}
+
+const FADE_IN: Entrance = { distance: 0, duration: 150, delay: 0, curve: motion.nimboEase };
+const PADDING = 12;
+const LOGO_SIZE = 26;
+const ACTION_GAP = 8;
+
+const TIER_COLORS: Record<ResolutionBadge, string> = {
+  '4K': '#2fd08a',
+  '1080p': '#5ea8ff',
+  '720p': '#b08cff',
+  '480p': '#f2b24a',
+};
+
+/** One source as a card: its quality, the add-on's own words with what they tell, and whose it is. */
+export const SourceRow = memo(function SourceRow(props: SourceRowProps) {
+  const { stream, index, isCurrent = false, download, statusNote } = props;
+  const styles = useThemedStyles(themedStyles);
+  const still = useReducedMotion();
+  const { resBadge, fileSize, cardText, addonName, addonLogo } = getParsedStreamInfo(stream);
+  const kind = classifyStreamSource(stream);
+  const isTorrent = kind === 'magnet';
+  const isExternal = kind === 'external' && !inAppVideoId(stream);
+  const showsP2p = useStoreInSight(p2pService.store, (state) => isTorrent && offersP2p(state));
+  const noSharers = useStoreInSight(p2pService.store, (state) => isTorrent && wasNoSharers(state, stream));
+  const canDownload = !!download && kind === 'http' && detectStreamType(stream.url ?? '') === 'progressive';
+  const color = resBadge ? TIER_COLORS[resBadge] : 'rgba(255,255,255,0.70)';
+  const mark = isExternal ? ArrowUpRight : noSharers ? X : props.hidePlay ? null : Play;
+
+  return (
+    <EnteringView entrance={props.fadeIn && !still ? FADE_IN : null} style={props.containerStyle}>
+      <Pressable
+        role="button"
+        testID="source-row"
+        {...(isCurrent && { 'aria-current': true })}
+        onPress={() => props.onPress(stream, isCurrent)}
+        style={({ pressed }) => [
+          styles.card,
+          isCurrent ? styles.current : props.best && styles.best,
+          pressed && styles.pressed,
+          noSharers && styles.dimmed,
+        ]}
+      >
+        <View style={styles.quality}>
+          {resBadge && (
+            <Text style={[styles.chip, { color, backgroundColor: withAlpha(color, 0.16) }]}>{resBadge}</Text>
+          )}
+          {fileSize && (
+            <Text numberOfLines={1} style={[styles.size, { color }]}>
+              {fileSize}
+            </Text>
+          )}
+        </View>
+        <View style={styles.details}>
+          <Text numberOfLines={1} style={styles.head}>
+            {cardText.head}
+          </Text>
+          {cardText.body.map((line, place) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing but their place
+            <Text key={place} numberOfLines={isLanguageLine(line) ? 2 : 1} style={line ? styles.line : styles.gap}>
+              {line}
+            </Text>
+          ))}
+          <SourceTags stream={stream} badgeRuleset={props.badgeRuleset} showsP2p={showsP2p} isExternal={isExternal} />
+          {noSharers && <Text style={styles.note}>{P2P_NO_SHARERS_MESSAGE}</Text>}
+          {statusNote ? <Text style={[styles.note, styles.warning]}>{statusNote}</Text> : null}
+          {props.footer}
+        </View>
+        <View style={styles.actions}>
+          <View role="img" aria-label={addonName} style={styles.logo}>
+            <AddonMark logo={addonLogo} name={addonName} size={LOGO_SIZE} />
+          </View>
+          {canDownload && <View style={styles.downloadPlace} />}
+          {isCurrent ? (
+            <CurrentPill label={props.currentLabel ?? ''} tone={props.currentTone ?? 'accent'} />
+          ) : (
+            mark && <RowMark icon={mark} />
+          )}
+        </View>
+      </Pressable>
+      {canDownload && (
+        // Over the card and not in it: a button can hold no other.
+        <View style={styles.download}>
+          <DownloadControl
+            state={download}
+            onPress={() => (download.kind === 'idle' ? props.onDownload?.(stream, index) : props.onOpenDownloads?.())}
+          />
+        </View>
+      )}
+    </EnteringView>
+  );
+});
+
+interface SourceTagsProps extends Pick<SourceRowProps, 'stream' | 'badgeRuleset'> {
+  showsP2p: boolean;
+  isExternal: boolean;
+}
+
+function SourceTags({ stream, badgeRuleset, showsP2p, isExternal }: SourceTagsProps) {
+  const info = getParsedStreamInfo(stream);
+  const custom = badgeRuleset ? customBadgesFor(getStreamSearchText(stream), badgeRuleset) : null;
+  return (
+    <View style={tagStyles.tags}>
+      {showsP2p && <FormatPill label={P2P_CHIP_LABEL} style={pills.atmos} />}
+      {isExternal && <IconTag icon={ExternalLink} label={t('~1v7z0u7')} look={pills.amber} />}
+      {custom ? (
+        // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id
+        custom.map((rule, place) => <CustomBadge key={place} rule={rule} />)
+      ) : (
+        <FormatBadges info={info} />
+      )}
+      {info.seeds !== '' && <IconTag icon={Users} label={info.seeds} look={pills.pill} />}
+    </View>
+  );
+}
+
+interface IconTagProps {
+  icon: Icon;
+  label: string;
+  look: { color: string; backgroundColor: string };
+}
+
+function IconTag({ icon: TagIcon, label, look: { color, backgroundColor } }: IconTagProps) {
+  return (
+    <View style={[tagStyles.iconTag, { backgroundColor }]}>
+      <TagIcon size={10} color={color} />
+      <FormatPill label={label} style={[tagStyles.iconTagText, { color }]} />
+    </View>
+  );
+}
+
+const tagStyles = StyleSheet.create({
+  // Two rows at most.
+  tags: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    gap: 5,
+    maxHeight: 44,
+    marginTop: 6,
+    overflow: 'hidden',
+  },
+  iconTag: { flexDirection: 'row', alignItems: 'center', paddingLeft: 7, borderRadius: radius.full },
+  iconTagText: { paddingLeft: 4, backgroundColor: 'transparent' },
+});
+
+const themedStyles = themed((colors) => ({
+  card: {
+    flexDirection: 'row',
+    gap: 12,
+    padding: PADDING,
+    borderWidth: 1,
+    borderColor: 'rgba(255,255,255,0.07)',
+    borderRadius: radius.lg,
+    backgroundColor: 'rgba(255,255,255,0.045)',
+  },
+  best: { borderColor: withAlpha(colors.primary, 0.55), backgroundColor: withAlpha(colors.primary, 0.1) },
+  current: { borderColor: colors.primary, backgroundColor: colors.primaryMuted },
+  pressed: { opacity: 0.7 },
+  dimmed: { opacity: 0.5 },
+  quality: { width: 54, gap: 6 },
+  chip: { borderRadius: radius.md, fontSize: 13, lineHeight: 26, fontWeight: '800', textAlign: 'center' },
+  size: { fontSize: 11, fontWeight: '700', textAlign: 'center' },
+  details: { flex: 1, minWidth: 0 },
+  head: { marginBottom: 2, color: colors.text, fontSize: 14, lineHeight: 20, fontWeight: '700', textAlign: 'left' },
+  line: { color: colors.textSecondary, fontSize: 12, lineHeight: 17, textAlign: 'left' },
+  gap: { height: 5 },
+  note: { marginTop: 6, color: colors.text, fontSize: 12, fontWeight: '600', textAlign: 'left' },
+  warning: { color: colors.warning },
+  actions: { alignItems: 'flex-end', gap: ACTION_GAP },
+  logo: { width: ACTION_SIZE, alignItems: 'center' },
+  downloadPlace: { height: ACTION_SIZE },
+  download: { position: 'absolute', top: 1 + PADDING + LOGO_SIZE + ACTION_GAP, right: 1 + PADDING },
+}));

@@ -1,0 +1,42 @@
+import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
+import { useStore } from 'zustand';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
+import { radius } from '#/ui/theme/layoutTokens';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import type { P2pPick } from './p2pPick';
+import { P2P_CONNECTING } from './p2pTexts';
+
+/** Shows while a pick waits for peers. */
+export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
+  const line = useStore(pick.store, (state) => state.connecting);
+  const { primary, text } = useThemeColors();
+  return (
+    <NimboOverlay
+      visible={line !== null}
+      variant="dialog"
+      aria-label={P2P_CONNECTING}
+      dismissOnScrimPress={false}
+      // Takes the presses beside the card, which would else reach the list.
+      backdrop={<View style={styles.backdrop} />}
+      onRequestClose={pick.cancel}
+      surfaceStyle={styles.card}
+    >
+      <View style={styles.progress}>
+        <ActivityIndicator color={primary} />
+        <Text testID="p2p-connecting-peers" style={[styles.line, { color: text }]}>
+          {line ?? P2P_CONNECTING}
+        </Text>
+      </View>
+      <NimboButton kind="secondary" label={t('~korxk4')} testID="p2p-connecting-cancel" onPress={pick.cancel} />
+    </NimboOverlay>
+  );
+}
+
+const styles = StyleSheet.create({
+  backdrop: { ...StyleSheet.absoluteFill, pointerEvents: 'auto' },
+  card: { width: '80%', maxWidth: 360, gap: 20, padding: 22, borderRadius: radius.xl, borderWidth: 1 },
+  progress: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: 12, minHeight: 32 },
+  line: { flexShrink: 1, fontSize: 15, fontWeight: '600', fontVariant: ['tabular-nums'] },
+});

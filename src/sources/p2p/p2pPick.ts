@@ -1,0 +1,92 @@
+import { createStore } from 'zustand';
+import type { AddonStream } from '#/addons/addonTypes';
+import { t } from '#/i18n/messages';
+import { isTorrentOnly } from '../ranking/streamOrdering';
+import type { ShowNotice } from '../sourceNotices';
+import type { P2pCancelToken } from './P2pSession';
+import type { P2pService } from './p2pService';
+import {
+  connectingLine,
+  P2P_CONSENT_ACCEPT,
+  P2P_CONSENT_BODY,
+  P2P_CONSENT_CANCEL,
+  P2P_CONSENT_TITLE,
+  P2P_FAILED_MESSAGE,
+  P2P_MOBILE_DATA_MESSAGE,
+  P2P_MOBILE_DATA_TITLE,
+  P2P_NO_SHARERS_MESSAGE,
+} from './p2pTexts';
+
+/** "not-p2p" and "refused" leave the stream to the caller. After the others the viewer has been told what is needed. */
+export type P2pPrepareResult =
+  | { kind: 'play'; stream: AddonStream }
+  | { kind: 'not-p2p' | 'refused' | 'declined' | 'no-sharers' | 'failed' | 'cancelled' };
+
+/** A question that is closed without an answer is a no. */
+export const askP2pConsent = (showNotice: ShowNotice): Promise<boolean> =>
+  new Promise((answer) =>
+    showNotice({
+      title: P2P_CONSENT_TITLE,
+      message: P2P_CONSENT_BODY,
+      actions: [
+        { label: P2P_CONSENT_CANCEL, onPress: () => answer(false) },
+        { label: P2P_CONSENT_ACCEPT, onPress: () => answer(true) },
+      ],
+      onUnanswered: () => answer(false),
+    }),
+  );
+
+/** Turns a chosen torrent into an address to play: on one of the user's streaming servers, else through the engine. */
+export function createP2pPick(service: P2pService, showNotice: ShowNotice) {
+  /** How the wait for peers is going; null while there is none. */
+  const store = createStore<{ connecting: string | null }>(() => ({ connecting: null }));
+  let latest: P2pCancelToken = { cancelled: false };
+
+  function cancel(): void {
+    latest.cancelled = true;
+    store.setState({ connecting: null });
+  }
+
+  async function waitForEngine(stream: AddonStream, token: P2pCancelToken, quiet: boolean): Promise<P2pPrepareResult> {
+    const showProgress = (peers: number, speed: number) => store.setState({ connecting: connectingLine(peers, speed) });
+    showProgress(0, 0);
+    const outcome = await service.resolveP2pUrl(stream, token, showProgress).catch(() => ({ kind: 'failed' }) as const);
+    if (token.cancelled) return { kind: 'cancelled' };
+    store.setState({ connecting: null });
+    if (outcome.kind === 'play') return { kind: 'play', stream: { ...stream, url: outcome.url } };
+    const title = t('~4dpxyb');
+    if (outcome.kind === 'failed') showNotice({ title, message: P2P_FAILED_MESSAGE, mark: 'alert' });
+    if (outcome.kind === 'no-sharers' && !quiet) showNotice({ title, message: P2P_NO_SHARERS_MESSAGE });
+    return { kind: outcome.kind };
+  }
+
+  /** `quiet` is for the app's own picks: they ask nothing, and tell only of a failure. Ends the one before. */
+  async function prepare(stream: AddonStream, { quiet = false } = {}): Promise<P2pPrepareResult> {
+    if (!isTorrentOnly(stream)) return { kind: 'not-p2p' };
+    cancel();
+    const token = { cancelled: false };
+    latest = token;
+
+    const url = await service.reachableServerUrlFor(stream);
+    const hasEngine = !url && (await service.p2pAvailable());
+    if (token.cancelled) return { kind: 'cancelled' };
+    console.log(`[p2p] route: ${url ? 'streaming server' : 'no streaming server answered'}`);
+    if (url) return { kind: 'play', stream: { ...stream, url } };
+    if (!hasEngine) return { kind: 'refused' };
+
+    if (!service.store.getState().settings.enabled) {
+      if (quiet) return { kind: 'refused' };
+      if (!(await askP2pConsent(showNotice))) return { kind: 'declined' };
+      service.saveP2pSettings({ enabled: true });
+    }
+    const isNetworkAllowed = await service.p2pNetworkOk();
+    if (token.cancelled) return { kind: 'cancelled' };
+    if (isNetworkAllowed) return waitForEngine(stream, token, quiet);
+    if (!quiet) showNotice({ title: P2P_MOBILE_DATA_TITLE, message: P2P_MOBILE_DATA_MESSAGE });
+    return { kind: 'declined' };
+  }
+
+  return { store, prepare, cancel };
+}
+
+export type P2pPick = ReturnType<typeof createP2pPick>;

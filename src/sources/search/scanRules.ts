@@ -1,0 +1,72 @@
+import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
+import {
+  type AddonLoadState,
+  type AddonOutcome,
+  addonLoadStates,
+  sourceListCounts,
+} from '#/addons/streams/addonLoadStates';
+import { NOTHING_PLAYABLE_MESSAGE } from '#/addons/streams/streamAvailability';
+import { t } from '#/i18n/messages';
+import { describeUnreachableAddons } from '../failures/sourceFailureDiagnosis';
+
+export const NO_CONNECTION_TITLE = 'No connection';
+const NO_CONNECTION_MESSAGE = 'This will load by itself when you are back online.';
+
+export type AddonAnswers = Readonly<Record<string, AddonOutcome | undefined>>;
+
+export interface AddonFailure {
+  manifestId: string;
+  word: string;
+}
+
+/** How a search ended. "error" is a fault of the app's own, not of an add-on. */
+export interface ScanEnd {
+  kind: 'found' | 'empty' | 'unreachable' | 'offline' | 'error';
+  failures: AddonFailure[];
+}
+
+export function streamScanEnd(found: number, failures: AddonFailure[], isOnline: boolean): ScanEnd {
+  if (found > 0) return { kind: 'found', failures };
+  return { kind: failures.length === 0 ? 'empty' : isOnline ? 'unreachable' : 'offline', failures };
+}
+
+/** What stands in place of the list. */
+export function scanEndMessage(end: ScanEnd | null): string | null {
+  if (!end || end.kind === 'found') return null;
+  return {
+    empty: NOTHING_PLAYABLE_MESSAGE,
+    unreachable: describeUnreachableAddons(end.failures.length),
+    offline: NO_CONNECTION_MESSAGE,
+    error: t('~e2rjzx'),
+  }[end.kind];
+}
+
+const rowKey = ({ url, infoHash, fileIdx }: AddonStream) => url ?? `${infoHash}:${fileIdx}`;
+
+/** Over a refresh an add-on keeps its earlier rows until it answers anew, and for good when it fails to. */
+export function sourcesRefreshMerge(
+  kept: readonly AddonStream[],
+  fresh: readonly AddonStream[],
+  askedIds: readonly string[],
+  answers: AddonAnswers,
+): readonly AddonStream[] {
+  if (kept.length === 0) return fresh;
+  const unanswered = new Set<string | undefined>(askedIds.filter((id) => answers[id] !== 'answered'));
+  const listed = new Set(fresh.map(rowKey));
+  return [...fresh, ...kept.filter((row) => unanswered.has(row.addonId) && !listed.has(rowKey(row)))];
+}
+
+export function loadStatesOf(
+  addons: readonly InstalledAddon[],
+  answers: AddonAnswers,
+  rows: readonly AddonStream[],
+  startedAt: number | null,
+  now: number,
+): AddonLoadState[] {
+  const described = addons.map(({ id, manifest }) => ({
+    id,
+    name: manifest.name?.trim() || 'Addon',
+    logo: manifest.logo ?? rows.find((row) => row.addonId === id && row.addonLogo)?.addonLogo ?? null,
+  }));
+  return addonLoadStates(described, answers, sourceListCounts(rows).byAddon, startedAt, now);
+}

@@ -1,0 +1,194 @@
+import { createStore, type StoreApi } from 'zustand';
+import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
+import type { AddonsState } from '#/addons/list/addonStore';
+import { getStreamAddons } from '#/addons/protocol/streamQuery';
+import type { AddonLoadState } from '#/addons/streams/addonLoadStates';
+import type { NetworkState } from '#/core/network';
+import { createNewestRun } from '#/core/newestRun';
+import type { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
+import type { ProfileSettings } from '#/core/settings/profileSettings';
+import type { Unsubscribe } from '#/platform/subscription';
+import { bingeGroupFor, orderStreams } from '../ranking/streamOrdering';
+import {
+  type AddonAnswers,
+  type AddonFailure,
+  loadStatesOf,
+  type ScanEnd,
+  sourcesRefreshMerge,
+  streamScanEnd,
+} from './scanRules';
+
+/** A row that is drawn so soon after it came fades in. */
+const FRESH_MS = 800;
+
+interface ScanProgress {
+  /** True from the start, before anything is asked. */
+  scanning: boolean;
+  /** Null before the first search. */
+  askedIds: readonly string[] | null;
+  startedAt: number | null;
+  /** What this search has brought, in the order of arrival. */
+  streamRows: readonly AddonStream[];
+  /** What was listed before a refresh. */
+  previousRows: readonly AddonStream[];
+  answers: AddonAnswers;
+  countryHiddenCount: number;
+  /** Null while searching, and when there was nobody to ask. */
+  end: ScanEnd | null;
+}
+
+export interface ScanState extends ScanProgress {
+  /** Those that a search would ask now. */
+  streamAddons: readonly InstalledAddon[];
+  orderedRows: readonly AddonStream[];
+  loadStates: readonly AddonLoadState[];
+  /** The chip that the viewer chose. It filters only while its add-on has rows. */
+  chosenAddonId: string | null;
+}
+
+export const activeFilter = ({ loadStates, chosenAddonId }: ScanState): string | null =>
+  loadStates.find(({ id, state }) => id === chosenAddonId && state === 'ready')?.id ?? null;
+
+/** `leading` stands above the add-ons' rows, unless the viewer wants to see one add-on alone. */
+export function shownRowsOf(scan: ScanState, leading: readonly AddonStream[] = []): readonly AddonStream[] {
+  const filter = activeFilter(scan);
+  if (filter !== null) return scan.orderedRows.filter(({ addonId }) => addonId === filter);
+  return leading.length > 0 ? [...leading, ...scan.orderedRows] : scan.orderedRows;
+}
+
+export type Watched<State> = Pick<StoreApi<State>, 'getState'> & { subscribe(listener: () => void): Unsubscribe };
+
+export interface ScanDependencies {
+  addons: Watched<Pick<AddonsState, 'addons' | 'activeAddons' | 'queryAllStreams'>>;
+  settings: Watched<{ settings: ProfileSettings }>;
+  readNetwork(): Promise<NetworkState>;
+  /** A search does not end before it is known whether torrents can play: what follows from its end depends on that. */
+  p2pAvailable(): Promise<boolean>;
+}
+
+export interface ScanRequest {
+  /** Its remembered release group is preferred. */
+  titleId: string;
+  type: string;
+  /** Of the episode, else of the title. */
+  videoId: string;
+  /** A refresh: the list stays while the answers come. */
+  keepsRows?: boolean;
+  trace?: PlaybackBreadcrumbs;
+}
+
+const NOT_STARTED: ScanProgress = {
+  scanning: true,
+  askedIds: null,
+  startedAt: null,
+  streamRows: [],
+  previousRows: [],
+  answers: {},
+  countryHiddenCount: 0,
+  end: null,
+};
+
+/** Asks all add-ons for a title's sources, and keeps their answers in order as they come. The newest search wins. */
+export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }: ScanDependencies) {
+  const runs = createNewestRun();
+  const arrivals = new WeakMap<AddonStream, number>();
+  let titleId = '';
+
+  function listing(progress: ScanProgress) {
+    const { previousRows, streamRows, askedIds, answers, startedAt } = progress;
+    const streamAddons = getStreamAddons(addons.getState().activeAddons);
+    const orderedRows = orderStreams(sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], answers), {
+      ...settings.getState().settings,
+      addons: addons.getState().addons,
+      activeBingeGroup: bingeGroupFor(titleId),
+    });
+    return {
+      streamAddons,
+      orderedRows,
+      loadStates: loadStatesOf(streamAddons, answers, orderedRows, startedAt, Date.now()),
+    };
+  }
+
+  const store = createStore<ScanState>(() => ({ ...NOT_STARTED, ...listing(NOT_STARTED), chosenAddonId: null }));
+  const { getState, setState } = store;
+  const update = (patch: Partial<ScanProgress>) => setState({ ...patch, ...listing({ ...getState(), ...patch }) });
+
+  async function ask({ type, videoId, trace }: ScanRequest, isCurrent: () => boolean): Promise<ScanEnd> {
+    const failures: AddonFailure[] = [];
+    // An add-on's outcome follows right after its rows, so both reach the list in one update.
+    let arrived: AddonStream[] = [];
+    let countryHiddenCount = 0;
+    const found = await addons.getState().queryAllStreams(
+      type,
+      videoId,
+      (rows) => {
+        arrived = arrived.concat(rows);
+        const now = Date.now();
+        for (const row of rows) arrivals.set(row, now);
+      },
+      (_name, word, manifestId) => failures.push({ word, manifestId }),
+      (addonId, outcome) => {
+        if (!isCurrent()) return;
+        update({ streamRows: arrived, countryHiddenCount, answers: { ...getState().answers, [addonId]: outcome } });
+      },
+      trace,
+      (count) => {
+        countryHiddenCount += count;
+      },
+    );
+    await p2pAvailable();
+    const isOnline = found.length > 0 || failures.length === 0 || (await readNetwork()).isConnected;
+    return streamScanEnd(found.length, failures, isOnline);
+  }
+
+  return {
+    store,
+
+    /** `onEnd` is told before anyone else sees the end, and only when this search is still the newest and asked someone. */
+    async start(request: ScanRequest, onEnd?: (end: ScanEnd, asked: readonly InstalledAddon[]) => void): Promise<void> {
+      const isCurrent = runs.begin();
+      titleId = request.titleId;
+      const asked = getStreamAddons(addons.getState().activeAddons);
+      const { previousRows, streamRows, askedIds, answers } = getState();
+      update({
+        ...NOT_STARTED,
+        scanning: asked.length > 0,
+        askedIds: asked.map(({ id }) => id),
+        startedAt: Date.now(),
+        previousRows: request.keepsRows ? sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], answers) : [],
+      });
+      if (asked.length === 0) return;
+      const end = await ask(request, isCurrent).catch((error): ScanEnd => {
+        console.error('[Streams] Query failed:', error instanceof Error ? error.name : 'unknown');
+        return { kind: 'error', failures: [] };
+      });
+      if (!isCurrent()) return;
+      onEnd?.(end, asked);
+      setState({ scanning: false, end });
+    },
+
+    chooseAddon: (chosenAddonId: string | null): void => setState({ chosenAddonId }),
+
+    hasJustArrived: (row: AddonStream): boolean => Date.now() - (arrivals.get(row) ?? 0) <= FRESH_MS,
+
+    /** Follows the add-ons and the settings. Its end drops whatever is still to come. */
+    connect(): Unsubscribe {
+      const inputs = () => {
+        const { streamSorting, maxFileSizeGb, audioLanguage } = settings.getState().settings;
+        return [addons.getState().activeAddons, streamSorting, maxFileSizeGb, audioLanguage];
+      };
+      let known = inputs();
+      const follow = () => {
+        if (inputs().every((input, place) => input === known[place])) return;
+        known = inputs();
+        update({});
+      };
+      const ends = [addons.subscribe(follow), settings.subscribe(follow), runs.end];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
+}
+
+export type SourceScan = ReturnType<typeof createSourceScan>;
