@@ -3,9 +3,10 @@ import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { t } from '#/i18n/messages';
 import { Trash2 } from '#/ui/icons/icons';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { type DownloadGroup, seasonHeading } from '../downloadPresentation';
+import { type DownloadGroup, type SeasonBlock, seasonHeading } from '../downloadPresentation';
 import { DownloadRow } from './DownloadRow';
 import { useDownloadActions } from './useDownloadActions';
 
@@ -13,74 +14,93 @@ import { useDownloadActions } from './useDownloadActions';
 export function DownloadCard({ group }: { group: DownloadGroup }) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();
-  const { deleteSeason, deleteTitle } = useDownloadActions();
+  const { isTablet } = useResponsiveLayout();
+  const { deleteTitle } = useDownloadActions();
   const { imdbId, title, type, poster, posterPath, items, seasons } = group;
   const online = getPosterSources({ poster, imdbId });
   const picture = posterPath ? { uri: posterPath, fallbackUri: online.uri } : online;
+  // On a phone the names of episodes need the card's whole width.
+  const isBesidePoster = isTablet || type !== 'series';
+  const blocks = seasons.map((block) => <Season key={block.items[0]?.key} group={group} block={block} />);
 
   return (
     <View style={styles.card}>
       <View style={styles.top}>
-        <NimboImage {...picture} fallbackLabel={title} contentFit="cover" style={styles.poster} />
-        <Text role="heading" aria-level={2} numberOfLines={2} style={styles.title}>
-          {title}
-        </Text>
-        {type === 'series' && items.length > 1 && (
-          <Pressable
-            role="button"
-            aria-label={t('~hyb2vd', { title })}
-            hitSlop={8}
-            onPress={() => deleteTitle(group)}
-            style={({ pressed }) => [styles.chip, pressed && styles.pressed]}
-          >
-            <Trash2 size={13} color={textSecondary} />
-            <Text style={styles.action}>{t('~4rmv8g')}</Text>
-          </Pressable>
-        )}
-      </View>
-      {seasons.map((block) => {
-        const heading = seasonHeading(block.season);
-        return (
-          <View key={block.items[0]?.key}>
-            {heading && (
-              <View style={styles.season}>
-                <Text role="heading" aria-level={3} style={styles.seasonName}>
-                  {heading}
-                </Text>
-                {seasons.length > 1 && block.items.length > 1 && (
-                  <Pressable
-                    role="button"
-                    aria-label={t('~l171yd', { heading, title })}
-                    hitSlop={8}
-                    onPress={() => deleteSeason(title, heading, block.items)}
-                    style={({ pressed }) => pressed && styles.pressed}
-                  >
-                    <Text style={styles.action}>{t('~1mcls38')}</Text>
-                  </Pressable>
-                )}
-              </View>
+        <NimboImage
+          {...picture}
+          fallbackLabel={title}
+          contentFit="cover"
+          style={[styles.poster, isTablet && styles.tabletPoster]}
+        />
+        <View style={styles.beside}>
+          <View style={styles.titleLine}>
+            <Text role="heading" aria-level={2} numberOfLines={2} style={styles.title}>
+              {title}
+            </Text>
+            {type === 'series' && items.length > 1 && (
+              <Pressable
+                role="button"
+                aria-label={t('~hyb2vd', { title })}
+                hitSlop={8}
+                onPress={() => deleteTitle(group)}
+                style={({ pressed }) => [styles.chip, pressed && styles.pressed]}
+              >
+                <Trash2 size={13} color={textSecondary} />
+                <Text style={styles.action}>{t('~4rmv8g')}</Text>
+              </Pressable>
             )}
-            {block.items.map(({ key }) => (
-              <DownloadRow key={key} downloadKey={key} />
-            ))}
           </View>
-        );
-      })}
+          {isBesidePoster && blocks}
+        </View>
+      </View>
+      {!isBesidePoster && blocks}
+    </View>
+  );
+}
+
+function Season({ group: { title, seasons }, block: { season, items } }: { group: DownloadGroup; block: SeasonBlock }) {
+  const styles = useThemedStyles(themedStyles);
+  const { deleteSeason } = useDownloadActions();
+  const heading = seasonHeading(season);
+  return (
+    <View>
+      {heading && (
+        <View style={styles.season}>
+          <Text role="heading" aria-level={3} style={styles.seasonName}>
+            {heading}
+          </Text>
+          {seasons.length > 1 && items.length > 1 && (
+            <Pressable
+              role="button"
+              aria-label={t('~l171yd', { heading, title })}
+              hitSlop={8}
+              onPress={() => deleteSeason(title, heading, items)}
+              style={({ pressed }) => pressed && styles.pressed}
+            >
+              <Text style={styles.action}>{t('~1mcls38')}</Text>
+            </Pressable>
+          )}
+        </View>
+      )}
+      {items.map(({ key }) => (
+        <DownloadRow key={key} downloadKey={key} />
+      ))}
     </View>
   );
 }
 
 const themedStyles = themed((colors) => ({
   card: {
-    gap: spacing.xs,
     marginBottom: spacing.md,
-    padding: 14,
-    paddingBottom: spacing.sm,
+    padding: spacing.md,
     borderRadius: radius.xl,
     backgroundColor: colors.cardBackground,
   },
-  top: { flexDirection: 'row', alignItems: 'center', gap: 14 },
+  top: { flexDirection: 'row', gap: spacing.md },
   poster: { width: 60, height: 90, overflow: 'hidden', borderRadius: radius.md },
+  tabletPoster: { width: 84, height: 126, marginEnd: spacing.xs },
+  beside: { flex: 1, justifyContent: 'center' },
+  titleLine: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
   title: { flex: 1, color: colors.text, fontSize: 17, fontWeight: '800' },
   chip: {
     flexDirection: 'row',

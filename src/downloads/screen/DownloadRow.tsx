@@ -73,7 +73,12 @@ function RowState({ record }: { record: DownloadRecord }) {
         <View style={styles.stateIcon}>
           <StateIcon size={14} color={color} />
         </View>
-        <Text style={[styles.stateText, state.kind === 'failed' && { color }]}>{text}</Text>
+        <Text
+          numberOfLines={state.kind === 'failed' ? undefined : 1}
+          style={[styles.stateText, state.kind === 'failed' && { color }]}
+        >
+          {text}
+        </Text>
       </View>
       {hasBar && (
         <View role="progressbar" aria-label={record.title} aria-valuenow={percent} style={styles.track}>
@@ -127,7 +132,7 @@ function RowButtons({ record }: { record: DownloadRecord }) {
 }
 
 const themedStyles = themed((colors) => ({
-  row: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.sm },
+  row: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, paddingVertical: spacing.sm },
   texts: { flex: 1, gap: 4 },
   label: { color: colors.text, fontSize: 14, fontWeight: '600' },
   quality: { color: colors.textSecondary, fontWeight: '500' },

@@ -1,0 +1,86 @@
+import { createServer } from 'node:http';
+
+const TITLES = 40;
+const RUNNING = ['Film 0', 'Film 1'];
+const WATCH_MS = 6000;
+
+/** An add-on whose one source comes in slowly and never ends. */
+async function startAddon() {
+  const server = createServer(({ url, headers }, answer) => {
+    if (url.endsWith('manifest.json')) {
+      answer.end(JSON.stringify({ id: 'bench.downloads', name: 'Bench', resources: ['stream'], types: ['movie'] }));
+    } else if (url.startsWith('/stream/')) {
+      answer.end(JSON.stringify({ streams: [{ name: 'Slow', url: `http://${headers.host}/film.mp4` }] }));
+    } else {
+      answer.writeHead(200, { 'content-length': 100e6 });
+      const sending = setInterval(() => answer.write(Buffer.alloc(100_000)), 100);
+      answer.on('close', () => clearInterval(sending));
+    }
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return server;
+}
+
+const failedRecord = (_, at) => {
+  const imdbId = `tt99${10001 + at}`;
+  const source = { streamName: 'Slow', filePath: `file:///downloads/${imdbId}.mp4`, status: 'failed', updatedAt: '' };
+  return { key: `${imdbId}::`, imdbId, type: 'movie', title: `Film ${at}`, ...source };
+};
+
+/** Asks React itself which components it ran: one that runs to no effect leaves no trace in the page. */
+function countRenders() {
+  const COMPONENTS = [0, 1, 11, 15];
+  const DID_WORK = 1;
+  globalThis.renders = [];
+  function visit(fiber, row) {
+    const place = fiber.memoizedProps?.downloadKey ?? row;
+    if (COMPONENTS.includes(fiber.tag) && fiber.flags & DID_WORK) globalThis.renders.push(place);
+    if (fiber.child === fiber.alternate?.child) return;
+    for (let child = fiber.child; child; child = child.sibling) visit(child, place);
+  }
+  const onCommitFiberRoot = (_renderer, { current }) => visit(current, '');
+  globalThis.__REACT_DEVTOOLS_GLOBAL_HOOK__ = { supportsFiber: true, inject: () => 1, onCommitFiberRoot };
+}
+
+/** The Downloads screen with forty titles, over Home, while two of them load. */
+export default async ({ app, browser }) => {
+  const addon = await startAddon();
+  const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
+  const press = (name) => page.getByRole('button', { name, exact: true }).click();
+  await page.addInitScript(countRenders);
+  await page.goto(app);
+  await press('Continue without account');
+  await page.getByRole('tablist').waitFor();
+  await page.goto(`${app}/dev.html?page=app&route=Addons`);
+  await page
+    .getByRole('textbox', { name: 'Addon link' })
+    .fill(`http://127.0.0.1:${addon.address().port}/manifest.json`);
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: /^Bench.*, position/ }).waitFor();
+  await page.goto(`${app}/dev.html?page=device`);
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
+  const records = JSON.stringify(Array.from({ length: TITLES }, failedRecord));
+  await page.evaluate((text) => globalThis.device.keyValueStore.set('downloads_guest', text), records);
+  await page.getByText('downloads_guest').waitFor();
+  await page.goto(`${app}/dev.html?page=app&route=Downloads`);
+  for (const title of RUNNING) await press(`Retry ${title}`);
+  await page
+    .getByText(/ left$/)
+    .nth(1)
+    .waitFor();
+  // Until every picture stands.
+  await page.waitForTimeout(WATCH_MS);
+
+  await page.evaluate(() => globalThis.renders.splice(0));
+  await page.waitForTimeout(WATCH_MS);
+  const renders = await page.evaluate(() => globalThis.renders);
+  for (const title of RUNNING) await press(`Pause ${title}`);
+  await page.close();
+  addon.close().closeAllConnections();
+  const inRows = renders.filter(Boolean);
+  return [
+    [`Downloads, two of ${TITLES} running for ${WATCH_MS / 1000} s: rows drawn anew`, new Set(inRows).size, ''],
+    ['  components run inside those rows', inRows.length, ''],
+    ['  components run anywhere else', renders.length - inRows.length, ''],
+  ];
+};
