@@ -1,0 +1,66 @@
+import { normLangCode } from '../languages/languageLookup';
+import type { PlayerAudioTrack } from '../trackTypes';
+import { trackMatchesSavedIdOrLanguage } from './playerTracks';
+
+export interface AudioChoice {
+  /** Null leaves the choice to the video view. */
+  id: string | null;
+  /** Chosen now, or the last time that the title played. */
+  byViewer: boolean;
+  saved: string | null;
+  /** What the next list of tracks is searched for. */
+  pending: 'restore' | 'language' | null;
+}
+
+export const audioStartState = (saved: string | null | undefined): AudioChoice => ({
+  id: null,
+  byViewer: false,
+  saved: saved || null,
+  pending: saved ? 'restore' : 'language',
+});
+
+/** A track without a tag may name its language in its title: "English 5.1". */
+function languageOf({ language, title }: PlayerAudioTrack): string | undefined {
+  const tagged = normLangCode(language);
+  if (tagged && tagged !== 'und') return tagged;
+  return [title.trim().split(/[\s([,/-]/)[0], title].map(normLangCode).find((code) => /^[a-z]{2}$/.test(code));
+}
+
+/** Null when what plays is right already, or nothing is better. */
+function autoSelectAudioTrack(tracks: readonly PlayerAudioTrack[], audioLanguage: string): string | null {
+  const wanted = normLangCode(audioLanguage);
+  const fits = (track: PlayerAudioTrack) => track.supported && languageOf(track) === wanted;
+  const current = tracks.find((track) => track.selected) ?? tracks[0];
+  return current && !fits(current) ? (tracks.find(fits)?.id ?? null) : null;
+}
+
+export function audioForTracks(
+  choice: AudioChoice,
+  tracks: readonly PlayerAudioTrack[],
+  language: string,
+): AudioChoice {
+  if (!choice.pending || tracks.length === 0) return choice;
+  const key = choice.pending === 'restore' ? (choice.saved ?? '').replace(/^audio:/, '') : '';
+  const restored = tracks.find((track) => trackMatchesSavedIdOrLanguage(track, key));
+  if (restored) return audioByViewer(choice, restored.id);
+  return { ...choice, id: autoSelectAudioTrack(tracks, language) ?? choice.id, pending: null };
+}
+
+export const audioByViewer = (choice: AudioChoice, id: string): AudioChoice => ({
+  ...choice,
+  id,
+  byViewer: true,
+  pending: null,
+});
+
+/** The other engine may play tracks that the first could not. The viewer's own choice stands. */
+export const audioForOtherEngine = (choice: AudioChoice): AudioChoice =>
+  choice.byViewer || choice.pending ? choice : { ...choice, pending: 'language' };
+
+/** By language rather than by place, which differs between two releases of a title. */
+export function audioValueToSave({ id, byViewer, saved }: AudioChoice, tracks: readonly PlayerAudioTrack[]) {
+  if (!byViewer) return saved ?? undefined;
+  const track = tracks.find((one) => one.id === id);
+  const name = track?.language || track?.title;
+  return name ? `audio:${name}` : (id ?? undefined);
+}

@@ -1,0 +1,69 @@
+import { normLangCode } from '../languages/languageLookup';
+import type { PlayerSubtitleTrack } from '../trackTypes';
+
+/** Only a "full" track carries all of the dialogue. */
+export type EmbeddedSubtitleKind = 'empty' | 'sparse' | 'forced' | 'signs' | 'commentary' | 'full';
+
+export interface EmbeddedSubtitleClass {
+  kind: EmbeddedSubtitleKind;
+  evidence: 'stats' | 'cues' | 'words' | 'flags' | 'none';
+}
+
+/** Finds any of the words standing alone. Letters of scripts without case set no blanks, so they don't join a word. */
+function wordPattern(words: string): RegExp {
+  const wordCharacter = '[\\d_\\p{Changes_When_Casemapped}]';
+  return new RegExp(`(?<!${wordCharacter})(?:${words.split(/,\s*/).join('|')})(?!${wordCharacter})`, 'iu');
+}
+
+const SIGNS_WORDS = wordPattern(`signs, sign, songs, song, schilder, panneaux, chansons, carteles, letreros, canciones,
+  cartelli, insegne, canzoni, znaki, знаки, надписи, песни, placas, letreiros, músicas, skilte, skyltar, kyltit`);
+const FORCED_WORDS = wordPattern(`forced, forcé, forcés, forzados, forzado, forzati, forzato, erzwungen, forçadas,
+  forçados, wymuszone, принудительные, pakotettu, tvungen, geforceerd`);
+const COMMENTARY_WORDS = wordPattern(`commentary, kommentar, commentaire, comentario, comentarios, commento, komentarz,
+  комментарий, комментарии, commentaar, audio description, audio-description`);
+export const FULL_DIALOG_WORDS = wordPattern('full, dialog, dialogue');
+
+function subtitleTitleWordKind(text: string): EmbeddedSubtitleKind | undefined {
+  if (FORCED_WORDS.test(text)) return 'forced';
+  if (COMMENTARY_WORDS.test(text)) return 'commentary';
+  return SIGNS_WORDS.test(text) && !FULL_DIALOG_WORDS.test(text) ? 'signs' : undefined;
+}
+
+/** Sparse is under a quarter of the lines of another track in the language, or under a line a minute of a long film. */
+function lineCountVerdict(
+  track: PlayerSubtitleTrack,
+  all: readonly PlayerSubtitleTrack[],
+  durationSec: number,
+  counted: 'frames' | 'cues',
+): EmbeddedSubtitleKind | undefined {
+  const count = track[counted];
+  if (count === 0) return 'empty';
+  if (count === null || FULL_DIALOG_WORDS.test(track.title)) return undefined;
+  const groupOf = ({ language }: PlayerSubtitleTrack) => normLangCode(language) || 'und';
+  const others = all.filter((other) => other.id !== track.id && groupOf(other) === groupOf(track));
+  const most = Math.max(0, ...others.map((other) => other[counted] ?? 0));
+  const isSparse = (most >= 20 && count < most / 4) || (durationSec >= 600 && count < durationSec / 60);
+  return isSparse ? 'sparse' : undefined;
+}
+
+/** Numbers are believed before words, and words before flags. */
+export function classifyEmbeddedSubtitleTrack(
+  track: PlayerSubtitleTrack,
+  all: readonly PlayerSubtitleTrack[],
+  durationSec?: number | null,
+): EmbeddedSubtitleClass {
+  if (track.lastCueSec === 0) return { kind: 'empty', evidence: 'stats' };
+  const hasStats = track.frames !== null;
+  // An index that lists no subtitle at all says nothing about any of them.
+  if (hasStats || [track, ...all].some(({ cues }) => (cues ?? 0) > 0)) {
+    const kind = lineCountVerdict(track, all, durationSec ?? 0, hasStats ? 'frames' : 'cues');
+    if (kind) return { kind, evidence: hasStats ? 'stats' : 'cues' };
+  }
+  const named = subtitleTitleWordKind(`${track.title} ${track.language}`);
+  if (named) return { kind: named, evidence: 'words' };
+  return track.isForced ? { kind: 'forced', evidence: 'flags' } : { kind: 'full', evidence: 'none' };
+}
+
+/** "HI" counts in capitals only: in small letters it is the code of Hindi. */
+export const isHearingImpairedTrack = ({ isHearingImpaired, title }: PlayerSubtitleTrack): boolean =>
+  isHearingImpaired || /\bHI\b/.test(title) || /\b(?:sdh|cc)\b|hearing[\s-]?impaired|closed[\s-]?caption/i.test(title);

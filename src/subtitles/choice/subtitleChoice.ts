@@ -1,0 +1,96 @@
+import { subtitleLanguageMatches } from '../languages/languageLookup';
+import { offsetForSelection, type SubtitleOffsetState, savedSubtitleOffsetKey } from '../timing/subtitleOffset';
+import type { OnlineSubtitle, PlayerSubtitleTrack, TrackInput } from '../trackTypes';
+import { trackMatchesSavedIdOrLanguage } from './playerTracks';
+
+export type SubtitleSelection =
+  { kind: 'none' } | { kind: 'off' } | { kind: 'embedded'; id: string } | { kind: 'online'; entry: OnlineSubtitle };
+
+/** Which subtitle is in use, who said so, and its offset: one record, so that no half of a change is ever seen. */
+export interface SubtitleChoice {
+  selection: SubtitleSelection;
+  origin: 'none' | 'auto' | 'user' | 'restored' | 'off-by-default';
+  /** The choice of the last time, until it is found or the viewer makes another. */
+  toRestore: string | null;
+  offset: SubtitleOffsetState;
+}
+
+export function subtitleStartState({ initialSubtitleId, initialSubtitleOffset, settings }: TrackInput): SubtitleChoice {
+  const offset = { value: initialSubtitleOffset || 0, owner: savedSubtitleOffsetKey(initialSubtitleId) };
+  const off = { selection: { kind: 'off' }, toRestore: null, offset } as const;
+  if (settings.subtitlesOffByDefault) return { ...off, origin: 'off-by-default' };
+  if (initialSubtitleId === 'off') return { ...off, origin: 'restored' };
+  return { selection: { kind: 'none' }, origin: 'none', toRestore: initialSubtitleId || null, offset };
+}
+
+function subtitleOffsetKey(selection: SubtitleSelection): string | null {
+  if (selection.kind === 'online') return `addon:${selection.entry.id}`;
+  return selection.kind === 'none' ? null : selection.kind;
+}
+
+export const offsetInForce = ({ offset, selection }: SubtitleChoice): number =>
+  offsetForSelection(offset, subtitleOffsetKey(selection));
+
+export const withOffset = (choice: SubtitleChoice, value: number): SubtitleChoice => ({
+  ...choice,
+  offset: { value, owner: subtitleOffsetKey(choice.selection) ?? choice.offset.owner },
+});
+
+export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelection): SubtitleChoice => ({
+  ...choice,
+  selection,
+  origin: 'user',
+  toRestore: null,
+});
+
+function findSaved(
+  saved: string,
+  tracks: readonly PlayerSubtitleTrack[],
+  online: readonly OnlineSubtitle[],
+): SubtitleSelection | undefined {
+  if (!saved.startsWith('addon:')) {
+    const track = tracks.find((one) => trackMatchesSavedIdOrLanguage(one, saved.replace(/^embedded:/, '')));
+    if (track) return { kind: 'embedded', id: track.id };
+    if (/^\d+$/.test(saved)) return undefined;
+  }
+  // Older versions stored a bare language.
+  const key = saved.replace(/^addon:/, '');
+  const entry =
+    online.find(({ id }) => id === saved || id === key) ??
+    online.find(({ languageCode }) => subtitleLanguageMatches(languageCode, key));
+  return entry && { kind: 'online', entry };
+}
+
+/** Takes up the choice of the last time once it is on offer, also in the place of an automatic one. */
+export function withRestored(
+  choice: SubtitleChoice,
+  tracks: readonly PlayerSubtitleTrack[],
+  online: readonly OnlineSubtitle[],
+): SubtitleChoice {
+  const selection = choice.toRestore && findSaved(choice.toRestore, tracks, online);
+  if (!selection) return choice;
+  return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, choice.offset.value);
+}
+
+/** A saved online subtitle is waited for, so that no other one flashes up before it. */
+export const autoSubtitleMayChoose = ({ origin, toRestore }: SubtitleChoice, isSearchFinished: boolean): boolean =>
+  (origin === 'none' || origin === 'auto') && (isSearchFinished || !toRestore?.startsWith('addon:'));
+
+export const isAutoPicked = ({ origin }: SubtitleChoice): boolean => origin === 'auto' || origin === 'off-by-default';
+
+/** What the app chose is not remembered: next time it chooses anew, by the settings of then. */
+export function subtitleValueToSave(choice: SubtitleChoice, tracks: readonly PlayerSubtitleTrack[]): string | null {
+  const { selection } = choice;
+  if (isAutoPicked(choice)) return null;
+  if (selection.kind !== 'embedded') return subtitleOffsetKey(selection);
+  const track = tracks.find(({ id }) => id === selection.id);
+  return `embedded:${track?.language || track?.title || selection.id}`;
+}
+
+/** When the list is searched anew for the same stream, the subtitle in use is taken up again once it is back in it. */
+export function withOnlineList(choice: SubtitleChoice, online: readonly OnlineSubtitle[]): SubtitleChoice {
+  const { selection, origin } = choice;
+  if (selection.kind !== 'online' || online.includes(selection.entry)) return choice;
+  const toRestore = origin === 'auto' ? choice.toRestore : subtitleOffsetKey(selection);
+  return { ...choice, selection: { kind: 'none' }, origin: 'none', toRestore };
+}

@@ -1,0 +1,110 @@
+import {
+  canonicalSubtitleLanguage,
+  getLanguageName,
+  getLanguageNativeName,
+  type LanguageValue,
+  normLangCode,
+  subtitleLanguageMatches,
+} from '../languages/languageLookup';
+import type { OnlineSubtitle, PlayerSubtitleTrack } from '../trackTypes';
+import { classifyEmbeddedSubtitleTrack, FULL_DIALOG_WORDS, isHearingImpairedTrack } from './embeddedTrackKind';
+
+export interface SubtitleOffer {
+  offByDefault: boolean;
+  allowAddon: boolean;
+  embedded: readonly PlayerSubtitleTrack[];
+  addons: readonly OnlineSubtitle[];
+  preferredLanguage: string;
+  secondaryLanguage: string;
+  preferHearingImpaired: boolean;
+  fileDurationSec: number | null;
+}
+
+type EmbeddedPick = { kind: 'embedded'; track: PlayerSubtitleTrack; tier: number };
+type AddonPick = { kind: 'addon'; index: number; entry: OnlineSubtitle; tier: number };
+
+export type SubtitleDecision = (EmbeddedPick | AddonPick | { kind: 'none' }) & {
+  rule: string;
+  /** What kept embedded tracks out of the choice. */
+  evidence?: string;
+};
+
+export function effectiveSecondarySubtitleLanguage(preferred: LanguageValue, secondary: LanguageValue): string {
+  return subtitleLanguageMatches(preferred, secondary) ? '' : (secondary?.trim() ?? '');
+}
+
+/** The preferred language, the secondary one, and English as the last resort. A language's place is its tier. */
+function wantedSubtitleLanguages(preferred: LanguageValue, secondary: LanguageValue): string[] {
+  const wanted = [preferred ?? '', effectiveSecondarySubtitleLanguage(preferred, secondary), 'en'];
+  const codes = wanted.map(normLangCode);
+  return wanted.filter((_, place) => codes[place] && codes.indexOf(codes[place]) === place);
+}
+
+export const subtitleLanguageOrder = (preferred: LanguageValue, secondary: LanguageValue): string[] =>
+  wantedSubtitleLanguages(preferred, secondary).map(normLangCode);
+
+/** -1 for a track that nobody wants. One without a tag may name its language in its title. */
+function tierOf({ language, title, isDefault }: PlayerSubtitleTrack, order: readonly string[]): number {
+  if (!/^(?:und|undefined|unknown)?$/i.test(language.trim())) return order.indexOf(normLangCode(language));
+  const isInTitle = (name: string) => name.length >= 3 && title.toLowerCase().includes(name.toLowerCase());
+  const named = order.findIndex((code) => [getLanguageName(code), getLanguageNativeName(code)].some(isInTitle));
+  return named === -1 && isDefault ? order.length : named;
+}
+
+function bestEmbedded(offer: SubtitleOffer): EmbeddedPick | undefined {
+  const { embedded, fileDurationSec, preferHearingImpaired } = offer;
+  const order = subtitleLanguageOrder(offer.preferredLanguage, offer.secondaryLanguage);
+  const cost = ({ track, tier }: EmbeddedPick) =>
+    tier * 100 +
+    (isHearingImpairedTrack(track) ? (preferHearingImpaired ? -25 : 25) : 0) +
+    (FULL_DIALOG_WORDS.test(track.title) ? -15 : 0) +
+    (track.isDefault ? -5 : 0) +
+    (track.isBitmap ? 35 : 0);
+  return embedded
+    .filter(
+      (track) => track.supported && classifyEmbeddedSubtitleTrack(track, embedded, fileDurationSec).kind === 'full',
+    )
+    .map((track): EmbeddedPick => ({ kind: 'embedded', track, tier: tierOf(track, order) }))
+    .filter(({ tier }) => tier !== -1)
+    .sort((a, b) => cost(a) - cost(b))[0];
+}
+
+/** A related language serves only where the wanted one itself is missing. */
+function bestAddon({ addons, preferHearingImpaired, ...offer }: SubtitleOffer): AddonPick | undefined {
+  for (const [tier, wanted] of wantedSubtitleLanguages(offer.preferredLanguage, offer.secondaryLanguage).entries()) {
+    const related = addons.filter(({ languageCode }) => subtitleLanguageMatches(languageCode, wanted));
+    const code = canonicalSubtitleLanguage(wanted);
+    const exact = related.filter(({ languageCode }) => canonicalSubtitleLanguage(languageCode) === code);
+    const candidates = exact.length > 0 ? exact : related;
+    const entry = candidates.find((one) => one.hearing_impaired === preferHearingImpaired) ?? candidates[0];
+    if (entry) return { kind: 'addon', entry, index: addons.indexOf(entry), tier };
+  }
+  return undefined;
+}
+
+function exclusionEvidence({ embedded, fileDurationSec }: SubtitleOffer): string {
+  const found: string[] = embedded
+    .filter((track) => track.supported)
+    .map((track) => classifyEmbeddedSubtitleTrack(track, embedded, fileDurationSec).evidence);
+  return ['stats', 'cues', 'words', 'flags'].filter((word) => found.includes(word)).join('+') || 'unknown';
+}
+
+/** The better language wins. In the same one the file's own track does, as it is in step with the picture. */
+export function decideStartSubtitle(offer: SubtitleOffer): SubtitleDecision {
+  if (offer.offByDefault) return { kind: 'none', rule: 'subtitles off by default' };
+  const own = bestEmbedded(offer);
+  const addon = offer.allowAddon ? bestAddon(offer) : undefined;
+  const evidence = exclusionEvidence(offer);
+  if (!own) {
+    if (addon) return { ...addon, rule: 'no usable embedded track', evidence };
+    return { kind: 'none', rule: 'nothing usable', evidence };
+  }
+  if (!addon) return { ...own, rule: 'embedded only', evidence };
+  if (addon.tier < own.tier) return { ...addon, rule: 'addon in a better language', evidence };
+  const isPlainer = !offer.preferHearingImpaired && isHearingImpairedTrack(own.track) && !addon.entry.hearing_impaired;
+  if (addon.tier === own.tier && isPlainer) return { ...addon, rule: 'embedded is hearing-impaired only', evidence };
+  return { ...own, rule: 'embedded wins', evidence };
+}
+
+export const subtitleDecisionBreadcrumb = ({ kind, evidence = 'unknown' }: SubtitleDecision): string =>
+  `sub_pick:${evidence}:chosen=${kind === 'embedded' ? 'full' : kind}`;

@@ -1,0 +1,35 @@
+/**
+ * Each stretch from an opening mark to the next closing one. Not a pattern, which would search to the end again from
+ * every mark that is never closed: minutes, for a file full of them.
+ */
+function* spans(text: string, open: string, close: string): Generator<[from: number, to: number]> {
+  for (let from = text.indexOf(open); from !== -1; ) {
+    const to = text.indexOf(close, from) + 1;
+    if (to === 0) return;
+    yield [from, to];
+    from = text.indexOf(open, to);
+  }
+}
+
+export function* blocksOf(text: string, open: string, close: string): Generator<string> {
+  for (const [from, to] of spans(text, open, close)) yield text.slice(from, to);
+}
+
+/** Blocks shorter than `shortest`, marks included, stay. */
+export function withoutBlocks(text: string, open: string, close: string, shortest = 0): string {
+  let kept = '';
+  let at = 0;
+  for (const [from, to] of spans(text, open, close)) {
+    if (to - from < shortest) continue;
+    kept += text.slice(at, from);
+    at = to;
+  }
+  return kept + text.slice(at);
+}
+
+export const trimLines = (text: string): string =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .join('\n')
+    .trim();

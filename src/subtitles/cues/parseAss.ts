@@ -1,0 +1,119 @@
+import type { Work } from '../slicedWork';
+import { classifyAssEvent, legacyAlignment, type PlayResolution } from './assPlacement';
+import { trimLines, withoutBlocks } from './markup';
+import { type CueText, joinCues, type SubtitleCue } from './subtitleCues';
+
+interface AssHeader {
+  playRes: PlayResolution | null;
+  /** The alignment of each style, by its name in lower case. */
+  styles: Map<string, number>;
+  eventFormat: Columns;
+}
+
+/** The place of each named column among so many. */
+interface Columns {
+  count: number;
+  places: Map<string, number>;
+}
+
+const LINES_PER_TURN = 64;
+const DIALOGUE = /^dialogue\s*:\s*/i;
+const folded = (text: string) => text.trim().toLowerCase();
+const linesOf = (text: string) => text.replaceAll('\r', '').split('\n');
+
+function readColumns(format: string): Columns {
+  const names = format.split(',').map(folded);
+  return { count: names.length, places: new Map(names.map((name, place) => [name, place] as const).reverse()) };
+}
+
+const USUAL_EVENT_FORMAT = readColumns('layer,start,end,style,name,marginl,marginr,marginv,effect,text');
+
+function parseAssHeader(lines: readonly string[]): AssHeader {
+  const header: AssHeader = { playRes: null, styles: new Map(), eventFormat: USUAL_EVENT_FORMAT };
+  const resolution = { x: 0, y: 0 };
+  let section = '';
+  let isLegacy = false;
+  let styleFormat: Columns | undefined;
+
+  function readStyle(fields: string[]) {
+    const field = (name: string) => fields[styleFormat?.places.get(name) ?? -1];
+    const name = field('name');
+    const given = Number(field('alignment'));
+    const alignment = isLegacy ? legacyAlignment(given) : given;
+    if (name !== undefined && alignment && alignment >= 1 && alignment <= 9) header.styles.set(folded(name), alignment);
+  }
+
+  for (const whole of lines) {
+    const line = whole.trim();
+    const colon = line.indexOf(':');
+    if (line.startsWith('[')) {
+      const name = line.toLowerCase();
+      section = name.includes('styles') ? 'styles' : name;
+      isLegacy ||= name === '[v4 styles]';
+    } else if (colon !== -1) {
+      const key = folded(line.slice(0, colon));
+      const value = line.slice(colon + 1);
+      if (section === 'styles' && key === 'format') styleFormat = readColumns(value);
+      if (section === 'styles' && key === 'style') readStyle(value.split(','));
+      if (section === '[events]' && key === 'format') header.eventFormat = readColumns(value);
+      if (section === '[script info]' && key === 'playresx') resolution.x = Number(value);
+      if (section === '[script info]' && key === 'playresy') resolution.y = Number(value);
+    }
+  }
+  return { ...header, playRes: resolution.x > 0 && resolution.y > 0 ? resolution : null };
+}
+
+/** NaN for a field that holds no time. */
+function assTime(field: string): number {
+  const [, hours, minutes, seconds, fraction = ''] = /(?<!\d)(\d+):(\d\d?):(\d\d?)(?:[.,](\d+))?/.exec(field) ?? [];
+  return Number(hours) * 3600 + Number(minutes) * 60 + Number(`${seconds}.${fraction}`);
+}
+
+const assTextToPlain = (text: string): string =>
+  trimLines(
+    withoutBlocks(text, '{', '}')
+      .replace(/\\[Nn]/g, '\n')
+      .replaceAll('\\h', '\u00A0'),
+  );
+
+/** Nothing for a line that is no dialogue, is hidden or has no text. Its times may be NaN. */
+function parseEventLine(line: string, { eventFormat, styles, playRes }: AssHeader): SubtitleCue | undefined {
+  const lead = DIALOGUE.exec(line)?.[0];
+  if (!lead) return undefined;
+  const pieces = line.slice(lead.length).split(',');
+  const field = (name: string) => {
+    const place = eventFormat.places.get(name) ?? -1;
+    // The last column keeps its commas.
+    return place === eventFormat.count - 1 ? pieces.slice(place).join(',') : (pieces[place] ?? '');
+  };
+  const style = folded(field('style'));
+  const styled = field('text');
+  const alignment = style ? (styles.get(style) ?? styles.get('default')) : undefined;
+  const region = classifyAssEvent(styled, alignment, playRes);
+  const text = assTextToPlain(styled);
+  if (region === 'hidden' || !text) return undefined;
+  return { start: assTime(field('start')), end: assTime(field('end')), text, region };
+}
+
+export function* parseAssCues(text: string): Work<SubtitleCue[]> {
+  const lines = linesOf(text);
+  yield;
+  const header = parseAssHeader(lines);
+  const cues: SubtitleCue[] = [];
+  let inEvents = false;
+  for (const [index, whole] of lines.entries()) {
+    if (index % LINES_PER_TURN === 0) yield;
+    const line = whole.trim();
+    if (line.startsWith('[')) inEvents = line.toLowerCase() === '[events]';
+    const cue = inEvents ? parseEventLine(line, header) : undefined;
+    if (cue && Number.isFinite(cue.start + cue.end)) cues.push(cue);
+  }
+  return cues.sort((a, b) => a.start - b.start);
+}
+
+/** The text of the event lines that an embedded track shows now; null when they are no events at all. */
+export function assEventsToCueText(events: string, headerText: string): CueText | null {
+  if (!/dialogue\s*:/i.test(events)) return null;
+  const header = parseAssHeader(linesOf(headerText));
+  return joinCues(linesOf(events).flatMap((line) => parseEventLine(line.trim(), header) ?? []));
+}

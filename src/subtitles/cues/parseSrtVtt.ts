@@ -1,0 +1,64 @@
+import type { Work } from '../slicedWork';
+import { classifyAssEvent } from './assPlacement';
+import { trimLines, withoutBlocks } from './markup';
+import type { CueRegion, SubtitleCue } from './subtitleCues';
+
+const BLOCKS_PER_TURN = 32;
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&amp;': '&',
+  '&lt;': '<',
+  '&gt;': '>',
+  '&nbsp;': '\u00A0',
+  '&quot;': '"',
+  '&#39;': "'",
+};
+
+/** Empty lines end a block. So does a line of blanks before the next cue, or its timing would be shown as text. */
+const BLOCK_END = /\n\n+|\n[ \t]+\n(?=(?:\d+[ \t]*\n)?[\d:.,]+[ \t]*-->)/;
+
+/** NaN for a piece that holds no time. */
+function timestamp(piece: string): number {
+  const [, hours = 0, minutes, seconds, fraction = ''] =
+    /(?:(?<!\d)(\d+):)?(\d\d?):(\d\d?)[.,](\d{1,3})/.exec(piece) ?? [];
+  return Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) + Number(fraction.padEnd(3, '0')) / 1000;
+}
+
+function plainCue(marked: string) {
+  const text = withoutBlocks(withoutBlocks(marked, '{\\', '}'), '<', '>', '<b>'.length);
+  return {
+    text: trimLines(text.replace(/&(?:amp|lt|gt|nbsp|quot|#39);/g, (entity) => ENTITIES[entity]!)),
+    placement: classifyAssEvent(marked, undefined, null),
+  };
+}
+
+/** A line is counted from the top when it is not negative. */
+function regionOfSettings(settings: string): CueRegion | undefined {
+  const [, value, percent] = /(?:^| )line:(-?[\d.]+)(%?)/.exec(settings) ?? [];
+  if (value === undefined) return undefined;
+  return (percent ? Number(value) < 50 : Number(value) >= 0) ? 'top' : 'bottom';
+}
+
+function readBlock(block: string, format: 'srt' | 'vtt'): SubtitleCue | undefined {
+  const lines = block.trim().split('\n');
+  const timingAt = lines.findIndex((line) => line.includes('-->'));
+  const [from = '', rest = ''] = lines[timingAt]?.split('-->') ?? [];
+  const [to = '', ...settings] = format === 'vtt' ? rest.trim().split(/\s+/) : [rest];
+  const [start, end] = [timestamp(from), timestamp(to)];
+  if (!Number.isFinite(start + end)) return undefined;
+  const { text, placement } = plainCue(lines.slice(timingAt + 1).join('\n'));
+  const region = regionOfSettings(settings.join(' ')) ?? placement;
+  return text && region !== 'hidden' ? { start, end, text, region } : undefined;
+}
+
+/** The two formats differ only in what may follow a cue's end time. The cues stay in the file's order. */
+export function* parseSrtOrVttCues(text: string, format: 'srt' | 'vtt'): Work<SubtitleCue[]> {
+  const lines = text.replace(/\r\n?/g, '\n');
+  yield;
+  const cues: SubtitleCue[] = [];
+  for (const [index, block] of lines.split(BLOCK_END).entries()) {
+    if (index % BLOCKS_PER_TURN === 0) yield;
+    const cue = readBlock(block, format);
+    if (cue) cues.push(cue);
+  }
+  return cues;
+}

@@ -1,0 +1,14 @@
+import type { Work } from '../slicedWork';
+import { parseAssCues } from './parseAss';
+import { parseSrtOrVttCues } from './parseSrtVtt';
+import type { SubtitleCue } from './subtitleCues';
+
+const SNIFFED_CHARACTERS = 2000;
+
+/** The text itself says its format; file names lie. What can't be read is skipped, so no text makes this fail. */
+export function parseSubtitleFile(whole: string): Work<SubtitleCue[]> {
+  const text = whole.replace(/^\uFEFF/, '');
+  const head = text.slice(0, SNIFFED_CHARACTERS);
+  if (/^\s*\[script info\]/i.test(head) || /^\s*dialogue\s*:/im.test(head)) return parseAssCues(text);
+  return parseSrtOrVttCues(text, /^\s*WEBVTT/.test(head) ? 'vtt' : 'srt');
+}

@@ -1,0 +1,23 @@
+import type { OpenHttpAnswer } from '#/platform/http';
+
+export function joinBytes(pieces: readonly Uint8Array[]): Uint8Array {
+  const joined = new Uint8Array(pieces.reduce((size, piece) => size + piece.length, 0));
+  let at = 0;
+  for (const piece of pieces) {
+    joined.set(piece, at);
+    at += piece.length;
+  }
+  return joined;
+}
+
+/** The first bytes of an answer, whatever length it declares. The caller closes it. */
+export async function readAtMost(answer: OpenHttpAnswer, count: number): Promise<Uint8Array> {
+  const pieces: Uint8Array[] = [];
+  let missing = count;
+  for await (const chunk of answer.chunks) {
+    pieces.push(chunk.subarray(0, missing));
+    missing -= chunk.length;
+    if (missing <= 0) break;
+  }
+  return joinBytes(pieces);
+}

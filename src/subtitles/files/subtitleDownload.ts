@@ -1,0 +1,61 @@
+import type { Clock } from '#/core/clock';
+import type { HttpRequest, OpenHttpAnswer } from '#/platform/http';
+import { parseSubtitleFile } from '../cues/parseSubtitleFile';
+import type { SubtitleCue } from '../cues/subtitleCues';
+import { runInSlices, type Work } from '../slicedWork';
+import { subtitleTimingSubKey } from '../timing/subtitleTimingMemory';
+import type { OnlineSubtitle } from '../trackTypes';
+import { readAtMost } from './bytes';
+import { decodeSubtitleBytes } from './subtitleCharset';
+import { SUBTITLE_ARCHIVE_CAP, unpackSubtitleBytes } from './subtitleUnpack';
+
+export interface SubtitleFile {
+  cues: readonly SubtitleCue[];
+  /** The same for the same text, whoever delivered it. */
+  textKey: string;
+}
+
+export interface ByteSource {
+  openHttp(request: HttpRequest): Promise<OpenHttpAnswer>;
+  clock: Clock;
+}
+
+const ANSWER_TIMEOUT_MS = 15_000;
+/** Long enough for a slow host, but an answer that drips for ever is given up. */
+const READ_TIMEOUT_MS = 120_000;
+
+/** Null for what does not unpack. */
+export function* readSubtitleFile(bytes: Uint8Array, language: string): Work<SubtitleFile | null> {
+  const unpacked = yield* unpackSubtitleBytes(bytes);
+  if (!unpacked.ok) return null;
+  const { text } = decodeSubtitleBytes(unpacked.bytes, language);
+  yield;
+  return { cues: yield* parseSubtitleFile(text), textKey: yield* subtitleTimingSubKey(text) };
+}
+
+async function download(entry: OnlineSubtitle, signal: AbortSignal, { openHttp, clock }: ByteSource) {
+  const { downloadUrl: url, requestHeaders: headers } = entry;
+  const answer = await openHttp({ url, headers, signal, timeoutMs: ANSWER_TIMEOUT_MS });
+  const endTimer = clock.after(READ_TIMEOUT_MS, answer.close);
+  try {
+    const isSuccess = answer.status >= 200 && answer.status <= 299;
+    if (!isSuccess || Number(answer.headers['content-length']) > SUBTITLE_ARCHIVE_CAP) return null;
+    // The one byte over the cap is what makes unpacking refuse it.
+    return await readAtMost(answer, SUBTITLE_ARCHIVE_CAP + 1);
+  } finally {
+    endTimer();
+    answer.close();
+  }
+}
+
+/** Null for every failure: the film plays on without the text, and the viewer can pick another subtitle. */
+export async function loadSubtitleFile(
+  entry: OnlineSubtitle,
+  signal: AbortSignal,
+  source: ByteSource,
+): Promise<SubtitleFile | null> {
+  const bytes = await download(entry, signal, source).catch(() => null);
+  if (!bytes) return null;
+  const slicing = { clock: source.clock, isCancelled: () => signal.aborted };
+  return (await runInSlices(readSubtitleFile(bytes, entry.languageCode), slicing)).result;
+}

@@ -1,0 +1,187 @@
+import { t } from '#/i18n/messages';
+import type { EmbeddedSubtitleKind } from '../choice/embeddedTrackKind';
+import { getLanguageName, subtitleLanguageMatches, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
+import {
+  collapsed,
+  isNoLanguage,
+  type LanguageFacts,
+  languageFromTitle,
+  titleWithoutLanguage,
+  trackLanguage,
+} from './trackLanguage';
+
+export const ALL_CHIP = 'all';
+export const OFF_KEY = 'off';
+const AUDIO_LANGUAGE_CHIPS_ABOVE = 6;
+
+export interface SubtitlePanelEntry extends LanguageFacts {
+  /** "embedded:", "server-sub:" or "online:", and the track's id or place. */
+  key: string;
+  source: 'embedded' | 'online';
+  addonName?: string | null;
+  /** "pgs" for subtitles that are pictures. */
+  format?: string | null;
+  forced: boolean;
+  hearingImpaired: boolean;
+  default: boolean;
+  tag?: string | null;
+  /** Its place in its own list. */
+  order: number;
+}
+
+export interface AudioPanelEntry extends LanguageFacts {
+  key: string;
+  id: string;
+  order: number;
+}
+
+export interface PanelChip {
+  id: string;
+  label: string;
+  count?: number;
+}
+
+export interface SubtitleBadge {
+  kind: 'source' | 'format' | 'forced' | 'sdh' | 'default' | 'tag';
+  text: string;
+}
+
+export interface SubtitlePanelView {
+  sourceChips: PanelChip[];
+  source: string;
+  languageChips: PanelChip[];
+  language: string;
+  rows: SubtitlePanelEntry[];
+}
+
+type Languages = readonly string[];
+type Key = string | null | undefined;
+
+const isImage = ({ format }: SubtitlePanelEntry) => /pgs|vobsub|dvd_?sub|dvb_?sub|xsub/i.test(format ?? '');
+
+/** Lowest first, by the first number that differs. */
+function sortedBy<Item>(items: readonly Item[], numbersOf: (item: Item) => number[]): Item[] {
+  return items
+    .map((item) => ({ item, numbers: numbersOf(item) }))
+    .sort((a, b) => a.numbers.map((number, place) => number - b.numbers[place]!).find(Boolean) ?? 0)
+    .map(({ item }) => item);
+}
+
+function rowText(name: string, code: string | undefined, title: Key): string {
+  const rest = titleWithoutLanguage(collapsed(title), code);
+  return rest && rest.toLowerCase() !== name.toLowerCase() ? `${name} · ${rest}` : name;
+}
+
+export function subtitleLine1(entry: SubtitlePanelEntry): string {
+  const { name, code } = trackLanguage(entry);
+  return rowText(name, code, entry.title);
+}
+
+function audioLanguage({ languageCode, title }: AudioPanelEntry): string | undefined {
+  const code = languageCode?.trim() ?? '';
+  return isNoLanguage(code) ? languageFromTitle(title)?.code : code;
+}
+
+export function audioLine1(entry: AudioPanelEntry): string {
+  const language = audioLanguage(entry);
+  if (language) return rowText(getLanguageName(language), language, entry.title);
+  return collapsed(entry.title) || `Track ${entry.order + 1}`;
+}
+
+export function subtitleBadges(entry: SubtitlePanelEntry): SubtitleBadge[] {
+  const badges: SubtitleBadge[] = [
+    { kind: 'source', text: entry.source === 'embedded' ? t('~bxj8os') : collapsed(entry.addonName) || t('~ghqdxx') },
+    { kind: 'format', text: isImage(entry) ? 'Image' : '' },
+    { kind: 'forced', text: entry.forced ? t('~1d57l1f') : '' },
+    { kind: 'sdh', text: entry.hearingImpaired ? t('~ef4m0z') : '' },
+    { kind: 'default', text: entry.default ? t('~57vjgz') : '' },
+    { kind: 'tag', text: collapsed(entry.tag) },
+  ];
+  return badges.filter(({ text }) => text);
+}
+
+export const sortSubtitleEntries = (entries: readonly SubtitlePanelEntry[], preferred: Languages, pinnedKey?: Key) =>
+  sortedBy(entries, (entry) => [
+    Number(entry.key !== pinnedKey),
+    subtitleLanguagePreferenceRank(trackLanguage(entry).key, preferred),
+    Number(entry.source !== 'embedded'),
+    entry.default ? 0 : entry.forced ? 1 : 2,
+    Number(isImage(entry)),
+    entry.order,
+  ]);
+
+export const sortAudioEntries = <Entry extends AudioPanelEntry>(entries: readonly Entry[], preferred: Languages) =>
+  sortedBy(entries, (entry) => [subtitleLanguagePreferenceRank(audioLanguage(entry), preferred), entry.order]);
+
+/** None for a single language. The preferred ones come first, then the larger groups, and the unknown last. */
+export function languageChips(entries: readonly LanguageFacts[], preferred: Languages): PanelChip[] {
+  const groups = new Map<string, Required<PanelChip>>();
+  for (const { key, name } of entries.map(trackLanguage)) {
+    const chip = groups.get(key) ?? { id: key, label: name, count: 0 };
+    groups.set(key, { ...chip, count: chip.count + 1 });
+  }
+  if (groups.size < 2) return [];
+  const byLabel = [...groups.values()].sort((a, b) => Number(a.label > b.label) - Number(a.label < b.label));
+  return [
+    { id: ALL_CHIP, label: t('~wjqtpc'), count: entries.length },
+    ...sortedBy(byLabel, ({ id, count }) => [
+      Number(id === 'und'),
+      subtitleLanguagePreferenceRank(id, preferred),
+      -count,
+    ]),
+  ];
+}
+
+export function defaultLanguageChip(entries: readonly SubtitlePanelEntry[], preferred: Languages, selectedKey: Key) {
+  const [, ...chips] = languageChips(entries, preferred);
+  const selected = entries.find(({ key }) => key === selectedKey);
+  if (selected && chips.length > 0) return trackLanguage(selected).key;
+  const wanted = preferred.flatMap((language) => chips.filter(({ id }) => subtitleLanguageMatches(id, language)));
+  return wanted[0]?.id ?? ALL_CHIP;
+}
+
+export const resolveChip = (chips: readonly PanelChip[], id: Key): string =>
+  chips.find((chip) => chip.id === id)?.id ?? ALL_CHIP;
+
+export const filterByLanguage = <Entry extends LanguageFacts>(entries: readonly Entry[], chipId: string): Entry[] =>
+  entries.filter((entry) => chipId === ALL_CHIP || trackLanguage(entry).key === chipId);
+
+/** The pinned row, the one in use when the panel opened, stays on top while the viewer tries others. */
+export function subtitlePanelView(request: {
+  entries: readonly SubtitlePanelEntry[];
+  preferred: Languages;
+  pinnedKey: Key;
+  source: Key;
+  language: Key;
+}): SubtitlePanelView {
+  const { entries, preferred } = request;
+  const from = (source: string) => entries.filter((entry) => source === ALL_CHIP || entry.source === source);
+  const sources = [
+    { id: 'embedded', label: t('~bxj8os'), count: from('embedded').length },
+    { id: 'online', label: t('~araic1'), count: from('online').length },
+  ];
+  const sourceChips = sources.every(({ count }) => count) ? [{ id: ALL_CHIP, label: t('~b2ixgd') }, ...sources] : [];
+  const source = resolveChip(sourceChips, request.source);
+  const chips = languageChips(from(source), preferred);
+  const language = resolveChip(chips, request.language);
+  const rows = sortSubtitleEntries(filterByLanguage(from(source), language), preferred, request.pinnedKey);
+  return { sourceChips, source, languageChips: chips, language, rows };
+}
+
+export const subtitleToTurnOn = (entries: readonly SubtitlePanelEntry[], preferred: Languages, previousKey: Key) =>
+  sortSubtitleEntries(entries, preferred, previousKey)[0];
+
+export const showTimingAdjustedRow = (rowKey: string, selectedKey: Key, isSyncActive: boolean): boolean =>
+  isSyncActive && rowKey === selectedKey && rowKey.startsWith('online:');
+
+export const audioLanguageChipsShown = (trackCount: number): boolean => trackCount > AUDIO_LANGUAGE_CHIPS_ABOVE;
+
+const HINTS: Partial<Record<EmbeddedSubtitleKind, string>> = {
+  forced: 'Forced',
+  signs: 'Signs',
+  commentary: 'Commentary',
+  sparse: 'Few lines',
+  empty: 'No lines',
+};
+
+export const embeddedSubtitleHint = (kind: EmbeddedSubtitleKind): string | undefined => HINTS[kind];

@@ -1,0 +1,61 @@
+export interface EbmlElement {
+  /** With its length marker, as the standard writes ids. */
+  id: number;
+  /** Where the element begins, and where its payload does. */
+  start: number;
+  data: number;
+  /** Of the payload, which may run past the buffer; -1 when unknown. */
+  size: number;
+}
+
+class MalformedEbml extends Error {
+  override name = 'MalformedEbml';
+}
+
+/** NaN when it runs past the buffer. */
+function readUint(bytes: Uint8Array, from: number, length: number): number {
+  if (from + length > bytes.length) return Number.NaN;
+  let value = 0;
+  for (let at = from; at < from + length; at += 1) value = value * 256 + bytes[at]!;
+  return value;
+}
+
+const uintOf = (bytes: Uint8Array, { data, size }: EbmlElement): number =>
+  size > 8 ? Number.NaN : readUint(bytes, data, size);
+
+/** Ids and sizes say their own length by their leading zero bits. */
+const lengthAt = (bytes: Uint8Array, at: number) => Math.clz32(bytes[at] ?? 0) - 23;
+
+export function readHeader(bytes: Uint8Array, start: number): EbmlElement | null {
+  const idLength = lengthAt(bytes, start);
+  const sizeAt = start + idLength;
+  const sizeLength = lengthAt(bytes, sizeAt);
+  const data = sizeAt + sizeLength;
+  if (idLength > 4 || sizeLength > 8 || data > bytes.length) return null;
+  const valueBits = 0xff >> sizeLength;
+  let size = bytes[sizeAt]! & valueBits;
+  let isUnknown = size === valueBits;
+  for (let at = sizeAt + 1; at < data; at += 1) {
+    size = size * 256 + bytes[at]!;
+    isUnknown &&= bytes[at] === 0xff;
+  }
+  return { id: readUint(bytes, start, idLength), start, data, size: isUnknown ? -1 : size };
+}
+
+/** As far as the buffer holds them. Fails at one that can't be read or whose end is unknown. */
+export function* childrenOf(bytes: Uint8Array, parent: EbmlElement): Generator<EbmlElement> {
+  const end = parent.size < 0 ? bytes.length : Math.min(bytes.length, parent.data + parent.size);
+  for (let at = parent.data; at < end; ) {
+    const child = readHeader(bytes, at);
+    if (!child || child.size < 0) throw new MalformedEbml();
+    yield child;
+    at = child.data + child.size;
+  }
+}
+
+/** The number in the last child of that id; NaN without one. */
+export function childUint(bytes: Uint8Array, parent: EbmlElement, id: number): number {
+  let value = Number.NaN;
+  for (const child of childrenOf(bytes, parent)) if (child.id === id) value = uintOf(bytes, child);
+  return value;
+}

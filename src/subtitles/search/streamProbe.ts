@@ -1,0 +1,92 @@
+import { setBounded } from '#/core/caching';
+import type { Clock } from '#/core/clock';
+import { readAtMost } from '../files/bytes';
+import type { ByteSource } from '../files/subtitleDownload';
+import { MKV_HEAD_BYTES, type MkvCueIndex, probeMkvCues } from './mkvCues';
+import { HASH_BLOCK_BYTES, openSubtitlesHash } from './subtitleRequest';
+
+interface RangeRead {
+  bytes: Uint8Array;
+  /** The whole file's length, when the answer says it. */
+  total: number | null;
+}
+
+/** What can be known of a stream without downloading it. Each fact is read once; a failure gives null, and stays. */
+export interface StreamFacts {
+  size: Promise<number | null>;
+  hash(knownSize?: number | null): Promise<string | null>;
+  mkvCues(): Promise<MkvCueIndex | null>;
+}
+
+export type StreamProbe = (url: string, headers: Record<string, string>) => StreamFacts;
+
+const RANGE_TIMEOUT_MS = 8000;
+const REMEMBERED_STREAMS = 16;
+
+/** Asking for an address starts the read of its head. */
+export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe {
+  const known = new Map<string, StreamFacts>();
+
+  function probe(url: string, headers: Record<string, string>): StreamFacts {
+    async function rangeRead(first: number, last: number): Promise<RangeRead> {
+      const timeout = new AbortController();
+      const endTimer = clock.after(RANGE_TIMEOUT_MS, () => timeout.abort());
+      const range = { Range: `bytes=${first}-${last}` };
+      try {
+        const answer = await openHttp({ url, headers: { ...headers, ...range }, signal: timeout.signal });
+        try {
+          // A host that ignores ranges would send the whole film.
+          if (answer.status !== 206) throw new Error(`range ${answer.status}`);
+          const total = /\/(\d+)\s*$/.exec(answer.headers['content-range'] ?? '')?.[1];
+          return { bytes: await readAtMost(answer, last - first + 1), total: total ? Number(total) : null };
+        } finally {
+          answer.close();
+        }
+      } finally {
+        endTimer();
+      }
+    }
+
+    const isReadable = /^https?:\/\//i.test(url);
+    const tryRead = async (first: number, last: number) =>
+      isReadable ? rangeRead(first, last).catch(() => null) : null;
+    const head = tryRead(0, MKV_HEAD_BYTES - 1);
+
+    async function readHash(knownSize: number): Promise<string | null> {
+      const readTail = (size: number) => (size >= HASH_BLOCK_BYTES ? tryRead(size - HASH_BLOCK_BYTES, size - 1) : null);
+      const earlyTail = readTail(knownSize);
+      const first = await head;
+      if (!first || first.bytes.length < HASH_BLOCK_BYTES) return null;
+      const size = first.total ?? knownSize;
+      const tail = await (size === knownSize ? earlyTail : readTail(size));
+      return tail?.bytes.length === HASH_BLOCK_BYTES ? openSubtitlesHash(first.bytes, tail.bytes, size) : null;
+    }
+
+    async function readCues(): Promise<MkvCueIndex | null> {
+      const first = await head;
+      return first && probeMkvCues(async (from, to) => (await rangeRead(from, to)).bytes, first.total, first.bytes);
+    }
+
+    let hash: Promise<string | null> | undefined;
+    let cues: Promise<MkvCueIndex | null> | undefined;
+    return {
+      size: head.then((first) => first?.total ?? null),
+      hash: (knownSize) => (hash ??= readHash(knownSize ?? 0)),
+      mkvCues: () => (cues ??= readCues()),
+    };
+  }
+
+  return (url, headers) => {
+    const facts = known.get(url) ?? probe(url, headers);
+    setBounded(known, url, facts, REMEMBERED_STREAMS);
+    return facts;
+  };
+}
+
+/** Null when the fact comes too late. It is read on all the same, for whoever asks next. */
+export function withinBudget<Fact>(pending: Promise<Fact>, ms: number, clock: Clock): Promise<Fact | null> {
+  return new Promise((resolve) => {
+    const endTimer = clock.after(ms, () => resolve(null));
+    void pending.then(resolve, () => resolve(null)).finally(endTimer);
+  });
+}

@@ -1,0 +1,113 @@
+import type { InstalledAddon } from '#/addons/addonTypes';
+import { isCapabilityDisabled } from '#/addons/list/addonListOps';
+import { type AddonHttp, describeAddonFailure } from '#/addons/protocol/addonHttp';
+import { servesResource } from '#/addons/protocol/addonResources';
+import { MAX_ANSWER_BYTES } from '#/addons/protocol/requestLimits';
+import { asRecord } from '#/core/records';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { getLanguageName, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
+import type { OnlineSubtitle } from '../trackTypes';
+import { type SubtitleExtras, subtitlesRequestUrl } from './subtitleRequest';
+
+export interface SubtitleQuery {
+  id: string;
+  season?: number | null;
+  episode?: number | null;
+  /** The add-on's own id of an episode. */
+  videoId?: string | null;
+  /** The most wanted first. */
+  languages: readonly string[];
+  extras?: SubtitleExtras;
+  signal?: AbortSignal;
+}
+
+const TIMEOUT_MS = 15_000;
+const MOST_PER_LANGUAGE = 5;
+
+function titleOf({ id, season, episode, videoId }: SubtitleQuery): { type: string; id: string } {
+  if (videoId) return { type: 'series', id: videoId };
+  const fullId = /^\d+$/.test(id) ? `tt${id}` : id;
+  const isEpisode = typeof season === 'number' && typeof episode === 'number';
+  return isEpisode ? { type: 'series', id: `${fullId}:${season}:${episode}` } : { type: 'movie', id: fullId };
+}
+
+function readAnswer(body: unknown, addon: InstalledAddon): OnlineSubtitle[] {
+  const { subtitles } = asRecord(body);
+  const taken: OnlineSubtitle[] = [];
+  const counts = new Map<string, number>();
+  for (const entry of Array.isArray(subtitles) ? subtitles : []) {
+    const { id, url, lang, m, label } = asRecord(entry);
+    if (typeof url !== 'string' || typeof lang !== 'string' || !url || !lang) continue;
+    const languageCode = lang.toLowerCase();
+    const count = counts.get(languageCode) ?? 0;
+    if (count >= MOST_PER_LANGUAGE) continue;
+    counts.set(languageCode, count + 1);
+    const ownId = typeof id === 'string' || typeof id === 'number' ? String(id) : '';
+    const ownLabel = typeof label === 'string' ? label.trim() : '';
+    taken.push({
+      id: `${addon.id}:${ownId || `${languageCode}-${taken.length}`}`,
+      language: getLanguageName(languageCode),
+      languageCode,
+      downloadUrl: url,
+      hearing_impaired: m === 'h',
+      sourceAddonId: addon.id,
+      sourceAddonName: addon.manifest.name ?? addon.id,
+      ...(ownLabel && { label: ownLabel }),
+    });
+  }
+  return taken;
+}
+
+/** Asks all subtitle add-ons at once. The list keeps their order, and within each the wanted languages come first. */
+export async function searchSubtitles(
+  query: SubtitleQuery,
+  addons: readonly InstalledAddon[],
+  http: AddonHttp,
+): Promise<OnlineSubtitle[]> {
+  const { type, id } = titleOf(query);
+  const { languages, extras, signal } = query;
+  const rank = (entry: OnlineSubtitle) => subtitleLanguagePreferenceRank(entry.languageCode, languages);
+
+  async function ask(addon: InstalledAddon): Promise<OnlineSubtitle[]> {
+    try {
+      const url = subtitlesRequestUrl(addon.manifestUrl, type, id, extras);
+      const { data } = await http(url, { timeoutMs: TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, signal });
+      return readAnswer(data, addon).sort((a, b) => rank(a) - rank(b));
+    } catch (error) {
+      if (!signal?.aborted)
+        console.warn(`[Subtitles] Query failed for ${addon.manifest.name}:`, describeAddonFailure(error));
+      return [];
+    }
+  }
+
+  const asked = addons
+    .filter((addon) => addon.enabled && !isCapabilityDisabled(addon, 'subtitles'))
+    .filter((addon) => servesResource(addon.manifest, 'subtitles'))
+    .sort((a, b) => a.sortOrder - b.sortOrder);
+  return (await Promise.all(asked.map(ask))).flat();
+}
+
+/** Of the stream's headers only those that sign in go with the files. */
+export function mediaServerSubtitles(
+  server: ServerPlayRef | null | undefined,
+  streamHeaders: Record<string, string>,
+): OnlineSubtitle[] {
+  if (!server) return [];
+  const requestHeaders = Object.fromEntries(
+    Object.entries(streamHeaders).filter(([name]) => /^(?:x-emby-)?authorization$/i.test(name)),
+  );
+  const sourceAddonId = `mediaserver:${server.entryId}`;
+  return server.subtitles.map(({ url, language, title }, index) => {
+    const languageCode = language?.toLowerCase() || 'und';
+    return {
+      id: `${sourceAddonId}:${index}`,
+      language: languageCode === 'und' ? title || 'Unknown' : getLanguageName(languageCode),
+      languageCode,
+      downloadUrl: url,
+      hearing_impaired: false,
+      sourceAddonId,
+      sourceAddonName: server.serverName || 'Your server',
+      requestHeaders,
+    };
+  });
+}

@@ -1,0 +1,49 @@
+import type { SubtitleFile } from '../files/subtitleDownload';
+import { subtitleTimingFileKey } from '../timing/subtitleTimingMemory';
+import { type SubtitleTimingReport, timingContextLine } from '../timing/subtitleTimingReport';
+import type { OnlineSubtitle } from '../trackTypes';
+import { createKeyedTask, onAbort } from './keyedTask';
+import type { TrackServices } from './trackServices';
+
+interface Owner {
+  searchFacts(entry: OnlineSubtitle): Pick<SubtitleTimingReport, 'hash' | 'files' | 'rank'>;
+  /** The file has come, with the viewer's last correction for it on this video, in seconds. */
+  onLoaded(rememberedOffset: number): void;
+}
+
+/** The file of the online subtitle in use, and what is remembered and reported of its timing. */
+export function createActiveFile({ load, timingMemory, reportTiming }: TrackServices, owner: Owner) {
+  const task = createKeyedTask();
+  let active: { file: SubtitleFile; videoKey: string; report: SubtitleTimingReport } | null = null;
+
+  async function start(entry: OnlineSubtitle, streamUrl: string, signal: AbortSignal) {
+    const file = await load(entry, signal);
+    if (!file || signal.aborted) return;
+    const videoKey = subtitleTimingFileKey(streamUrl);
+    const report = { ...owner.searchFacts(entry), wasSynced: false, correctedMs: 0 };
+    active = { file, videoKey, report };
+    onAbort(signal, () => {
+      active = null;
+      reportTiming(timingContextLine(report));
+    });
+    owner.onLoaded((timingMemory.manualMs(videoKey, file.textKey) ?? 0) / 1000);
+  }
+
+  return {
+    cues: () => active?.file.cues,
+    stop: task.stop,
+    follow(entry: OnlineSubtitle | undefined, streamUrl: string): void {
+      task.run([entry, streamUrl], (signal) => entry && start(entry, streamUrl, signal));
+    },
+    /** Only the viewer's own command comes here: a change of subtitle is no correction to 0. */
+    noteCorrection(seconds: number): void {
+      if (!active) return;
+      const ms = Math.round(seconds * 1000);
+      timingMemory.putManual(active.videoKey, active.file.textKey, ms);
+      if (ms !== 0) active.report.correctedMs = ms;
+    },
+    noteSynced(): void {
+      if (active) active.report.wasSynced = true;
+    },
+  };
+}

@@ -1,0 +1,108 @@
+import { setBounded } from '#/core/caching';
+import type { SubtitleCue } from '../cues/subtitleCues';
+import type { CueTimes } from '../search/mkvCues';
+import { runInSlices } from '../slicedWork';
+import { alignSubtitles } from '../sync/alignSubtitles';
+import { applySyncToCues, buildSyncInputs, syncBreadcrumb } from '../sync/syncReference';
+import type { SubtitleSyncResult } from '../sync/syncTypes';
+import type { SyncReference } from './embeddedTracks';
+import { createKeyedTask } from './keyedTask';
+import type { TrackServices } from './trackServices';
+
+interface SyncRequest {
+  /** Names the title and the subtitle. */
+  subtitleKey: string;
+  cues: readonly SubtitleCue[] | undefined;
+  reference: SyncReference;
+  isOn: boolean;
+  engine: string;
+}
+
+interface Owner {
+  /** The viewer's own offset in force. */
+  offset(): number;
+  onChange(): void;
+}
+
+const REMEMBERED_ALIGNMENTS = 64;
+const UNDONE = 'sub_sync:undone';
+
+const referenceKey = (reference: SyncReference) =>
+  typeof reference === 'string' ? reference : `${reference.starts.length}@${reference.starts[0]}`;
+
+/** Brings the online subtitle into step with the video's own track, unless the viewer has timed it by hand. */
+export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: TrackServices, owner: Owner) {
+  const task = createKeyedTask();
+  const dropped = new Set<string>();
+  let applied: { key: string; cues: readonly SubtitleCue[] } | null = null;
+  let notice = { id: 0, key: '' };
+
+  function note(subtitleKey: string, isApplied: boolean, reason: string, ms?: number): string {
+    const crumb = syncBreadcrumb(isApplied, reason, ms);
+    if (!dropped.has(`${subtitleKey}|${reason}`)) breadcrumb(crumb);
+    dropped.add(`${subtitleKey}|${reason}`);
+    return crumb;
+  }
+
+  function apply(key: string, cues: readonly SubtitleCue[], result: SubtitleSyncResult): void {
+    applied = { key, cues: applySyncToCues(cues, result) };
+    if (key !== notice.key) notice = { id: notice.id + 1, key };
+  }
+
+  async function align(
+    request: SyncRequest,
+    key: string,
+    cues: readonly SubtitleCue[],
+    times: CueTimes,
+    signal: AbortSignal,
+  ) {
+    const { ref, tgt, pulses } = buildSyncInputs(times, cues);
+    const { result, stats } = await runInSlices(alignSubtitles(ref, tgt), { clock, isCancelled: () => signal.aborted });
+    if (!result || signal.aborted) return;
+    // The viewer may have begun to time it by hand meanwhile; both corrections together would be wrong.
+    if (owner.offset() !== 0) return void note(request.subtitleKey, false, 'manual-offset');
+    setBounded(syncMemory, key, { result, undone: false }, REMEMBERED_ALIGNMENTS);
+    const crumb = note(request.subtitleKey, result.apply, result.reason, stats.busyMs);
+    log(
+      `${crumb} engine=${request.engine} ref=${ref.length} tgt=${tgt.length} pulses=${pulses} a=${result.a.toFixed(6)} ` +
+        `b=${result.b ?? 'seg'} segs=${result.segments?.length ?? 0} wall=${Math.round(stats.ms)} ` +
+        `busy=${Math.round(stats.busyMs)} slices=${stats.slices} maxSlice=${Math.round(stats.maxSliceMs)}`,
+    );
+    if (!result.apply) return;
+    apply(key, cues, result);
+    owner.onChange();
+  }
+
+  function start(request: SyncRequest, signal: AbortSignal): unknown {
+    const { subtitleKey, cues, reference } = request;
+    const skip = (reason: string) => note(subtitleKey, false, reason);
+    applied = null;
+    if (!cues?.length) return;
+    if (!request.isOn) return skip('setting-off');
+    if (reference === 'pending') return;
+    if (reference === 'none') return skip('no-reference');
+    const key = `${subtitleKey}|${referenceKey(reference)}`;
+    const known = syncMemory.get(key);
+    if (known) return known.result.apply && !known.undone && apply(key, cues, known.result);
+    if (owner.offset() !== 0) return skip('manual-offset');
+    return align(request, key, cues, reference, signal).catch(() => skip('error'));
+  }
+
+  return {
+    cues: () => applied?.cues,
+    noticeId: () => notice.id,
+    stop: task.stop,
+    follow(request: SyncRequest): void {
+      const { subtitleKey, cues, reference, isOn } = request;
+      task.run([subtitleKey, cues, referenceKey(reference), isOn], (signal) => start(request, signal));
+    },
+    undo(): void {
+      if (!applied) return;
+      const known = syncMemory.get(applied.key);
+      if (known) known.undone = true;
+      applied = null;
+      breadcrumb(UNDONE);
+      log(UNDONE);
+    },
+  };
+}

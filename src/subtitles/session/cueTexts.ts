@@ -1,0 +1,68 @@
+import type { Clock } from '#/core/clock';
+import type { VideoEvents } from '#/platform/video/videoView';
+import { assEventsToCueText } from '../cues/parseAss';
+import {
+  type CueText,
+  cueLookupTime,
+  cueTextAt,
+  NO_CUE_TEXT,
+  nextCueChange,
+  type SubtitleCue,
+  sameCueText,
+} from '../cues/subtitleCues';
+import type { TrackPlayback } from '../trackTypes';
+
+/** A change further away than this is left to the next report of the position. */
+const TIMER_REACH_MS = 1000;
+const TIMER_SLACK_MS = 5;
+/** A view that has just changed its track reports no text for a moment. */
+const TRACK_CHANGE_MS = 2000;
+const CLEAR_DELAY_MS = 500;
+
+/** The text of a cue list at the playing time. Between two reports of the position it keeps time by itself. */
+export function createCueClock(clock: Clock, onChange: () => void) {
+  let endTimer = () => {};
+  return {
+    stop: () => endTimer(),
+    read(cues: readonly SubtitleCue[], offset: number, playback: TrackPlayback & { at: number }): CueText {
+      endTimer();
+      const rate = playback.rate > 0 ? playback.rate : 1;
+      const played = playback.paused ? 0 : ((clock.now() - playback.at) / 1000) * rate;
+      const time = cueLookupTime(playback.time + played, offset);
+      const next = playback.paused ? null : nextCueChange(cues, time);
+      const inMs = next === null ? TIMER_REACH_MS : ((next - time) * 1000) / rate;
+      if (inMs < TIMER_REACH_MS) endTimer = clock.after(inMs + TIMER_SLACK_MS, onChange);
+      return cueTextAt(cues, time);
+    },
+  };
+}
+
+/** The text that the video view reports for its own track. */
+export function createEmbeddedText(clock: Clock, onChange: () => void) {
+  let shown = NO_CUE_TEXT;
+  let trackChangedAt = clock.now();
+  let endTimer = () => {};
+
+  function show(text: CueText): void {
+    shown = text;
+    onChange();
+  }
+
+  return {
+    text: () => shown,
+    clear(): void {
+      endTimer();
+      shown = NO_CUE_TEXT;
+    },
+    noteTrackChange(): void {
+      trackChangedAt = clock.now();
+    },
+    take({ text, topText, ass, assHeader = '' }: VideoEvents['onTimedText']): void {
+      const next = assEventsToCueText(ass ?? '', assHeader) ?? { bottom: text || null, top: topText || null };
+      endTimer();
+      const waits = sameCueText(next, NO_CUE_TEXT) && clock.now() - trackChangedAt <= TRACK_CHANGE_MS;
+      if (waits) endTimer = clock.after(CLEAR_DELAY_MS, () => show(NO_CUE_TEXT));
+      else show(next);
+    },
+  };
+}

@@ -1,0 +1,81 @@
+import type { VideoEvents, VideoTextTrack } from '#/platform/video/videoView';
+import { playerSubtitleTrack } from '../choice/playerTracks';
+import type { CueTimes, MkvCueIndex } from '../search/mkvCues';
+import { pickSyncReference } from '../sync/syncReference';
+import type { PlayerSubtitleTrack, TrackInput } from '../trackTypes';
+import { createKeyedTask, onAbort } from './keyedTask';
+import { streamKeyOf } from './onlineSearch';
+import type { TrackServices } from './trackServices';
+
+/** Cue times to align a subtitle with; "pending" while they may still come. */
+export type SyncReference = CueTimes | 'pending' | 'none';
+
+/** How long after its list of tracks the platform's engine may take to tell their times. */
+const CUE_TIMES_WAIT_MS = 1500;
+
+const nothingKnown = () => ({
+  reported: [] as readonly VideoTextTrack[],
+  tracks: [] as readonly PlayerSubtitleTrack[],
+  /** As the view tells them, by a track's index. */
+  viewTimes: new Map<number, CueTimes>(),
+  index: null as MkvCueIndex | null,
+  isSettled: false,
+});
+
+/**
+ * The video's own subtitle tracks on the engine that plays, and when their cues come. The platform's engine tells
+ * those times; for the other one they are read from the file's index.
+ */
+export function createEmbeddedTracks({ clock, probe }: TrackServices, onChange: () => void) {
+  const reading = createKeyedTask();
+  const waiting = createKeyedTask();
+  let known = nothingKnown();
+
+  function settle(): void {
+    known.isSettled = true;
+    onChange();
+  }
+
+  async function readIndex({ stream }: TrackInput, signal: AbortSignal) {
+    const index = await probe(stream.url, stream.headers ?? {}).mkvCues();
+    if (signal.aborted) return;
+    known.index = index;
+    settle();
+  }
+
+  return {
+    tracks: () => known.tracks,
+    reference(): SyncReference {
+      const offered = known.reported.map(({ index, srcId, isBitmap }) => ({
+        isBitmap,
+        times: known.index?.times.get(srcId ?? -1) ?? known.viewTimes.get(index),
+      }));
+      return pickSyncReference(offered) ?? (known.isSettled ? 'none' : 'pending');
+    },
+    forget(): void {
+      known = nothingKnown();
+    },
+    follow(input: TrackInput): void {
+      const isMpv = input.engine === 'mpv';
+      reading.run([streamKeyOf(input), isMpv], (signal) => isMpv && readIndex(input, signal));
+      const waits = !isMpv && !known.isSettled && known.reported.length > 0;
+      waiting.run([waits], (signal) => waits && onAbort(signal, clock.after(CUE_TIMES_WAIT_MS, settle)));
+    },
+    stop(): void {
+      reading.stop();
+      waiting.stop();
+    },
+    /** Counts that come after the first list are not used: the choice made from that list would jump. */
+    takeTracks(reported: readonly VideoTextTrack[]): void {
+      const isCounted = known.tracks.length === 0 || known.tracks.some(({ cues }) => cues !== null);
+      const counts = (isCounted && known.index?.counts) || null;
+      known.reported = reported;
+      known.tracks = reported.map((track) => playerSubtitleTrack(track, counts));
+      onChange();
+    },
+    takeCueTimes({ tracks }: VideoEvents['onSubtitleCueTimes']): void {
+      for (const { index, starts, durations } of tracks) known.viewTimes.set(index, { starts, durations });
+      settle();
+    },
+  };
+}

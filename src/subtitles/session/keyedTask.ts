@@ -1,0 +1,22 @@
+/** Work that belongs to certain inputs: when one of them is another, it is aborted and started again. */
+export function createKeyedTask() {
+  let current: { inputs: readonly unknown[]; control: AbortController } | undefined;
+
+  function stop(): void {
+    const ended = current;
+    current = undefined;
+    ended?.control.abort();
+  }
+
+  return {
+    stop,
+    run(inputs: readonly unknown[], start: (signal: AbortSignal) => unknown): void {
+      if (current?.inputs.every((input, place) => Object.is(input, inputs[place]))) return;
+      stop();
+      current = { inputs, control: new AbortController() };
+      start(current.control.signal);
+    },
+  };
+}
+
+export const onAbort = (signal: AbortSignal, end: () => void): void => signal.addEventListener('abort', end);

@@ -1,0 +1,69 @@
+import { effectiveSecondarySubtitleLanguage } from '../choice/subtitleRanking';
+import { withinBudget } from '../search/streamProbe';
+import { subtitleExtras } from '../search/subtitleRequest';
+import { mediaServerSubtitles } from '../search/subtitleSearch';
+import type { OnlineSubtitle, TrackInput } from '../trackTypes';
+import { createKeyedTask } from './keyedTask';
+import type { TrackServices } from './trackServices';
+
+interface OnlineList {
+  entries: readonly OnlineSubtitle[];
+  /** The add-ons' share of them; null until they have answered. */
+  found: readonly OnlineSubtitle[] | null;
+  isFinished: boolean;
+  hadHash: boolean | null;
+}
+
+/** How long the search waits for the file's size and hash. */
+const PROBE_BUDGET_MS = 3000;
+
+export const streamKeyOf = ({ stream }: TrackInput): string => [stream.url, stream.infoHash, stream.fileIdx].join('|');
+
+export const titleKeyOf = ({ catalogId, imdbId, season, episode }: TrackInput): string =>
+  [catalogId || imdbId, season, episode].join(':');
+
+/** The subtitle files on offer for what plays. Another stream is searched for anew: it has another hash and name. */
+export function createOnlineSearch({ clock, probe, search }: TrackServices, onChange: () => void) {
+  const task = createKeyedTask();
+  let list: OnlineList = { entries: [], found: null, isFinished: false, hadHash: null };
+
+  async function start(input: TrackInput, signal: AbortSignal) {
+    const { stream, streamHints: hints, settings, season, episode } = input;
+    const id = input.catalogId || input.imdbId;
+    const own = mediaServerSubtitles(input.mediaServer, stream.headers ?? {});
+    list = { entries: own, found: null, isFinished: !id, hadHash: null };
+    if (!id) return;
+    const facts = probe(stream.url, stream.headers ?? {});
+    const [knownSize, computedHash] = await Promise.all([
+      withinBudget(facts.size, PROBE_BUDGET_MS, clock),
+      hints?.videoHash ? null : withinBudget(facts.hash(hints?.videoSize), PROBE_BUDGET_MS, clock),
+    ]);
+    if (signal.aborted) return;
+    const extras = subtitleExtras({ url: stream.url, hints, knownSize, computedHash });
+    const secondary = effectiveSecondarySubtitleLanguage(
+      settings.subtitleLanguage || 'en',
+      settings.secondarySubtitleLanguage,
+    );
+    const languages = [settings.subtitleLanguage, secondary, 'eng'].filter(Boolean);
+    const videoId = input.type === 'series' ? input.videoId : null;
+    const found = await search({ id, season, episode, videoId, languages, extras, signal });
+    if (signal.aborted) return;
+    list = { entries: [...own, ...found], found, isFinished: true, hadHash: extras.videoHash !== undefined };
+    onChange();
+  }
+
+  return {
+    list: () => list,
+    stop: task.stop,
+    follow(input: TrackInput): void {
+      const { videoId, mediaServer } = input;
+      const inputs = [streamKeyOf(input), titleKeyOf(input), videoId, mediaServer?.entryId, mediaServer?.mediaSourceId];
+      task.run(inputs, (signal) => start(input, signal));
+    },
+    /** What the timing report says of the search that found an entry. */
+    factsOf(entry: OnlineSubtitle) {
+      const rivals = list.found?.filter(({ languageCode }) => languageCode === entry.languageCode) ?? [];
+      return { hash: list.hadHash, files: list.found?.length ?? null, rank: rivals.indexOf(entry) + 1 || null };
+    },
+  };
+}

@@ -1,0 +1,49 @@
+import { addonService } from '#/addons/addonService';
+import { createAddonHttp } from '#/addons/protocol/addonHttp';
+import { type Clock, systemClock } from '#/core/clock';
+import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import { reportError } from '#/core/reports/telemetry';
+import { keyValueStorage } from '#/core/storage';
+import { openHttp } from '#/platform/http';
+import { loadSubtitleFile, type SubtitleFile } from '../files/subtitleDownload';
+import { createStreamProbe, type StreamProbe } from '../search/streamProbe';
+import { type SubtitleQuery, searchSubtitles } from '../search/subtitleSearch';
+import type { SubtitleSyncResult } from '../sync/syncTypes';
+import { createSubtitleTimingMemory, type SubtitleTimingMemory } from '../timing/subtitleTimingMemory';
+import type { OnlineSubtitle } from '../trackTypes';
+
+/** None of them fails. */
+export interface TrackServices {
+  clock: Clock;
+  probe: StreamProbe;
+  search(query: SubtitleQuery): Promise<OnlineSubtitle[]>;
+  load(entry: OnlineSubtitle, signal: AbortSignal): Promise<SubtitleFile | null>;
+  /** Every alignment of this run of the app, so that none is made twice and an undone one stays undone. */
+  syncMemory: Map<string, { result: SubtitleSyncResult; undone: boolean }>;
+  timingMemory: SubtitleTimingMemory;
+  breadcrumb(text: string): void;
+  log(line: string): void;
+  reportTiming(context: string): void;
+}
+
+const byteSource = { openHttp, clock: systemClock };
+const addonHttp = createAddonHttp();
+
+export const trackServices: TrackServices = {
+  clock: systemClock,
+  probe: createStreamProbe(byteSource),
+  search: (query) => searchSubtitles(query, addonService.getActiveAddons(), addonHttp),
+  load: (entry, signal) => loadSubtitleFile(entry, signal, byteSource),
+  syncMemory: new Map(),
+  timingMemory: createSubtitleTimingMemory(keyValueStorage, systemClock.now),
+  breadcrumb: (text) => sessionBreadcrumbs.subtitlePick(text),
+  log: (line) => console.log(`[Player] subtitle ${line}`),
+  reportTiming: (context) =>
+    void reportError({
+      category: 'playback',
+      errorType: 'subtitle_timing',
+      message: 'subtitle timing',
+      stage: 'subtitles',
+      context,
+    }),
+};

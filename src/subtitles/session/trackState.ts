@@ -1,0 +1,54 @@
+import { shallow } from 'zustand/vanilla/shallow';
+import type { AudioChoice } from '../choice/audioChoice';
+import { isAutoPicked, offsetInForce, type SubtitleChoice } from '../choice/subtitleChoice';
+import { effectiveSubtitleOffset, subtitleTimingSupport } from '../timing/subtitleOffset';
+import type { TrackInput, TrackState } from '../trackTypes';
+
+type Given = Pick<
+  TrackState,
+  'audioTracks' | 'subtitleTracks' | 'onlineSubtitles' | 'activeCue' | 'subtitleSyncActive' | 'subtitleSyncNoticeId'
+>;
+
+/** All that the screen and the video view are told about the two choices follows from their records. */
+export function trackStateOf(input: TrackInput, audio: AudioChoice, choice: SubtitleChoice, given: Given): TrackState {
+  const { selection } = choice;
+  const isOnline = selection.kind === 'online';
+  const markedId = given.subtitleTracks.find(({ selected }) => selected)?.id ?? null;
+  const selectedSubtitleId =
+    selection.kind === 'embedded' ? selection.id : { off: 'off', online: null, none: markedId }[selection.kind];
+  const track = given.subtitleTracks.find(({ id }) => id === selectedSubtitleId);
+  const isOff = selectedSubtitleId === null || selectedSubtitleId === 'off';
+  const support = subtitleTimingSupport({
+    source: isOnline ? 'addon' : isOff ? 'off' : 'embedded',
+    engine: input.engine,
+    isBitmap: track?.isBitmap,
+  });
+  const subtitleOffset = offsetInForce(choice);
+  const appliedSubtitleOffset = effectiveSubtitleOffset(subtitleOffset, support);
+  return {
+    ...given,
+    selectedAudioTrackId: audio.id ?? given.audioTracks.find(({ selected }) => selected)?.id ?? null,
+    audioChosenByViewer: audio.byViewer,
+    selectedSubtitleId,
+    subtitleAutoPicked: isAutoPicked(choice),
+    activeOnlineSubIdx: isOnline ? given.onlineSubtitles.indexOf(selection.entry) : null,
+    subtitleOffset,
+    subtitleTimingSupport: support,
+    appliedSubtitleOffset,
+    subtitleKind: track?.isBitmap ? 'image' : track || isOnline ? 'text' : 'none',
+    selectedAudioTrack:
+      audio.id === null
+        ? { type: 'language', value: input.settings.audioLanguage }
+        : { type: 'index', value: Number(audio.id) },
+    selectedTextTrack:
+      selection.kind === 'embedded' ? { type: 'index', value: Number(selection.id) } : { type: 'disabled' },
+    // The app shifts an online subtitle itself.
+    subtitleDelayMs: isOnline ? 0 : Math.round(appliedSubtitleOffset * 1000),
+  };
+}
+
+/** The members that differ. One that only looks new stays the object it was, so that nothing redraws for it. */
+export const changedMembers = (before: TrackState, after: TrackState): Partial<TrackState> =>
+  Object.fromEntries(
+    Object.entries(after).filter(([name, value]) => !shallow(value, before[name as keyof TrackState])),
+  );

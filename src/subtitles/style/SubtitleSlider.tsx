@@ -1,0 +1,118 @@
+import { useRef, useState } from 'react';
+import { type KeyDownEvent, Text, View } from 'react-native';
+import { GestureDetector, useCompetingGestures, usePanGesture, useTapGesture } from 'react-native-gesture-handler';
+import { clamp } from '#/core/numbers';
+import { snapSubtitleValue, type ValueRange } from '#/core/settings/values/subtitleStyle';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+
+interface SubtitleSliderProps {
+  label: string;
+  /** The owner hands back what `onChange` tells it. */
+  value: number;
+  range: ValueRange;
+  format: (value: number) => string;
+  /** Each new value of a drag, which ends in one of the two others. */
+  onChange: (value: number) => void;
+  onCommit: (value: number) => void;
+  onCancel: () => void;
+  dense?: boolean;
+}
+
+const THUMB = 22;
+const DRAG_DISTANCE = 6;
+const KEY_STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 };
+
+/** A tap jumps, a sideways drag follows the finger, and an upright one is left to the list around it. */
+export function SubtitleSlider({
+  label,
+  value,
+  range,
+  format,
+  onChange,
+  onCommit,
+  onCancel,
+  dense,
+}: SubtitleSliderProps) {
+  const styles = useThemedStyles(themedStyles);
+  const [width, setWidth] = useState(0);
+  const dragged = useRef<number | null>(null);
+  const { min, max, step } = range;
+  const travel = Math.max(1, width - THUMB);
+  const valueAt = (x: number) => snapSubtitleValue(min + clamp((x - THUMB / 2) / travel, 0, 1) * (max - min), range);
+  const thumbLeft = ((clamp(value, min, max) - min) / (max - min)) * travel;
+
+  const follow = ({ x }: { x: number }) => {
+    const next = valueAt(x);
+    if (next !== dragged.current) onChange(next);
+    dragged.current = next;
+  };
+  const drag = usePanGesture({
+    runOnJS: true,
+    activeOffsetX: [-DRAG_DISTANCE, DRAG_DISTANCE],
+    onActivate: follow,
+    onUpdate: follow,
+    onDeactivate: ({ canceled }) => {
+      if (canceled || dragged.current === null) onCancel();
+      else onCommit(dragged.current);
+      dragged.current = null;
+    },
+  });
+  const tap = useTapGesture({
+    runOnJS: true,
+    maxDistance: DRAG_DISTANCE,
+    maxDuration: 5000,
+    onActivate: ({ x }) => onCommit(valueAt(x)),
+  });
+  const gestures = useCompetingGestures(drag, tap);
+
+  const stepBy = (steps: number) => onCommit(snapSubtitleValue(value + steps * step, range));
+  function onKeyDown(event: KeyDownEvent) {
+    const steps = KEY_STEPS[event.nativeEvent.key];
+    if (!steps) return;
+    event.preventDefault();
+    event.stopPropagation();
+    stepBy(steps);
+  }
+
+  return (
+    <View>
+      <View aria-hidden style={styles.header}>
+        <Text style={[styles.label, dense && styles.dense]}>{label}</Text>
+        <Text style={[styles.label, dense && styles.dense, styles.value]}>{format(value)}</Text>
+      </View>
+      <GestureDetector gesture={gestures} touchAction="pan-y">
+        <View
+          role="slider"
+          tabIndex={0}
+          aria-label={label}
+          aria-valuemin={min}
+          aria-valuemax={max}
+          aria-valuenow={value}
+          aria-valuetext={format(value)}
+          accessibilityActions={[{ name: 'increment' }, { name: 'decrement' }]}
+          onAccessibilityAction={({ nativeEvent }) => stepBy(nativeEvent.actionName === 'increment' ? 1 : -1)}
+          onKeyDown={onKeyDown}
+          onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+          style={styles.track}
+        >
+          <View style={styles.rail}>
+            <View style={[styles.filled, { width: thumbLeft }]} />
+          </View>
+          <View style={[styles.thumb, { left: thumbLeft }]} />
+        </View>
+      </GestureDetector>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  header: { flexDirection: 'row', justifyContent: 'space-between', gap: 12 },
+  label: { flexShrink: 1, color: colors.text, fontSize: 15, fontWeight: '600' },
+  dense: { fontSize: 13 },
+  value: { flexShrink: 0, color: colors.primary, fontVariant: ['tabular-nums'] },
+  track: { height: 36, justifyContent: 'center', borderRadius: radius.md, direction: 'ltr', cursor: 'pointer' },
+  rail: { height: 4, marginHorizontal: THUMB / 2, borderRadius: 2, backgroundColor: 'rgba(255, 255, 255, 0.14)' },
+  filled: { height: 4, borderRadius: 2, backgroundColor: colors.primary },
+  thumb: { position: 'absolute', width: THUMB, height: THUMB, borderRadius: radius.full, backgroundColor: '#ffffff' },
+}));

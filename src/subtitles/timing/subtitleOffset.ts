@@ -1,0 +1,36 @@
+import type { SubtitleTimingSupport } from '../trackTypes';
+
+/** Seconds, either way. */
+export const SUBTITLE_OFFSET_LIMIT = 300;
+
+/** One offset is held at a time, and counts only for the subtitle that it was set for. */
+export interface SubtitleOffsetState {
+  value: number;
+  /** "addon:" and an online subtitle's id, "embedded" for any track of the video, "off", or null. */
+  owner: string | null;
+}
+
+export function savedSubtitleOffsetKey(savedChoice: string | null | undefined): string | null {
+  const choice = savedChoice?.trim();
+  if (!choice) return null;
+  return choice === 'off' || choice.startsWith('addon:') ? choice : 'embedded';
+}
+
+export const offsetForSelection = ({ value, owner }: SubtitleOffsetState, key: string | null): number =>
+  key === null || key === owner ? value : 0;
+
+/** The platform's engine hands its text over when it is due, which can be held back but not fetched earlier. */
+export function subtitleTimingSupport(subtitle: {
+  source: 'off' | 'addon' | 'embedded';
+  engine: 'exo' | 'mpv';
+  isBitmap?: boolean;
+}): SubtitleTimingSupport {
+  if (subtitle.source === 'off') return 'none';
+  if (subtitle.source === 'addon' || subtitle.engine === 'mpv') return 'both';
+  return subtitle.isBitmap ? 'none' : 'laterOnly';
+}
+
+export function effectiveSubtitleOffset(offset: number, support: SubtitleTimingSupport): number {
+  if (!Number.isFinite(offset) || support === 'none') return 0;
+  return support === 'laterOnly' ? Math.max(0, offset) : offset;
+}

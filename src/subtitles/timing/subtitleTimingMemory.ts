@@ -1,0 +1,48 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { asRecord } from '#/core/records';
+import { sha256Hex } from '#/core/sha256';
+import type { KeyValueStorage } from '#/core/storage';
+import type { Work } from '../slicedWork';
+
+const STORAGE_KEY = 'kinzo.subtitleTimingMemory.v1';
+const CAPACITY = 300;
+const KEY_DIGITS = 16;
+const BYTES_PER_TURN = 16_384;
+
+/** Without the query, where a host's ever-changing tokens stand. */
+export const subtitleTimingFileKey = (streamUrl: string): string =>
+  sha256Hex(streamUrl.split(/[#?]/, 1)[0]!).slice(0, KEY_DIGITS);
+
+export function* subtitleTimingSubKey(text: string): Work<string> {
+  const bytes = utf8ToBytes(text);
+  const digest = sha256.create();
+  for (let at = 0; at < bytes.length; at += BYTES_PER_TURN) {
+    yield;
+    digest.update(bytes.subarray(at, at + BYTES_PER_TURN));
+  }
+  return bytesToHex(digest.digest()).slice(0, KEY_DIGITS);
+}
+
+/** The viewer's corrections on this device, in milliseconds, by video file and subtitle text. */
+export function createSubtitleTimingMemory(storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>, now: () => number) {
+  const load = () => asRecord(storage.getJSON(STORAGE_KEY));
+  const writtenAt = ([, entry]: [string, unknown]) => Number(asRecord(entry).t) || 0;
+  return {
+    manualMs(fileKey: string, textKey: string): number | null {
+      const { man } = asRecord(load()[`${fileKey}|${textKey}`]);
+      return typeof man === 'number' ? man : null;
+    },
+    putManual(fileKey: string, textKey: string, ms: number): void {
+      const entries = Object.entries({ ...load(), [`${fileKey}|${textKey}`]: { man: ms, t: now() } });
+      const newest = entries.sort((a, b) => writtenAt(a) - writtenAt(b)).slice(-CAPACITY);
+      try {
+        storage.setJSON(STORAGE_KEY, Object.fromEntries(newest));
+      } catch {
+        // The correction holds for this playback all the same.
+      }
+    },
+  };
+}
+
+export type SubtitleTimingMemory = ReturnType<typeof createSubtitleTimingMemory>;

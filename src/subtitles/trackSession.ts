@@ -1,0 +1,193 @@
+import { createStore } from 'zustand/vanilla';
+import { shallow } from 'zustand/vanilla/shallow';
+import { clamp } from '#/core/numbers';
+import {
+  audioByViewer,
+  audioForOtherEngine,
+  audioForTracks,
+  audioStartState,
+  audioValueToSave,
+} from './choice/audioChoice';
+import { playerAudioTrack } from './choice/playerTracks';
+import {
+  chosenByViewer,
+  offsetInForce,
+  subtitleStartState,
+  subtitleValueToSave,
+  withOffset,
+  withOnlineList,
+  withRestored,
+} from './choice/subtitleChoice';
+import { type CueText, NO_CUE_TEXT } from './cues/subtitleCues';
+import { createActiveFile } from './session/activeFile';
+import { createAutomaticChoice } from './session/automaticChoice';
+import { createAutomaticSync } from './session/automaticSync';
+import { createCueClock, createEmbeddedText } from './session/cueTexts';
+import { createEmbeddedTracks } from './session/embeddedTracks';
+import { createOnlineSearch, streamKeyOf, titleKeyOf } from './session/onlineSearch';
+import { type TrackServices, trackServices } from './session/trackServices';
+import { changedMembers, trackStateOf } from './session/trackState';
+import { SUBTITLE_OFFSET_LIMIT } from './timing/subtitleOffset';
+import type { PlayerAudioTrack, TrackCommand, TrackInput, TrackSession } from './trackTypes';
+
+/**
+ * Every event, command and late answer changes its own record and then calls `update`. That takes the stages in their
+ * order, from the search to the text on screen, and publishes once, so that nobody sees a state between two of them.
+ */
+export function createTrackSession(firstInput: TrackInput, services: TrackServices = trackServices): TrackSession {
+  const { clock } = services;
+  let input = firstInput;
+  let isOpen = false;
+  let playback = { time: 0, duration: 0, paused: true, rate: 1, at: 0 };
+  let audioTracks: readonly PlayerAudioTrack[] = [];
+  let audio = audioStartState(input.initialAudioTrackId);
+  let choice = subtitleStartState(input);
+
+  const search = createOnlineSearch(services, update);
+  const embedded = createEmbeddedTracks(services, update);
+  const automaticChoice = createAutomaticChoice(services, update);
+  const file = createActiveFile(services, { searchFacts: search.factsOf, onLoaded });
+  const sync = createAutomaticSync(services, { offset: () => offsetInForce(choice), onChange: update });
+  const cueClock = createCueClock(clock, update);
+  const embeddedText = createEmbeddedText(clock, update);
+
+  const stateWith = (activeCue: CueText) =>
+    trackStateOf(input, audio, choice, {
+      audioTracks,
+      subtitleTracks: embedded.tracks(),
+      onlineSubtitles: search.list().entries,
+      activeCue,
+      subtitleSyncActive: sync.cues() !== undefined,
+      subtitleSyncNoticeId: sync.noticeId(),
+    });
+  const store = createStore(() => stateWith(NO_CUE_TEXT));
+
+  function update(): void {
+    if (!isOpen) return;
+    const { settings, engine, stream } = input;
+    search.follow(input);
+    embedded.follow(input);
+    const { entries: addons, isFinished: isSearchFinished } = search.list();
+    choice = withRestored(withOnlineList(choice, addons), embedded.tracks(), addons);
+    const { duration } = playback;
+    choice = automaticChoice.follow(choice, {
+      embedded: embedded.tracks(),
+      addons,
+      settings,
+      duration,
+      isSearchFinished,
+    });
+
+    const { selection } = choice;
+    const entry = selection.kind === 'online' ? selection.entry : undefined;
+    file.follow(entry, stream.url);
+    sync.follow({
+      subtitleKey: `${titleKeyOf(input)}|${entry?.id}`,
+      cues: file.cues(),
+      reference: embedded.reference(),
+      isOn: settings.subtitleAutoSync !== false,
+      engine,
+    });
+    if (sync.cues()) file.noteSynced();
+
+    const onlineText = cueClock.read(sync.cues() ?? file.cues() ?? [], offsetInForce(choice), playback);
+    if (entry || selection.kind === 'off') embeddedText.clear();
+    const changed = changedMembers(store.getState(), stateWith(entry ? onlineText : embeddedText.text()));
+    if (changed.selectedTextTrack) embeddedText.noteTrackChange();
+    if (Object.keys(changed).length > 0) store.setState(changed);
+  }
+
+  /** The remembered correction comes before the alignment, which then leaves the subtitle alone. */
+  function onLoaded(rememberedOffset: number): void {
+    if (rememberedOffset !== 0 && offsetInForce(choice) === 0) {
+      choice = withOffset(choice, rememberedOffset);
+      services.breadcrumb('sub_timing:restored:manual');
+    }
+    update();
+  }
+
+  function setInput(next: TrackInput): void {
+    const isOtherStream = streamKeyOf(next) !== streamKeyOf(input);
+    if (isOtherStream || next.engine !== input.engine) {
+      audioTracks = [];
+      audio = isOtherStream ? audioStartState(next.initialAudioTrackId) : audioForOtherEngine(audio);
+      embedded.forget();
+      embeddedText.clear();
+    }
+    if (isOtherStream) {
+      choice = subtitleStartState(next);
+      automaticChoice.stop();
+    }
+    input = next;
+    update();
+  }
+
+  function setOffset(seconds: number): void {
+    const offset = clamp(seconds || 0, -SUBTITLE_OFFSET_LIMIT, SUBTITLE_OFFSET_LIMIT);
+    if (offset !== offsetInForce(choice)) file.noteCorrection(offset);
+    choice = withOffset(choice, offset);
+  }
+
+  function send(command: TrackCommand): void {
+    switch (command.type) {
+      case 'selectAudioTrack':
+        audio = audioByViewer(audio, command.id);
+        break;
+      case 'selectSubtitle': {
+        const { id } = command;
+        choice = chosenByViewer(choice, id === null || id === 'off' ? { kind: 'off' } : { kind: 'embedded', id });
+        break;
+      }
+      case 'selectOnlineSubtitle': {
+        const entry = search.list().entries[command.idx];
+        if (entry) choice = chosenByViewer(choice, { kind: 'online', entry });
+        break;
+      }
+      case 'setSubtitleOffset':
+        setOffset(command.offsetSeconds);
+        break;
+      case 'undoSubtitleSync':
+        sync.undo();
+    }
+    update();
+  }
+
+  return {
+    store,
+    setInput,
+    send,
+    open() {
+      isOpen = true;
+      update();
+      return () => {
+        isOpen = false;
+        for (const stage of [search, embedded, automaticChoice, file, sync, cueClock]) stage.stop();
+        embeddedText.clear();
+      };
+    },
+    setPlayback({ time, duration, paused, rate }) {
+      const next = { time, duration, paused, rate, at: playback.at };
+      if (shallow(next, playback)) return;
+      playback = { ...next, at: clock.now() };
+      update();
+    },
+    handlers: {
+      onAudioTracks({ nativeEvent }) {
+        audioTracks = nativeEvent.audioTracks.map(playerAudioTrack);
+        audio = audioForTracks(audio, audioTracks, input.settings.audioLanguage);
+        update();
+      },
+      onTextTracks: ({ nativeEvent }) => embedded.takeTracks(nativeEvent.textTracks),
+      onSubtitleCueTimes: ({ nativeEvent }) => embedded.takeCueTimes(nativeEvent),
+      onTimedText: ({ nativeEvent }) => embeddedText.take(nativeEvent),
+    },
+    savedChoices() {
+      const subtitleId = subtitleValueToSave(choice, embedded.tracks());
+      const audioTrackId = audioValueToSave(audio, audioTracks);
+      return {
+        ...(subtitleId && { subtitleId, subtitleOffset: offsetInForce(choice) }),
+        ...(audioTrackId && { audioTrackId }),
+      };
+    },
+  };
+}
