@@ -1,0 +1,66 @@
+import { useLayoutEffect, useState } from 'react';
+import { useProfilesStore } from '#/account/ProfileProvider';
+import { addonService } from '#/addons/addonService';
+import { catalogService } from '#/addons/titles/catalogService';
+import { monotonicNow, systemClock } from '#/core/clock';
+import { watchNetwork } from '#/core/network';
+import { reportPlaybackError, reportPlaybackStarted } from '#/core/reports/telemetry';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { consumeRewatchIntent } from '#/details/rewatchIntent';
+import { useLibraryStore } from '#/library/LibraryProvider';
+import { onAppStateChange } from '#/platform/device/appState';
+import { holdAwake, releaseAwake } from '#/platform/device/keepAwake';
+import { diagnosePlaybackFailure } from '#/sources/failures/sourceFailureDiagnosis';
+import { saveCachedLink } from '#/sources/linkCache';
+import { createTrackSession } from '#/subtitles/trackSession';
+import type { EngineServices } from './engine/engineContext';
+import { createPlayerEngine } from './engine/playerEngine';
+import type { PlayerEngine, PlayerEngineInput, PlayerEngineState } from './engineTypes';
+
+let holds = 0;
+
+const addonsWithId = (addonId: string | undefined) => addonService.getActiveAddons().filter(({ id }) => id === addonId);
+
+const SERVICES: Omit<EngineServices, 'library' | 'activeProfileId'> = {
+  clock: systemClock,
+  monotonicNow,
+  createTrackSession,
+  queryStreams: (addonId, type, videoId) =>
+    addonService.queryAllStreams(addonId ? addonsWithId(addonId) : addonService.getActiveAddons(), type, videoId),
+  getSeries: (id) => catalogService.getMetadata('series', id),
+  diagnose: (message, addonId, url) => diagnosePlaybackFailure(message, addonsWithId(addonId)[0]?.manifestUrl, url),
+  saveCachedLink,
+  consumeRewatchIntent,
+  reportPlaybackError,
+  reportPlaybackStarted,
+  watchNetwork,
+  onAppStateChange,
+  holdKeepAwake() {
+    // The next episode's player opens before the last one has closed, so each hold has a tag of its own.
+    holds += 1;
+    const tag = `kinzo-player-${holds}`;
+    holdAwake(tag);
+    return () => releaseAwake(tag);
+  },
+  log: (line) => console.log(`[Player] ${line}`),
+};
+
+/** Runs the engine for as long as the screen is there. It redraws nothing by itself: see `useEngineState`. */
+export function usePlayerEngine(input: PlayerEngineInput): PlayerEngine {
+  const library = useLibraryStore();
+  const profiles = useProfilesStore();
+  const [{ player, setInput, open }] = useState(() =>
+    createPlayerEngine(input, {
+      ...SERVICES,
+      library: library.getState(),
+      activeProfileId: () => profiles.getState().activeProfile?.id,
+    }),
+  );
+  useLayoutEffect(() => open(), [open]);
+  useLayoutEffect(() => setInput(input), [setInput, input]);
+  return player;
+}
+
+/** Redraws when the selected part is another one. */
+export const useEngineState = <Part>(engine: PlayerEngine, select: (state: PlayerEngineState) => Part): Part =>
+  useStoreInSight(engine.store, select);
