@@ -12,3 +12,10 @@ export function presentFields<Params extends object>(params: Params) {
   const known = Object.entries(params).filter(([, value]) => value !== undefined && value !== null);
   return Object.fromEntries(known) as { [Name in keyof Params]?: NonNullable<Params[Name]> };
 }
+
+/** The records of a list. Anything that is no list has none. */
+export const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
+
+export const numberOrNull = (value: unknown): number | null => (typeof value === 'number' ? value : null);

@@ -1,9 +1,10 @@
 import { type ProfileService, profileService } from '#/account/profileService';
-import { isRecord } from '#/core/records';
+import { isRecord, recordsIn } from '#/core/records';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CatalogItem } from '../addonTypes';
+import { checkedFields, number, recordOf, recordsOf, text, textAlone } from '../checkedFields';
 import { createHintedCache, type Loaded } from '../hintedCache';
 import { pathStep } from '../protocol/addonAddress';
 import { readItems, readMeta } from '../protocol/addonAnswers';
@@ -58,7 +59,13 @@ export interface CatalogServiceServices {
 }
 
 const isImdbId = (id: string) => /^tt\d+$/.test(id);
-const recordsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+const CAST_FIELDS = { id: number, name: text, character: text, profileUrl: textAlone };
+const PERSON_FIELDS = {
+  ...{ name: text, profileUrl: textAlone, knownFor: text, biography: text },
+  ...{ birthday: text, deathday: text, placeOfBirth: text },
+  credits: recordsOf({ type: text, title: text, poster: textAlone, year: number, rating: recordOf({ value: number }) }),
+};
 
 /** What is known about titles: by the add-ons, by the public metadata add-on, and by the account's backend. */
 export function createCatalogService({ addons, publicMeta, api, profiles }: CatalogServiceServices) {
@@ -154,13 +161,16 @@ export function createCatalogService({ addons, publicMeta, api, profiles }: Cata
     async getTitleCast(type: string, imdbId: string): Promise<CastMember[]> {
       if (!isImdbId(imdbId)) return [];
       const found = await payload(api.get(`/metadata/cast/${encodeURIComponent(type)}/${imdbId}`));
-      return recordsIn(found) as unknown as CastMember[];
+      return recordsIn(found)
+        .map((member) => checkedFields<CastMember>(member, CAST_FIELDS))
+        .filter(({ id, name }) => id !== undefined && name !== undefined);
     },
 
     async getPerson(personId: number): Promise<PersonDetails | null> {
       if (!Number.isInteger(personId) || personId <= 0) return null;
       const found = await payload(api.get(`/metadata/person/${personId}`));
-      return isRecord(found) ? (found as unknown as PersonDetails) : null;
+      const person = isRecord(found) ? checkedFields<PersonDetails>(found, PERSON_FIELDS) : null;
+      return person?.name === undefined ? null : person;
     },
 
     resolveTrackingIdOrThrow,

@@ -12,3 +12,5 @@ export const SIMKL_POSTER_BASE_URL = launchSetting('SIMKL_POSTER_BASE_URL') ?? '
 /** Hands on the pictures of others; some add-ons send Simkl's posters by way of it. */
 export const POSTER_PROXY_BASE_URL = launchSetting('POSTER_PROXY_BASE_URL') ?? 'https://wsrv.nl';
 export const IMDB_IMAGE_BASE_URL = launchSetting('IMDB_IMAGE_BASE_URL') ?? 'https://m.media-amazon.com';
+/** Thumbnails of trailers. */
+export const VIDEO_SITE_IMAGE_BASE_URL = launchSetting('VIDEO_SITE_IMAGE_BASE_URL') ?? 'https://i.ytimg.com';

@@ -1,4 +1,4 @@
-import { StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { BADGE, BadgePlate, type BlurSource } from './BadgePlate';
 import { ImdbLogo, TmdbLogo } from './ratingMarks';
 
@@ -12,26 +12,27 @@ export interface RatingClusterProps {
   /** It is being asked for: its place is kept, so that nothing moves when it comes. */
   tmdbPending?: boolean;
   blurSource?: BlurSource | undefined;
+  plateStyle?: StyleProp<ViewStyle>;
 }
 
 const isRating = (value: number | null | undefined): value is number => Number.isFinite(value) && Number(value) > 0;
 
 /** What two communities think of a title, side by side. */
-export function RatingCluster({ imdb, tmdb, tmdbPending = false, blurSource }: RatingClusterProps) {
+export function RatingCluster({ imdb, tmdb, tmdbPending = false, blurSource, plateStyle }: RatingClusterProps) {
   const imdbRating = Number.parseFloat(String(imdb));
   const hasTmdb = isRating(tmdb);
   if (!isRating(imdbRating) && !hasTmdb && !tmdbPending) return null;
   return (
     <View style={styles.cluster}>
       {isRating(imdbRating) && (
-        <BadgePlate blurSource={blurSource}>
+        <BadgePlate blurSource={blurSource} style={plateStyle}>
           <ImdbLogo height={14} />
           <Text style={styles.text}>{imdbRating.toFixed(1)}</Text>
         </BadgePlate>
       )}
       {(hasTmdb || tmdbPending) && (
         <View aria-hidden={!hasTmdb} style={hasTmdb ? styles.known : styles.pending}>
-          <BadgePlate blurSource={blurSource}>
+          <BadgePlate blurSource={blurSource} style={plateStyle}>
             <TmdbLogo height={11} />
             <Text style={styles.text}>{hasTmdb ? Math.round(tmdb * 10) : 78}%</Text>
           </BadgePlate>

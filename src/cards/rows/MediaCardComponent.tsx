@@ -5,10 +5,11 @@ import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { useCardArt } from '#/cards/artwork/useCardArt';
 import { BADGE, BadgePlate } from '#/cards/badges/BadgePlate';
+import { FinishedBadge } from '#/cards/badges/FinishedBadge';
 import { releaseYearText } from '#/cards/cardText';
 import { useCardLayout } from '#/cards/useCardLayout';
 import { posterBadgeRating } from '#/core/settings/values/posterRating';
-import { Check, Star } from '#/ui/icons/icons';
+import { Star } from '#/ui/icons/icons';
 import type { PosterShape } from '#/ui/layout/cardShape';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -69,11 +70,7 @@ function MediaCardComponent({
             <Text style={styles.ratingText}>{rating.toFixed(1)}</Text>
           </BadgePlate>
         )}
-        {finished && (
-          <View style={[styles.finished, themedSheet.finished]}>
-            <Check size={12} strokeWidth={3.4} color={themedSheet.check.color} />
-          </View>
-        )}
+        {finished && <FinishedBadge />}
       </View>
       <Text numberOfLines={2} style={styles.name}>
         {item.name}
@@ -97,23 +94,10 @@ const styles = StyleSheet.create({
   box: { overflow: 'hidden', borderRadius: radius.md },
   rating: { position: 'absolute', top: BADGE.inset, end: BADGE.inset },
   ratingText: { color: BADGE.rating, fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
-  finished: {
-    position: 'absolute',
-    top: BADGE.inset,
-    start: BADGE.inset,
-    width: BADGE.height,
-    height: BADGE.height,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.full,
-    boxShadow: '0 1px 4px rgba(0, 0, 0, 0.45)',
-  },
   name: { marginTop: 7, color: colors.text, fontSize: 13, lineHeight: 17, fontWeight: '600' },
   year: { marginTop: 1, color: colors.textSecondary, fontSize: 12, lineHeight: 16 },
 });
 
 const themedStyles = themed((colors) => ({
   box: { backgroundColor: colors.cardBackground },
-  finished: { backgroundColor: colors.primary },
-  check: { color: colors.textDark },
 }));

@@ -23,6 +23,8 @@ export interface MediaRowProps {
   /** Stands before the title. */
   titleLogo?: ReactNode;
   onItemLongPress?: ((item: CatalogItem) => void) | undefined;
+  /** Before the heading and the first card. */
+  edgePadding?: number;
 }
 
 const EDGE = drawnUnits(MEDIA_ROW_EDGE);
@@ -37,6 +39,7 @@ export default function MediaRow({
   source,
   titleLogo,
   onItemLongPress,
+  edgePadding = EDGE,
 }: MediaRowProps) {
   const isFinished = useCardFinished(items);
   const showRating = useSettings((state) => state.settings.showRatingsOnPosters);
@@ -47,7 +50,13 @@ export default function MediaRow({
   if (items.length === 0) return null;
   return (
     <View>
-      <RowHeading title={title} edgePadding={EDGE} source={source} logo={titleLogo} onViewMorePress={onViewMorePress} />
+      <RowHeading
+        title={title}
+        edgePadding={edgePadding}
+        source={source}
+        logo={titleLogo}
+        onViewMorePress={onViewMorePress}
+      />
       <CardStrip
         title={title}
         items={items}
@@ -56,7 +65,7 @@ export default function MediaRow({
         height={size.height + CARD_TEXT_HEIGHT}
         pictureHeight={size.height}
         gap={GAP}
-        edgePadding={EDGE}
+        edgePadding={edgePadding}
         renderCard={(item) => (
           <MediaCardComponent
             item={item}

@@ -142,6 +142,11 @@ function createPicture(blurRadius: number): HTMLImageElement {
   return picture;
 }
 
+/** Loads a picture before any view shows it. */
+export function prefetchPicture(uri: string): void {
+  new Image().src = pictureAddress(uri);
+}
+
 const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
 
 /** In the page every view is an element. */

@@ -1,7 +1,7 @@
 import { backendReads } from '#/browse/backendReads';
 import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import { createSingleFlight, setBounded } from '#/core/caching';
-import { type Fields, isRecord } from '#/core/records';
+import { type Fields, isRecord, recordsIn } from '#/core/records';
 import { keyValueStorage } from '#/core/storage';
 import type { EnrichEntry } from './enrichCache';
 
@@ -25,7 +25,6 @@ export interface HeroArtState {
   settled: boolean;
 }
 
-const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const isPath = (value: unknown): value is string => typeof value === 'string' && value.startsWith('/');
 const numberIn = (value: unknown) => (typeof value === 'number' ? value : 0);
 

@@ -1,0 +1,31 @@
+import { View } from 'react-native';
+import { Check } from '#/ui/icons/icons';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { BADGE } from './BadgePlate';
+
+/** The tick in the upper corner of a picture of something watched. */
+export function FinishedBadge() {
+  const styles = useThemedStyles(themedStyles);
+  const { textDark } = useThemeColors();
+  return (
+    <View style={styles.badge}>
+      <Check size={12} color={textDark} strokeWidth={3.4} />
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  badge: {
+    position: 'absolute',
+    top: BADGE.inset,
+    start: BADGE.inset,
+    width: BADGE.height,
+    height: BADGE.height,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: colors.primary,
+    boxShadow: '0 1px 4px rgba(0, 0, 0, 0.45)',
+  },
+}));

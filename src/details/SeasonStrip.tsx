@@ -1,0 +1,125 @@
+import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
+import { ScrollView, Text, View } from 'react-native';
+import { StripArrows } from '#/cards/rows/StripArrows';
+import { isRightToLeft } from '#/platform/device/locales';
+import { useReducedMotion } from '#/platform/device/motion';
+import { sidewaysOffsetOf } from '#/platform/input/focus';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { seasonPillScrollX } from './episodes/titleEpisodes';
+
+export interface SeasonTab {
+  season: number;
+  label: string;
+  /** Stands after the label, and `markText` is spoken for it. */
+  mark?: ReactNode;
+  markText?: string | undefined;
+}
+
+interface SeasonStripProps {
+  /** What the seasons are chosen for. */
+  title: string;
+  tabs: readonly SeasonTab[];
+  current: number;
+  onPick: (season: number) => void;
+}
+
+const TAB_HEIGHT = 36;
+/** Room for the line around the tab that has the keyboard. */
+const FOCUS_ROOM = 4;
+
+/** Seasons side by side, with the current one kept in the middle. */
+export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) {
+  const styles = useThemedStyles(themedStyles);
+  const isStill = useReducedMotion();
+  const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
+  const currentTab = useRef<ComponentRef<typeof View>>(null);
+  const centred = useRef(current);
+  const [width, setWidth] = useState(0);
+  const [contentWidth, setContentWidth] = useState(0);
+  /** Known while a mouse is over the strip: it needs arrows. */
+  const [hoverOffset, setHoverOffset] = useState<number | null>(null);
+
+  useEffect(() => {
+    if (width === 0 || contentWidth <= width) return;
+    const animated = centred.current !== current && !isStill;
+    centred.current = current;
+    // Measured now: a tab also moves when one before it gets its mark.
+    currentTab.current?.measure((x, _y, tabWidth) => {
+      const fromLeft = seasonPillScrollX(x, tabWidth, width, contentWidth);
+      scroller.current?.scrollTo({ x: isRightToLeft() ? fromLeft - (contentWidth - width) : fromLeft, animated });
+    });
+  }, [current, width, contentWidth, isStill]);
+
+  const turnPage = (way: 1 | -1) => {
+    const offset = sidewaysOffsetOf(scroller.current) + way * 0.8 * width;
+    scroller.current?.scrollTo({ x: isRightToLeft() ? -offset : offset, animated: !isStill });
+  };
+
+  return (
+    <View
+      onPointerEnter={({ nativeEvent }) => {
+        if (nativeEvent.pointerType === 'mouse') setHoverOffset(sidewaysOffsetOf(scroller.current));
+      }}
+      onPointerLeave={() => setHoverOffset(null)}
+    >
+      <ScrollView
+        ref={scroller}
+        horizontal
+        role="tablist"
+        aria-label={title}
+        showsHorizontalScrollIndicator={false}
+        scrollEventThrottle={100}
+        onScroll={() => {
+          if (hoverOffset !== null) setHoverOffset(sidewaysOffsetOf(scroller.current));
+        }}
+        onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+        onContentSizeChange={setContentWidth}
+        style={{ margin: -FOCUS_ROOM }}
+        contentContainerStyle={[styles.tabs, { padding: FOCUS_ROOM }]}
+      >
+        {tabs.map(({ season, label, mark, markText }) => (
+          <View key={season} ref={season === current ? currentTab : undefined}>
+            <NimboPressable
+              role="tab"
+              aria-selected={season === current}
+              aria-label={markText ? `${label}, ${markText}` : label}
+              haptic="selection"
+              onPress={() => onPick(season)}
+              style={[styles.tab, season === current && styles.currentTab]}
+            >
+              <Text style={[styles.label, season === current && styles.currentLabel]}>{label}</Text>
+              {mark}
+            </NimboPressable>
+          </View>
+        ))}
+      </ScrollView>
+      {hoverOffset !== null && (
+        <StripArrows
+          title={title}
+          middle={TAB_HEIGHT / 2}
+          before={hoverOffset > 1}
+          after={hoverOffset < contentWidth - width - 1}
+          onMove={turnPage}
+        />
+      )}
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  tabs: { gap: 8 },
+  tab: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 7,
+    height: TAB_HEIGHT,
+    paddingHorizontal: 16,
+    borderRadius: radius.full,
+    backgroundColor: colors.buttonSlate,
+  },
+  currentTab: { backgroundColor: colors.primary },
+  label: { color: colors.textSecondary, fontSize: 14, fontWeight: '600' },
+  currentLabel: { color: colors.textDark, fontWeight: '800' },
+}));

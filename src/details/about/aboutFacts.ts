@@ -1,0 +1,138 @@
+import { t } from '#/i18n/messages';
+import type { DetailsExtra } from './detailsExtra';
+import { aboutDate, aboutMoney, aboutRuntime, seriesStatus, shortDecimal } from './factFormats';
+
+/** What the add-on itself says of a title. */
+export interface KnownFacts {
+  year?: string | number | undefined;
+  runtime?: string | undefined;
+  genres?: readonly string[] | undefined;
+  status?: string | undefined;
+  country?: string | undefined;
+  language?: string | undefined;
+}
+
+type AboutRow = [label: string, value: string];
+
+export interface AboutTile {
+  key: 'status' | 'first' | 'last' | 'runtime' | 'network' | 'studio';
+  label: string;
+  value: string;
+  detail: string | null;
+  /** A path on TMDB's image service. */
+  logo: string | null;
+}
+
+export interface BudgetBars {
+  budget: string;
+  revenue: string;
+  /** Of the larger amount. */
+  budgetFraction: number;
+  revenueFraction: number;
+  line: string;
+}
+
+export function budgetBars(budget: number | null | undefined, revenue: number | null | undefined): BudgetBars | null {
+  const budgetText = aboutMoney(budget);
+  const revenueText = aboutMoney(revenue);
+  if (!budget || !revenue || !budgetText || !revenueText) return null;
+  const ratio = revenue / budget;
+  const larger = Math.max(budget, revenue);
+  return {
+    budget: budgetText,
+    revenue: revenueText,
+    budgetFraction: budget / larger,
+    revenueFraction: revenue / larger,
+    line:
+      ratio >= 1
+        ? t('~1bfoa7u', { value: shortDecimal(ratio) })
+        : t('~1ozbidr', { round: String(Math.round(ratio * 100)) }),
+  };
+}
+
+function tile(
+  key: AboutTile['key'],
+  label: string,
+  value: string | null | undefined,
+  { detail = null, logo = null }: Partial<Pick<AboutTile, 'detail' | 'logo'>> = {},
+): AboutTile[] {
+  return value ? [{ key, label, value, detail, logo }] : [];
+}
+
+function makerTile(key: 'network' | 'studio', label: string, names: string[], logos: DetailsExtra['studioLogos']) {
+  const value = names[0] ?? logos[0]?.name;
+  return tile(key, label, value, { logo: logos.find(({ name }) => name === value)?.logo ?? null });
+}
+
+export function aboutTiles(
+  type: string,
+  extra: DetailsExtra | null,
+  today: string,
+  runtimeText: string | null,
+): AboutTile[] {
+  if (!extra) return [];
+  const first = aboutDate(extra.firstAired);
+  if (type !== 'series') {
+    return [
+      ...tile('first', t('~nub7e1'), first),
+      ...makerTile('studio', t('~19laecc'), extra.studios, extra.studioLogos),
+    ];
+  }
+  const status = seriesStatus(extra, today);
+  const last = extra.running ? null : aboutDate(extra.lastAired);
+  return [
+    // The year of its end would only repeat the last air date.
+    ...tile('status', t('~12q3fao'), status?.label, { detail: last ? null : (status?.detail ?? null) }),
+    ...tile('first', t('~rruwbd'), first),
+    ...tile('last', t('~1i84akn'), last),
+    ...tile('runtime', t('~18swsuu'), aboutRuntime(runtimeText), { detail: t('~12hejpm') }),
+    ...makerTile('network', t('~1ra7yng'), extra.networks, extra.networkLogos),
+  ];
+}
+
+const filled = (rows: [label: string, value: string | null | undefined][]) =>
+  rows.filter((row): row is AboutRow => Boolean(row[1]));
+
+function statusWord(status: string | undefined): string | undefined {
+  const words = new Map([
+    ['Returning Series', t('~1riomb3')],
+    ['Ended', t('~181yid8')],
+    ['Canceled', t('~1u5rf2z')],
+    ['In Production', t('~xxffa8')],
+  ]);
+  return status && (words.get(status) ?? status);
+}
+
+/** For a title that the backend knows nothing of. */
+function aboutRows(awards: string | null, known: KnownFacts | null): AboutRow[] {
+  return filled([
+    [t('~12q3fao'), statusWord(known?.status)],
+    [t('~1wpkswz'), known?.year?.toString()],
+    [t('~1kjnoho'), known?.country],
+    [t('~xorwp8'), known?.language],
+    [t('~18swsuu'), aboutRuntime(known?.runtime)],
+    [t('~1vtd4je'), known?.genres?.join(', ')],
+    [t('~1kpfuq0'), awards?.trim()],
+  ]);
+}
+
+/** What the tiles and the bars leave unsaid. */
+export function aboutTextRows(
+  type: string,
+  extra: DetailsExtra | null,
+  awards: string | null,
+  known: KnownFacts | null,
+): AboutRow[] {
+  if (!extra) return aboutRows(awards, known);
+  const isSeries = type === 'series';
+  const hasBars = type === 'movie' && budgetBars(extra.budget, extra.revenue) !== null;
+  return filled([
+    [t('~15fq3g3'), isSeries ? extra.creators.join(', ') : null],
+    [t('~19laecc'), isSeries ? extra.studios.join(', ') : null],
+    [t('~1kjnoho'), extra.countries.join(', ')],
+    [t('~xorwp8'), extra.languages.join(', ')],
+    [t('~1kpfuq0'), awards?.trim()],
+    [t('~6jzfef'), hasBars ? null : aboutMoney(extra.budget)],
+    [t('~109ajcf'), hasBars ? null : aboutMoney(extra.revenue)],
+  ]);
+}

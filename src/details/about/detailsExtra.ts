@@ -1,0 +1,105 @@
+import { asRecord, isRecord, numberOrNull, recordsIn, textOrNull } from '#/core/records';
+
+export interface Trailer {
+  /** The video site's id. */
+  key: string;
+  name: string;
+}
+
+interface MakerLogo {
+  name: string;
+  /** A path on TMDB's image service. */
+  logo: string;
+}
+
+/** What the backend knows of a film or series beyond the add-ons. Days are YYYY-MM-DD. */
+export interface DetailsExtra {
+  tmdbId: number;
+  certification: string | null;
+  tagline: string | null;
+  /** In TMDB's words. */
+  status: string | null;
+  /** A series that is still on the air. */
+  running: boolean;
+  /** Of a film: its release. */
+  firstAired: string | null;
+  lastAired: string | null;
+  nextEpisode: { season: number | null; episode: number | null; airDate: string | null } | null;
+  networks: string[];
+  studios: string[];
+  creators: string[];
+  countries: string[];
+  languages: string[];
+  /** Minutes. */
+  runtime: number | null;
+  counts: { seasons: number | null; episodes: number | null };
+  /** Dollars. */
+  budget: number | null;
+  revenue: number | null;
+  trailers: Trailer[];
+  networkLogos: MakerLogo[];
+  studioLogos: MakerLogo[];
+}
+
+export type DetailsExtraOutcome =
+  | { kind: 'ok'; data: DetailsExtra }
+  | { kind: 'none' }
+  | { kind: 'failed'; reason: 'network' | `http_${number}` | 'bad_shape' };
+
+const textsIn = (value: unknown) => (Array.isArray(value) ? value.filter((one) => typeof one === 'string') : []);
+
+const logosIn = (value: unknown): MakerLogo[] =>
+  recordsIn(value).flatMap(({ name, logo }) =>
+    typeof name === 'string' && typeof logo === 'string' ? [{ name, logo }] : [],
+  );
+
+/** `status` is null when no answer came. */
+export function detailsExtraOutcome(status: number | null, body: unknown): DetailsExtraOutcome {
+  if (status === null) return { kind: 'failed', reason: 'network' };
+  if (status !== 200) return { kind: 'failed', reason: `http_${status}` };
+  const { success, data } = asRecord(body);
+  if (success === true && data === null) return { kind: 'none' };
+  if (success !== true || !isRecord(data) || typeof data.tmdbId !== 'number') {
+    return { kind: 'failed', reason: 'bad_shape' };
+  }
+  const next = data.nextEpisode;
+  const counts = asRecord(data.counts);
+  return {
+    kind: 'ok',
+    data: {
+      tmdbId: data.tmdbId,
+      certification: textOrNull(data.certification),
+      tagline: textOrNull(data.tagline),
+      status: textOrNull(data.status),
+      running: data.running === true,
+      firstAired: textOrNull(data.firstAired),
+      lastAired: textOrNull(data.lastAired),
+      nextEpisode: isRecord(next)
+        ? { season: numberOrNull(next.season), episode: numberOrNull(next.episode), airDate: textOrNull(next.airDate) }
+        : null,
+      networks: textsIn(data.networks),
+      studios: textsIn(data.studios),
+      creators: textsIn(data.creators),
+      countries: textsIn(data.countries),
+      languages: textsIn(data.languages),
+      runtime: numberOrNull(data.runtime),
+      counts: { seasons: numberOrNull(counts.seasons), episodes: numberOrNull(counts.episodes) },
+      budget: numberOrNull(data.budget),
+      revenue: numberOrNull(data.revenue),
+      trailers: recordsIn(data.trailers).flatMap(({ key, name }) =>
+        typeof key === 'string' ? [{ key, name: textOrNull(name) ?? '' }] : [],
+      ),
+      networkLogos: logosIn(data.networkLogos),
+      studioLogos: logosIn(data.studioLogos),
+    },
+  };
+}
+
+/** A kid's profile has no way to the video site. */
+export function visibleTrailers(
+  trailers: readonly Trailer[],
+  isKid: boolean,
+  refusedKeys: readonly string[],
+): Trailer[] {
+  return isKid ? [] : trailers.filter(({ key }) => !refusedKeys.includes(key));
+}

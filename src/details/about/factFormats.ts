@@ -1,0 +1,129 @@
+import { SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
+import { t } from '#/i18n/messages';
+import type { DetailsExtra } from './detailsExtra';
+
+function readDay(text: string | null | undefined): { year: string; month: number; day: number } | null {
+  const [, year, month, day] = /^(\d{4})-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.exec(text ?? '') ?? [];
+  return year ? { year, month: Number(month) - 1, day: Number(day) } : null;
+}
+
+/** "4 Mar 2025" */
+export function aboutDate(text: string | null | undefined): string | null {
+  const date = readDay(text);
+  return date && `${date.day} ${SHORT_MONTHS[date.month]} ${date.year}`;
+}
+
+/** "Tue 4 Mar", with the year when it is another one. */
+function shortAirDate(text: string, today: string): string | null {
+  const date = readDay(text);
+  if (!date) return null;
+  const { year, month, day } = date;
+  const weekday = SHORT_WEEKDAYS[new Date(Date.UTC(Number(year), month, day)).getUTCDay()];
+  return `${weekday} ${day} ${SHORT_MONTHS[month]}${today.startsWith(year) ? '' : ` ${year}`}`;
+}
+
+const leadingYear = (text: string | null | undefined) => /^\d{4}/.exec(text ?? '')?.[0];
+
+export function factRuntimeLabel(minutes: number | null | undefined): string | null {
+  if (!minutes || minutes < 0 || !Number.isFinite(minutes)) return null;
+  const hours = String(Math.floor(minutes / 60));
+  const rest = String(Math.round(minutes % 60));
+  if (hours === '0') return t('~brm1xu', { m: rest });
+  return rest === '0' ? t('~aqmjw0', { h: hours }) : t('~1cjlgnh', { hours, rest });
+}
+
+interface SeriesStatusLabel {
+  label: string;
+  detail: string | null;
+}
+
+function returningLabel({ nextEpisode: next }: DetailsExtra, today: string): string {
+  const when = next?.airDate && next.airDate >= today ? shortAirDate(next.airDate, today) : null;
+  if (!when) return t('~1dw4enx');
+  return next?.episode === 1 ? t('~b8ihw0', { when }) : t('~1ppwj4m', { when });
+}
+
+export function seriesStatus(extra: DetailsExtra | null, today: string): SeriesStatusLabel | null {
+  switch (extra?.status) {
+    case 'Returning Series':
+      return { label: returningLabel(extra, today), detail: null };
+    case 'In Production':
+      return { label: t('~bg2c9y'), detail: null };
+    case 'Planned':
+      return { label: t('~lkx2cb'), detail: null };
+    case 'Canceled':
+      return { label: t('~gefbpx'), detail: null };
+    case 'Ended': {
+      const year = leadingYear(extra.lastAired);
+      return { label: t('~4nqei2'), detail: year ? t('~1hiad3p', { year }) : null };
+    }
+    default:
+      return null;
+  }
+}
+
+export function statusLine(extra: DetailsExtra | null, today: string): string | null {
+  const status = seriesStatus(extra, today);
+  return status && (status.detail ?? status.label);
+}
+
+interface FactItem {
+  kind: 'certification' | 'year' | 'seasons' | 'runtime' | 'genre';
+  text: string;
+}
+
+/** Beside `extra`, what the add-on says. */
+interface FactSources {
+  type: string;
+  extra: DetailsExtra | null;
+  year?: string | number | undefined;
+  runtimeMinutes?: number | undefined;
+  seasonCount?: number | undefined;
+  genres?: readonly string[] | undefined;
+}
+
+const yearSpan = (first: string, last: string | undefined) => (last && last !== first ? `${first}-${last}` : first);
+
+function yearsOf({ type, extra, year }: FactSources): string | undefined {
+  const aired = leadingYear(extra?.firstAired);
+  if (aired) return yearSpan(aired, type === 'series' && !extra?.running ? leadingYear(extra?.lastAired) : undefined);
+  const [, first, last] = /(\d{4})(?:\s*[-–—]\s*(\d{4}))?/.exec(String(year ?? '')) ?? [];
+  return first && yearSpan(first, last);
+}
+
+/** The short facts under a title. */
+export function factLine(sources: FactSources): FactItem[] {
+  const { type, extra, runtimeMinutes, seasonCount, genres = [] } = sources;
+  const item = (kind: FactItem['kind'], text: string | null | undefined) => (text ? [{ kind, text }] : []);
+  const seasons = extra?.counts.seasons ?? seasonCount ?? 0;
+  const length =
+    type === 'series'
+      ? item('seasons', seasons > 0 ? t('~1r9by13', { seasons: String(seasons), when: String(seasons > 1) }) : null)
+      : item('runtime', factRuntimeLabel(extra?.runtime ?? runtimeMinutes));
+  return [
+    ...item('certification', extra?.certification),
+    ...item('year', yearsOf(sources)),
+    ...length,
+    ...genres.slice(0, 3).flatMap((genre) => item('genre', genre)),
+  ];
+}
+
+/** To one decimal, without a trailing zero. */
+export const shortDecimal = (number: number): string => String(Number(number.toFixed(1)));
+
+const MONEY_UNITS = [
+  { size: 1e9, letter: 'B' },
+  { size: 1e6, letter: 'M' },
+  { size: 1e3, letter: 'K' },
+];
+
+export function aboutMoney(amount: number | null | undefined): string | null {
+  if (!amount || amount < 0) return null;
+  const unit = MONEY_UNITS.find(({ size }) => amount >= size);
+  return unit ? `$${shortDecimal(amount / unit.size)}${unit.letter}` : `$${amount}`;
+}
+
+export function aboutRuntime(text: string | null | undefined): string | null {
+  const m = /^\s*(\d{1,4})\s*min\s*$/.exec(text ?? '')?.[1];
+  return m ? t('~18o8uwf', { m }) : (text ?? null);
+}

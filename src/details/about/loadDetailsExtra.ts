@@ -1,0 +1,33 @@
+import { backendReads } from '#/browse/backendReads';
+import { createSingleFlight, setBounded } from '#/core/caching';
+import { type DetailsExtraOutcome, detailsExtraOutcome } from './detailsExtra';
+
+export const DETAILS_EXTRA_TTL_MS = 24 * 60 * 60 * 1000;
+export const DETAILS_EXTRA_CACHE_MAX = 200;
+export const DETAILS_EXTRA_RETRY_MS = 15_000;
+
+/** Remembers what the backend answered, also that it knows nothing; a failure is asked again. Never fails. */
+export function createDetailsExtraLoader(
+  fetch: (type: string, id: string) => Promise<{ status: number; data: unknown }>,
+  now: () => number = Date.now,
+) {
+  const known = new Map<string, { at: number; outcome: DetailsExtraOutcome }>();
+  const share = createSingleFlight<DetailsExtraOutcome>();
+
+  return async (type: string, id: string): Promise<DetailsExtraOutcome> => {
+    const key = `${type}:${id}`;
+    const kept = known.get(key);
+    if (kept && now() - kept.at < DETAILS_EXTRA_TTL_MS) return kept.outcome;
+    return share(key, async () => {
+      const outcome = await fetch(type, id).then(
+        ({ status, data }) => detailsExtraOutcome(status, data),
+        () => detailsExtraOutcome(null, null),
+      );
+      if (outcome.kind === 'failed') console.warn(`[details-extra] could not fetch ${key}: ${outcome.reason}`);
+      else setBounded(known, key, { at: now(), outcome }, DETAILS_EXTRA_CACHE_MAX);
+      return outcome;
+    });
+  };
+}
+
+export const loadDetailsExtra = createDetailsExtraLoader(backendReads.detailsExtra);

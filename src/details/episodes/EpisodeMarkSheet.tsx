@@ -1,0 +1,63 @@
+import { t } from '#/i18n/messages';
+import { episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
+import { EPISODE_MARK_FAILED_MESSAGE } from '#/library/episodes/episodeMarkActions';
+import { useLibraryStore } from '#/library/LibraryProvider';
+import { showSystemToast } from '#/platform/toast';
+import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
+import { Eye, EyeOff, ListChecks, RotateCcw } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { setRewatchIntent } from '../rewatchIntent';
+import { freshLaunch, type ShownTitle } from '../title/titleLaunch';
+import { type MarkOffer, markRequests } from './episodeMarks';
+import type { TitleEpisode } from './titleEpisodes';
+
+/** As things stood at the long press: the sheet's words do not change while it leaves. */
+export interface MarkTarget {
+  episode: TitleEpisode;
+  offers: MarkOffer[];
+  isOpen: boolean;
+}
+
+interface EpisodeMarkSheetProps {
+  title: ShownTitle;
+  target: MarkTarget;
+  onClose: () => void;
+}
+
+export function EpisodeMarkSheet({ title, target: { episode, offers, isOpen }, onClose }: EpisodeMarkSheetProps) {
+  const navigation = useRootNavigation();
+  const library = useLibraryStore();
+
+  const mark = (offer: MarkOffer) => {
+    for (const request of markRequests(offer, title.episodes, title.meta, title.historyTitle)) {
+      library
+        .getState()
+        .markEpisodes(request)
+        .catch(() => showSystemToast(EPISODE_MARK_FAILED_MESSAGE));
+    }
+  };
+  const watchAgain = () => {
+    const { key } = episode;
+    if (key) setRewatchIntent(key.imdbId, key.season, key.episode);
+    navigation.navigate('Streams', freshLaunch(title, episode));
+  };
+
+  const isWatched = offers.some(({ action }) => action === 'unwatch-one');
+  const actions: SheetAction[] = [
+    ...(isWatched ? [{ label: t('~1v25nbb'), icon: RotateCcw, onPress: watchAgain }] : []),
+    ...offers.map((offer) => ({
+      label: offer.label,
+      icon: offer.action === 'watch-previous' ? ListChecks : offer.watched ? Eye : EyeOff,
+      onPress: () => mark(offer),
+    })),
+  ];
+  return (
+    <KinzoActionSheet
+      visible={isOpen}
+      title={t('~xp7def', { season: String(episode.season), episode: String(episode.episode) })}
+      subtitle={episodeDisplayTitle(episode.video)}
+      actions={actions}
+      onClose={onClose}
+    />
+  );
+}

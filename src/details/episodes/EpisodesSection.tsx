@@ -1,0 +1,178 @@
+import { type ComponentRef, memo, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { PixelRatio, StyleSheet, View } from 'react-native';
+import { isScheduledVideo, metaProtocol } from '#/addons/protocol/addonProtocolHelpers';
+import { getStillSources } from '#/cards/artwork/imageAddresses';
+import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { numberOf } from '#/core/numbers';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { t } from '#/i18n/messages';
+import { episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
+import { haptic } from '#/platform/input/haptics';
+import { onScrollEnd, scrollViewTo } from '#/platform/views/scrolling';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { DetailsSectionTitle } from '../DetailsSectionTitle';
+import { SeasonStrip, type SeasonTab } from '../SeasonStrip';
+import { episodeLaunch, type ShownTitle } from '../title/titleLaunch';
+import { useLoaded } from '../useLoaded';
+import { EPISODE_THUMB_WIDTH, EpisodeListRow } from './EpisodeListRow';
+import { EpisodeMarkSheet, type MarkTarget } from './EpisodeMarkSheet';
+import {
+  episodeDateLabel,
+  episodeRatingLabel,
+  episodeRuntimeLabel,
+  isSpoiler,
+  isUnaired,
+  orderSeasons,
+  seasonLabel,
+  seasonMark,
+} from './episodeLabels';
+import { markOffers } from './episodeMarks';
+import { SeasonRing, SeasonTick } from './SeasonMarks';
+import { fetchSeasonFacts, type SeasonFacts } from './seasonFacts';
+import type { TitleEpisode } from './titleEpisodes';
+
+const EPISODE_PAGE_SIZE = 40;
+const EPISODE_PAGE_PRELOAD_PX = 1600;
+/** Where an episode picked in the ratings comes to stand, and the section when the add-on lacks that episode. */
+const FOCUSED_ROW_TOP = 140;
+const SECTION_TOP = 72;
+
+/** Every new one of these scrolls the page once. */
+export interface FocusedEpisode {
+  season: number;
+  episode: number;
+}
+
+interface EpisodesSectionProps {
+  title: ShownTitle;
+  /** Stands in for missing stills. */
+  heroUri: string | undefined;
+  focused: FocusedEpisode | null;
+  /** The page's scroll view. */
+  scroller: unknown;
+  onPickSeason: (season: number) => void;
+}
+
+/** Rows are made in a loop, where the compiler keeps nothing: a change of one episode must not draw them all. */
+const Row = memo(EpisodeListRow);
+
+function seasonTabs({ episodes: { seasons }, progress, season: current }: ShownTitle): SeasonTab[] {
+  const now = Date.now();
+  return orderSeasons([...seasons.keys()]).map((season) => {
+    const { kind, percent } = seasonMark(
+      (seasons.get(season) ?? []).map((episode) => ({
+        watched: progress.isWatched(episode),
+        unaired: isUnaired(episode.video.released, now),
+      })),
+    );
+    const tab = { season, label: seasonLabel(season) };
+    const on = season === current;
+    if (kind === 'none') return tab;
+    if (kind === 'done') return { ...tab, mark: <SeasonTick on={on} />, markText: t('~11ihokd') };
+    return {
+      ...tab,
+      mark: <SeasonRing percent={percent} on={on} />,
+      markText: t('~1s7raml', { percent: String(percent) }),
+    };
+  });
+}
+
+/** What an episode's row says, as far as it does not depend on the profile. */
+function rowFacts(
+  { meta }: ShownTitle,
+  { video, episode }: TitleEpisode,
+  season?: SeasonFacts | null,
+  heroUri?: string,
+) {
+  const now = Date.now();
+  const facts = season?.get(episode);
+  const released = video.released ?? facts?.airDate;
+  const still = getStillSources(video.thumbnail, heroUri, EPISODE_THUMB_WIDTH, PixelRatio.get());
+  return {
+    title: episodeDisplayTitle(video),
+    stillUri: still.uri,
+    stillFallback: still.fallbackUri,
+    runtime: episodeRuntimeLabel(facts?.runtime),
+    rating: episodeRatingLabel(facts?.rating, facts?.votes),
+    date: episodeDateLabel(released, now),
+    unaired: isUnaired(released, now),
+    scheduled: isScheduledVideo(metaProtocol(meta).hasScheduledVideos, video.released, now),
+  };
+}
+
+/** The seasons as tabs, and the current one's episodes, a page at a time. */
+export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeason }: EpisodesSectionProps) {
+  const { type, meta, trackingId, season, episodes, progress } = title;
+  const navigation = useRootNavigation();
+  const blursSpoilers = useSettings(({ settings }) => settings.blurUnwatchedEpisodes);
+  const section = useRef<ComponentRef<typeof View>>(null);
+  const focusedRow = useRef<ComponentRef<typeof View>>(null);
+  const [markTarget, setMarkTarget] = useState<MarkTarget>();
+  const [paged, setPaged] = useState({ season, count: EPISODE_PAGE_SIZE });
+  if (paged.season !== season) setPaged({ season, count: EPISODE_PAGE_SIZE });
+  const facts = useLoaded(type === 'series' ? `${trackingId}:${season}` : null, () =>
+    fetchSeasonFacts(numberOf(meta.moviedb_id), trackingId, season),
+  );
+
+  const listed = episodes.seasons.get(season) ?? [];
+  const focusedIndex = focused?.season === season ? listed.findIndex(({ episode }) => episode === focused.episode) : -1;
+  // With what follows it, so that the page is long enough to bring it to the top.
+  const count = Math.max(paged.count, Math.ceil((focusedIndex + 1) / EPISODE_PAGE_SIZE) * EPISODE_PAGE_SIZE);
+  const lastStarted = listed.findLastIndex((episode) => progress.percentOf(episode) > 0);
+
+  const pageOn = useEffectEvent((distanceToEnd: number) => {
+    if (distanceToEnd > EPISODE_PAGE_PRELOAD_PX || count >= listed.length) return;
+    setPaged({ season, count: count + EPISODE_PAGE_SIZE });
+  });
+  useEffect(() => (scroller ? onScrollEnd(scroller, (distance) => pageOn(distance)) : undefined), [scroller]);
+
+  useEffect(() => {
+    if (!focused) return;
+    const row = focusedRow.current;
+    scrollViewTo(scroller, row ?? section.current, row ? FOCUSED_ROW_TOP : SECTION_TOP);
+  }, [focused, scroller]);
+
+  const play = useSteadyCallback((episode: TitleEpisode) =>
+    navigation.navigate('Streams', episodeLaunch(title, episode)),
+  );
+  const offerMarks = useSteadyCallback((episode: TitleEpisode) => {
+    const offers = markOffers(episodes, progress, episode);
+    if (offers.length === 0) return;
+    haptic('medium');
+    setMarkTarget({ episode, offers, isOpen: true });
+  });
+
+  return (
+    <View ref={section}>
+      <DetailsSectionTitle title={t('~t9hccw')} />
+      <SeasonStrip title={t('~t9hccw')} tabs={seasonTabs(title)} current={season} onPick={onPickSeason} />
+      <View style={styles.rows}>
+        {listed.slice(0, count).map((episode, index) => {
+          const { state, ...seen } = progress.viewStateOf(episode);
+          return (
+            <View key={`${season}:${episode.episode}`} ref={index === focusedIndex ? focusedRow : undefined}>
+              <Row
+                {...rowFacts(title, episode, facts, heroUri)}
+                {...seen}
+                ep={episode}
+                blurred={blursSpoilers && isSpoiler(state, index, lastStarted)}
+                untracked={trackingId !== null && !episode.key}
+                onPress={play}
+                onLongPress={offerMarks}
+              />
+            </View>
+          );
+        })}
+      </View>
+      {markTarget && (
+        <EpisodeMarkSheet
+          title={title}
+          target={markTarget}
+          onClose={() => setMarkTarget({ ...markTarget, isOpen: false })}
+        />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ rows: { marginTop: 10 } });

@@ -1,0 +1,32 @@
+import { newestFirst } from '#/core/times';
+import { bySeasonAndEpisode } from '#/library/episodes/markedHistoryRows';
+import type { HistoryItem } from '#/library/history/historyItem';
+import { isEpisodeDone, isStartedHistoryItem } from '#/library/history/historyProgressRules';
+
+export interface EntryPoint {
+  season: number;
+  episode: number;
+  /** It is in progress, not the next one to begin. */
+  resume: boolean;
+}
+
+type EpisodeRow = HistoryItem & { season: number; episode: number };
+
+/** Where someone stands in a series: in the episode they left last, else after the furthest they finished. */
+export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: string | null): EntryPoint | null {
+  const rows = history.filter(
+    (row): row is EpisodeRow =>
+      row.imdbId === imdbId && row.type === 'series' && row.season != null && row.episode != null,
+  );
+  const inProgress = rows.filter((row) => !isEpisodeDone(row) && (row.progress ?? 0) > 0 && isStartedHistoryItem(row));
+  const [latest] = newestFirst(inProgress, (row) => row.watchedAt);
+  if (latest) return { season: latest.season, episode: latest.episode, resume: true };
+
+  const furthest = rows.filter(isEpisodeDone).sort(bySeasonAndEpisode).at(-1);
+  if (!furthest || furthest.isSeriesFinale || furthest.nextEp === null) return null;
+  return {
+    season: furthest.nextSeas ?? furthest.season,
+    episode: furthest.nextEp ?? furthest.episode + 1,
+    resume: false,
+  };
+}

@@ -1,0 +1,48 @@
+import type { AddonMeta } from '#/addons/addonTypes';
+import { episodeDisplayTitle, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
+import { type EpisodeMarkItem, episodeMarkItems } from '#/library/episodes/episodeMarkActions';
+import { bySeasonAndEpisode, type MarkEpisodesRequest, type MarkedEpisode } from '#/library/episodes/markedHistoryRows';
+import { parseRuntimeMinutes } from '#/library/items/yearAndRuntimeParsing';
+import type { EpisodeProgress, TitleEpisode, TitleEpisodes } from './titleEpisodes';
+
+type Candidate = TitleEpisode & { released: string | undefined; watched: boolean; position: number };
+export type MarkOffer = EpisodeMarkItem<Candidate>;
+
+const inPlayingOrder = ({ seasons }: TitleEpisodes) => [...seasons.values()].flat().sort(bySeasonAndEpisode);
+
+/** What can be marked from one episode. */
+export function markOffers(episodes: TitleEpisodes, progress: EpisodeProgress, target: TitleEpisode): MarkOffer[] {
+  const candidates = inPlayingOrder(episodes).map((episode, position) => ({
+    ...episode,
+    released: episode.video.released,
+    watched: progress.isWatched(episode),
+    position,
+  }));
+  const entry = candidates.find((candidate) => bySeasonAndEpisode(candidate, target) === 0);
+  return entry ? episodeMarkItems(candidates, entry) : [];
+}
+
+/** One request for each IMDb title: an anime catalogue's entry may span several. */
+export function markRequests(
+  { watched, episodes: chosen }: MarkOffer,
+  episodes: TitleEpisodes,
+  { runtime, poster }: Pick<AddonMeta, 'runtime' | 'poster'>,
+  title: string,
+): MarkEpisodesRequest[] {
+  const videos = inPlayingOrder(episodes).map(({ video }) => video);
+  const minutes = parseRuntimeMinutes(runtime);
+  const byTitle = new Map<string, MarkedEpisode[]>();
+  for (const { key, video, position } of chosen) {
+    if (!key) continue;
+    const marked = byTitle.get(key.imdbId) ?? [];
+    byTitle.set(key.imdbId, marked);
+    marked.push({
+      season: key.season,
+      episode: key.episode,
+      runtimeSeconds: minutes && minutes * 60,
+      episodeTitle: episodeDisplayTitle(video),
+      next: watched ? nextEpisodeKeyForHistory(videos, position, episodes.context) : undefined,
+    });
+  }
+  return [...byTitle].map(([imdbId, marked]) => ({ imdbId, watched, episodes: marked, title, poster }));
+}

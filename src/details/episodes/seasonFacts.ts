@@ -1,0 +1,55 @@
+import { backendReads } from '#/browse/backendReads';
+import { isLookedUpBy } from '#/browse/home/hero/heroArt';
+import { asRecord, numberOrNull, recordsIn, textOrNull } from '#/core/records';
+
+export interface EpisodeFacts {
+  rating: number | null;
+  votes: number;
+  /** Minutes. */
+  runtime: number | null;
+  airDate: string | null;
+}
+
+/** By episode number. */
+export type SeasonFacts = ReadonlyMap<number, EpisodeFacts>;
+
+/** One load for each series and season in a run. Null for a series that TMDB lacks, and after a failure, which is asked again. */
+export function createSeasonFactsLoader(reads: Pick<typeof backendReads, 'findOnTmdb' | 'tmdbSeason'>) {
+  const loads = new Map<string, Promise<SeasonFacts | null>>();
+
+  async function findTmdbId(imdbId: string | null | undefined): Promise<number | null> {
+    if (!isLookedUpBy(imdbId)) return null;
+    return numberOrNull(recordsIn(asRecord(await reads.findOnTmdb(imdbId)).tv_results)[0]?.id);
+  }
+
+  async function load(given: number | undefined, imdbId: string | null | undefined, season: number) {
+    const tmdbId = given && given > 0 ? given : await findTmdbId(imdbId);
+    if (tmdbId === null) return null;
+    const facts = new Map<number, EpisodeFacts>();
+    for (const episode of recordsIn(asRecord(await reads.tmdbSeason(tmdbId, season)).episodes)) {
+      if (typeof episode.episode_number !== 'number') continue;
+      facts.set(episode.episode_number, {
+        rating: numberOrNull(episode.vote_average),
+        votes: numberOrNull(episode.vote_count) ?? 0,
+        runtime: numberOrNull(episode.runtime),
+        airDate: textOrNull(episode.air_date),
+      });
+    }
+    return facts;
+  }
+
+  return (tmdbId: number | undefined, imdbId: string | null | undefined, season: number) => {
+    // Some add-ons write 0 for an id they lack: those series must not share a key.
+    const key = `${tmdbId && tmdbId > 0 ? tmdbId : imdbId}:${season}`;
+    const shared =
+      loads.get(key) ??
+      load(tmdbId, imdbId, season).catch(() => {
+        loads.delete(key);
+        return null;
+      });
+    loads.set(key, shared);
+    return shared;
+  };
+}
+
+export const fetchSeasonFacts = createSeasonFactsLoader(backendReads);

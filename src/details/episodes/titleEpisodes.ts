@@ -1,0 +1,100 @@
+import type { AddonVideo } from '#/addons/addonTypes';
+import { clamp } from '#/core/numbers';
+import { groupEpisodesBySeason } from '#/library/episodes/episodeHelpers';
+import {
+  type EpisodeContext,
+  type EpisodeKey,
+  episodeKeyFor,
+  episodeKeyString,
+} from '#/library/episodes/episodeIdMapping';
+import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
+import { isWatchedRow } from '#/library/history/watchedRule';
+import { detailsEntryPoint } from './detailsEntryPoint';
+import { type EpisodeViewState, episodeViewState } from './episodeLabels';
+
+/** A video of the catalogue, with the IMDb episode that it stands for. */
+export interface KeyedVideo {
+  video: AddonVideo;
+  /** Absent for one that can't be tracked. */
+  key: EpisodeKey | undefined;
+}
+
+/** A video that has its place in a season, by the catalogue's numbers. */
+export interface TitleEpisode extends KeyedVideo {
+  season: number;
+  episode: number;
+}
+
+export interface TitleEpisodes {
+  context: EpisodeContext;
+  /** In the catalogue's order, also those without a season. */
+  videos: readonly KeyedVideo[];
+  seasons: ReadonlyMap<number, readonly TitleEpisode[]>;
+}
+
+/** From here on an episode is no longer the one to start with. */
+const NEARLY_WATCHED_PERCENT = 85;
+
+export function titleEpisodes(given: readonly AddonVideo[] | undefined, context: EpisodeContext): TitleEpisodes {
+  const keys = new Map((given ?? []).map((video) => [video, episodeKeyFor(video, context)]));
+  const seasons = new Map<number, TitleEpisode[]>();
+  for (const [season, videos] of groupEpisodesBySeason(given ?? [])) {
+    seasons.set(
+      season,
+      videos.map((video) => ({ video, key: keys.get(video), season, episode: video.episode ?? 0 })),
+    );
+  }
+  return { context, seasons, videos: [...keys].map(([video, key]) => ({ video, key })) };
+}
+
+/** What a profile has seen of any episode. Its history row decides; the watched index outlives the rows. */
+export interface EpisodeProgress {
+  rowOf(video: KeyedVideo): HistoryItem | undefined;
+  percentOf(video: KeyedVideo): number;
+  isWatched(video: KeyedVideo): boolean;
+  viewStateOf(video: KeyedVideo): EpisodeViewState;
+}
+
+export function episodeProgress(history: readonly HistoryItem[], watchedIndex: ReadonlySet<string>): EpisodeProgress {
+  // Of two rows for one episode the first counts.
+  const rows = new Map(history.toReversed().map((row) => [historyItemKey(row), row]));
+  const rowOf = ({ key }: KeyedVideo) => key && rows.get(episodeKeyString(key));
+  const isIndexed = ({ key }: KeyedVideo) => key !== undefined && watchedIndex.has(episodeKeyString(key));
+  return {
+    rowOf,
+    percentOf(video) {
+      const row = rowOf(video);
+      if (row) return row.progress ?? 0;
+      return isIndexed(video) ? 100 : 0;
+    },
+    isWatched(video) {
+      const row = rowOf(video);
+      return row ? isWatchedRow(row) : isIndexed(video);
+    },
+    viewStateOf: (video) => episodeViewState(rowOf(video), isIndexed(video)),
+  };
+}
+
+/** The first of a season that is still to be seen, else its very first. */
+export function startEpisodeOf(season: readonly TitleEpisode[], progress: EpisodeProgress): TitleEpisode | undefined {
+  return season.find((episode) => progress.percentOf(episode) < NEARLY_WATCHED_PERCENT) ?? season[0];
+}
+
+/** The season that was asked for when the title has it, else the first regular one that the catalogue lists. */
+export function openingSeason(videos: readonly AddonVideo[] | undefined, asked: number | undefined): number {
+  if (!videos?.length) return asked ?? 1;
+  if (asked !== undefined && videos.some(({ season }) => season === asked)) return asked;
+  return videos.find(({ season = 0 }) => season > 0)?.season ?? 1;
+}
+
+/** The catalogue's season in which the profile stands. */
+export function entrySeason({ videos, context }: TitleEpisodes, history: readonly HistoryItem[]): number | undefined {
+  const entry = detailsEntryPoint(history, context.titleImdbId ?? null);
+  if (!entry) return undefined;
+  return videos.find(({ key }) => key?.season === entry.season && key.episode === entry.episode)?.video.season;
+}
+
+/** The offset that puts a tab in the middle of its strip, as far as the strip can be scrolled. */
+export function seasonPillScrollX(x: number, width: number, viewportWidth: number, contentWidth: number): number {
+  return clamp(x + width / 2 - viewportWidth / 2, 0, Math.max(0, contentWidth - viewportWidth));
+}

@@ -1,0 +1,56 @@
+import { StyleSheet, Text } from 'react-native';
+import type { CastMember } from '#/addons/titles/catalogService';
+import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import { NimboImage } from '#/cards/artwork/NimboImage';
+import { t } from '#/i18n/messages';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { colors } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { initialsOf } from './personFormat';
+
+export const CAST_CHIP_WIDTH = drawnUnits(84);
+export const CAST_PHOTO = drawnUnits(56);
+/** With a name of two lines. */
+export const CAST_CHIP_HEIGHT = CAST_PHOTO + drawnUnits(56);
+
+interface CastChipProps {
+  member: CastMember;
+  onPress: (member: CastMember) => void;
+}
+
+export function CastChipComponent({ member, onPress }: CastChipProps) {
+  const { id, name, profileUrl } = member;
+  const character = member.character?.trim();
+  return (
+    <NimboPressable
+      role="button"
+      aria-label={character ? t('~1fkrbai', { name, character }) : name}
+      haptic="selection"
+      onPress={() => onPress(member)}
+      style={styles.chip}
+    >
+      <NimboImage
+        uri={profileUrl}
+        recyclingKey={`person-${id}`}
+        transition={200}
+        fallbackLabel={initialsOf(name)}
+        style={styles.photo}
+      />
+      <Text numberOfLines={2} style={styles.name}>
+        {name}
+      </Text>
+      {!!character && (
+        <Text numberOfLines={1} style={styles.character}>
+          {character}
+        </Text>
+      )}
+    </NimboPressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  chip: { width: CAST_CHIP_WIDTH, alignItems: 'center', borderRadius: radius.md },
+  photo: { width: CAST_PHOTO, height: CAST_PHOTO, borderRadius: radius.full },
+  name: { marginTop: 7, color: colors.text, fontSize: 12, lineHeight: 16, fontWeight: '600', textAlign: 'center' },
+  character: { marginTop: 1, color: colors.textSecondary, fontSize: 11, lineHeight: 15, textAlign: 'center' },
+});

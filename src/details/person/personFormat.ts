@@ -1,0 +1,43 @@
+import type { CatalogItem } from '#/addons/addonTypes';
+import type { PersonCredit } from '#/addons/titles/catalogService';
+import { isLookedUpBy } from '#/browse/home/hero/heroArt';
+import { SHORT_MONTHS } from '#/i18n/localNames';
+
+type Text = string | null | undefined;
+
+/** As much of the day as is known: "12 May 1975", "May 1975" or "1975". */
+export function formatPersonDate(text: Text): string | null {
+  const [, year, month, day] = /^(\d{4})(?:-(\d{1,2}))?(?:-(\d{1,2}))?/.exec(text?.trim() ?? '') ?? [];
+  if (!year) return null;
+  const monthName = SHORT_MONTHS[Number(month) - 1];
+  if (!monthName) return year;
+  return Number(day) >= 1 && Number(day) <= 31 ? `${Number(day)} ${monthName} ${year}` : `${monthName} ${year}`;
+}
+
+export function formatPersonLifeLine(birthday: Text, deathday: Text, placeOfBirth: Text): string | null {
+  const born = formatPersonDate(birthday);
+  const died = formatPersonDate(deathday);
+  const place = placeOfBirth?.trim();
+  const origin = born ? `Born ${born}${place ? ` in ${place}` : ''}` : place && `From ${place}`;
+  return [origin, died && `Died ${died}`].filter(Boolean).join(' · ') || null;
+}
+
+export function initialsOf(name: string): string {
+  const [first = '', ...others] = name.trim().split(/\s+/);
+  const initial = (word = '') => [...word][0] ?? '';
+  return (initial(first) + initial(others.at(-1))).toUpperCase();
+}
+
+/** The titles that have a page, each once. */
+export function knownForTitles(credits: readonly PersonCredit[]): CatalogItem[] {
+  const titles = new Map<string, CatalogItem>();
+  for (const { imdbId: id, type, title: name, poster, year, rating } of credits) {
+    if (!isLookedUpBy(id) || titles.has(id)) continue;
+    titles.set(id, {
+      ...{ id, type, name, poster: poster ?? undefined, year: year ?? undefined },
+      releaseInfo: year?.toString(),
+      imdbRating: rating?.value?.toString(),
+    });
+  }
+  return [...titles.values()];
+}

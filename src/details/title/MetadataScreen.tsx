@@ -1,0 +1,79 @@
+import { useEffect, useState } from 'react';
+import { catalogService } from '#/addons/titles/catalogService';
+import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
+import { systemClock } from '#/core/clock';
+import { keyValueStorage } from '#/core/storage';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { Film } from '#/ui/icons/icons';
+import { type MetadataRouteParams, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack, useTrimBrowseChain } from '#/ui/navigation/useHardwareBack';
+import { FestiveScope } from '#/ui/winter/FestiveScope';
+import { loadDetailsExtra } from '../about/loadDetailsExtra';
+import { DetailsNotice } from '../DetailsNotice';
+import { FloatingBackButton } from '../FloatingBackButton';
+import { TitlePage } from './page/TitlePage';
+import { TitleSkeleton } from './page/TitleSkeleton';
+import { createTitleStore } from './titleStore';
+import { useHeroImages } from './useHeroImages';
+
+const LONGEST_TRANSITION_MS = 400;
+
+/** A title's page. Nothing of one title outlives a change to another. */
+export function MetadataScreen() {
+  const params = useRouteParams<'Metadata'>();
+  useHardwareBackGoBack();
+  useTrimBrowseChain();
+  return <Title key={`${params.type}:${params.id}`} route={params} />;
+}
+
+/** What lies below the first screenful waits for this, so that the page comes in smoothly. */
+function useTransitionDone(): boolean {
+  const navigation = useRootNavigation();
+  const [isDone, setDone] = useState(false);
+  useEffect(() => {
+    const cancel = systemClock.after(LONGEST_TRANSITION_MS, () => setDone(true));
+    const stopListening = navigation.addListener('transitionEnd', () => setDone(true));
+    return () => {
+      cancel();
+      stopListening();
+    };
+  }, [navigation]);
+  return isDone;
+}
+
+function Title({ route }: { route: MetadataRouteParams }) {
+  const { id, type } = route;
+  const [{ store, open, retry }] = useState(() =>
+    createTitleStore(id, type, {
+      catalog: catalogService,
+      loadDetailsExtra,
+      storage: keyValueStorage,
+      clock: systemClock,
+    }),
+  );
+  useEffect(() => open(), [open]);
+  useKidContentGuard(id, type);
+  const state = useStoreInSight(store, (whole) => whole);
+  const images = useHeroImages(id, type, state);
+  const transitionDone = useTransitionDone();
+  const { phase } = state;
+
+  if (phase.kind === 'failed') return <DetailsNotice icon={Film} text={phase.text} onRetry={retry} />;
+  return (
+    <FestiveScope>
+      <FloatingBackButton />
+      {phase.kind === 'shown' ? (
+        <TitlePage
+          route={route}
+          meta={phase.meta}
+          topExtra={phase.topExtra}
+          state={state}
+          images={images}
+          transitionDone={transitionDone}
+        />
+      ) : (
+        <TitleSkeleton type={type} />
+      )}
+    </FestiveScope>
+  );
+}

@@ -1,0 +1,52 @@
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { FitLabel } from '#/ui/text/FitLabel';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { useDetailsLayout } from '../../detailsLayout';
+import { actionShapes } from './pageShapes';
+
+interface ActionPillProps {
+  icon: Icon;
+  text: string;
+  /** Spoken: what a press does. */
+  label: string;
+  isOn?: boolean;
+  disabled?: boolean;
+  onPress: () => void;
+}
+
+export function ActionPill({ icon: PillIcon, text, label, isOn = false, disabled = false, onPress }: ActionPillProps) {
+  const styles = useThemedStyles(themedStyles);
+  const colors = useThemeColors();
+  const { isTablet } = useDetailsLayout();
+  const color = isOn ? colors.primary : colors.text;
+  return (
+    <NimboPressable
+      role="button"
+      aria-label={label}
+      haptic="selection"
+      disabled={disabled}
+      onPress={onPress}
+      style={[actionShapes(isTablet).pill, styles.pill, isOn && styles.on, disabled && styles.disabled]}
+    >
+      <PillIcon size={17} color={color} />
+      <FitLabel style={[styles.text, { color }]}>{text}</FitLabel>
+    </NimboPressable>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  pill: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 6,
+    paddingHorizontal: 8,
+    borderRadius: radius.full,
+    backgroundColor: colors.buttonSlate,
+  },
+  on: { backgroundColor: colors.primaryMuted },
+  disabled: { opacity: 0.45 },
+  text: { flexShrink: 1, fontSize: 14, fontWeight: '700' },
+}));

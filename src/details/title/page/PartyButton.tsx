@@ -1,0 +1,67 @@
+import { useState } from 'react';
+import { catalogService } from '#/addons/titles/catalogService';
+import { useAuth } from '#/core/session/AuthProvider';
+import { t } from '#/i18n/messages';
+import type { PartySettings } from '#/party/partyProtocol';
+import { WatchPartyCreateSheet } from '#/party/WatchPartyCreateSheet';
+import { useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { Users } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { partyMediaFor } from '../partyMedia';
+import type { ShownTitle } from '../titleLaunch';
+import { ActionPill } from './ActionPill';
+
+/** Starts a watch party of this title, and leads to its lobby. */
+export function PartyButton({ title }: { title: ShownTitle }) {
+  const navigation = useRootNavigation();
+  const party = useWatchPartyStore();
+  const { showDialog } = useDialog();
+  const isSignedIn = useAuth(({ user }) => user !== null);
+  const [sheet, setSheet] = useState<'closed' | 'open' | 'creating'>('closed');
+
+  const askToSignIn = () =>
+    showDialog({
+      title: t('~1g2hio3'),
+      message: t('~1qiyqbk'),
+      icon: Users,
+      actions: [{ label: t('~korxk4') }, { label: t('~tz43yg'), onPress: () => navigation.navigate('Auth') }],
+    });
+
+  const create = async (settings: PartySettings) => {
+    setSheet('creating');
+    const media = await partyMediaFor(title, catalogService.getMetadata);
+    if (!media) {
+      setSheet('closed');
+      showDialog({ title: t('~1yx5s14'), message: t('~1vgm74d') });
+      return;
+    }
+    try {
+      await party.getState().createRoom(media, { settings });
+      setSheet('closed');
+      navigation.navigate('WatchPartyLobby');
+    } catch {
+      setSheet('open');
+      showDialog({ title: t('~1uz7xxh'), message: t('~10twxkz'), destructive: true });
+    }
+  };
+
+  return (
+    <>
+      <ActionPill
+        icon={Users}
+        text={t('~150slql')}
+        label={t('~turyat')}
+        onPress={isSignedIn ? () => setSheet('open') : askToSignIn}
+      />
+      <WatchPartyCreateSheet
+        visible={sheet !== 'closed'}
+        isSeries={title.type === 'series'}
+        mediaTitle={title.meta.name}
+        creating={sheet === 'creating'}
+        onCancel={() => setSheet('closed')}
+        onCreate={create}
+      />
+    </>
+  );
+}

@@ -1,0 +1,99 @@
+import { useState } from 'react';
+import { Text, View } from 'react-native';
+import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
+import { isoTime } from '#/core/times';
+import { t } from '#/i18n/messages';
+import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
+import { isLibraryEntry } from '#/library/titles/libraryRows';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { Check, MoreHorizontal, Play, Plus } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { useDetailsLayout } from '../../detailsLayout';
+import { playButtonLabel } from '../detailsResume';
+import { libraryEntryOf } from '../titleFacts';
+import { playLaunch, resumeTargetOf, type ShownTitle } from '../titleLaunch';
+import { ActionPill } from './ActionPill';
+import { PartyButton } from './PartyButton';
+import { actionShapes } from './pageShapes';
+import { TitleMenu } from './TitleMenu';
+
+/** Play, and beside it all else that can be done with the whole title. */
+export function TitleActions({ title }: { title: ShownTitle }) {
+  const { type, trackingId } = title;
+  const styles = useThemedStyles(themedStyles);
+  const { text, textDark } = useThemeColors();
+  const { isTablet } = useDetailsLayout();
+  const navigation = useRootNavigation();
+  const library = useLibraryStore();
+  const saved = useLibrary((state) => state.library.find(({ imdbId }) => imdbId === trackingId));
+  const [isMenuOpen, setMenuOpen] = useState(false);
+  const shapes = actionShapes(isTablet);
+  const target = resumeTargetOf(title);
+  const playLabel = playButtonLabel(target?.row, target?.episode?.video);
+  const inLibrary = saved !== undefined && isLibraryEntry(saved);
+  const isFilmOrSeries = isMovieOrSeriesType(type);
+
+  const play = () => {
+    const params = playLaunch(title, target);
+    if (params) navigation.navigate('Streams', params);
+  };
+  const toggleSaved = () => {
+    const entry = libraryEntryOf(title, isoTime(Date.now()));
+    if (!entry) return;
+    if (inLibrary) library.getState().removeFromLibrary(entry.imdbId);
+    else library.getState().addToLibrary({ ...entry, watchlist: true });
+  };
+
+  return (
+    <View style={shapes.row}>
+      <NimboPressable
+        role="button"
+        aria-label={playLabel}
+        testID="title-play-button"
+        haptic="light"
+        onPress={play}
+        style={[shapes.play, styles.button, styles.play, target && !isTablet && styles.wholeLine]}
+      >
+        <Play size={16} color={textDark} />
+        <Text numberOfLines={1} style={styles.playText}>
+          {playLabel}
+        </Text>
+      </NimboPressable>
+      {(isFilmOrSeries || trackingId !== null) && (
+        <ActionPill
+          icon={inLibrary ? Check : Plus}
+          text={inLibrary ? t('~bo2yhf') : t('~ngwso1')}
+          label={inLibrary ? t('~1x190sh') : t('~1gy201i')}
+          isOn={inLibrary}
+          disabled={trackingId === null}
+          onPress={toggleSaved}
+        />
+      )}
+      {isFilmOrSeries && <PartyButton title={title} />}
+      <NimboPressable
+        role="button"
+        aria-label={t('~kpu23n')}
+        onPress={() => setMenuOpen(true)}
+        style={[shapes.menu, styles.button]}
+      >
+        <MoreHorizontal size={20} color={text} />
+      </NimboPressable>
+      <TitleMenu title={title} target={target} saved={saved} visible={isMenuOpen} onClose={() => setMenuOpen(false)} />
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  button: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: colors.buttonSlate,
+  },
+  play: { maxWidth: '100%', gap: 7, paddingHorizontal: 18, backgroundColor: colors.primary },
+  wholeLine: { width: '100%' },
+  playText: { flexShrink: 1, color: colors.textDark, fontSize: 15, fontWeight: '800' },
+}));

@@ -1,0 +1,107 @@
+import { StyleSheet, Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { NimboImage } from '#/cards/artwork/NimboImage';
+import { useReducedMotion } from '#/platform/device/motion';
+import { ScrollLinkedView } from '#/platform/views/scrolling';
+import { SKELETON_COLOR } from '#/ui/motion/skeletons';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import { LOGO_HEIGHT, useDetailsLayout } from '../../detailsLayout';
+import { HeroLogo } from '../../HeroLogo';
+import { useArtFade } from '../../useArtFade';
+import type { HeroImages } from '../useHeroImages';
+import { pageShapes } from './pageShapes';
+
+const TOP_BAR = 60;
+
+interface TitleHeroProps {
+  name: string;
+  images: HeroImages;
+  /** The page's scroll view. */
+  scroller: unknown;
+}
+
+/** The picture lags behind the page as it is scrolled, and the name on it fades. */
+export function TitleHero({ name, images: { picture, logo }, scroller }: TitleHeroProps) {
+  const { darkBackground } = useThemeColors();
+  const { heroHeight, logoWidth } = useDetailsLayout();
+  const fade = useArtFade();
+  const lag = useReducedMotion() ? 0 : 0.42 * heroHeight;
+  const veil = `linear-gradient(to bottom, transparent 0%, rgba(0,0,0,0.3) 48%, ${darkBackground} 96%)`;
+  return (
+    <View style={[styles.hero, { height: heroHeight }]}>
+      <View style={styles.frame}>
+        <ScrollLinkedView scroller={scroller} start={0} end={heroHeight} shift={lag} style={StyleSheet.absoluteFill}>
+          <View style={[StyleSheet.absoluteFill, fade.style]}>
+            <NimboImage
+              uri={picture}
+              priority="high"
+              placeholder={false}
+              onLoad={fade.onLoad}
+              style={StyleSheet.absoluteFill}
+            />
+          </View>
+        </ScrollLinkedView>
+      </View>
+      <View style={[StyleSheet.absoluteFill, { backgroundImage: veil }]} />
+      <ScrollLinkedView
+        scroller={scroller}
+        start={0}
+        end={0.55 * heroHeight}
+        fade="out"
+        role="heading"
+        aria-level={1}
+        aria-label={name}
+        style={pageShapes.name}
+      >
+        {logo ? (
+          <HeroLogo
+            key={logo}
+            uri={logo}
+            title={name}
+            width={logoWidth}
+            imageStyle={styles.logo}
+            titleStyle={styles.name}
+          />
+        ) : (
+          <Text numberOfLines={2} style={styles.name}>
+            {name}
+          </Text>
+        )}
+      </ScrollLinkedView>
+    </View>
+  );
+}
+
+/** Fills the place of the status bar and the back button as the hero leaves. */
+export function TopEdge({ scroller }: { scroller: unknown }) {
+  const { darkBackground } = useThemeColors();
+  const { heroHeight } = useDetailsLayout();
+  const { top } = useSafeAreaInsets();
+  const height = top + TOP_BAR;
+  const backgroundImage = `linear-gradient(to bottom, ${darkBackground} ${Math.round((top / height) * 100)}%, transparent)`;
+  return (
+    <ScrollLinkedView
+      scroller={scroller}
+      start={Math.max(0, heroHeight - 2 * height)}
+      end={Math.max(1, heroHeight - height)}
+      fade="in"
+      style={[styles.topEdge, { height, backgroundImage }]}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  hero: { overflow: 'hidden' },
+  // Short of the lower edge, where a line of the moving picture could show beneath the gradient.
+  frame: { ...StyleSheet.absoluteFill, bottom: 6, overflow: 'hidden', backgroundColor: SKELETON_COLOR },
+  logo: { height: LOGO_HEIGHT },
+  name: {
+    maxWidth: '100%',
+    color: '#ffffff',
+    fontSize: 30,
+    lineHeight: 36,
+    fontWeight: '800',
+    textAlign: 'center',
+  },
+  topEdge: { position: 'absolute', top: 0, start: 0, end: 0, opacity: 0, pointerEvents: 'none' },
+});

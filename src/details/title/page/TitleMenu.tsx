@@ -1,0 +1,85 @@
+import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
+import { isoTime } from '#/core/times';
+import { t } from '#/i18n/messages';
+import type { LibraryItem } from '#/library/items/libraryItem';
+import { useLibraryStore } from '#/library/LibraryProvider';
+import { useFinishedTitles } from '#/library/titles/useFinishedTitles';
+import { shareText } from '#/platform/input/share';
+import { openLink } from '#/platform/links';
+import { showSystemToast } from '#/platform/toast';
+import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { CheckCircle, ExternalLink, RotateCcw, Share2, Sources, Star } from '#/ui/icons/icons';
+import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
+import { clearRewatchIntent, setRewatchIntent } from '../../rewatchIntent';
+import { libraryEntryOf } from '../titleFacts';
+import { chooseSourceLaunch, freshLaunch, type ResumeTarget, type ShownTitle } from '../titleLaunch';
+import { useTrackerLinks } from '../useTrackerLinks';
+
+interface TitleMenuProps {
+  title: ShownTitle;
+  target: ResumeTarget | null;
+  /** The library's row of the title. */
+  saved: LibraryItem | undefined;
+  visible: boolean;
+  onClose: () => void;
+}
+
+/** Nothing depends on it: a share sheet or a window that does not open is left at that. */
+const ignore = () => {};
+
+function share(name: string): void {
+  shareText(t('~hijzed', { name }), name).then((result) => {
+    if (result === 'copied') showSystemToast(t('~leo8cy'));
+  }, ignore);
+}
+
+const offer = (isOffered: unknown, label: string, icon: Icon, onPress: () => void): SheetAction[] =>
+  isOffered ? [{ label, icon, onPress }] : [];
+
+const linkTo = (address: string | undefined, label: string): SheetAction[] =>
+  address ? [{ label, icon: ExternalLink, onPress: () => void openLink(address).catch(ignore) }] : [];
+
+export function TitleMenu({ title, target, saved, visible, onClose }: TitleMenuProps) {
+  const { id, type, meta, trackingId } = title;
+  const navigation = useRootNavigation();
+  const library = useLibraryStore();
+  const finished = useFinishedTitles();
+  const links = useTrackerLinks(id, trackingId);
+  const isFilm = type === 'movie';
+  const isWatched = saved?.watched === true || (isFilm && trackingId !== null && finished.has(trackingId));
+  const canBeMarked = isMovieOrSeriesType(type) || trackingId !== null;
+
+  const launch = (params: StreamsRouteParams | null) => {
+    if (params) navigation.navigate('Streams', params);
+  };
+  const toggleFavorite = () => {
+    const entry = libraryEntryOf(title, isoTime(Date.now()));
+    if (entry) library.getState().toggleFavorite(entry.imdbId, entry);
+  };
+  const toggleWatched = () => {
+    const entry = libraryEntryOf(title, isoTime(Date.now()));
+    if (entry) library.getState().setWatched(entry.imdbId, !isWatched, isFilm ? 'movie' : 'series', entry);
+  };
+  const startOver = () => {
+    clearRewatchIntent();
+    launch(freshLaunch(title, target?.episode));
+  };
+  const watchAgain = () => {
+    if (!trackingId) return;
+    setRewatchIntent(trackingId, null, null);
+    launch(freshLaunch(title));
+  };
+
+  const actions = [
+    ...offer(canBeMarked, saved?.isFavorite ? t('~1m09k8j') : t('~1kzcnl'), Star, toggleFavorite),
+    { label: t('~1m3u9v7'), icon: Sources, onPress: () => launch(chooseSourceLaunch(title, target)) },
+    ...offer(target, t('~1o22hos'), RotateCcw, startOver),
+    ...offer(isFilm && isWatched && !target, t('~1v25nbb'), RotateCcw, watchAgain),
+    ...offer(canBeMarked, isWatched ? t('~109w4lw') : t('~1d02gvf'), CheckCircle, toggleWatched),
+    { label: t('~1bf1yb9'), icon: Share2, onPress: () => share(meta.name) },
+    ...linkTo(links.simkl, t('~e1f6r5')),
+    ...linkTo(links.pindle, t('~7clnbl')),
+  ];
+  return <KinzoActionSheet visible={visible} title={meta.name} actions={actions} onClose={onClose} />;
+}

@@ -1,0 +1,46 @@
+import { StyleSheet, View } from 'react-native';
+import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
+import { t } from '#/i18n/messages';
+import { LoadingHeroBase } from '#/ui/motion/LoadingHeroBase';
+import { NimboSkeleton } from '#/ui/motion/skeletons';
+import { radius } from '#/ui/theme/layoutTokens';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import { LOGO_HEIGHT, useDetailsLayout } from '../../detailsLayout';
+import { actionShapes, pageShapes } from './pageShapes';
+
+/** The top of the page while it loads, in its own measures: nothing jumps when it comes. */
+export function TitleSkeleton({ type }: { type: string }) {
+  const { darkBackground } = useThemeColors();
+  const { isTablet, edge, heroHeight, logoWidth } = useDetailsLayout();
+  const actions = actionShapes(isTablet);
+  const pill = isMovieOrSeriesType(type) && <NimboSkeleton borderRadius={radius.full} style={actions.pill} />;
+  return (
+    <View role="progressbar" aria-label={t('~1xlvc4w')}>
+      <LoadingHeroBase height={heroHeight} background={darkBackground}>
+        <View style={pageShapes.name}>
+          <NimboSkeleton width={logoWidth} height={LOGO_HEIGHT} />
+        </View>
+      </LoadingHeroBase>
+      <View style={[pageShapes.top, { paddingHorizontal: edge }]}>
+        <View style={pageShapes.pills}>
+          {[52, 64, 44].map((width) => (
+            <NimboSkeleton key={width} width={width} height={24} />
+          ))}
+        </View>
+        <View style={actions.row}>
+          <NimboSkeleton borderRadius={radius.full} style={actions.play} />
+          {pill}
+          {pill}
+          <NimboSkeleton borderRadius={radius.full} style={actions.menu} />
+        </View>
+        <View style={styles.lines}>
+          {(['100%', '92%', '70%'] as const).map((width) => (
+            <NimboSkeleton key={width} width={width} height={14} />
+          ))}
+        </View>
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ lines: { gap: 8, paddingTop: 4 } });

@@ -1,0 +1,44 @@
+import type { CatalogService } from '#/addons/titles/catalogService';
+import { presentFields } from '#/core/records';
+import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
+import { episodeTrackingFor } from '#/library/episodes/episodeIdMapping';
+import { partyEpisodeIdentity } from '#/library/episodes/partyEpisodes';
+import { historyTitleFor } from '#/library/titles/animeTitles';
+import type { PartyMedia } from '#/party/partyProtocol';
+import { type ShownTitle, startEpisode } from './titleLaunch';
+
+/** What a party started on this page watches; null in a season without episodes. */
+export async function partyMediaFor(
+  title: ShownTitle,
+  getMetadata: CatalogService['getMetadata'],
+): Promise<PartyMedia | null> {
+  const { id: catalogId, meta, trackingId, episodes } = title;
+  const type = title.type === 'movie' ? 'movie' : 'series';
+
+  async function media(identity: ReturnType<typeof partyEpisodeIdentity>, showId: string | null | undefined) {
+    // Without an answer the catalogue's own name serves.
+    const show = showId && isAnimeCatalogId(catalogId) ? await getMetadata(type, showId).catch(() => null) : null;
+    const name = historyTitleFor(catalogId, meta.name, show?.name);
+    return {
+      ...presentFields({ ...identity, poster: meta.poster }),
+      imdbId: identity.imdbId,
+      type,
+      title: name,
+    } as const;
+  }
+
+  if (type === 'movie') {
+    return media(partyEpisodeIdentity({ catalogId, trackingImdbId: trackingId, videoId: catalogId }), trackingId);
+  }
+  const start = startEpisode(title);
+  if (!start) return null;
+  const tracking = episodeTrackingFor(start.video, episodes.context);
+  const identity = partyEpisodeIdentity({
+    catalogId,
+    trackingImdbId: tracking.trackingImdbId ?? (tracking.untracked ? null : trackingId),
+    season: tracking.season ?? start.season,
+    episode: tracking.episode ?? start.episode,
+    videoId: start.video.id,
+  });
+  return media(identity, tracking.trackingImdbId);
+}

@@ -1,0 +1,59 @@
+import type { AddonMeta } from '#/addons/addonTypes';
+import { detailsTypeLabel, isMovieOrSeriesType } from '#/addons/titles/titleTypes';
+import { numberOf } from '#/core/numbers';
+import { t } from '#/i18n/messages';
+import type { LibraryItem } from '#/library/items/libraryItem';
+import { parseRuntimeMinutes, parseYear } from '#/library/items/yearAndRuntimeParsing';
+import type { DetailsExtra } from '../about/detailsExtra';
+import { factLine } from '../about/factFormats';
+import type { ShownTitle } from './titleLaunch';
+
+/** The texts of the pills under the hero, each once. */
+export function factPills(type: string, meta: AddonMeta, extra: DetailsExtra | null, seasonCount: number): string[] {
+  const { runtime, genres = [] } = meta;
+  const year = meta.year ?? meta.releaseInfo;
+  const texts = isMovieOrSeriesType(type)
+    ? factLine({ type, extra, year, runtimeMinutes: parseRuntimeMinutes(runtime), seasonCount, genres }).map(
+        ({ text }) => text,
+      )
+    : [meta.year?.toString(), detailsTypeLabel(type), !meta.year && meta.releaseInfo, runtime, ...genres.slice(0, 3)];
+  return [...new Set(texts.filter((text): text is string => Boolean(text)))];
+}
+
+export function creditsOf(
+  type: string,
+  meta: AddonMeta,
+  extra: DetailsExtra | null,
+): { label: string; names: string }[] {
+  const { director, writer } = meta;
+  const credits =
+    type === 'series'
+      ? [{ label: t('~15fq3g3'), people: [extra?.creators, writer, director].find((people) => people?.length) }]
+      : [
+          { label: t('~15lrowv'), people: director },
+          { label: t('~jjpjz5'), people: writer },
+        ];
+  return credits.flatMap(({ label, people }) =>
+    people?.length ? [{ label, names: people.slice(0, 2).join(', ') }] : [],
+  );
+}
+
+/** The title as the library keeps it; null for one without a tracking id. */
+export function libraryEntryOf(
+  { type, meta, trackingId, historyTitle }: ShownTitle,
+  addedAt: string,
+): LibraryItem | null {
+  if (!trackingId) return null;
+  return {
+    imdbId: trackingId,
+    type: meta.type ?? type,
+    title: historyTitle,
+    year: parseYear(meta.year ?? meta.releaseInfo),
+    poster: meta.poster,
+    backdrop: meta.background,
+    rating: numberOf(Number.parseFloat(meta.imdbRating ?? '')),
+    genres: meta.genres,
+    runtime: parseRuntimeMinutes(meta.runtime),
+    addedAt,
+  };
+}

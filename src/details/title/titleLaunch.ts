@@ -1,0 +1,101 @@
+import type { AddonMeta } from '#/addons/addonTypes';
+import { metaProtocol } from '#/addons/protocol/addonProtocolHelpers';
+import { usesChannelLayout } from '#/addons/titles/titleTypes';
+import { presentFields } from '#/core/records';
+import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
+import { episodeKeyString, episodeTrackingFor } from '#/library/episodes/episodeIdMapping';
+import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
+import { resumeSourceParams } from '#/sources/autoPicks/resumeSource';
+import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import { type EpisodeProgress, type KeyedVideo, startEpisodeOf, type TitleEpisodes } from '../episodes/titleEpisodes';
+import { resumeTargetFor } from './detailsResume';
+
+/** A title as its page has it now. */
+export interface ShownTitle {
+  /** As it was opened. */
+  id: string;
+  type: string;
+  meta: AddonMeta;
+  trackingId: string | null;
+  /** The name under which the history and the library keep it. */
+  historyTitle: string;
+  episodes: TitleEpisodes;
+  /** The season whose episodes are listed. */
+  season: number;
+  history: readonly HistoryItem[];
+  progress: EpisodeProgress;
+}
+
+export interface ResumeTarget {
+  row: HistoryItem;
+  /** Absent for a film. */
+  episode?: KeyedVideo | undefined;
+}
+
+export function resumeTargetOf({ id, type, trackingId, episodes, history }: ShownTitle): ResumeTarget | null {
+  if (type === 'movie') {
+    const row = resumeTargetFor(history, trackingId ?? id, true);
+    return row && { row };
+  }
+  const byKey = new Map<string, KeyedVideo>();
+  for (const video of episodes.videos) if (video.key) byKey.set(episodeKeyString(video.key), video);
+  const ownRows = history.filter((row) => byKey.has(historyItemKey(row)));
+  const row = resumeTargetFor(ownRows, null, false);
+  return row && { row, episode: byKey.get(historyItemKey(row)) };
+}
+
+const seasonOf = ({ episodes, season }: ShownTitle) => episodes.seasons.get(season) ?? [];
+
+export const startEpisode = (title: ShownTitle) => startEpisodeOf(seasonOf(title), title.progress);
+
+/** The title, or one of its episodes, from its beginning. */
+export function freshLaunch({ id, type, meta, episodes }: ShownTitle, episode?: KeyedVideo): StreamsRouteParams {
+  const { name: title, poster, background: backdrop, logo } = meta;
+  return {
+    id,
+    type,
+    ...presentFields({ title, poster, backdrop, logo }),
+    ...(episode && {
+      episodeId: episode.video.id,
+      ...presentFields(episodeTrackingFor(episode.video, episodes.context)),
+    }),
+  };
+}
+
+/** An episode from where it was left. */
+export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRouteParams {
+  const episodeTitle = knownEpisodeTitle(episode.video);
+  const resumeTime = resumeSecondsFor(title.progress.rowOf(episode));
+  return { ...freshLaunch(title, episode), ...presentFields({ episodeTitle, resumeTime }) };
+}
+
+/** Where Play leads; null in a season without episodes. */
+export function playLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
+  const { id, type, meta, trackingId, episodes, history } = title;
+  if (usesChannelLayout(type, meta)) return freshLaunch(title);
+  const savedSource = target && resumeSourceParams(target.row);
+  const titleRow = history.find(
+    (row) => row.imdbId === (trackingId ?? id) && row.season == null && row.episode == null,
+  );
+
+  if (type === 'movie') {
+    const resumeTime = resumeSecondsFor(titleRow);
+    return { ...freshLaunch(title), ...(resumeTime ? { resumeTime, ...savedSource } : {}) };
+  }
+  if (target?.episode) return { ...episodeLaunch(title, target.episode), ...savedSource };
+
+  const { directVideoId } = metaProtocol(meta);
+  if (directVideoId) {
+    const listed = episodes.videos.find(({ video }) => video.id === directVideoId);
+    return listed ? episodeLaunch(title, listed) : { ...freshLaunch(title), episodeId: directVideoId };
+  }
+  const episode = titleRow ? startEpisode(title) : seasonOf(title)[0];
+  return episode ? episodeLaunch(title, episode) : null;
+}
+
+export function chooseSourceLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
+  if (title.type !== 'series') return { ...freshLaunch(title), chooseSource: true };
+  const episode = target?.episode ?? startEpisode(title);
+  return episode ? { ...episodeLaunch(title, episode), chooseSource: true } : null;
+}

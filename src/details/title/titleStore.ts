@@ -1,0 +1,171 @@
+import { createStore } from 'zustand/vanilla';
+import type { AddonMeta, CatalogItem } from '#/addons/addonTypes';
+import type { CastMember, CatalogService, ServerEpisodeMap } from '#/addons/titles/catalogService';
+import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
+import { type EnrichEntry, enrichEntriesIn, readEnrichCache, writeEnrichCache } from '#/browse/home/hero/enrichCache';
+import type { Clock } from '#/core/clock';
+import { failureWords } from '#/core/requests/requestClient';
+import type { KeyValueStorage } from '#/core/storage';
+import { t } from '#/i18n/messages';
+import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
+import { needsServerEpisodeMap } from '#/library/episodes/episodeIdMapping';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { DetailsExtra, DetailsExtraOutcome } from '../about/detailsExtra';
+import { DETAILS_EXTRA_RETRY_MS } from '../about/loadDetailsExtra';
+import { trackingIdFor } from '../trackingId';
+
+/** How long a page that has its meta waits for the extra facts, so that its top does not change once it is seen. */
+export const DETAILS_REVEAL_GRACE_MS = 1200;
+
+export type TitlePhase =
+  | { kind: 'loading' }
+  | { kind: 'failed'; text: string }
+  | { kind: 'waitingForFacts'; meta: AddonMeta }
+  /** `topExtra` is what was known at that moment. Later facts reach only the About block. */
+  | { kind: 'shown'; meta: AddonMeta; topExtra: DetailsExtra | null };
+
+export interface TitleState {
+  phase: TitlePhase;
+  enrich: EnrichEntry | undefined;
+  enrichPending: boolean;
+  similar: readonly CatalogItem[];
+  cast: readonly CastMember[];
+  trackingId: string | null;
+  lookupPending: boolean;
+  extra: DetailsExtra | null;
+  /** Of an anime catalogue's entry: its episodes in IMDb's numbers, and the name of the whole show. */
+  serverMap: ServerEpisodeMap | null;
+  showName: string | null;
+}
+
+export interface TitleStoreServices {
+  catalog: Pick<
+    CatalogService,
+    'getMetadata' | 'enrichMetadata' | 'getSimilar' | 'getTitleCast' | 'resolveTrackingIdWithRetry' | 'getEpisodeMap'
+  >;
+  loadDetailsExtra(type: string, imdbId: string): Promise<DetailsExtraOutcome>;
+  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
+  clock: Clock;
+}
+
+/**
+ * All that one title's page loads. The meta, the enrichment, similar titles and the cast start side by side; the meta
+ * leads to the tracking id, and that to the extra facts. Another title has another store.
+ */
+export function createTitleStore(id: string, type: string, services: TitleStoreServices) {
+  const { catalog, loadDetailsExtra, storage, clock } = services;
+  const kind = type === 'movie' ? 'movie' : 'series';
+  const timers: Unsubscribe[] = [];
+  let isOpen = false;
+
+  const store = createStore<TitleState>(() => ({
+    phase: { kind: 'loading' },
+    enrich: readEnrichCache(storage, [id], clock.now())[id],
+    enrichPending: /^tt\d/.test(id),
+    similar: [],
+    cast: [],
+    trackingId: null,
+    lookupPending: false,
+    extra: null,
+    serverMap: null,
+    showName: null,
+  }));
+
+  function set(change: Partial<TitleState>): void {
+    if (isOpen) store.setState(change);
+  }
+
+  function reveal(): void {
+    const { phase, extra } = store.getState();
+    if (phase.kind === 'waitingForFacts') set({ phase: { kind: 'shown', meta: phase.meta, topExtra: extra } });
+  }
+
+  async function loadEnrichment(): Promise<void> {
+    const found = enrichEntriesIn(await catalog.enrichMetadata([id]));
+    writeEnrichCache(storage, found, clock.now());
+    set({ enrich: found[id] ?? store.getState().enrich, enrichPending: false });
+  }
+
+  async function lookUpTrackingId({ imdb_id: hint }: AddonMeta): Promise<string | null> {
+    const outcome = await catalog.resolveTrackingIdWithRetry(kind, id, hint, () => !isOpen);
+    if (outcome.status === 'answered') return outcome.imdbId;
+    if (isOpen) {
+      console.warn(
+        `[Metadata] tracking id lookup failed after ${outcome.attempts} attempts for ${id}; progress cannot be saved on this visit`,
+      );
+    }
+    return null;
+  }
+
+  async function loadExtra(imdbId: string, mayRetry: boolean): Promise<void> {
+    const outcome = await loadDetailsExtra(type, imdbId);
+    if (outcome.kind === 'ok') set({ extra: outcome.data });
+    if (outcome.kind === 'failed' && mayRetry && isOpen) {
+      timers.push(clock.after(DETAILS_EXTRA_RETRY_MS, () => void loadExtra(imdbId, false)));
+    }
+  }
+
+  async function loadEpisodeMap({ videos = [] }: AddonMeta): Promise<void> {
+    if (type !== 'series' || !needsServerEpisodeMap(videos, id)) return;
+    try {
+      set({ serverMap: await catalog.getEpisodeMap(id) });
+    } catch {
+      console.warn(`[Metadata] episode map for ${id} unavailable; unmapped episodes will not be tracked this visit`);
+    }
+  }
+
+  async function loadShowName(imdbId: string): Promise<void> {
+    // Without it the catalogue's own name serves.
+    const show = await catalog.getMetadata(kind, imdbId).catch(() => null);
+    if (show?.name) set({ showName: show.name });
+  }
+
+  async function loadFacts(meta: AddonMeta): Promise<void> {
+    const choice = trackingIdFor(id, meta.imdb_id);
+    const lookupPending = choice.needsLookup && isMovieOrSeriesType(type);
+    set({ phase: { kind: 'waitingForFacts', meta }, trackingId: choice.imdbId, lookupPending });
+    timers.push(clock.after(DETAILS_REVEAL_GRACE_MS, reveal));
+    void loadEpisodeMap(meta);
+
+    const trackingId = lookupPending ? await lookUpTrackingId(meta) : choice.imdbId;
+    if (!isOpen) return;
+    if (lookupPending) set({ trackingId, lookupPending: false });
+    if (trackingId && isAnimeCatalogId(id)) void loadShowName(trackingId);
+    if (trackingId && isMovieOrSeriesType(type)) await loadExtra(trackingId, true);
+    reveal();
+  }
+
+  async function loadMetadata(): Promise<void> {
+    set({ phase: { kind: 'loading' } });
+    try {
+      const meta = await catalog.getMetadata(type, id);
+      if (!meta) set({ phase: { kind: 'failed', text: t('~3ghgck') } });
+      else if (isOpen) void loadFacts(meta);
+    } catch (error) {
+      console.error('[Metadata] Failed to load:', failureWords(error));
+      set({ phase: { kind: 'failed', text: t('~ucfwdh') } });
+    }
+  }
+
+  /** Also "Try again": what kept the meta away has most likely kept the rest away too. */
+  function load(): void {
+    void loadMetadata();
+    void loadEnrichment();
+    void catalog.getSimilar(id, type).then((similar) => set({ similar }));
+    void catalog.getTitleCast(type, id).then((cast) => set({ cast }));
+  }
+
+  return {
+    store,
+    retry: load,
+    /** Starts the loads. Its answer closes the page: what comes later is dropped. */
+    open(): Unsubscribe {
+      isOpen = true;
+      load();
+      return () => {
+        isOpen = false;
+        for (const cancel of timers.splice(0)) cancel();
+      };
+    },
+  };
+}

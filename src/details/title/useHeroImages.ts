@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { heroBackdrop, heroFallbackBackdrop, heroLayerSource } from '#/browse/home/hero/heroArt';
+import { useHeroArt } from '#/browse/home/hero/useHeroArt';
+import { peekCardLogo } from '#/cards/artwork/cardArt';
+import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
+import { prefetchPicture } from '#/platform/pictures/RemoteImage';
+import { useDetailsLayout } from '../detailsLayout';
+import type { TitleState } from './titleStore';
+
+export interface HeroImages {
+  picture: string | undefined;
+  logo: string | undefined;
+}
+
+/** The picture and the logo of a title's hero. Each is chosen once: a better one that comes later would be a swap in plain sight. */
+export function useHeroImages(id: string, type: string, { phase, enrich, enrichPending }: TitleState): HeroImages {
+  const { isTablet, pixelWidth } = useDetailsLayout();
+  const art = useHeroArt(id, type, !isTablet, pixelWidth);
+  const [picture, setPicture] = useState<string>();
+  const [logo, setLogo] = useState<{ uri: string | undefined }>();
+
+  if ('meta' in phase) {
+    const own = heroBackdrop(getBackgroundUrl(phase.meta));
+    const fallback = heroFallbackBackdrop({ own, enrich, enrichPending, pxWidth: pixelWidth });
+    const { uri } = heroLayerSource({ wantsArt: true, art, backdrop: fallback.uri, backdropSettled: fallback.settled });
+    if (!picture && uri) setPicture(uri);
+    if (!logo) setLogo({ uri: peekCardLogo(id) ?? (enrich?.logo || getLogoUrl(phase.meta)) });
+  }
+
+  const wanted = picture ?? art.uri;
+  useEffect(() => {
+    if (wanted) prefetchPicture(wanted);
+  }, [wanted]);
+  return { picture, logo: logo?.uri };
+}

@@ -1,0 +1,44 @@
+import { useEffect, useState } from 'react';
+import type { AddonMeta } from '#/addons/addonTypes';
+import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
+import { historyTitleFor, libraryTitleCorrection } from '#/library/titles/animeTitles';
+import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
+import type { MetadataRouteParams } from '#/ui/navigation/routes';
+import { entrySeason, episodeProgress, openingSeason, titleEpisodes } from '../episodes/titleEpisodes';
+import type { ShownTitle } from './titleLaunch';
+import type { TitleState } from './titleStore';
+
+/** An anime that was saved under the name of one of its seasons takes the show's name, once that is known. */
+function useLibraryTitleCorrection(id: string, name: string, { trackingId, showName }: TitleState): void {
+  const library = useLibraryStore();
+  const savedTitle = useLibrary((state) => state.library.find(({ imdbId }) => imdbId === trackingId)?.title);
+  const corrected = savedTitle === undefined ? undefined : libraryTitleCorrection(savedTitle, id, name, showName);
+  useEffect(() => {
+    if (trackingId && corrected) library.getState().setLibraryTitle(trackingId, corrected);
+  }, [library, trackingId, corrected]);
+}
+
+/** What was loaded of a title, joined with what the profile has seen of it. */
+export function useShownTitle(
+  { id, type, season: askedSeason }: MetadataRouteParams,
+  meta: AddonMeta,
+  state: TitleState,
+): { title: ShownTitle; setSeason: (season: number) => void } {
+  const { trackingId, serverMap, showName } = state;
+  const history = useLibrary((lists) => lists.history);
+  const progress = episodeProgress(history, useWatchedIndexSet());
+  const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });
+  useLibraryTitleCorrection(id, meta.name, state);
+
+  const [season, setSeason] = useState(() => openingSeason(meta.videos, askedSeason));
+  // The history or the episode map may come after the page: it moves to the profile's season once, whenever that is known.
+  const [seeksEntry, setSeeksEntry] = useState(type === 'series' && askedSeason === undefined);
+  const entry = seeksEntry ? entrySeason(episodes, history) : undefined;
+  if (entry !== undefined) {
+    setSeeksEntry(false);
+    setSeason(entry);
+  }
+
+  const historyTitle = historyTitleFor(id, meta.name, showName);
+  return { title: { id, type, meta, trackingId, historyTitle, episodes, season, history, progress }, setSeason };
+}

@@ -1,0 +1,32 @@
+import { useEffect } from 'react';
+import { catalogService } from '#/addons/titles/catalogService';
+import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
+import { usePindle, useSimkl } from '#/library/trackers/TrackerProviders';
+import { simklLinkbackFor, trackerLinkbackByImdb } from '#/library/trackers/trackerLinkbacks';
+import type { TrackerState } from '#/library/trackers/trackerStore';
+import { useLoaded } from '../useLoaded';
+
+function useLibraryOf(isActive: boolean | undefined, loadLibrary: TrackerState['loadLibrary']): void {
+  useEffect(() => {
+    if (isActive) void loadLibrary({ background: true, refreshIfStale: true });
+  }, [isActive, loadLibrary]);
+}
+
+/** The title's pages on the trackers that are in use and have it in their lists. */
+export function useTrackerLinks(catalogId: string, trackingImdbId: string | null) {
+  const simkl = useSimkl();
+  const pindle = usePindle();
+  const hasSimkl = simkl.status?.connected && simkl.status.enabled;
+  const hasPindle = pindle.status?.configured && pindle.status.connected && pindle.status.enabled;
+  useLibraryOf(hasSimkl, simkl.loadLibrary);
+  useLibraryOf(hasPindle, pindle.loadLibrary);
+  // Without the id there is no link, and nothing else is lost.
+  const animeSimklId = useLoaded(hasSimkl && isAnimeCatalogId(catalogId) ? catalogId : null, (id) =>
+    catalogService.getAnimeSimklId(id).catch(() => null),
+  );
+  const query = { catalogId, trackingImdbId, animeSimklId };
+  return {
+    simkl: hasSimkl ? simklLinkbackFor(simkl.library?.items, query) : undefined,
+    pindle: hasPindle ? trackerLinkbackByImdb(pindle.items, query) : undefined,
+  };
+}

@@ -1,0 +1,80 @@
+import { type ComponentRef, useEffect, useRef } from 'react';
+import { View, type ViewProps } from 'react-native';
+import { prefersReducedMotion } from '#/platform/device/motion';
+import type { Unsubscribe } from '#/platform/subscription';
+
+/** In the page every view is an element. */
+const elementOf = (view: unknown) => view as HTMLElement;
+
+type TimelineClass = new (options: { source: Element }) => AnimationTimeline;
+
+export interface ScrollLinkedViewProps extends ViewProps {
+  /** A vertical scroll view, once it exists. */
+  scroller: unknown;
+  /** The scroll offsets between which the view changes. */
+  start: number;
+  end: number;
+  /** It fades in or out on the way. */
+  fade?: 'in' | 'out';
+  /** How far it has moved down at the end. */
+  shift?: number;
+}
+
+/** A view that follows how far a list is scrolled. Where the browser can, it does that by itself, in step with the list. */
+export function ScrollLinkedView({ scroller, start, end, fade, shift, ...view }: ScrollLinkedViewProps) {
+  const ref = useRef<ComponentRef<typeof View>>(null);
+  useEffect(() => {
+    if (!scroller) return;
+    const source = elementOf(scroller);
+    const frames: PropertyIndexedKeyframes = {};
+    if (fade) frames.opacity = fade === 'in' ? [0, 1] : [1, 0];
+    if (shift) frames.transform = ['translateY(0px)', `translateY(${shift}px)`];
+    const Timeline = Reflect.get(globalThis, 'ScrollTimeline') as TimelineClass | undefined;
+    const timing = Timeline
+      ? { timeline: new Timeline({ source }), rangeStart: `${start}px`, rangeEnd: `${end}px` }
+      : { duration: end - start };
+    const movement = elementOf(ref.current).animate(frames, { ...timing, fill: 'both' });
+    const follow = () => {
+      movement.currentTime = source.scrollTop - start;
+    };
+    if (!Timeline) {
+      movement.pause();
+      follow();
+      source.addEventListener('scroll', follow, { passive: true });
+    }
+    return () => {
+      source.removeEventListener('scroll', follow);
+      movement.cancel();
+    };
+  }, [scroller, start, end, fade, shift]);
+  return <View ref={ref} {...view} />;
+}
+
+/** Told how much lies below what is seen whenever a scroll has come to rest. */
+export function onScrollEnd(scroller: unknown, listener: (distanceToEnd: number) => void): Unsubscribe {
+  const source = elementOf(scroller);
+  const tell = () => listener(source.scrollHeight - source.scrollTop - source.clientHeight);
+  const event = 'onscrollend' in globalThis ? 'scrollend' : 'scroll';
+  source.addEventListener(event, tell, { passive: true });
+  return () => source.removeEventListener(event, tell);
+}
+
+/** Scrolls until the view stands `top` below the scroll view's upper edge, as far as that can be. */
+export function scrollViewTo(scroller: unknown, view: unknown, top: number): void {
+  if (!scroller || !view) return;
+  const source = elementOf(scroller);
+  const distance = elementOf(view).getBoundingClientRect().top - source.getBoundingClientRect().top;
+  source.scrollBy({ top: distance - top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
+}
+
+/** Told when the view is at most `margin` below what is seen of the scroll view, or anywhere above that. */
+export function onReached(scroller: unknown, view: unknown, margin: number, listener: () => void): Unsubscribe {
+  const sight = new IntersectionObserver(
+    (entries) => {
+      if (entries.some(({ isIntersecting }) => isIntersecting)) listener();
+    },
+    { root: elementOf(scroller), rootMargin: `1000% 0px ${margin}px` },
+  );
+  sight.observe(elementOf(view));
+  return () => sight.disconnect();
+}
