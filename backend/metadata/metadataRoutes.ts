@@ -1,7 +1,9 @@
 import { Hono } from 'hono';
+import * as v from 'valibot';
 import type { Clock } from '../clock';
 import { answer } from '../http/answer';
-import { bodyOf, countOf, isRecord, listOf, textOf } from '../http/input';
+import { readBody, Text } from '../http/body';
+import { countOf } from '../http/input';
 import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import {
@@ -18,6 +20,9 @@ import {
 import type { KnownTitle, KnownTitles, Titles } from './titles';
 
 const IMDB_ID = /^tt\d+$/;
+
+const Enrich = v.object({ ids: v.nullish(v.array(v.string()), []) });
+const ResolveImdb = v.object({ items: v.nullish(v.array(v.object({ id: Text, type: Text })), []) });
 
 /** The title behind an id of any catalogue: "tt1", "kitsu:7", "kitsu:7:12", "tmdb:5". */
 function findById({ titles }: KnownTitles, id: string): KnownTitle | undefined {
@@ -36,18 +41,15 @@ export function metadataRoutes(getTitles: Titles, clock: Clock, requireAccount: 
 
   routes.post('/enrich', async (context) => {
     const known = await getTitles();
-    const ids = listOf((await bodyOf(context)).ids).slice(0, 50);
+    const ids = (await readBody(context, Enrich)).ids.slice(0, 50);
     const found = known.titles.filter(({ id }) => ids.includes(id));
     return answer(context, Object.fromEntries(found.map((title) => [title.id, enrichment(title, known)])));
   });
 
   routes.post('/resolve-imdb', requireAccount, async (context) => {
     const known = await getTitles();
-    const items = listOf((await bodyOf(context)).items)
-      .filter(isRecord)
-      .slice(0, 100);
-    const results = items.map(({ type, id: sent }) => {
-      const id = textOf(sent);
+    const items = (await readBody(context, ResolveImdb)).items.slice(0, 100);
+    const results = items.map(({ type, id }) => {
       if (IMDB_ID.test(id)) return { id, type, status: 'imdb', imdbId: id };
       const imdbId = findById(known, id)?.id;
       return imdbId ? { id, type, status: 'resolved', imdbId } : { id, type, status: 'unresolvable', imdbId: null };
