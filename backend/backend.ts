@@ -12,6 +12,8 @@ import { systemClock } from './clock';
 import { Refusal, refusal } from './http/refusal';
 import { createRequireAccount } from './http/signedIn';
 import { isFromThisComputer } from './http/thisComputer';
+import { insightsRoutes } from './insights/insightsRoutes';
+import { createViewings } from './insights/viewings';
 import { metadataRoutes } from './metadata/metadataRoutes';
 import { createTitles } from './metadata/titles';
 import { createParentalPin } from './profiles/parentalPin';
@@ -130,6 +132,7 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
     app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, requireAccount));
     app.route(`/sites/${kind.id}`, trackerSite(tracker));
   }
+  app.route('/insights', insightsRoutes(createViewings(store), profileOf, requireAccount));
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
   if (knobs) app.route('/test', knobs.routes({ accounts, sessions, sockets, library, history }));

@@ -1,0 +1,42 @@
+import { afterAll, expect, test } from 'vitest';
+import { serve } from '../../server/serve';
+import { type AccountDevice, backendClient } from '../../tests/backend';
+import { createBackend } from '../backend';
+
+const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+const { server, address } = await serve(backend.app, 0);
+const client = backendClient(address);
+afterAll(async () => {
+  server.close();
+  await backend.close();
+});
+
+const send = (device: AccountDevice, fields: object) =>
+  device.call('POST', '/insights/sessions', {
+    clientIdempotencyKey: 'one',
+    mediaImdbId: 'kitsu:1',
+    mediaType: 'series',
+    mediaTitle: 'A title',
+    season: null,
+    episode: null,
+    platform: 'android',
+    startedAt: '2026-01-05T20:00:00.000Z',
+    activeSeconds: 30,
+    ...fields,
+  });
+
+test('the checkpoints of one viewing add up, each of them once', async () => {
+  const device = await client.createAccount();
+  const later = { startedAt: '2026-01-05T20:00:30.000Z', activeSeconds: 5 };
+  const totals = [];
+  for (const fields of [{}, later, later, { clientIdempotencyKey: 'two' }]) {
+    totals.push((await send(device, fields)).body.data.activeSeconds);
+  }
+  expect(totals).toEqual([30, 35, 35, 30]);
+});
+
+test('nothing is kept for the profile of another account, or without a time', async () => {
+  const [device, stranger] = await Promise.all([client.createAccount(), client.createAccount()]);
+  expect((await send(stranger, { profileId: device.profileId })).status).toBe(404);
+  expect((await send(device, { startedAt: 'yesterday' })).status).toBe(422);
+});
