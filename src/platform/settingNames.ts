@@ -24,6 +24,7 @@ export const SETTING_NAMES = [
   'ANISKIP_BASE_URL',
   'SIMKL_WEB_URL',
   'PINDLE_WEB_URL',
+  'COMMUNITY_DISCORD_URL',
 ] as const;
 
 export type SettingName = (typeof SETTING_NAMES)[number];

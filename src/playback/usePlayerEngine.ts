@@ -62,5 +62,7 @@ export function usePlayerEngine(input: PlayerEngineInput): PlayerEngine {
 }
 
 /** Redraws when the selected part is another one. */
-export const useEngineState = <Part>(engine: PlayerEngine, select: (state: PlayerEngineState) => Part): Part =>
-  useStoreInSight(engine.store, select);
+export const useEngineState = <Part>(
+  engine: Pick<PlayerEngine, 'store'>,
+  select: (state: PlayerEngineState) => Part,
+): Part => useStoreInSight(engine.store, select);

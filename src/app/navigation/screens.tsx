@@ -13,7 +13,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   BrowseCatalog: PlainScreen,
   LibraryRow: PlainScreen,
   Streams: PlainScreen,
-  Player: PlainScreen,
+  Player: screen(async () => (await import('#/player/PlayerScreen')).PlayerScreen),
   Addons: screen(async () => (await import('#/addons/screens/AddonsScreen')).AddonsScreen),
   WatchParty: PlainScreen,
   WatchPartyLobby: PlainScreen,

@@ -12,3 +12,28 @@ export function onKey(listener: (key: string) => void): Unsubscribe {
   window.addEventListener('keydown', onKeyDown);
   return () => window.removeEventListener('keydown', onKeyDown);
 }
+
+/**
+ * Asked about each key before the control that has the focus; `true` takes the key. Space is left to a button that was
+ * reached by the Tab key, but not to one that only has the focus because it was clicked. A held Space counts once.
+ */
+export function onShortcut(listener: (key: string) => boolean): Unsubscribe {
+  const ends = new AbortController();
+  const options = { capture: true, signal: ends.signal };
+  let tabbed = false;
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, target } = event;
+    if (event.ctrlKey || event.metaKey || event.altKey || isTyping(target)) return;
+    if (key === 'Tab') tabbed = true;
+    const isOnButton = target instanceof HTMLElement && target.matches('button, [role=button]');
+    if (key === ' ' && (event.repeat || (tabbed && isOnButton))) return;
+    if (!listener(key)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    // A button acts on the key's release, unless it has lost the focus by then.
+    if (key === ' ' && isOnButton) target.blur();
+  };
+  addEventListener('keydown', onKeyDown, options);
+  addEventListener('pointerdown', () => (tabbed = false), options);
+  return () => ends.abort();
+}

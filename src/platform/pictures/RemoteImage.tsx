@@ -11,7 +11,7 @@ export interface ImageLoadEvent {
 export interface RemoteImageProps {
   uri: string | undefined;
   style?: StyleProp<ViewStyle>;
-  contentFit?: 'cover' | 'contain' | undefined;
+  contentFit?: 'cover' | 'contain' | 'fill' | undefined;
   /** Where a picture stands that does not fill its view. */
   contentPosition?: 'center' | 'left bottom' | undefined;
   /** Milliseconds in which a picture that had to be waited for fades in. */

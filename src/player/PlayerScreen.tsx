@@ -1,0 +1,114 @@
+import { useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { useStore } from 'zustand';
+import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
+import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
+import { useServerThumbnails } from '#/mediaservers/useServerThumbnails';
+import { playerEpisodeLine } from '#/playback/episodeLine';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { EngineView } from '#/playback/view/EngineView';
+import { useRouteParams } from '#/ui/navigation/routes';
+import { PlayerControls } from './controls/PlayerControls';
+import { TapSurface } from './controls/TapSurface';
+import { useControls } from './controls/useControls';
+import { EpisodePickerModal } from './episodes/EpisodePickerModal';
+import { useEpisodeList } from './episodes/useEpisodeList';
+import { useEpisodeSwitch } from './episodes/useEpisodeSwitch';
+import { PlayerFailure } from './failures/PlayerFailure';
+import { LoadingCover } from './loading/LoadingCover';
+import { PlayerNotices } from './notices/PlayerNotices';
+import { PlayerSourcePanel } from './panels/PlayerSourcePanel';
+import { SpeedPanel } from './panels/SpeedPanel';
+import { playingTitle } from './playerRoute';
+import { PlayerPrompts } from './prompts/PlayerPrompts';
+import { usePrompts } from './prompts/usePrompts';
+import { PlayerSubtitles } from './tracks/PlayerSubtitles';
+import { usePlayback } from './usePlayback';
+import { usePlayerExit } from './usePlayerExit';
+import { usePlayerIdentity } from './usePlayerIdentity';
+import { usePresence } from './usePresence';
+
+/** The film and all that lies over it, from the bottom up. The position redraws only the pieces that show it. */
+export function PlayerScreen() {
+  const [route] = useState(useRouteParams<'Player'>());
+  const identity = usePlayerIdentity(route);
+  useKidContentGuard(identity.contentId ?? '', route.type ?? '');
+  const { engine, playback, source, segments, failureFacts, switchSource } = usePlayback(route, identity);
+  usePresence(route, playback);
+  const exit = usePlayerExit(playback, route.fromAutoResume === true);
+  const { controls, transport, gestures } = useControls(playback);
+  const thumbnails = useServerThumbnails(source.mediaServer);
+  const episodes = useEpisodeList(route, identity);
+  const { advance, pick } = useEpisodeSwitch({ route, identity, episodes, source, playback, exit });
+  const { prompts, autoNext } = usePrompts({
+    playback,
+    segments,
+    episodes,
+    onAdvance: advance,
+    onEnd: exit.requestClose,
+  });
+
+  const panel = useStore(controls, (state) => state.panel);
+  const closePanel = useStore(controls, (state) => state.closePanel);
+  const rate = useEngineState(playback, (state) => state.playbackRate);
+  const offline = useEngineState(playback, (state) => state.offline);
+  const art = { id: identity.contentId, poster: route.poster, backdrop: route.backdrop, logo: route.logo };
+  const background = getBackgroundUrl(art);
+
+  return (
+    <View style={styles.screen}>
+      <EngineView engine={engine} />
+      <TapSurface gestures={gestures} controls={controls} />
+      <PlayerSubtitles playback={playback} controls={controls} server={source.mediaServer} />
+      <PlayerControls
+        playback={playback}
+        controls={controls}
+        transport={transport}
+        title={route.title}
+        episodeLine={playerEpisodeLine(
+          identity.season,
+          identity.episode,
+          route.episodeTitle ?? episodes.current?.title,
+        )}
+        segments={segments}
+        serverThumbAt={thumbnails.available ? thumbnails.thumbAt : undefined}
+        hasEpisodes={episodes.videos.length > 0}
+        onClose={exit.requestClose}
+      />
+      <LoadingCover playback={playback} title={playingTitle(route)} imageUri={background} logoUri={getLogoUrl(art)} />
+      <PlayerFailure playback={playback} facts={failureFacts} exit={exit} />
+      <PlayerNotices playback={playback} controls={controls} />
+      <PlayerPrompts
+        playback={playback}
+        controls={controls}
+        prompts={prompts}
+        segments={segments}
+        autoNext={autoNext}
+      />
+      <SpeedPanel
+        visible={panel === 'speed'}
+        rate={rate}
+        onSelect={(rate) => playback.sendCommand({ type: 'setPlaybackRate', rate })}
+        onClose={closePanel}
+      />
+      <PlayerSourcePanel
+        visible={panel === 'sources'}
+        offline={offline}
+        route={route}
+        current={source}
+        onSelectSource={switchSource}
+        onClose={closePanel}
+      />
+      <EpisodePickerModal
+        visible={panel === 'episodes'}
+        episodes={episodes}
+        playing={identity}
+        frostUri={background}
+        onSelectEpisode={pick}
+        onClose={closePanel}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ screen: { flex: 1, backgroundColor: '#000', userSelect: 'none' } });

@@ -1,0 +1,220 @@
+import { useState } from 'react';
+import { Text, View } from 'react-native';
+import { useStore } from 'zustand';
+import { shouldOfferGoLive } from '#/addons/streams/liveSource';
+import { t } from '#/i18n/messages';
+import { REACTION_EMOTES } from '#/party/partyDefaults';
+import { useWatchParty } from '#/party/WatchPartyProvider';
+import type { SkipSegments } from '#/playback/segments/skipSegments';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { aspectModeLabel, nextAspectMode } from '#/playback/view/aspectModes';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import {
+  AudioLines,
+  Captions,
+  Episodes,
+  Maximize2,
+  Minimize2,
+  Pause,
+  Play,
+  SkipBack,
+  SkipForward,
+  Smile,
+  Sources,
+} from '#/ui/icons/icons';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import type { Playback } from '../playback';
+import type { ThumbnailAt } from '../seek/SeekScrubBubble';
+import { SeekTrack } from '../seek/SeekTrack';
+import { Badge } from './Badge';
+import { ControlButton } from './ControlButton';
+import type { ControlsStore, PlayerPanel } from './controlsStore';
+import { isPartyGuest, type Transport } from './transport';
+
+export interface BottomDeckProps {
+  playback: Playback;
+  controls: ControlsStore;
+  transport: Transport;
+  segments: SkipSegments;
+  serverThumbAt: ThumbnailAt | undefined;
+  hasEpisodes: boolean;
+}
+
+export function BottomDeck({ playback, controls, transport, segments, serverThumbAt, hasEpisodes }: BottomDeckProps) {
+  const styles = useThemedStyles(themedStyles);
+  const isLive = useEngineState(playback, (state) => state.isLive);
+  const isGuest = useWatchParty(isPartyGuest);
+  return (
+    <>
+      {isLive ? (
+        <LiveRow playback={playback} canSeek={!isGuest} />
+      ) : (
+        <SeekTrack
+          playback={playback}
+          segments={segments}
+          serverThumbAt={serverThumbAt}
+          canSeek={!isGuest}
+          onScrubbing={(scrubbing) => controls.getState().setScrubbing(scrubbing)}
+          onSeek={transport.seekTo}
+        />
+      )}
+      <View style={styles.mainRow}>
+        <View style={styles.transport}>
+          {!isLive && <ControlButton label={t('~p609l1')} icon={SkipBack} onPress={() => transport.seekBy(-10)} />}
+          <PlayButton playback={playback} onPress={transport.togglePlay} />
+          {!isLive && <ControlButton label={t('~dyls77')} icon={SkipForward} onPress={() => transport.seekBy(30)} />}
+        </View>
+        <Utilities playback={playback} controls={controls} hasEpisodes={hasEpisodes} />
+      </View>
+    </>
+  );
+}
+
+function LiveRow({ playback, canSeek }: { playback: Playback; canSeek: boolean }) {
+  const styles = useThemedStyles(themedStyles);
+  const colors = useThemeColors();
+  const isBehind = useEngineState(playback, (state) => shouldOfferGoLive(state.isLive, state.liveBehindSec));
+  return (
+    <View style={styles.liveRow}>
+      <Badge text={t('~1j1wo11')} label={t('~b2xtjp')} dotColor={colors.primary} />
+      {isBehind && canSeek && (
+        <NimboPressable
+          role="button"
+          hitSlop={6}
+          onPress={() => playback.sendCommand({ type: 'goLive' })}
+          style={styles.goLive}
+        >
+          <Text style={styles.goLiveText}>{t('~pqy59b')}</Text>
+        </NimboPressable>
+      )}
+    </View>
+  );
+}
+
+function PlayButton({ playback, onPress }: { playback: Playback; onPress: () => void }) {
+  const styles = useThemedStyles(themedStyles);
+  const colors = useThemeColors();
+  const paused = useEngineState(playback, (state) => state.paused);
+  const Icon = paused ? Play : Pause;
+  return (
+    <NimboPressable
+      role="button"
+      aria-label={paused ? t('~zpz1xc') : t('~jp5348')}
+      pressScale={0.92}
+      onPress={onPress}
+      style={styles.play}
+    >
+      <Icon size={26} color={colors.textDark} fill={colors.textDark} />
+    </NimboPressable>
+  );
+}
+
+function Utilities({
+  playback,
+  controls,
+  hasEpisodes,
+}: Pick<BottomDeckProps, 'playback' | 'controls' | 'hasEpisodes'>) {
+  const styles = useThemedStyles(themedStyles);
+  const isInParty = useWatchParty((party) => party.isInParty);
+  const rate = useEngineState(playback, (state) => state.playbackRate);
+  const mode = useEngineState(playback, (state) => state.aspectMode);
+  const panel = useStore(controls, (state) => state.panel);
+  const opens = (name: PlayerPanel) => ({
+    expanded: panel === name,
+    onPress: () => controls.getState().openPanel(name),
+  });
+  const speed = t('~1edyjp', { playbackRate: String(rate) });
+  const nextMode = nextAspectMode(mode);
+
+  return (
+    <View style={styles.utilities}>
+      {isInParty && <Reactions />}
+      <ControlButton label={t('~e5kfmp')} icon={Sources} {...opens('sources')} />
+      <ControlButton label={`${t('~1jhrlsd')}: ${speed}`} text={speed} {...opens('speed')} />
+      <ControlButton label={t('~xbulq0')} icon={AudioLines} {...opens('audio')} />
+      <ControlButton label={t('~1ewkygb')} icon={Captions} {...opens('subtitles')} />
+      {hasEpisodes && <ControlButton label={t('~t9hccw')} icon={Episodes} {...opens('episodes')} />}
+      <ControlButton
+        label={t('~1vq4nvq', { aspectModeLabel: aspectModeLabel(mode), aspectModeLabel2: aspectModeLabel(nextMode) })}
+        icon={mode === 'cover' ? Minimize2 : Maximize2}
+        size={20}
+        onPress={() => {
+          playback.sendCommand({ type: 'setAspectMode', mode: nextMode });
+          controls.getState().showAspectNotice(aspectModeLabel(nextMode));
+        }}
+      />
+    </View>
+  );
+}
+
+function Reactions() {
+  const styles = useThemedStyles(themedStyles);
+  const emitReaction = useWatchParty((party) => party.emitReaction);
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <ControlButton label={t('~1vxxb0s')} icon={Smile} expanded={open} onPress={() => setOpen(!open)} />
+      {open && (
+        <View style={styles.palette}>
+          {REACTION_EMOTES.map((emote) => (
+            <NimboPressable
+              key={emote}
+              role="button"
+              onPress={() => {
+                emitReaction(emote);
+                setOpen(false);
+              }}
+              style={styles.emote}
+            >
+              <Text style={styles.emoteText}>{emote}</Text>
+            </NimboPressable>
+          ))}
+        </View>
+      )}
+    </>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  liveRow: {
+    height: 44,
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    paddingHorizontal: 4,
+    pointerEvents: 'box-none',
+  },
+  goLive: { paddingHorizontal: 14, paddingVertical: 7, borderRadius: radius.full, backgroundColor: colors.primary },
+  goLiveText: { color: colors.textDark, fontSize: 13, fontWeight: '800' },
+  mainRow: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', pointerEvents: 'box-none' },
+  transport: { flexDirection: 'row', alignItems: 'center', gap: 6 },
+  play: {
+    width: 56,
+    height: 56,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: colors.primary,
+  },
+  utilities: {
+    flexGrow: 1,
+    flexShrink: 1,
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    justifyContent: 'flex-end',
+    pointerEvents: 'box-none',
+  },
+  palette: {
+    position: 'absolute',
+    right: 0,
+    bottom: '100%',
+    flexDirection: 'row',
+    marginBottom: 56,
+    paddingHorizontal: 6,
+    borderRadius: radius.full,
+    backgroundColor: colors.playerControls,
+  },
+  emote: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
+  emoteText: { fontSize: 22 },
+}));

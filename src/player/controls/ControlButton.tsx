@@ -1,0 +1,41 @@
+import { StyleSheet, Text } from 'react-native';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { radius } from '#/ui/theme/layoutTokens';
+
+interface ControlButtonProps {
+  label: string;
+  icon?: Icon;
+  /** Stands in an icon's place. */
+  text?: string;
+  size?: number;
+  expanded?: boolean;
+  onPress: () => void;
+}
+
+/** A white sign on the picture. */
+export function ControlButton({ label, icon: Icon, text, size = 22, expanded, onPress }: ControlButtonProps) {
+  return (
+    <NimboPressable
+      role="button"
+      aria-label={label}
+      aria-expanded={expanded}
+      pressScale={0.88}
+      onPress={onPress}
+      style={styles.button}
+    >
+      {Icon ? <Icon size={size} color="#fff" strokeWidth={2} /> : <Text style={styles.text}>{text}</Text>}
+    </NimboPressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  button: {
+    minWidth: 44,
+    height: 44,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+  },
+  text: { paddingHorizontal: 6, color: '#fff', fontSize: 15, fontWeight: '800' },
+});

@@ -1,0 +1,90 @@
+import { Pressable, StyleSheet, Text, useWindowDimensions } from 'react-native';
+import Animated from 'react-native-reanimated';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useStore } from 'zustand';
+import { t } from '#/i18n/messages';
+import { useReducedMotion } from '#/platform/device/motion';
+import { FastForward, RotateCcw, RotateCw } from '#/ui/icons/icons';
+import { fadeIn } from '../fadeIn';
+import { NoticePill } from '../notices/NoticePill';
+import type { ControlsStore } from './controlsStore';
+import type { Gestures } from './gestures';
+import { HOLD_SPEED_DELAY_MS, HOLD_SPEED_RATE } from './holdSpeed';
+import { formatSkip, SKIP_FEEDBACK_FADE_IN_MS, SKIP_FEEDBACK_FADE_OUT_MS } from './skipFeedback';
+
+/** Takes every touch on the picture that no control takes, and shows what it did. */
+export function TapSurface({ gestures, controls }: { gestures: Gestures; controls: ControlsStore }) {
+  const { width } = useWindowDimensions();
+  const insets = useSafeAreaInsets();
+  const boosting = useStore(gestures.hold, (hold) => hold.phase === 'boosting');
+  return (
+    <>
+      <Pressable
+        // Not for the Tab key, which shows the controls by itself; a screen reader needs it to bring them back.
+        tabIndex={-1}
+        role="button"
+        aria-label={t('~18rm1ic')}
+        delayLongPress={HOLD_SPEED_DELAY_MS}
+        onPress={(event) => gestures.tap(event.nativeEvent.pageX, width)}
+        onLongPress={(event) => gestures.longPress(event.nativeEvent.pageX, width)}
+        onPressOut={gestures.release}
+        style={styles.surface}
+      />
+      {boosting && (
+        <NoticePill
+          text={t('~12piiqd', { HOLD_SPEED_RATE: String(HOLD_SPEED_RATE) })}
+          label={t('~1eph8ql')}
+          place={{ top: Math.max(insets.top, 12) + 8 }}
+        >
+          <FastForward size={15} color="#fff" fill="#fff" />
+        </NoticePill>
+      )}
+      <JumpBubble controls={controls} />
+    </>
+  );
+}
+
+function JumpBubble({ controls }: { controls: ControlsStore }) {
+  const feedback = useStore(controls, (state) => state.feedback);
+  const still = useReducedMotion();
+  if (!feedback) return null;
+  const { jump, leaving } = feedback;
+  const Icon = jump.side === 'left' ? RotateCcw : RotateCw;
+  return (
+    <Animated.View
+      key={jump.id}
+      role="status"
+      style={[styles.bubble, styles[jump.side], { opacity: leaving ? 0 : 1 }, !still && fading]}
+    >
+      <Icon size={28} color="#fff" />
+      <Text style={styles.seconds}>{formatSkip(jump.seconds)}</Text>
+    </Animated.View>
+  );
+}
+
+const fading = {
+  ...fadeIn(SKIP_FEEDBACK_FADE_IN_MS),
+  animationTimingFunction: 'ease-out',
+  transitionProperty: 'opacity',
+  transitionDuration: SKIP_FEEDBACK_FADE_OUT_MS,
+  transitionTimingFunction: 'ease-in',
+} as const;
+
+const styles = StyleSheet.create({
+  surface: { ...StyleSheet.absoluteFill, cursor: 'auto', outlineWidth: 0 },
+  bubble: {
+    position: 'absolute',
+    top: '40%',
+    width: 84,
+    height: 84,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 2,
+    borderRadius: 42,
+    backgroundColor: 'rgba(0, 0, 0, 0.45)',
+    pointerEvents: 'none',
+  },
+  left: { left: '10%' },
+  right: { right: '10%' },
+  seconds: { color: '#fff', fontSize: 15, fontWeight: '700' },
+});

@@ -1,0 +1,96 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { useWatchParty } from '#/party/WatchPartyProvider';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { ChevronDown, Users } from '#/ui/icons/icons';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import type { Playback } from '../playback';
+import { Badge } from './Badge';
+import { ControlButton } from './ControlButton';
+import { playbackEndAt, playerClock } from './playerClock';
+import { isPartyGuest } from './transport';
+
+const MINUTE_MS = 60_000;
+
+export interface TopBarProps {
+  playback: Playback;
+  title: string | undefined;
+  episodeLine: string | null;
+  onClose: () => void;
+}
+
+export function TopBar({ playback, title, episodeLine, onClose }: TopBarProps) {
+  const colors = useThemeColors();
+  const engine = useEngineState(playback, (state) => (state.loaded && !state.error ? state.activeEngine : null));
+  return (
+    <View style={styles.bar}>
+      <ControlButton label={t('~1pg2cxw')} icon={ChevronDown} size={26} onPress={onClose} />
+      <View style={styles.titles}>
+        <Text role="heading" numberOfLines={1} style={styles.title}>
+          {title}
+        </Text>
+        {episodeLine && (
+          <Text numberOfLines={1} style={styles.episode}>
+            {episodeLine}
+          </Text>
+        )}
+      </View>
+      <View style={styles.facts}>
+        <PartyBadges />
+        {engine === 'exo' && <Badge text={t('~1mei5fr')} dotColor={colors.primary} />}
+        {engine === 'mpv' && <Badge text={t('~mxr8gs')} dotColor={colors.segCredits} />}
+        <Clock playback={playback} />
+      </View>
+    </View>
+  );
+}
+
+function PartyBadges() {
+  const colors = useThemeColors();
+  const count = useWatchParty((party) => (party.isInParty ? party.participants.length : null));
+  const isLocked = useWatchParty((party) => isPartyGuest(party) && !party.guestCanControl());
+  const hostConnected = useWatchParty((party) => party.hostConnected);
+  if (count === null) return null;
+  return (
+    <>
+      <Badge text={String(count)} icon={<Users size={13} color={colors.primary} />} />
+      {isLocked && <Badge text={hostConnected ? t('~1mp3k9f') : t('~ti6rgn')} />}
+    </>
+  );
+}
+
+function Clock({ playback }: { playback: Playback }) {
+  const [now, setNow] = useState(Date.now);
+  // A new position or a new minute: the end is only right when both are read together.
+  useEffect(() => {
+    const tick = () => setNow(Date.now());
+    const nextMinute = setTimeout(tick, MINUTE_MS - (now % MINUTE_MS));
+    const end = playback.store.subscribe(() => Date.now() - now >= 1000 && tick());
+    return () => {
+      clearTimeout(nextMinute);
+      end();
+    };
+  }, [playback, now]);
+  const end = useEngineState(playback, ({ time, duration, playbackRate, isLive }) => {
+    const endAt = playbackEndAt(now, time, duration, playbackRate, isLive);
+    return endAt === null ? null : playerClock(endAt);
+  });
+  return (
+    <View style={styles.clock}>
+      <Text style={styles.time}>{playerClock(now)}</Text>
+      {end && <Text style={styles.end}>{t('~ed5hog', { playerClock: end })}</Text>}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: { flexDirection: 'row', alignItems: 'center', gap: 8, pointerEvents: 'box-none' },
+  titles: { flex: 1, pointerEvents: 'none' },
+  title: { color: '#fff', fontSize: 17, fontWeight: '800' },
+  episode: { color: 'rgba(255, 255, 255, 0.75)', fontSize: 13, fontWeight: '600' },
+  facts: { flexDirection: 'row', alignItems: 'center', gap: 10, paddingEnd: 8, pointerEvents: 'none' },
+  clock: { alignItems: 'flex-end' },
+  time: { color: '#fff', fontSize: 15, fontWeight: '700', fontVariant: ['tabular-nums'] },
+  end: { color: 'rgba(255, 255, 255, 0.75)', fontSize: 11, fontWeight: '600' },
+});

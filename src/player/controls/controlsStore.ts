@@ -1,0 +1,108 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
+import { CONTROLS_TIMEOUT } from '#/playback/session/playerSession';
+import { createTimer } from '../timer';
+import { addSkip, type SeekJump, SKIP_FEEDBACK_FADE_OUT_MS, SKIP_FEEDBACK_HOLD_MS } from './skipFeedback';
+
+export const CONTROLS_FADE_IN_MS = 200;
+export const CONTROLS_FADE_OUT_MS = 300;
+const ASPECT_NOTICE_MS = 1500;
+
+export type PlayerPanel = 'speed' | 'audio' | 'subtitles' | 'episodes' | 'sources';
+
+export interface ControlsState {
+  /** While they fade out they are still drawn and can be pressed. */
+  visibility: 'shown' | 'fading' | 'hidden';
+  panel: PlayerPanel | null;
+  /** Whatever floats over the picture stands above the deck, also while it is hidden. */
+  deckHeight: number;
+  feedback: { jump: SeekJump; leaving: boolean } | null;
+  aspectNotice: string | null;
+  /** Also starts the time until they hide anew. */
+  showControls(): void;
+  toggleControls(): void;
+  setPaused(paused: boolean): void;
+  setScrubbing(scrubbing: boolean): void;
+  openPanel(panel: PlayerPanel): void;
+  closePanel(): void;
+  setDeckHeight(height: number): void;
+  showJump(seconds: number): void;
+  showAspectNotice(label: string): void;
+  /** Ends the timers. */
+  stop(): void;
+}
+
+export type ControlsStore = StoreApi<ControlsState>;
+
+/** When the controls are seen: they hide after a quiet while, unless a pause, an open panel or a drag keeps them. */
+export function createControlsStore(clock: Clock): ControlsStore {
+  const hideTimer = createTimer(clock);
+  const feedbackTimer = createTimer(clock);
+  const noticeTimer = createTimer(clock);
+  const keptBy = { pause: false, drag: false };
+
+  return createStore<ControlsState>()((set, get) => {
+    function hideControls() {
+      set({ visibility: 'fading' });
+      hideTimer.start(CONTROLS_FADE_OUT_MS, () => set({ visibility: 'hidden' }));
+    }
+
+    function scheduleControlsHide() {
+      const { visibility, panel } = get();
+      if (visibility !== 'shown') return;
+      if (keptBy.pause || keptBy.drag || panel) hideTimer.cancel();
+      else hideTimer.start(CONTROLS_TIMEOUT, hideControls);
+    }
+
+    function showControls() {
+      if (get().visibility !== 'shown') set({ visibility: 'shown' });
+      scheduleControlsHide();
+    }
+
+    return {
+      visibility: 'shown',
+      panel: null,
+      deckHeight: 0,
+      feedback: null,
+      aspectNotice: null,
+      showControls,
+      toggleControls: () => (get().visibility === 'shown' ? hideControls() : showControls()),
+      setPaused(paused) {
+        keptBy.pause = paused;
+        if (paused) showControls();
+        else scheduleControlsHide();
+      },
+      setScrubbing(scrubbing) {
+        keptBy.drag = scrubbing;
+        showControls();
+      },
+      openPanel(panel) {
+        set({ panel });
+        showControls();
+      },
+      closePanel() {
+        set({ panel: null });
+        scheduleControlsHide();
+      },
+      setDeckHeight: (deckHeight) => set({ deckHeight }),
+      showJump(seconds) {
+        const { feedback } = get();
+        const jump = addSkip(feedback && !feedback.leaving ? feedback.jump : null, seconds);
+        set({ feedback: { jump, leaving: false } });
+        feedbackTimer.start(SKIP_FEEDBACK_HOLD_MS, () => {
+          set({ feedback: { jump, leaving: true } });
+          feedbackTimer.start(SKIP_FEEDBACK_FADE_OUT_MS, () => set({ feedback: null }));
+        });
+      },
+      showAspectNotice(label) {
+        set({ aspectNotice: label });
+        noticeTimer.start(ASPECT_NOTICE_MS, () => set({ aspectNotice: null }));
+      },
+      stop() {
+        noticeTimer.cancel();
+        hideTimer.cancel();
+        feedbackTimer.cancel();
+      },
+    };
+  });
+}

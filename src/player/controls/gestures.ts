@@ -1,0 +1,86 @@
+import { createStore } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
+import type { Playback } from '../playback';
+import type { ControlsStore } from './controlsStore';
+import {
+  beginHoldSpeed,
+  canStartHoldSpeed,
+  endHoldSpeed,
+  HOLD_SPEED_IDLE,
+  type HoldSpeedContext,
+  type HoldSpeedStep,
+  isHoldSpeedSide,
+} from './holdSpeed';
+import type { Side } from './skipFeedback';
+
+const DOUBLE_TAP_MS = 350;
+export const DOUBLE_TAP_SECONDS = { left: -10, right: 10 } as const;
+
+function sideAt(x: number, width: number): Side | null {
+  if (x < width / 4) return 'left';
+  return x > (width * 3) / 4 ? 'right' : null;
+}
+
+interface GestureServices {
+  playback: Playback;
+  controls: ControlsStore;
+  clock: Clock;
+  seekBy(seconds: number): void;
+  isInParty(): boolean;
+}
+
+export type Gestures = ReturnType<typeof createGestures>;
+
+/** What a touch on the picture does: a tap shows or hides the controls, two at a side jump, holding on doubles the speed. */
+export function createGestures({ playback, controls, clock, seekBy, isInParty }: GestureServices) {
+  const hold = createStore(() => HOLD_SPEED_IDLE);
+  let firstTap: { side: Side; at: number } | null = null;
+
+  function holdContext(): HoldSpeedContext {
+    const { duration, paused, loaded, error, isLive } = playback.store.getState();
+    const { visibility, panel } = controls.getState();
+    return {
+      controlsOpen: visibility === 'shown' || panel !== null,
+      inWatchParty: isInParty(),
+      duration: isLive ? 0 : duration,
+      paused,
+      loaded,
+      hasError: Boolean(error),
+    };
+  }
+
+  function apply({ state, setRate }: HoldSpeedStep): boolean {
+    hold.setState(state, true);
+    if (setRate !== undefined) playback.sendCommand({ type: 'setPlaybackRate', rate: setRate });
+    return setRate !== undefined;
+  }
+
+  function tap(x: number, width: number): void {
+    const side = sideAt(x, width);
+    const at = clock.now();
+    if (side && firstTap?.side === side && at - firstTap.at < DOUBLE_TAP_MS) {
+      firstTap = null;
+      seekBy(DOUBLE_TAP_SECONDS[side]);
+      return;
+    }
+    firstTap = side && { side, at };
+    controls.getState().toggleControls();
+  }
+
+  const rate = () => playback.store.getState().playbackRate;
+  const release = () => void apply(endHoldSpeed(hold.getState(), rate()));
+
+  return {
+    hold,
+    tap,
+    release,
+    longPress(x: number, width: number): void {
+      const boosts = isHoldSpeedSide(x, width) && apply(beginHoldSpeed(hold.getState(), rate(), holdContext()));
+      if (!boosts) tap(x, width);
+    },
+    /** Whatever would have refused a hold also ends one. */
+    checkHold(): void {
+      if (hold.getState().phase === 'boosting' && !canStartHoldSpeed(holdContext())) release();
+    },
+  };
+}

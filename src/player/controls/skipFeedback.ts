@@ -1,0 +1,22 @@
+export const SKIP_FEEDBACK_FADE_IN_MS = 120;
+export const SKIP_FEEDBACK_HOLD_MS = 650;
+export const SKIP_FEEDBACK_FADE_OUT_MS = 220;
+
+export type Side = 'left' | 'right';
+
+export interface SeekJump {
+  /** The sum of the jumps that it stands for. */
+  seconds: number;
+  side: Side;
+  /** A new one means a new bubble. */
+  id: number;
+}
+
+/** Jumps in one direction add up; one in the other starts anew. */
+export function addSkip(previous: SeekJump | null, seconds: number): SeekJump {
+  const side = seconds < 0 ? 'left' : 'right';
+  if (previous?.side === side) return { ...previous, seconds: previous.seconds + seconds };
+  return { seconds, side, id: (previous?.id ?? 0) + 1 };
+}
+
+export const formatSkip = (seconds: number): string => `${seconds < 0 ? '-' : '+'}${Math.abs(seconds)} s`;

@@ -1,0 +1,69 @@
+import type { Clock } from '#/core/clock';
+import { clamp } from '#/core/numbers';
+import type { WatchPartyState } from '#/party/partyState';
+import type { Playback } from '../playback';
+import { createTimer } from '../timer';
+
+const RESUME_FALLBACK_MS = 2000;
+
+export type PartyControl = Pick<
+  WatchPartyState,
+  'isInParty' | 'isHost' | 'guestCanControl' | 'emitPlay' | 'emitPause' | 'emitSeek'
+>;
+
+export const isPartyGuest = ({ isInParty, isHost }: Pick<PartyControl, 'isInParty' | 'isHost'>): boolean =>
+  isInParty && !isHost;
+
+interface TransportServices {
+  playback: Playback;
+  party(): PartyControl;
+  clock: Clock;
+  showJump(seconds: number): void;
+}
+
+export type Transport = ReturnType<typeof createTransport>;
+
+/** Playing, pausing and seeking as the viewer may: in a party the room hears of it, and a guest never seeks. */
+export function createTransport({ playback, party, clock, showJump }: TransportServices) {
+  const resumeFallback = createTimer(clock);
+
+  function seekTo(time: number): void {
+    if (isPartyGuest(party())) return;
+    playback.sendCommand({ type: 'seek', time });
+    if (party().isInParty) party().emitSeek(time);
+  }
+
+  return {
+    seekTo,
+
+    seekBy(seconds: number): void {
+      const { time, duration, isLive } = playback.store.getState();
+      // Without a length every jump would end at the start.
+      if (isPartyGuest(party()) || isLive || duration <= 0) return;
+      seekTo(clamp(time + seconds, 0, duration));
+      showJump(seconds);
+    },
+
+    togglePlay(): void {
+      const room = party();
+      if (isPartyGuest(room) && !room.guestCanControl()) return;
+      const paused = playback.getPaused();
+      const position = playback.getLivePosition();
+      if (room.isInParty && paused) {
+        // The room answers with a moment at which everybody starts.
+        room.emitPlay(position);
+        resumeFallback.start(RESUME_FALLBACK_MS, () => {
+          console.log('[WP] host_resume_fallback_play');
+          playback.sendCommand({ type: 'play' });
+        });
+        return;
+      }
+      resumeFallback.cancel();
+      playback.sendCommand({ type: paused ? 'play' : 'pause' });
+      if (room.isInParty) room.emitPause(position);
+    },
+
+    /** The room has announced its start, or the screen closes. */
+    cancelResumeFallback: resumeFallback.cancel,
+  };
+}

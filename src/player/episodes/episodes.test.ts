@@ -1,0 +1,104 @@
+import { describe, expect, test } from 'vitest';
+import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
+import { type EpisodeList, episodeSourcesParams, findNextCour, inPlayingOrder, nextEpisode } from './episodeList';
+import { routesForEpisodeSwitch } from './episodeSwitch';
+import { type FinishedFacts, finishedRow } from './finishedRow';
+import { pickerRows } from './pickerRows';
+
+const ID = 'tt0944947';
+const route = { uri: 'https://host.test/1.mp4', type: 'series', title: 'A series', poster: 'own.jpg' };
+const video = (season: number, episode: number, more = {}) =>
+  ({ id: `${ID}:${season}:${episode}`, season, episode, ...more }) as AddonVideo;
+
+function list(videos: AddonVideo[], index: number, more: Partial<EpisodeList> = {}): EpisodeList {
+  const sorted = inPlayingOrder(videos);
+  const context = { catalogId: ID, titleImdbId: ID };
+  return { videos, sorted, index, current: sorted[index], context, nextCour: undefined, ...more };
+}
+
+const finished = (episodes: EpisodeList, more: Partial<FinishedFacts> = {}) =>
+  finishedRow({
+    route,
+    identity: { trackingId: ID, season: 1, episode: 2, historyTitle: 'A series' },
+    episodes,
+    duration: 100,
+    hasError: false,
+    now: 0,
+    ...more,
+  });
+
+test.each([
+  ['Tabs Title Streams Player', 3, 'Tabs Title Streams'],
+  ['Tabs Player', 9, 'Tabs Streams'],
+  ['Tabs Streams Title Player', 3, 'Tabs Streams Title Streams'],
+  ['Streams Player', -1, 'Streams'],
+])('the stack %s at %d becomes %s', (before, index, after) => {
+  const routes = before.split(' ').map((name) => ({ name, key: name }));
+  const next = routesForEpisodeSwitch(routes, index, { key: 'new', params: { id: ID, type: 'series' } });
+  expect(next.routes.map(({ name }) => name).join(' ')).toBe(after);
+  expect(next.routes[next.index]?.key).toBe('new');
+});
+
+describe('after an episode', () => {
+  const series = [video(2, 1), video(2, 2, { released: '2999-01-01' }), video(1, 2)];
+
+  test('comes the next one that is out', () => {
+    const nextAfter = (index: number) => nextEpisode(list(series, index), Date.now())?.id;
+    expect([-1, 0, 1, 2].map(nextAfter)).toEqual([undefined, `${ID}:2:1`, undefined, undefined]);
+  });
+
+  test('its row says what follows', () => {
+    expect(finished(list(series, 0))).toMatchObject({ progress: 100, nextSeas: 2, nextEp: 1, isSeriesFinale: false });
+    expect(finished(list(series, 2))).toMatchObject({ nextSeas: null, nextEp: null, isSeriesFinale: true });
+  });
+
+  test.each([{ hasError: true }, { duration: 59 }, { route: { ...route, resumeTime: 1200 } }])(
+    'nothing counts as watched with %j',
+    (facts) => expect(finished(list(series, 0), facts)).toBeNull(),
+  );
+
+  test('an anime goes on in its sequel, if one can be found', async () => {
+    const context = { catalogId: 'kitsu:1', titleImdbId: ID };
+    const last = video(1, 2, { id: 'kitsu:1:2', imdbSeason: 1, imdbEpisode: 2 });
+    const first = video(1, 1, { id: 'kitsu:2:1', imdbSeason: 2, imdbEpisode: 1 });
+    const nextCour = await findNextCour(
+      { current: last, context, sequelIds: ['kitsu:9', 'kitsu:2'], wholeSeries: series },
+      async (id) => {
+        if (id === 'kitsu:9') throw new Error('No answer');
+        return { name: 'Second season', poster: 'sequel.jpg', videos: [first] } as AddonMeta;
+      },
+    );
+    const episodes = list([last], 0, { context, nextCour });
+
+    expect(episodeSourcesParams(nextEpisode(episodes, 0)!, episodes, route)).toMatchObject({
+      id: 'kitsu:2',
+      title: 'Second season',
+      poster: 'sequel.jpg',
+      episodeId: 'kitsu:2:1',
+      trackingImdbId: ID,
+      season: 2,
+      episode: 1,
+    });
+    expect(finished(episodes)).toMatchObject({ nextSeas: 2, nextEp: 1 });
+    expect(finished(list([last], 0, { context }))).not.toHaveProperty('nextEp');
+  });
+});
+
+test('the picker hides only what lies beyond the furthest started episode, and never the playing one', () => {
+  const rows = pickerRows(
+    [1, 2, 3, 4, 5].map((episode) => video(1, episode)),
+    {
+      context: { catalogId: ID, titleImdbId: ID },
+      history: [{ imdbId: ID, season: 1, episode: 3, progress: 40, watchedAt: '2026-01-01' }],
+      watchedIndex: new Set([`${ID}:1:1`]),
+      isCurrent: ({ episode }) => episode === 5,
+    },
+  );
+  expect(rows.map(({ progress, watched, spoiler }) => [progress, watched, spoiler])).toEqual([
+    [100, true, false],
+    [0, false, false],
+    [40, false, false],
+    [0, false, true],
+    [0, false, false],
+  ]);
+});

@@ -1,0 +1,40 @@
+import { nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
+import type { HistoryItem } from '#/library/history/historyItem';
+import { isPlaceholderLength, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import type { PlayerIdentity } from '../usePlayerIdentity';
+import type { EpisodeList } from './episodeList';
+
+export interface FinishedFacts {
+  route: PlayerRouteParams;
+  identity: Pick<PlayerIdentity, 'trackingId' | 'season' | 'episode' | 'historyTitle'>;
+  episodes: EpisodeList;
+  duration: number;
+  hasError: boolean;
+  now: number;
+}
+
+/** The history of an episode that is left for the next one. Null when what played may not have been the episode. */
+export function finishedRow({ route, identity, episodes, duration, hasError, now }: FinishedFacts): HistoryItem | null {
+  const { trackingId, season, episode, historyTitle } = identity;
+  if (!trackingId || route.type !== 'series' || season === undefined || episode === undefined) return null;
+  if (hasError || !Number.isFinite(duration) || duration < MIN_HISTORY_DURATION_SECONDS) return null;
+  if (isPlaceholderLength(duration, route.resumeTime)) return null;
+  const inList = nextEpisodeKeyForHistory(episodes.sorted, episodes.index, episodes.context);
+  const next = inList === undefined ? episodes.nextCour?.hit.key : inList;
+  return {
+    imdbId: trackingId,
+    type: 'series',
+    season,
+    episode,
+    progress: 100,
+    duration,
+    currentTime: duration,
+    watchedAt: new Date(now).toISOString(),
+    title: historyTitle,
+    episodeTitle: route.episodeTitle,
+    ...(next !== undefined && { nextEp: next?.episode ?? null, nextSeas: next?.season ?? null }),
+    isSeriesFinale: next === null,
+    animeRef: route.anime,
+  };
+}

@@ -1,0 +1,35 @@
+import type { AddonVideo } from '#/addons/addonTypes';
+import { type EpisodeContext, episodeKeyFor } from '#/library/episodes/episodeIdMapping';
+import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
+import { isEpisodeWatched, type WatchedKey } from '#/library/history/watchedIndexRules';
+
+export interface PickerRow {
+  video: AddonVideo;
+  /** Percent. */
+  progress: number;
+  watched: boolean;
+  current: boolean;
+  /** Its still could give something away. */
+  spoiler: boolean;
+}
+
+interface PickerFacts {
+  context: EpisodeContext;
+  history: readonly HistoryItem[];
+  watchedIndex: ReadonlySet<WatchedKey>;
+  isCurrent(video: AddonVideo): boolean;
+}
+
+/** The episodes of one season with what the profile has seen of them. */
+export function pickerRows(videos: readonly AddonVideo[], facts: PickerFacts): PickerRow[] {
+  const history = new Map(facts.history.map((row) => [historyItemKey(row), row]));
+  const rows = videos.map((video) => {
+    const key = episodeKeyFor(video, facts.context);
+    const row = key && history.get(historyItemKey(key));
+    const watched = key ? isEpisodeWatched(row, facts.watchedIndex, key.imdbId, key.season, key.episode) : false;
+    const progress = row ? (row.progress ?? 0) : watched ? 100 : 0;
+    return { video, progress, watched, current: facts.isCurrent(video) };
+  });
+  const lastStarted = rows.findLastIndex(({ progress }) => progress > 0);
+  return rows.map((row, index) => ({ ...row, spoiler: index > lastStarted && !row.current }));
+}

@@ -1,0 +1,57 @@
+import type { AddonVideo } from '#/addons/addonTypes';
+import { getPosterUrl } from '#/cards/artwork/imageAddresses';
+import { publicUrlOrUndefined } from '#/core/servers/secretBases';
+import { useLibraryStore } from '#/library/LibraryProvider';
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import type { Playback } from '../playback';
+import type { CurrentSource } from '../playerSource';
+import type { PlayerExit } from '../usePlayerExit';
+import type { PlayerIdentity } from '../usePlayerIdentity';
+import { type EpisodeList, episodeSourcesParams } from './episodeList';
+import { finishedRow } from './finishedRow';
+
+interface EpisodeSwitchInputs {
+  route: PlayerRouteParams;
+  identity: PlayerIdentity;
+  episodes: EpisodeList;
+  source: CurrentSource;
+  playback: Playback;
+  exit: PlayerExit;
+}
+
+/** The two ways to another episode. Both lead through a new sources screen. */
+export function useEpisodeSwitch({ route, identity, episodes, source, playback, exit }: EpisodeSwitchInputs) {
+  const library = useLibraryStore();
+
+  function saveAsFinished(): void {
+    const { duration, error, activeEngine, source: playing } = playback.store.getState();
+    const row = finishedRow({ route, identity, episodes, duration, hasError: error !== null, now: Date.now() });
+    if (!row) {
+      playback.saveProgressFinal();
+      return;
+    }
+    const whatPlayed = {
+      poster: getPosterUrl({ id: identity.contentId, poster: route.poster }),
+      streamUrl: publicUrlOrUndefined(playing.uri),
+      torrentInfoHash: source.infoHash,
+      torrentFileIdx: source.fileIdx,
+      torrentTitle: source.releaseTitle,
+      preferredEngine: activeEngine,
+      ...playback.savedChoices(),
+    };
+    library.getState().updateProgress({ ...row, ...whatPlayed }, false, 'exit');
+  }
+
+  return {
+    /** This one is over: the next goes on with the same kind of source. */
+    advance(video: AddonVideo): void {
+      saveAsFinished();
+      exit.switchEpisode({
+        ...episodeSourcesParams(video, episodes, route),
+        continuityOnly: true,
+        ...(source.mediaServer && { preferServer: true }),
+      });
+    },
+    pick: (video: AddonVideo): void => exit.switchEpisode(episodeSourcesParams(video, episodes, route)),
+  };
+}

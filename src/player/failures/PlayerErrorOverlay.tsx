@@ -1,0 +1,82 @@
+import { type ComponentRef, useEffect, useRef } from 'react';
+import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { COMMUNITY } from '#/feedback/community';
+import { feedbackUi } from '#/feedback/feedbackUi';
+import { t } from '#/i18n/messages';
+import { holdFocus } from '#/platform/input/focus';
+import { openLink } from '#/platform/links';
+import type { PlayerError } from '#/playback/engineTypes';
+import { playWithLabel } from '#/playback/failures/afterErrorPlan';
+import type { EngineName } from '#/playback/session/playerSession';
+import { canReportPlayerError } from '#/sources/failures/sourceFailureDiagnosis';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { AlertCircle, RefreshCw, Sources } from '#/ui/icons/icons';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+
+interface PlayerErrorOverlayProps {
+  error: Pick<PlayerError, 'message'> & Partial<Pick<PlayerError, 'code' | 'otherEngine' | 'reportable'>>;
+  onPlayWith: (engine: EngineName) => void;
+  onChooseSource: () => void;
+  onGoBack: () => void;
+}
+
+export function PlayerErrorOverlay({ error, onPlayWith, onChooseSource, onGoBack }: PlayerErrorOverlayProps) {
+  const styles = useThemedStyles(themedStyles);
+  const colors = useThemeColors();
+  const overlay = useRef<ComponentRef<typeof View>>(null);
+  useEffect(() => holdFocus(overlay.current), []);
+  const { message, otherEngine, code = null } = error;
+
+  return (
+    <View ref={overlay} role="alertdialog" aria-modal aria-label={message} style={styles.overlay}>
+      <ScrollView contentContainerStyle={styles.content}>
+        <NimboIn style={styles.column}>
+          <AlertCircle size={44} color={colors.primary} />
+          <Text style={styles.message}>{message}</Text>
+          <View style={styles.buttons}>
+            {otherEngine && (
+              <NimboButton
+                label={playWithLabel(otherEngine)}
+                icon={RefreshCw}
+                onPress={() => onPlayWith(otherEngine)}
+              />
+            )}
+            <NimboButton
+              label={t('~138nnhs')}
+              icon={Sources}
+              kind={otherEngine ? 'secondary' : 'primary'}
+              onPress={onChooseSource}
+            />
+            <NimboButton label={t('~xx908f')} kind="secondary" onPress={onGoBack} />
+          </View>
+          {/* A blocked window is the browser's to tell about. */}
+          <Pressable role="link" hitSlop={8} onPress={() => openLink(COMMUNITY.discord).catch(() => {})}>
+            <Text style={styles.help}>
+              {t('~1aimadd')} <Text style={styles.link}>{t('~dgwm7p')}</Text>
+            </Text>
+          </Pressable>
+          {canReportPlayerError(error) && (
+            <Pressable
+              role="button"
+              hitSlop={8}
+              onPress={() => feedbackUi.openForm({ kind: 'bug', context: 'player_error', errorCode: code })}
+            >
+              <Text style={[styles.help, styles.link]}>Report a problem</Text>
+            </Pressable>
+          )}
+        </NimboIn>
+      </ScrollView>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  overlay: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.94)' },
+  content: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', padding: 16 },
+  column: { width: '100%', maxWidth: 460, alignItems: 'center', gap: 16 },
+  message: { color: colors.text, fontSize: 16, lineHeight: 22, fontWeight: '600', textAlign: 'center' },
+  buttons: { width: 280, maxWidth: '100%', gap: 8 },
+  help: { color: colors.textSecondary, fontSize: 13, textAlign: 'center' },
+  link: { color: colors.primary, fontWeight: '700' },
+}));

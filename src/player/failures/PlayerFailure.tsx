@@ -1,0 +1,47 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useProfiles } from '#/account/ProfileProvider';
+import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { removeCachedLink } from '#/sources/linkCache';
+import type { Playback } from '../playback';
+import { routeIdentity } from '../playerRoute';
+import type { PlayerExit } from '../usePlayerExit';
+import { automaticWayBack, type FailureFacts, streamsReturnParams, type WayBack } from './failureRoutes';
+import { PlayerErrorOverlay } from './PlayerErrorOverlay';
+
+interface PlayerFailureProps {
+  playback: Playback;
+  facts: FailureFacts;
+  exit: PlayerExit;
+}
+
+/** What follows a final error: a way back to the sources that is taken without a word, or else the overlay. */
+export function PlayerFailure({ playback, facts, exit }: PlayerFailureProps) {
+  const profileId = useProfiles((state) => state.activeProfile?.id);
+  const error = useEngineState(playback, (state) => state.error);
+  const offline = useEngineState(playback, (state) => state.offline);
+  const automatic = error && automaticWayBack(error, offline, facts);
+
+  function goBack(way: WayBack) {
+    const { contentId, season, episode } = routeIdentity(facts.route);
+    if (way === 'advance') {
+      sessionBreadcrumbs.rotationRequested(error?.bothEnginesFailed ? 'both_engines_failed' : 'source_unavailable');
+    } else removeCachedLink(profileId, contentId, season, episode);
+    exit.backToSources(streamsReturnParams(way, facts, playback.getPosition(), error));
+  }
+
+  const goBackByItself = useEffectEvent(goBack);
+  useEffect(() => {
+    if (automatic) goBackByItself(automatic);
+  }, [automatic]);
+
+  if (!error || automatic) return null;
+  return (
+    <PlayerErrorOverlay
+      error={error}
+      onPlayWith={playback.playWithEngine}
+      onChooseSource={() => goBack('choose')}
+      onGoBack={exit.requestClose}
+    />
+  );
+}

@@ -1,0 +1,41 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { radius } from '#/ui/theme/layoutTokens';
+
+interface NoticePillProps {
+  text: string;
+  /** Spoken in place of the text. */
+  label?: string;
+  /** From the top or from the bottom of the screen. */
+  place: { top: number } | { bottom: number };
+  /** After the text: an icon or a button. */
+  children?: ReactNode;
+}
+
+/** A few words in the middle over the picture. */
+export function NoticePill({ text, label, place, children }: NoticePillProps) {
+  return (
+    <View role="status" aria-label={label} style={[styles.line, place]}>
+      <NimboIn distance={0} duration={120} style={[styles.pill, !children && styles.untouchable]}>
+        <Text style={styles.text}>{text}</Text>
+        {children}
+      </NimboIn>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  line: { position: 'absolute', right: 0, left: 0, alignItems: 'center', pointerEvents: 'box-none' },
+  pill: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 10,
+    paddingHorizontal: 16,
+    paddingVertical: 8,
+    borderRadius: radius.full,
+    backgroundColor: 'rgba(0, 0, 0, 0.72)',
+  },
+  untouchable: { pointerEvents: 'none' },
+  text: { color: '#fff', fontSize: 14, fontWeight: '700' },
+});

@@ -1,0 +1,12 @@
+import { Text } from 'react-native';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+
+/** Says why a panel has nothing, or less, to offer. */
+export function PanelNote({ text }: { text: string }) {
+  const styles = useThemedStyles(themedStyles);
+  return <Text style={styles.note}>{text}</Text>;
+}
+
+const themedStyles = themed((colors) => ({
+  note: { padding: 12, color: colors.textSecondary, fontSize: 13, lineHeight: 19, textAlign: 'center' },
+}));

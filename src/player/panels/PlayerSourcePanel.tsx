@@ -1,0 +1,133 @@
+import { useEffect, useEffectEvent } from 'react';
+import { StyleSheet, View } from 'react-native';
+import type { AddonStream } from '#/addons/addonTypes';
+import { inAppVideoId } from '#/addons/protocol/addonProtocolHelpers';
+import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import { reportOperationFailure } from '#/core/reports/telemetry';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { playVideoSiteId } from '#/details/trailers/trailerLauncher';
+import { t } from '#/i18n/messages';
+import { classifyStreamSource } from '#/playback/session/streamKinds';
+import { AddonChips } from '#/sources/list/AddonChips';
+import { ScanEndBlock } from '#/sources/list/EmptyStates';
+import { SourceList } from '#/sources/list/SourceList';
+import { P2pConnectingOverlay } from '#/sources/p2p/P2pConnectingOverlay';
+import { useP2pPick } from '#/sources/p2p/useP2pPick';
+import { reportUnplayablePick } from '#/sources/playAttempts';
+import { type ScanEnd, scanEndMessage } from '#/sources/search/scanRules';
+import { shownRowsOf } from '#/sources/search/sourceScan';
+import { useSourceScan } from '#/sources/search/useSourceScan';
+import { streamMatchesCurrentSource } from '#/sources/sourceIdentity';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { ExternalLink, TriangleAlert } from '#/ui/icons/icons';
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import { episodeStreamId, playingTitle, routeIdentity } from '../playerRoute';
+import type { CurrentSource } from '../playerSource';
+import { PlayerSidePanel, SIDE_PANEL_PADDING } from './PlayerSidePanel';
+
+interface PlayerSourcePanelProps {
+  visible: boolean;
+  offline: boolean;
+  route: PlayerRouteParams;
+  current: CurrentSource;
+  onSelectSource: (stream: AddonStream) => void;
+  onClose: () => void;
+}
+
+function reportScanEnd({ kind, failures }: ScanEnd, asked: readonly unknown[]): void {
+  if (kind === 'found') return;
+  const nothing = failures.length >= asked.length ? 'all_failed' : 'no_streams';
+  const type = kind === 'error' ? 'resolve_failed' : nothing;
+  reportOperationFailure('addon', 'source_panel', { type, code: type });
+}
+
+/** The other sources of what plays. They are asked for at the first opening, and kept while the player lives. */
+export function PlayerSourcePanel({
+  visible,
+  offline,
+  route,
+  current,
+  onSelectSource,
+  onClose,
+}: PlayerSourcePanelProps) {
+  const { showDialog } = useDialog();
+  const pick = useP2pPick();
+  const scan = useSourceScan();
+  const state = useStoreInSight(scan.store, (scanned) => (visible ? scanned : null));
+  const rows = state ? shownRowsOf(state) : [];
+
+  function search(): void {
+    const titleId = routeIdentity(route).contentId ?? '';
+    const type = route.type || 'movie';
+    void scan.start({ titleId, type, videoId: episodeStreamId(route) ?? titleId }, reportScanEnd);
+  }
+
+  const searchIfDue = useEffectEvent(() => {
+    const { askedIds, end } = scan.store.getState();
+    if (!askedIds?.length || (end?.kind === 'offline' && !offline)) search();
+  });
+  const hasAddons = Boolean(state?.streamAddons.length);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a first add-on and a connection that is back are events
+  useEffect(() => {
+    if (visible) searchIfDue();
+  }, [visible, hasAddons, offline]);
+
+  const refuse = () => showDialog({ title: t('~1xchhsg'), message: t('~11uh915'), icon: TriangleAlert });
+
+  async function choose(stream: AddonStream, index: number): Promise<void> {
+    const play = (playable: AddonStream) => {
+      sessionBreadcrumbs.sourceChosen(index, rows.length);
+      onClose();
+      onSelectSource(playable);
+    };
+    const kind = classifyStreamSource(stream);
+    if (kind === 'magnet') {
+      const prepared = await pick.prepare(stream);
+      if (prepared.kind === 'play') play(prepared.stream);
+      else if (prepared.kind === 'refused' || prepared.kind === 'not-p2p') {
+        sessionBreadcrumbs.unplayableSource('needs_debrid');
+        reportUnplayablePick('player');
+        refuse();
+      }
+    } else if (kind === 'external') {
+      const videoId = inAppVideoId(stream);
+      if (!videoId) showDialog({ title: t('~11130gz'), message: t('~z9lkwe'), icon: ExternalLink });
+      else if (!(await playVideoSiteId(videoId).catch(() => false))) refuse();
+    } else play(stream);
+  }
+
+  const message = state?.end?.kind === 'error' ? t('~1qf0j0g') : scanEndMessage(state?.end ?? null);
+  return (
+    <>
+      <PlayerSidePanel visible={visible} onClose={onClose} title={t('~e5kfmp')} subtitle={playingTitle(route)}>
+        <View style={styles.body}>
+          <AddonChips scan={scan} variant="panel" style={styles.chips} />
+          <SourceList
+            scan={scan}
+            variant="panel"
+            rows={rows}
+            rowProps={(stream, index) => ({
+              isCurrent: streamMatchesCurrentSource(
+                stream,
+                current.uri,
+                current.infoHash,
+                current.fileIdx,
+                current.releaseTitle,
+              ),
+              currentLabel: 'Playing',
+              onPress: (_, isCurrent) => (isCurrent ? onClose() : void choose(stream, index)),
+            })}
+            emptyBlock={message ? <ScanEndBlock compact message={message} onRetry={search} /> : null}
+          />
+        </View>
+      </PlayerSidePanel>
+      <P2pConnectingOverlay pick={pick} />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  // The list brings its own margins.
+  body: { flex: 1, marginHorizontal: -SIDE_PANEL_PADDING, marginBottom: -SIDE_PANEL_PADDING },
+  chips: { marginBottom: 6 },
+});

@@ -1,0 +1,18 @@
+import { useEffect, useState } from 'react';
+import { useWindowDimensions } from 'react-native';
+import { onKeyboard } from '#/platform/input/keyboard';
+
+/** How high the on-screen keyboard stands; 0 while it is hidden or nobody asks. */
+export function useKeyboardHeight(enabled = true): number {
+  const { height } = useWindowDimensions();
+  const [topEdge, setTopEdge] = useState<number | null>(null);
+  useEffect(() => {
+    if (!enabled) return;
+    const end = onKeyboard(setTopEdge);
+    return () => {
+      end();
+      setTopEdge(null);
+    };
+  }, [enabled]);
+  return topEdge === null ? 0 : Math.max(0, height - topEdge);
+}

@@ -1,0 +1,33 @@
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
+
+const EPISODE_ID = /^(tt\d{7,}):(\d+):(\d+)$/;
+
+/** What plays, as far as the route tells. */
+export interface RouteIdentity {
+  /** The title's id in its catalogue. */
+  contentId: string | undefined;
+  season: number | undefined;
+  episode: number | undefined;
+}
+
+export function routeIdentity(route: PlayerRouteParams): RouteIdentity {
+  const match = EPISODE_ID.exec(route.episodeId ?? '');
+  return {
+    contentId: route.imdbId || match?.[1] || route.id,
+    season: route.season ?? (match ? Number(match[2]) : undefined),
+    episode: route.episode ?? (match ? Number(match[3]) : undefined),
+  };
+}
+
+/** The id that add-ons know this episode by. Nothing for a film. */
+export function episodeStreamId(route: PlayerRouteParams): string | undefined {
+  const { contentId, season, episode } = routeIdentity(route);
+  return route.episodeId ?? (contentId && season && episode ? `${contentId}:${season}:${episode}` : undefined);
+}
+
+/** "S1E2 - Pilot" where the episode's name is known, else the title. */
+export function playingTitle(route: PlayerRouteParams): string | undefined {
+  const { season, episode } = routeIdentity(route);
+  const isNamed = route.episodeTitle && season !== undefined && episode !== undefined;
+  return isNamed ? `S${season}E${episode} - ${route.episodeTitle}` : route.title || undefined;
+}

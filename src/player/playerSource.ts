@@ -1,0 +1,65 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { PlayerSession, PlayerSourceParams } from '#/playback/session/playerSession';
+import { streamSizeBytes } from '#/sources/ranking/streamOrdering';
+import { releaseTitleOf, streamInfoHash } from '#/sources/sourceIdentity';
+import { streamFileHints } from '#/subtitles/search/subtitleRequest';
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
+
+/** The source that plays, and all that is true only of it: another one chosen in the player replaces the whole. */
+export interface CurrentSource extends PlayerSourceParams {
+  sizeBytes: number | undefined;
+  streamHints: StreamFileHints | undefined;
+  mediaServer: ServerPlayRef | undefined;
+  resumeTime: number | undefined;
+  /** The app chose it, not the viewer. */
+  appPick: boolean;
+  /** It takes over from another source of the same title. */
+  isSwitch: boolean;
+}
+
+type Headers = Pick<PlayerSourceParams, 'headers' | 'responseHeaders'>;
+
+/** The history keeps an address without its headers, so a route without any takes those remembered with the link. */
+export function sourceOfRoute(route: PlayerRouteParams, cachedHeaders: () => Headers | null): CurrentSource {
+  const { headers, responseHeaders } = route.headers || route.responseHeaders ? route : (cachedHeaders() ?? route);
+  return {
+    uri: route.uri,
+    headers,
+    responseHeaders,
+    videoType: route.videoType,
+    infoHash: route.torrentInfoHash,
+    fileIdx: route.torrentFileIdx,
+    releaseTitle: route.torrentTitle,
+    sizeBytes: route.streamSizeBytes,
+    streamHints: route.streamHints,
+    addonId: route.addonId,
+    preferredEngine: route.preferredEngine,
+    mediaServer: route.mediaServer,
+    resumeTime: route.resumeTime,
+    appPick: route.sourcePick?.byViewer === false,
+    isSwitch: route.sourceSwitch === true,
+  };
+}
+
+export function sourceOfStream(stream: AddonStream, session: PlayerSession, position: number): CurrentSource {
+  const { url: uri, headers, responseHeaders, videoType } = session.primary;
+  return {
+    uri,
+    headers,
+    responseHeaders,
+    videoType,
+    infoHash: streamInfoHash(stream),
+    fileIdx: stream.fileIdx,
+    releaseTitle: releaseTitleOf(stream),
+    sizeBytes: streamSizeBytes(stream),
+    streamHints: streamFileHints(stream.behaviorHints) ?? undefined,
+    addonId: stream.addonId,
+    preferredEngine: session.preferredEngine,
+    mediaServer: undefined,
+    resumeTime: position > 0 ? position : undefined,
+    appPick: false,
+    isSwitch: true,
+  };
+}

@@ -1,0 +1,105 @@
+import { Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useStore } from 'zustand';
+import { t } from '#/i18n/messages';
+import {
+  isOutro,
+  type SkipSegment,
+  type SkipSegments,
+  sceneAfterCredits,
+  skipTarget,
+} from '#/playback/segments/skipSegments';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { SkipForward } from '#/ui/icons/icons';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import type { ControlsStore } from '../controls/controlsStore';
+import { NoticePill } from '../notices/NoticePill';
+import type { Playback } from '../playback';
+import type { PromptsStore } from './promptsStore';
+import { UpNextCard } from './UpNextCard';
+
+interface PlayerPromptsProps {
+  playback: Playback;
+  controls: ControlsStore;
+  prompts: PromptsStore;
+  segments: SkipSegments;
+  autoNext: boolean;
+}
+
+/** The Skip button, the word about an automatic skip and the card for the next episode, above the deck. */
+export function PlayerPrompts({ playback, controls, prompts, segments, autoNext }: PlayerPromptsProps) {
+  const styles = useThemedStyles(themedStyles);
+  const insets = useSafeAreaInsets();
+  const { offered, skipped, upNext, playNext, dismissUpNext } = useStore(prompts);
+  const bottom = useStore(controls, (state) => state.deckHeight) + 12;
+  const controlsShown = useStore(controls, (state) => state.visibility === 'shown');
+  return (
+    <>
+      {skipped && <NoticePill text={t('~3ravam', { label: skipped })} place={{ bottom }} />}
+      <View style={[styles.corner, { bottom, right: insets.right + 20 }]}>
+        {/* Credits may be watched in peace. */}
+        {offered && (controlsShown || !isOutro(offered)) && (
+          <SkipButton playback={playback} segment={offered} segments={segments} />
+        )}
+        {upNext && (
+          <UpNextCard
+            playback={playback}
+            upNext={upNext}
+            counts={autoNext}
+            onPlay={playNext}
+            onDismiss={dismissUpNext}
+          />
+        )}
+      </View>
+    </>
+  );
+}
+
+function skipSegmentLabel(segment: SkipSegment): string {
+  if (isOutro(segment)) return t('~1df36e5');
+  return segment.type === 'recap' ? t('~1t1upx5') : t('~1fo85m0');
+}
+
+interface SkipButtonProps extends Pick<PlayerPromptsProps, 'playback' | 'segments'> {
+  segment: SkipSegment;
+}
+
+function SkipButton({ playback, segment, segments }: SkipButtonProps) {
+  const styles = useThemedStyles(themedStyles);
+  const hasScene = useEngineState(playback, ({ time }) => sceneAfterCredits(segment, segments, time) !== undefined);
+  const skip = () =>
+    playback.sendCommand({ type: 'seek', time: skipTarget(segment, segments, playback.store.getState().time) });
+  return (
+    <NimboIn distance={8} duration={200}>
+      <NimboPressable role="button" onPress={skip} style={styles.skip}>
+        <View>
+          <Text style={styles.label}>{t('~4pg32s', { skipSegmentLabel: skipSegmentLabel(segment) })}</Text>
+          {hasScene && <Text style={styles.note}>{t('~1h0wv4m')}</Text>}
+        </View>
+        <SkipForward size={17} color="#fff" />
+      </NimboPressable>
+    </NimboIn>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  corner: { position: 'absolute', alignItems: 'flex-end', gap: 10, pointerEvents: 'box-none' },
+  skip: {
+    minHeight: 44,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 10,
+    marginRight: 8,
+    paddingHorizontal: 18,
+    paddingVertical: 8,
+    borderRadius: radius.full,
+    borderWidth: 1,
+    borderColor: 'rgba(255, 255, 255, 0.3)',
+    backgroundColor: colors.playerControls,
+  },
+  label: { color: '#fff', fontSize: 15, fontWeight: '800' },
+  note: { color: colors.iconStrong, fontSize: 11, fontWeight: '600' },
+}));

@@ -1,0 +1,95 @@
+import { Pressable, Text, View } from 'react-native';
+import Animated from 'react-native-reanimated';
+import { useShallow } from 'zustand/react/shallow';
+import { t } from '#/i18n/messages';
+import { upNextCountdown } from '#/playback/segments/upNextTiming';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { Play, X } from '#/ui/icons/icons';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { twoDigits } from '../controls/playerClock';
+import type { Playback } from '../playback';
+import type { UpNext } from './promptsStore';
+
+interface UpNextCardProps {
+  playback: Playback;
+  upNext: UpNext;
+  /** The next episode starts by itself. */
+  counts: boolean;
+  onPlay: () => void;
+  onDismiss: () => void;
+}
+
+export function UpNextCard({ playback, upNext, counts, onPlay, onDismiss }: UpNextCardProps) {
+  const styles = useThemedStyles(themedStyles);
+  const colors = useThemeColors();
+  const { seconds, level, paused } = useEngineState(
+    playback,
+    useShallow(({ time, duration, paused }) => {
+      const countdown = upNextCountdown({ ...upNext, position: time, duration });
+      return {
+        seconds: counts && countdown.counting ? countdown.secondsLeft : null,
+        // While the film plays the bar glides to where it will stand in a second.
+        level: paused ? countdown.fraction : countdown.stepFraction,
+        paused,
+      };
+    }),
+  );
+  const { season = 0, episode = 0, title } = upNext.video;
+  const gliding = {
+    transitionProperty: 'transform',
+    transitionDuration: paused ? 0 : 1000,
+    transitionTimingFunction: 'linear',
+  } as const;
+
+  return (
+    <NimboIn style={styles.card}>
+      <Text style={styles.heading}>
+        {seconds === null ? t('~1if53ru') : t('~7s1cne', { seconds: String(seconds) })}
+      </Text>
+      <Text numberOfLines={2} style={styles.title}>
+        {t('~1u294o3', { season: twoDigits(season), episode: twoDigits(episode), value: title ? `: ${title}` : '' })}
+      </Text>
+      <NimboButton label={t('~dhgqlb')} icon={Play} onPress={onPlay} style={styles.play} />
+      <Pressable role="button" aria-label={t('~1w6mbru')} hitSlop={7} onPress={onDismiss} style={styles.dismiss}>
+        <X size={15} color={colors.iconStrong} />
+      </Pressable>
+      {counts && (
+        <View style={styles.track}>
+          <Animated.View style={[styles.bar, gliding, { transform: [{ scaleX: level }] }]} />
+        </View>
+      )}
+    </NimboIn>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  card: {
+    width: 280,
+    gap: 3,
+    padding: 14,
+    borderRadius: radius.xl,
+    borderWidth: 1,
+    borderColor: colors.border,
+    backgroundColor: colors.playerPanelSurface,
+    overflow: 'hidden',
+  },
+  heading: { color: colors.primary, fontSize: 12, fontWeight: '800', fontVariant: ['tabular-nums'] },
+  title: { marginRight: 30, color: colors.text, fontSize: 15, fontWeight: '800' },
+  play: { minHeight: 40, marginTop: 8 },
+  dismiss: {
+    position: 'absolute',
+    top: 10,
+    right: 10,
+    width: 30,
+    height: 30,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: colors.popupButton,
+  },
+  track: { position: 'absolute', right: 0, bottom: 0, left: 0, height: 3, backgroundColor: colors.border },
+  bar: { height: 3, backgroundColor: colors.primary, transformOrigin: 'left' },
+}));

@@ -1,0 +1,94 @@
+import { describe, expect, test } from 'vitest';
+import type { AddonVideo } from '#/addons/addonTypes';
+import type { SkipSegment } from '#/playback/segments/skipSegments';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
+import { createPromptsStore, type PromptFacts } from './promptsStore';
+
+const segment = (type: SkipSegment['type'], startTime: number, endTime: number): SkipSegment => ({
+  type,
+  startTime,
+  endTime,
+});
+const INTRO = segment('intro', 30, 90);
+const OUTRO = segment('outro', 2550, 2700);
+const next = { id: 'next' } as AddonVideo;
+
+function episode(facts: Partial<PromptFacts> = {}) {
+  const { clock, pass } = createSimulatedTime(0);
+  const done: string[] = [];
+  let now = 0;
+  const store = createPromptsStore(clock, {
+    seek: (time) => done.push(`seek ${time}`),
+    advance: ({ id }) => done.push(`${id} at ${now}`),
+    close: () => done.push(`close at ${now}`),
+  });
+  const usual = {
+    duration: 2700,
+    isLive: false,
+    segments: [],
+    skipIntro: false,
+    next,
+    autoNext: true,
+    isInParty: false,
+  };
+  function at(time: number) {
+    now = time;
+    store.getState().update({ ...usual, ...facts, time });
+    return store.getState();
+  }
+  function playFrom(start: number) {
+    for (let time = start; time <= (facts.duration ?? 2700); time += 0.5) at(time);
+    return done;
+  }
+  return { at, playFrom, done, pass, state: store.getState };
+}
+
+describe('skipping', () => {
+  test('is offered in the first fifteen seconds', () => {
+    const { at } = episode({ segments: [INTRO] });
+    expect([29, 30, 44.9, 45].map((time) => at(time).offered)).toEqual([null, INTRO, INTRO, null]);
+  });
+
+  test('by itself happens once and never to the credits', async () => {
+    const { at, done, pass, state } = episode({ segments: [INTRO, OUTRO], skipIntro: true });
+    expect(at(30)).toMatchObject({ skipped: 'intro', offered: null });
+    await pass(3000);
+    expect(state().skipped).toBeNull();
+    expect([at(31).offered, at(2550).offered]).toEqual([INTRO, OUTRO]);
+    expect(done).toEqual(['seek 90']);
+  });
+});
+
+describe('the end', () => {
+  test.each<[string, Partial<PromptFacts>, string[]]>([
+    ['without known credits the next episode follows at the very end', {}, ['next at 2698.5']],
+    ['with them ten seconds into them', { segments: [OUTRO] }, ['next at 2560']],
+    ['after a scene behind the credits', { segments: [OUTRO, segment('post-credits', 2600, 2640)] }, ['next at 2650']],
+    ['an episode that may not go on by itself stays open', { autoNext: false }, []],
+    ['the last episode closes', { next: undefined }, ['close at 2698.5']],
+    ['but not in a party', { next: undefined, isInParty: true }, []],
+    ['nor a live stream', { isLive: true }, []],
+    ['nor a clip', { duration: 50 }, []],
+    ['a short episode closes without a card', { duration: 61 }, ['close at 59.5']],
+  ])('%s', (_, facts, done) => {
+    expect(episode(facts).playFrom(0)).toEqual(done);
+  });
+
+  test('a position far past the end is not believed', () => {
+    const { at, done } = episode({ next: undefined });
+    at(2703);
+    expect(done).toEqual([]);
+  });
+
+  test('a card that was left behind counts anew', () => {
+    const { at, playFrom } = episode({ segments: [OUTRO] });
+    expect([2550, 2546, 2544].map((time) => at(time).upNext !== null)).toEqual([true, true, false]);
+    expect(playFrom(2600)).toEqual(['next at 2610']);
+  });
+
+  test('a dismissed card does not come back, and nothing happens at the end', () => {
+    const { at, playFrom, state } = episode({ segments: [OUTRO] });
+    at(2551).dismissUpNext();
+    expect([playFrom(2000), state().upNext]).toEqual([[], null]);
+  });
+});

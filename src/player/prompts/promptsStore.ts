@@ -1,0 +1,141 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { AddonVideo } from '#/addons/addonTypes';
+import type { Clock } from '#/core/clock';
+import {
+  activeSkipSegment,
+  isOutro,
+  type SkipSegment,
+  type SkipSegments,
+  segmentCategory,
+  upNextStartAfterScene,
+} from '#/playback/segments/skipSegments';
+import { findEndOutro, upNextCountdown, upNextPromptStart } from '#/playback/segments/upNextTiming';
+import { createTimer } from '../timer';
+
+const SKIP_OFFER_SECONDS = 15;
+const SKIP_NOTICE_MS = 3000;
+const UP_NEXT_LEAST_DURATION = 90;
+const UP_NEXT_HIDES_BEFORE = 5;
+const NATURAL_END_LEAST_DURATION = 60;
+const NATURAL_END_BEFORE = 1.5;
+/** A position further past the end than this is a wrong report. */
+const PAST_END_TOLERANCE = 2;
+
+/** Times are in seconds. */
+export interface PromptFacts {
+  time: number;
+  duration: number;
+  isLive: boolean;
+  segments: SkipSegments;
+  /** Intros and recaps are skipped without asking. */
+  skipIntro: boolean;
+  next: AddonVideo | undefined;
+  /** The next episode may start by itself. */
+  autoNext: boolean;
+  isInParty: boolean;
+}
+
+export interface UpNext {
+  video: AddonVideo;
+  promptStart: number;
+  fromOutro: boolean;
+  /** The position at which the card appeared. */
+  shownAt: number;
+}
+
+export interface PromptsState {
+  /** What the Skip button would skip. */
+  offered: SkipSegment | null;
+  /** What has just been skipped without asking. */
+  skipped: string | null;
+  upNext: UpNext | null;
+  /** With every change of the facts. */
+  update(facts: PromptFacts): void;
+  playNext(): void;
+  /** For good: nothing starts by itself after it. */
+  dismissUpNext(): void;
+  stop(): void;
+}
+
+export type PromptsStore = StoreApi<PromptsState>;
+
+export interface PromptActions {
+  seek(time: number): void;
+  advance(video: AddonVideo): void;
+  close(): void;
+}
+
+/** What the position brings about: offers to skip, the card for the next episode, and the end of the play. */
+export function createPromptsStore(clock: Clock, actions: PromptActions): PromptsStore {
+  const noticeTimer = createTimer(clock);
+  const autoSkipped = new Set<string>();
+  /** Once a next episode was offered, the player stays open at its end, whatever becomes of the card. */
+  let ending: 'closes' | 'offered' | 'dismissed' | 'left' = 'closes';
+
+  return createStore<PromptsState>()((set, get) => {
+    function decideSkip({ time, duration, isLive, segments, skipIntro }: PromptFacts) {
+      const segment = duration > 0 && !isLive ? activeSkipSegment(segments, time) : undefined;
+      const key = `${segment?.type}:${segment?.startTime}`;
+      if (segment && skipIntro && !isOutro(segment) && !autoSkipped.has(key)) {
+        autoSkipped.add(key);
+        set({ offered: null, skipped: segmentCategory(segment.type) });
+        noticeTimer.start(SKIP_NOTICE_MS, () => set({ skipped: null }));
+        actions.seek(segment.endTime);
+        return;
+      }
+      const offered = segment && time < segment.startTime + SKIP_OFFER_SECONDS ? segment : null;
+      if (offered !== get().offered) set({ offered });
+    }
+
+    function decideUpNext({ time, duration, segments, next, autoNext }: PromptFacts) {
+      if (ending === 'dismissed' || duration < UP_NEXT_LEAST_DURATION) return;
+      const promptStart = upNextStartAfterScene(upNextPromptStart(segments, duration), segments);
+      const fromOutro = findEndOutro(segments, duration) !== undefined;
+      const shown = get().upNext;
+      if (time < promptStart) {
+        if (shown && time < promptStart - UP_NEXT_HIDES_BEFORE) set({ upNext: null });
+        return;
+      }
+      const video = shown?.video ?? next;
+      if (!video) return;
+      ending = 'offered';
+      const upNext = { video, promptStart, fromOutro, shownAt: shown?.shownAt ?? time };
+      if (shown?.promptStart !== promptStart || shown.fromOutro !== fromOutro) set({ upNext });
+      if (autoNext && upNextCountdown({ ...upNext, position: time, duration }).advance) playNext();
+    }
+
+    function playNext() {
+      const { upNext } = get();
+      if (!upNext) return;
+      ending = 'left';
+      set({ upNext: null });
+      actions.advance(upNext.video);
+    }
+
+    function decideEnd({ time, duration, isInParty }: PromptFacts) {
+      if (ending !== 'closes' || isInParty) return;
+      if (duration <= NATURAL_END_LEAST_DURATION || time < duration - NATURAL_END_BEFORE) return;
+      ending = 'left';
+      actions.close();
+    }
+
+    return {
+      offered: null,
+      skipped: null,
+      upNext: null,
+      update(facts) {
+        if (ending === 'left') return;
+        decideSkip(facts);
+        if (facts.isLive || facts.time > facts.duration + PAST_END_TOLERANCE) return;
+        decideUpNext(facts);
+        decideEnd(facts);
+      },
+      playNext,
+      dismissUpNext() {
+        ending = 'dismissed';
+        set({ upNext: null });
+      },
+      stop: noticeTimer.cancel,
+    };
+  });
+}

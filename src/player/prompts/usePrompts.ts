@@ -1,0 +1,56 @@
+import { useEffect, useState } from 'react';
+import type { AddonVideo } from '#/addons/addonTypes';
+import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { systemClock } from '#/core/clock';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { useWatchParty } from '#/party/WatchPartyProvider';
+import type { SkipSegments } from '#/playback/segments/skipSegments';
+import { type EpisodeList, nextEpisode } from '../episodes/episodeList';
+import type { Playback } from '../playback';
+import { createPromptsStore } from './promptsStore';
+
+interface PromptInputs {
+  playback: Playback;
+  segments: SkipSegments;
+  episodes: EpisodeList;
+  onAdvance(video: AddonVideo): void;
+  onEnd(): void;
+}
+
+/** Feeds the position to the prompts without redrawing the screen. */
+export function usePrompts({ playback, segments, episodes, onAdvance, onEnd }: PromptInputs) {
+  const advance = useSteadyCallback(onAdvance);
+  const close = useSteadyCallback<void>(onEnd);
+  const [prompts] = useState(() =>
+    createPromptsStore(systemClock, { advance, close, seek: (time) => playback.sendCommand({ type: 'seek', time }) }),
+  );
+  const skipIntro = useSettings(({ settings }) => settings.skipIntro);
+  const autoPlayNext = useSettings(({ settings }) => settings.autoPlayNext);
+  const isInParty = useWatchParty((party) => party.isInParty);
+  const roomAllows = useWatchParty((party) => party.isHost && party.settings.autoplayNext !== false);
+  const autoNext = autoPlayNext && (!isInParty || roomAllows);
+
+  useEffect(() => {
+    const next = nextEpisode(episodes, Date.now());
+    const update = () => {
+      const { time, isLive, ...state } = playback.store.getState();
+      // Before the first report the position is 0 also for a film that resumes, and its intro is not to be skipped to.
+      const duration = playback.getProgressTick().at > 0 ? state.duration : 0;
+      prompts.getState().update({ time, duration, isLive, segments, skipIntro, next, autoNext, isInParty });
+    };
+    update();
+    // After the engine has finished its own step: an answer to it may be a seek, or the end of the screen.
+    let isCurrent = true;
+    const end = playback.store.subscribe((state, before) => {
+      if (state.time === before.time && state.duration === before.duration) return;
+      queueMicrotask(() => isCurrent && update());
+    });
+    return () => {
+      isCurrent = false;
+      end();
+    };
+  }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty]);
+  useEffect(() => prompts.getState().stop, [prompts]);
+
+  return { prompts, autoNext };
+}

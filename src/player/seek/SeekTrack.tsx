@@ -1,0 +1,143 @@
+import { useRef, useState } from 'react';
+import { type GestureResponderEvent, Text, View } from 'react-native';
+import Animated from 'react-native-reanimated';
+import { clamp } from '#/core/numbers';
+import { t } from '#/i18n/messages';
+import type { SkipSegments } from '#/playback/segments/skipSegments';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import type { Playback } from '../playback';
+import { SeekScrubBubble, type ThumbnailAt } from './SeekScrubBubble';
+import { SceneNotches, SegmentSpans } from './SegmentMarks';
+import { formatPlayerTime, fractionAtX, timeAtX } from './scrubMath';
+
+const SEEK_BAR_REST_HEIGHT = 4;
+const SEEK_BAR_DRAG_SCALE = 1.5;
+const THUMB_SIZE = 16;
+
+interface SeekTrackProps {
+  playback: Playback;
+  segments: SkipSegments;
+  serverThumbAt: ThumbnailAt | undefined;
+  /** A guest of a party only looks. */
+  canSeek: boolean;
+  onScrubbing: (scrubbing: boolean) => void;
+  onSeek: (time: number) => void;
+}
+
+/** The position between its two times. Only this view is redrawn by the position and by a drag. */
+export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubbing, onSeek }: SeekTrackProps) {
+  const styles = useThemedStyles(themedStyles);
+  const time = useEngineState(playback, (state) => state.time);
+  const duration = useEngineState(playback, (state) => state.duration);
+  const bufferedTime = useEngineState(playback, (state) => state.bufferedTime);
+  const [width, setWidth] = useState(0);
+  // The place stays after the drag, for the bubble that fades there.
+  const [drag, setDrag] = useState<{ x: number; active: boolean } | null>(null);
+  const stripLeft = useRef(0);
+
+  const placeOf = (seconds: number) => (duration > 0 ? clamp(seconds / duration, 0, 1) * width : 0);
+  const dragging = drag?.active ?? false;
+  const head = drag?.active ? drag.x : placeOf(time);
+  const marks = { segments, duration, trackWidth: width };
+  const fade = { transitionDuration: dragging ? 120 : 180, transitionProperty: 'all' } as const;
+
+  const fingerX = ({ nativeEvent }: GestureResponderEvent) =>
+    fractionAtX(nativeEvent.pageX - stripLeft.current, width) * width;
+  const follow = (event: GestureResponderEvent) => setDrag({ x: fingerX(event), active: true });
+  const endDrag = () => {
+    setDrag((last) => last && { ...last, active: false });
+    onScrubbing(false);
+  };
+
+  return (
+    <View style={styles.row}>
+      <Text style={styles.time}>{formatPlayerTime(time)}</Text>
+      <View
+        role="slider"
+        tabIndex={0}
+        aria-label={t('~2vupz4')}
+        aria-disabled={!canSeek}
+        aria-valuemin={0}
+        aria-valuemax={Math.floor(duration)}
+        aria-valuenow={Math.floor(time)}
+        aria-valuetext={`${formatPlayerTime(time)} / ${formatPlayerTime(duration)}`}
+        onLayout={(event) => setWidth(event.nativeEvent.layout.width)}
+        // Until the length is known every place would mean the start, and the resume point would be lost.
+        onStartShouldSetResponder={() => canSeek && duration > 0}
+        onResponderTerminationRequest={() => false}
+        onResponderGrant={(event) => {
+          stripLeft.current = event.nativeEvent.pageX - event.nativeEvent.locationX;
+          follow(event);
+          onScrubbing(true);
+        }}
+        onResponderMove={follow}
+        onResponderRelease={(event) => {
+          endDrag();
+          onSeek(timeAtX(fingerX(event), width, duration));
+        }}
+        onResponderTerminate={endDrag}
+        style={[styles.strip, canSeek && styles.pointer]}
+      >
+        <Animated.View style={[styles.track, fade, { transform: [{ scaleY: dragging ? SEEK_BAR_DRAG_SCALE : 1 }] }]}>
+          <View style={[styles.fill, styles.buffered, { width: placeOf(Math.max(time, bufferedTime)) }]} />
+          <SegmentSpans {...marks} tone="ahead" />
+          <View style={[styles.fill, styles.played, { width: head }]} />
+          <View style={[styles.fill, { width: Math.max(0, head - SEEK_BAR_REST_HEIGHT) }]}>
+            <SegmentSpans {...marks} tone="played" />
+          </View>
+          <SceneNotches {...marks} />
+        </Animated.View>
+        <Animated.View aria-hidden={!dragging} style={[styles.dragLayer, fade, { opacity: dragging ? 1 : 0 }]}>
+          {drag && (
+            <>
+              <View style={[styles.thumb, { transform: [{ translateX: head - THUMB_SIZE / 2 }] }]} />
+              <SeekScrubBubble
+                seconds={Math.floor(timeAtX(drag.x, width, duration))}
+                x={drag.x}
+                trackWidth={width}
+                serverThumbAt={serverThumbAt}
+              />
+            </>
+          )}
+        </Animated.View>
+      </View>
+      <Text style={styles.time}>{formatPlayerTime(duration)}</Text>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  row: { flexDirection: 'row', alignItems: 'center', gap: 10 },
+  time: {
+    minWidth: 46,
+    color: '#fff',
+    fontSize: 13,
+    fontWeight: '600',
+    fontVariant: ['tabular-nums'],
+    textAlign: 'center',
+  },
+  strip: { flex: 1, height: 44, justifyContent: 'center', borderRadius: radius.sm },
+  pointer: { cursor: 'pointer' },
+  track: {
+    height: SEEK_BAR_REST_HEIGHT,
+    borderRadius: radius.full,
+    backgroundColor: 'rgba(255, 255, 255, 0.24)',
+    overflow: 'hidden',
+    pointerEvents: 'none',
+  },
+  fill: { position: 'absolute', top: 0, bottom: 0, left: 0, overflow: 'hidden' },
+  buffered: { backgroundColor: colors.progressBarBuffer },
+  played: { borderRadius: radius.full, backgroundColor: colors.primary },
+  dragLayer: { position: 'absolute', top: 0, right: 0, bottom: 0, left: 0, pointerEvents: 'none' },
+  thumb: {
+    position: 'absolute',
+    top: (44 - THUMB_SIZE) / 2,
+    left: 0,
+    width: THUMB_SIZE,
+    height: THUMB_SIZE,
+    borderRadius: radius.full,
+    backgroundColor: colors.primary,
+  },
+}));

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { bubbleTravel, formatPlayerTime, timeAtX } from './scrubMath';
+
+test.each([
+  [-5, '0:00'],
+  [Number.NaN, '0:00'],
+  [59.9, '0:59'],
+  [75, '1:15'],
+  [3725, '1:02:05'],
+])('%d seconds read %s', (seconds, text) => {
+  expect(formatPlayerTime(seconds)).toBe(text);
+});
+
+test('a finger past either end pins the time, and nothing unmeasured gives one', () => {
+  expect([-20, 75, 400].map((x) => timeAtX(x, 300, 120))).toEqual([0, 30, 120]);
+  expect([timeAtX(50, 0, 120), timeAtX(50, 300, 0)]).toEqual([0, 0]);
+});
+
+test('the bubble stays over the track', () => {
+  expect([10, 150, 295].map((x) => bubbleTravel(300, 60, x))).toEqual([0, 120, 240]);
+  expect(bubbleTravel(80, 100, 70)).toBe(0);
+});

@@ -1,0 +1,18 @@
+import { clamp } from '#/core/numbers';
+import { twoDigits } from '../controls/playerClock';
+
+export function formatPlayerTime(seconds: number): string {
+  const whole = Number.isFinite(seconds) && seconds > 0 ? Math.floor(seconds) : 0;
+  const hours = Math.floor(whole / 3600);
+  const minutes = Math.floor((whole % 3600) / 60);
+  return `${hours > 0 ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(whole % 60)}`;
+}
+
+export const fractionAtX = (x: number, width: number): number => (width > 0 ? clamp(x / width, 0, 1) : 0);
+
+export const timeAtX = (x: number, width: number, duration: number): number =>
+  duration > 0 ? fractionAtX(x, width) * duration : 0;
+
+/** The left edge of a bubble that is centred on `x` as far as the track reaches. */
+export const bubbleTravel = (trackWidth: number, bubbleWidth: number, x: number): number =>
+  clamp(x - bubbleWidth / 2, 0, Math.max(0, trackWidth - bubbleWidth));

@@ -1,0 +1,108 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useStore } from 'zustand';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { useBottomNavigationInset } from '#/playback/view/systemUi';
+import { SubtitleDragSurface } from '#/subtitles/style/SubtitleDragSurface';
+import { LiveSubtitleLayer } from '#/subtitles/style/SubtitleLayer';
+import { SubtitleStyleTab } from '#/subtitles/style/SubtitleStyleTab';
+import { createSubtitleDraftStore, EMPTY_SUBTITLE_DRAFT } from '#/subtitles/style/subtitleDraft';
+import { SUBTITLE_SAMPLE_CUE } from '#/subtitles/style/subtitleStyleOptions';
+import { usePhoneSubtitle } from '#/subtitles/style/usePhoneSubtitle';
+import type { ControlsStore } from '../controls/controlsStore';
+import { PLAYER_SIDE_PANEL_GAP, playerSidePanelWidthFor } from '../panels/sidePanelSize';
+import type { Playback } from '../playback';
+import { type SubtitleView, TracksPanel } from './TracksPanel';
+import type { ServerTracks } from './trackChoices';
+
+interface PlayerSubtitlesProps {
+  playback: Playback;
+  controls: ControlsStore;
+  server: ServerPlayRef | undefined;
+  /** Asks the media server for a conversion with these streams. */
+  onServerTracks?: (tracks: ServerTracks) => void;
+}
+
+/** The subtitles on the picture, and the panel that chooses and restyles them while they are seen. */
+export function PlayerSubtitles({ playback, controls, server, onServerTracks }: PlayerSubtitlesProps) {
+  const { width, height } = useWindowDimensions();
+  const insets = useSafeAreaInsets();
+  const navigationInset = useBottomNavigationInset();
+  const { style, layout, setLayout } = usePhoneSubtitle();
+  const [draft] = useState(createSubtitleDraftStore);
+  const [subView, setSubView] = useState<SubtitleView>('tracks');
+  const [layerHeight, setLayerHeight] = useState(0);
+  const menu = useStore(controls, ({ panel }) => (panel === 'audio' || panel === 'subtitles' ? panel : null));
+  const deckHeight = useStore(controls, (state) => state.deckHeight);
+  const closePanel = useStore(controls, (state) => state.closePanel);
+
+  if (!menu && subView !== 'tracks') setSubView('tracks');
+  useEffect(() => {
+    if (!menu) draft.setState(EMPTY_SUBTITLE_DRAFT);
+  }, [menu, draft]);
+
+  const isStyling = menu === 'subtitles' && subView === 'style';
+  // In an upright window the picture is a band in the middle. Sized by the whole height, a line would not fit its width.
+  const isUpright = height > width;
+  const margin = isUpright ? (height - width) / 2 : 0;
+  const rightInset = isStyling && !isUpright ? playerSidePanelWidthFor(width, height) + 2 * PLAYER_SIDE_PANEL_GAP : 0;
+
+  return (
+    <>
+      <View style={[styles.area, { top: margin, bottom: margin }]}>
+        <PlayingCue
+          playback={playback}
+          sampleAbove={isStyling ? Math.max(0, deckHeight - margin) : null}
+          store={draft}
+          style={style}
+          layout={layout}
+          safeTop={Math.max(0, insets.top - margin)}
+          safeBottom={Math.max(margin, insets.bottom, navigationInset) - margin}
+          rightInset={rightInset}
+          onHeight={setLayerHeight}
+        />
+      </View>
+      <TracksPanel
+        playback={playback}
+        menu={menu}
+        server={server}
+        onServerTracks={onServerTracks}
+        subView={subView}
+        onSubViewChange={setSubView}
+        onClose={closePanel}
+        // An upright panel leaves no room at its side to see the subtitles in.
+        spaceBelow={isStyling && isUpright ? height * 0.44 : 0}
+        styleView={<SubtitleStyleTab store={draft} />}
+        backdrop={
+          isStyling && (
+            <SubtitleDragSurface
+              store={draft}
+              layout={layout}
+              height={layerHeight}
+              labelTop={isUpright ? height - margin + 20 : insets.top + 20}
+              onCommit={setLayout}
+              onTap={closePanel}
+              style={{ right: rightInset }}
+            />
+          )
+        }
+      />
+    </>
+  );
+}
+
+type PlayingCueProps = Omit<Parameters<typeof LiveSubtitleLayer>[0], 'cue'> & {
+  playback: Playback;
+  /** While the look is edited, a sample stands in for silence, above controls of this height. */
+  sampleAbove: number | null;
+};
+
+function PlayingCue({ playback, sampleAbove, ...layer }: PlayingCueProps) {
+  const cue = useEngineState(playback, (state) => state.activeCue);
+  if (sampleAbove === null || cue.bottom || cue.top) return <LiveSubtitleLayer {...layer} cue={cue} />;
+  return <LiveSubtitleLayer {...layer} cue={SUBTITLE_SAMPLE_CUE()} fitLines controlsHeight={sampleAbove} />;
+}
+
+const styles = StyleSheet.create({ area: { position: 'absolute', right: 0, left: 0, pointerEvents: 'none' } });

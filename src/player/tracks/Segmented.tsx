@@ -1,0 +1,72 @@
+import { useState } from 'react';
+import { Pressable, Text, View } from 'react-native';
+import Animated from 'react-native-reanimated';
+import { useReducedMotion } from '#/platform/device/motion';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+
+interface SegmentedProps<Id extends string> {
+  chips: readonly { id: Id; label: string; count?: number | null | undefined }[];
+  chosen: Id;
+  label: string;
+  onChoose: (id: Id) => void;
+}
+
+/** Small chips as wide as their words, for a panel's header, where pills of equal width have no room. */
+export function Segmented<Id extends string>({ chips, chosen, label, onChoose }: SegmentedProps<Id>) {
+  const styles = useThemedStyles(themedStyles);
+  const still = useReducedMotion();
+  const [places, setPlaces] = useState<Record<string, { x: number; width: number }>>({});
+  const place = places[chosen];
+  return (
+    <View role="radiogroup" aria-label={label} style={styles.track}>
+      {place && (
+        <Animated.View
+          style={[styles.highlight, { width: place.width, transform: [{ translateX: place.x }] }, !still && sliding]}
+        />
+      )}
+      {chips.map(({ id, label, count }) => (
+        <Pressable
+          key={id}
+          role="radio"
+          aria-checked={id === chosen}
+          aria-label={count == null ? label : `${label}, ${count}`}
+          hitSlop={{ top: 7, bottom: 7 }}
+          onLayout={({ nativeEvent: { layout } }) => setPlaces((known) => ({ ...known, [id]: layout }))}
+          onPress={() => onChoose(id)}
+          style={styles.chip}
+        >
+          <Text numberOfLines={1} style={[styles.label, id === chosen && styles.chosenLabel]}>
+            {label}
+            {count != null && <Text style={styles.count}>{` ${count}`}</Text>}
+          </Text>
+        </Pressable>
+      ))}
+    </View>
+  );
+}
+
+const sliding = { transitionProperty: 'all', transitionDuration: 180 } as const;
+
+const themedStyles = themed((colors) => ({
+  track: {
+    height: 36,
+    flexDirection: 'row',
+    alignItems: 'center',
+    paddingHorizontal: 3,
+    borderRadius: radius.full,
+    backgroundColor: colors.popupButton,
+  },
+  highlight: {
+    position: 'absolute',
+    top: 3,
+    bottom: 3,
+    left: 0,
+    borderRadius: radius.full,
+    backgroundColor: colors.primary,
+  },
+  chip: { height: 30, justifyContent: 'center', paddingHorizontal: 9, borderRadius: radius.full },
+  label: { color: colors.textSecondary, fontSize: 12, fontWeight: '700' },
+  chosenLabel: { color: colors.textDark },
+  count: { fontWeight: '500' },
+}));

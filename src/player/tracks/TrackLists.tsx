@@ -1,0 +1,154 @@
+import { LegendList } from '@legendapp/list/react-native';
+import { useState } from 'react';
+import { ScrollView, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import {
+  ALL_CHIP,
+  type AudioPanelEntry,
+  audioLanguageChipsShown,
+  audioLine1,
+  defaultLanguageChip,
+  filterByLanguage,
+  languageChips,
+  resolveChip,
+  type SubtitleBadge,
+  type SubtitlePanelEntry,
+  showTimingAdjustedRow,
+  sortAudioEntries,
+  subtitleBadges,
+  subtitleLine1,
+  subtitlePanelView,
+} from '#/subtitles/panel/trackPanelModel';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { type ChoiceDetail, ChoiceRow } from '../panels/ChoiceRow';
+import { PanelNote } from '../panels/PanelNote';
+import { ChipRow } from './LanguageMenu';
+import { Segmented } from './Segmented';
+
+interface ListProps<Entry> {
+  entries: readonly Entry[];
+  /** Languages, the most wanted first. */
+  preferred: readonly string[];
+  selected: string | null;
+  onSelect: (key: string) => void;
+}
+
+export function AudioList({ entries, preferred, selected, onSelect }: ListProps<AudioPanelEntry>) {
+  const [chosenLanguage, setChosenLanguage] = useState(ALL_CHIP);
+  const [menuOpen, setMenuOpen] = useState(false);
+  if (entries.length === 0) return <PanelNote text={t('~1xl5tjo')} />;
+  const languages = audioLanguageChipsShown(entries.length) ? languageChips(entries, preferred) : [];
+  const language = resolveChip(languages, chosenLanguage);
+  return (
+    <>
+      <ChipRow
+        languages={languages}
+        shownId={language}
+        onChoose={setChosenLanguage}
+        menuOpen={menuOpen}
+        onMenuOpen={setMenuOpen}
+      />
+      <ScrollView role="radiogroup" showsVerticalScrollIndicator={false}>
+        {filterByLanguage(sortAudioEntries(entries, preferred), language).map((entry) => (
+          <ChoiceRow
+            key={entry.key}
+            title={audioLine1(entry)}
+            active={entry.id === selected}
+            onPress={() => onSelect(entry.id)}
+          />
+        ))}
+      </ScrollView>
+    </>
+  );
+}
+
+const BADGE_TONES: Partial<Record<SubtitleBadge['kind'], ChoiceDetail['tone']>> = {
+  source: 'bright',
+  forced: 'warning',
+  sdh: 'warning',
+};
+
+interface SubtitleListProps extends ListProps<SubtitlePanelEntry> {
+  syncActive: boolean;
+  onUndoSync: () => void;
+}
+
+export function SubtitleList({ entries, preferred, selected, onSelect, syncActive, onUndoSync }: SubtitleListProps) {
+  const styles = useThemedStyles(themedStyles);
+  const [pinnedKey] = useState(selected);
+  const [source, setSource] = useState(ALL_CHIP);
+  const [chosenLanguage, setChosenLanguage] = useState<string>();
+  const [menuOpen, setMenuOpen] = useState(false);
+  const language = chosenLanguage ?? defaultLanguageChip(entries, preferred, selected);
+  const view = subtitlePanelView({ entries, preferred, pinnedKey, source, language });
+
+  return (
+    <>
+      <ChipRow
+        languages={view.languageChips}
+        shownId={view.language}
+        onChoose={setChosenLanguage}
+        menuOpen={menuOpen}
+        onMenuOpen={setMenuOpen}
+      >
+        {view.sourceChips.length > 0 && (
+          <Segmented
+            label={t('~1nhru8z')}
+            chips={view.sourceChips}
+            chosen={view.source}
+            onChoose={(id) => {
+              setSource(id);
+              setMenuOpen(false);
+            }}
+          />
+        )}
+      </ChipRow>
+      <View role="radiogroup" aria-label={t('~1ewkygb')} style={styles.list}>
+        <LegendList
+          data={view.rows}
+          extraData={`${selected}|${syncActive}`}
+          keyExtractor={({ key }) => key}
+          estimatedItemSize={58}
+          showsVerticalScrollIndicator={false}
+          style={styles.list}
+          renderItem={({ item }) => (
+            <>
+              <ChoiceRow
+                title={subtitleLine1(item)}
+                details={subtitleBadges(item).map(({ kind, text }) => ({ text, tone: BADGE_TONES[kind] }))}
+                active={item.key === selected}
+                onPress={() => onSelect(item.key)}
+              />
+              {showTimingAdjustedRow(item.key, selected, syncActive) && (
+                <View aria-live="polite" style={styles.adjusted}>
+                  <Text style={styles.adjustedText}>{t('~ot4ake')}</Text>
+                  <NimboButton
+                    kind="text"
+                    label={t('~k7ixuk')}
+                    accessibilityLabel={t('~185juov')}
+                    onPress={onUndoSync}
+                    style={styles.undo}
+                  />
+                </View>
+              )}
+            </>
+          )}
+        />
+      </View>
+    </>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  list: { flex: 1 },
+  adjusted: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    marginTop: -6,
+    paddingStart: 12,
+  },
+  adjustedText: { color: colors.textSecondary, fontSize: 12, fontWeight: '600' },
+  undo: { minWidth: 64 },
+}));

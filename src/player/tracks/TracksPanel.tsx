@@ -1,0 +1,163 @@
+import { type ReactNode, useState } from 'react';
+import { Switch, useWindowDimensions } from 'react-native';
+import { useShallow } from 'zustand/react/shallow';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { t } from '#/i18n/messages';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { subtitleLanguageOrder } from '#/subtitles/choice/subtitleRanking';
+import { OFF_KEY, type SubtitlePanelEntry, subtitleToTurnOn } from '#/subtitles/panel/trackPanelModel';
+import { GLASS } from '#/ui/theme/glassTokens';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import { PlayerSidePanel } from '../panels/PlayerSidePanel';
+import { playerSidePanelWidthFor } from '../panels/sidePanelSize';
+import type { Playback } from '../playback';
+import { Segmented } from './Segmented';
+import { TimingView } from './TimingView';
+import { AudioList, SubtitleList } from './TrackLists';
+import {
+  audioChange,
+  audioChoices,
+  type ServerTracks,
+  selectedSubtitleKey,
+  subtitleChange,
+  subtitleEntries,
+  type TrackChange,
+} from './trackChoices';
+
+const LEAST_WIDTH_FOR_TITLE = 380;
+
+export type SubtitleView = 'tracks' | 'timing' | 'style';
+
+interface TracksPanelProps {
+  playback: Playback;
+  /** Null while it is closed. */
+  menu: 'audio' | 'subtitles' | null;
+  server: ServerPlayRef | undefined;
+  onServerTracks?: ((tracks: ServerTracks) => void) | undefined;
+  subView: SubtitleView;
+  onSubViewChange: (view: SubtitleView) => void;
+  styleView: ReactNode;
+  backdrop: ReactNode;
+  spaceBelow: number;
+  onClose: () => void;
+}
+
+/** The choice of sound, and of subtitles with their timing and look. */
+export function TracksPanel(props: TracksPanelProps) {
+  const { playback, menu, server, onServerTracks, subView, onSubViewChange, styleView, backdrop, onClose } = props;
+  const { width, height } = useWindowDimensions();
+  const { audioLanguage, subtitleLanguage, secondarySubtitleLanguage } = useSettings((state) => state.settings);
+  const tracks = useEngineState(
+    playback,
+    useShallow((state) => ({
+      audioTracks: state.audioTracks,
+      selectedAudioTrackId: state.selectedAudioTrackId,
+      subtitleTracks: state.subtitleTracks,
+      selectedSubtitleId: state.selectedSubtitleId,
+      onlineSubtitles: state.onlineSubtitles,
+      activeOnlineSubIdx: state.activeOnlineSubIdx,
+      syncActive: state.subtitleSyncActive,
+      timingSupport: state.subtitleTimingSupport,
+      offset: state.appliedSubtitleOffset,
+      duration: state.isLive ? 0 : state.duration,
+    })),
+  );
+  // Each opening starts with fresh filters, also one that comes while the panel is still sliding out.
+  const [opening, setOpening] = useState({ isOpen: false, menu: menu ?? 'subtitles', count: 0 });
+  if (menu && (!opening.isOpen || menu !== opening.menu)) setOpening({ isOpen: true, menu, count: opening.count + 1 });
+  if (!menu && opening.isOpen) setOpening({ ...opening, isOpen: false });
+
+  function apply({ command, server: serverTracks }: TrackChange) {
+    if (command) playback.sendCommand(command);
+    if (serverTracks) onServerTracks?.(serverTracks);
+  }
+  function choose(change: TrackChange) {
+    apply(change);
+    onClose();
+  }
+
+  const panel = { visible: menu !== null, onClose, scrimOpacity: GLASS.playerScrimStyleTabOpacity };
+  if (opening.menu === 'audio') {
+    return (
+      <PlayerSidePanel {...panel} title={t('~xbulq0')}>
+        <AudioList
+          key={opening.count}
+          {...audioChoices(tracks, server)}
+          preferred={audioLanguage ? [audioLanguage] : []}
+          onSelect={(key) => choose(audioChange(key, server))}
+        />
+      </PlayerSidePanel>
+    );
+  }
+
+  const order = subtitleLanguageOrder(subtitleLanguage, secondarySubtitleLanguage);
+  const choices = {
+    entries: subtitleEntries(tracks, server, order, tracks.duration),
+    preferred: [subtitleLanguage, secondarySubtitleLanguage].filter(Boolean),
+    selected: selectedSubtitleKey(tracks, server),
+  };
+  const isOnlyBurnedIn = choices.selected !== null && selectedSubtitleKey(tracks, undefined) === null;
+  const views: { id: SubtitleView; label: string }[] = [
+    { id: 'tracks', label: t('~l859m') },
+    { id: 'timing', label: t('~1gnd8cw') },
+    { id: 'style', label: t('~1rwwe78') },
+  ];
+
+  return (
+    <PlayerSidePanel
+      {...panel}
+      title={playerSidePanelWidthFor(width, height) >= LEAST_WIDTH_FOR_TITLE ? t('~1ewkygb') : undefined}
+      aria-label={t('~1ewkygb')}
+      titleAccessory={
+        <SubtitleSwitch key={opening.count} {...choices} onSelect={(key) => apply(subtitleChange(key, server))} />
+      }
+      headerActions={<Segmented label={t('~d2xj83')} chips={views} chosen={subView} onChoose={onSubViewChange} />}
+      backdrop={backdrop}
+      spaceBelow={props.spaceBelow}
+    >
+      {subView === 'tracks' && (
+        <SubtitleList
+          key={opening.count}
+          {...choices}
+          onSelect={(key) => choose(subtitleChange(key, server))}
+          syncActive={tracks.syncActive}
+          onUndoSync={() => playback.sendCommand({ type: 'undoSubtitleSync' })}
+        />
+      )}
+      {subView === 'timing' && (
+        <TimingView
+          isOn={choices.selected !== null}
+          support={isOnlyBurnedIn ? 'none' : tracks.timingSupport}
+          offset={tracks.offset}
+          onOffset={(offsetSeconds) => playback.sendCommand({ type: 'setSubtitleOffset', offsetSeconds })}
+        />
+      )}
+      {subView === 'style' && styleView}
+    </PlayerSidePanel>
+  );
+}
+
+interface SubtitleSwitchProps {
+  entries: readonly SubtitlePanelEntry[];
+  preferred: readonly string[];
+  selected: string | null;
+  onSelect: (key: string) => void;
+}
+
+/** Off and on again within one opening brings the same subtitle back. */
+function SubtitleSwitch({ entries, preferred, selected, onSelect }: SubtitleSwitchProps) {
+  const colors = useThemeColors();
+  const [lastOn, setLastOn] = useState(selected);
+  if (selected !== null && selected !== lastOn) setLastOn(selected);
+  return (
+    <Switch
+      aria-label={t('~14urlnq')}
+      value={selected !== null}
+      disabled={selected === null && entries.length === 0}
+      onValueChange={(on) => onSelect((on && subtitleToTurnOn(entries, preferred, lastOn)?.key) || OFF_KEY)}
+      thumbColor="#fff"
+      trackColor={{ true: colors.primary, false: colors.iconInactive }}
+    />
+  );
+}

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { OnlineSubtitle, PlayerSubtitleTrack } from '#/subtitles/trackTypes';
+import {
+  audioChange,
+  audioChoices,
+  type PanelTracks,
+  selectedSubtitleKey,
+  subtitleChange,
+  subtitleEntries,
+} from './trackChoices';
+
+const track = (index: number, language: string, isBitmap = false) =>
+  ({ id: String(index), index, language, title: '', isBitmap, frames: null, cues: null }) as PlayerSubtitleTrack;
+
+const tracks: PanelTracks = {
+  audioTracks: [track(0, 'en')],
+  selectedAudioTrackId: '0',
+  subtitleTracks: [track(0, 'fre'), track(1, 'eng', true), track(2, 'eng'), track(3, 'ger')],
+  selectedSubtitleId: '2',
+  onlineSubtitles: [{ languageCode: 'eng' } as OnlineSubtitle],
+  activeOnlineSubIdx: null,
+};
+
+const conversion = {
+  method: 'transcode',
+  audioStreams: [1, 2].map((index) => ({ index, label: `Sound ${index}` })),
+  imageSubtitleStreams: [{ index: 5, label: 'Pictures', language: null }],
+  audioStreamIndex: 2,
+  subtitleStreamIndex: 5,
+} as ServerPlayRef;
+
+test("the server's subtitles come first, then the file's by language with text before pictures, then the add-ons'", () => {
+  const keys = (server: ServerPlayRef) => subtitleEntries(tracks, server, ['de', 'en'], 600).map(({ key }) => key);
+  const own = ['embedded:3', 'embedded:2', 'embedded:1', 'embedded:0', 'online:0'];
+  expect(keys(conversion)).toEqual(['server-sub:5', ...own]);
+  expect(keys({ ...conversion, method: 'direct' })).toEqual(own);
+});
+
+test('a conversion tells what is chosen, where it has a choice', () => {
+  expect([audioChoices(tracks, conversion).selected, selectedSubtitleKey(tracks, conversion)]).toEqual([
+    'server-audio:2',
+    'server-sub:5',
+  ]);
+  const plain = { ...conversion, audioStreams: [{ index: 1, label: 'Only' }], subtitleStreamIndex: undefined };
+  expect([audioChoices(tracks, plain).selected, selectedSubtitleKey(tracks, plain)]).toEqual(['0', 'embedded:2']);
+});
+
+test.each([
+  [audioChange, 'server-audio:1', conversion, { server: { audio: 1, subtitle: 5 } }],
+  [audioChange, 'server-audio:2', conversion, {}],
+  [subtitleChange, 'server-sub:5', conversion, { server: { audio: 2, subtitle: 5 } }],
+  [subtitleChange, 'off', conversion, { server: { audio: 2 }, command: { type: 'selectSubtitle', id: null } }],
+  [subtitleChange, 'embedded:3', undefined, { command: { type: 'selectSubtitle', id: '3' } }],
+  [subtitleChange, 'online:0', undefined, { command: { type: 'selectOnlineSubtitle', idx: 0 } }],
+])('choice %#: %o', (change, key, server, asked) => {
+  expect(change(key, server)).toEqual(asked);
+});

@@ -1,0 +1,132 @@
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { classifyEmbeddedSubtitleTrack } from '#/subtitles/choice/embeddedTrackKind';
+import { normLangCode } from '#/subtitles/languages/languageLookup';
+import {
+  type AudioPanelEntry,
+  embeddedSubtitleHint,
+  OFF_KEY,
+  type SubtitlePanelEntry,
+} from '#/subtitles/panel/trackPanelModel';
+import type { TrackCommand, TrackState } from '#/subtitles/trackTypes';
+
+export type PanelTracks = Pick<
+  TrackState,
+  | 'audioTracks'
+  | 'selectedAudioTrackId'
+  | 'subtitleTracks'
+  | 'selectedSubtitleId'
+  | 'onlineSubtitles'
+  | 'activeOnlineSubIdx'
+>;
+
+/** The streams to ask a media server's next conversion for. Without one: its usual sound, and no subtitle burned in. */
+export interface ServerTracks {
+  audio?: number | undefined;
+  subtitle?: number | undefined;
+}
+
+/** What a pressed row asks of the engine, of the media server, or of both. */
+export interface TrackChange {
+  command?: TrackCommand;
+  server?: ServerTracks;
+}
+
+type Server = ServerPlayRef | undefined;
+
+/** A converted stream holds one sound and no picture subtitles: the others are still on the server. */
+const conversionOf = (server: Server) => (server?.method === 'transcode' ? server : undefined);
+
+const idAfter = (prefix: string, key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : undefined);
+
+export function audioChoices(
+  tracks: PanelTracks,
+  server: Server,
+): { entries: AudioPanelEntry[]; selected: string | null } {
+  const { audioStreams = [], audioStreamIndex = audioStreams[0]?.index } = conversionOf(server) ?? {};
+  const fromServer = audioStreams.length > 1;
+  const options = fromServer
+    ? audioStreams.map(({ index, label }) => ({ id: `server-audio:${index}`, language: '', title: label }))
+    : tracks.audioTracks;
+  return {
+    entries: options.map(({ id, language, title }, order) => ({ key: id, id, languageCode: language, title, order })),
+    selected: fromServer ? `server-audio:${audioStreamIndex}` : tracks.selectedAudioTrackId,
+  };
+}
+
+export function audioChange(key: string, server: Server): TrackChange {
+  const index = idAfter('server-audio:', key);
+  if (index === undefined) return { command: { type: 'selectAudioTrack', id: key } };
+  if (Number(index) === server?.audioStreamIndex) return {};
+  return { server: { audio: Number(index), subtitle: server?.subtitleStreamIndex ?? undefined } };
+}
+
+const PLAIN = { forced: false, hearingImpaired: false, default: false };
+
+/** `languageOrder` holds the languages that the profile wants, the best first. */
+export function subtitleEntries(
+  { subtitleTracks, onlineSubtitles }: PanelTracks,
+  server: Server,
+  languageOrder: readonly string[],
+  duration: number,
+): SubtitlePanelEntry[] {
+  const burnable = (conversionOf(server)?.imageSubtitleStreams ?? []).map(({ index, label, language }) => ({
+    ...PLAIN,
+    key: `server-sub:${index}`,
+    languageCode: language ?? '',
+    title: label,
+    format: 'pgs',
+  }));
+  const rankOf = (language: string) => {
+    const place = languageOrder.indexOf(normLangCode(language));
+    return place < 0 ? languageOrder.length : place;
+  };
+  const embedded = subtitleTracks
+    .toSorted((a, b) => rankOf(a.language) - rankOf(b.language) || +a.isBitmap - +b.isBitmap || a.index - b.index)
+    .map((track) => {
+      const { kind } = classifyEmbeddedSubtitleTrack(track, subtitleTracks, duration || null);
+      return {
+        key: `embedded:${track.id}`,
+        languageCode: track.language,
+        title: track.title,
+        format: track.isBitmap ? 'pgs' : null,
+        forced: track.isForced || kind === 'forced',
+        hearingImpaired: track.isHearingImpaired,
+        default: track.isDefault,
+        tag: kind === 'forced' ? null : embeddedSubtitleHint(kind),
+      };
+    });
+  return [
+    ...[...burnable, ...embedded].map((entry, order) => ({ ...entry, source: 'embedded' as const, order })),
+    ...onlineSubtitles.map(({ languageCode, language, label, sourceAddonName }, order) => ({
+      ...PLAIN,
+      key: `online:${order}`,
+      source: 'online' as const,
+      languageCode,
+      language,
+      title: label,
+      addonName: sourceAddonName,
+      order,
+    })),
+  ];
+}
+
+/** Null while subtitles are off, or nothing is chosen yet. */
+export function selectedSubtitleKey({ activeOnlineSubIdx, selectedSubtitleId }: PanelTracks, server: Server) {
+  const burnedIn = conversionOf(server)?.subtitleStreamIndex;
+  if (burnedIn != null) return `server-sub:${burnedIn}`;
+  if (activeOnlineSubIdx !== null) return `online:${activeOnlineSubIdx}`;
+  return selectedSubtitleId === null || selectedSubtitleId === OFF_KEY ? null : `embedded:${selectedSubtitleId}`;
+}
+
+export function subtitleChange(key: string, server: Server): TrackChange {
+  const audio = server?.audioStreamIndex ?? undefined;
+  const toBurn = idAfter('server-sub:', key);
+  if (toBurn !== undefined) return { server: { audio, subtitle: Number(toBurn) } };
+  const online = idAfter('online:', key);
+  const command: TrackCommand =
+    online === undefined
+      ? { type: 'selectSubtitle', id: idAfter('embedded:', key) ?? null }
+      : { type: 'selectOnlineSubtitle', idx: Number(online) };
+  // What is burned into the picture goes only with a new conversion.
+  return conversionOf(server)?.subtitleStreamIndex == null ? { command } : { command, server: { audio } };
+}

@@ -1,0 +1,127 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useProfiles } from '#/account/ProfileProvider';
+import type { AddonStream } from '#/addons/addonTypes';
+import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { t } from '#/i18n/messages';
+import { stopActiveServerPlay } from '#/mediaservers/serverPlay';
+import { useMediaServerReporting } from '#/mediaservers/useMediaServerReporting';
+import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
+import type { PlayerCommand } from '#/playback/engineTypes';
+import { afterErrorPlan } from '#/playback/failures/afterErrorPlan';
+import { isFinishedPosition, type SkipSegments } from '#/playback/segments/skipSegments';
+import { buildPlayerSession, resolvePlayerSession } from '#/playback/session/playerSession';
+import { usePlayerEngine } from '#/playback/usePlayerEngine';
+import { resetSourceFailures } from '#/sources/failures/sourceFailureDiagnosis';
+import { cachedHeadersForUrl } from '#/sources/linkCache';
+import { p2pService } from '#/sources/p2p/p2pService';
+import { buildSourceTags } from '#/sources/partySource';
+import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
+import { rememberBingeGroup } from '#/sources/ranking/streamOrdering';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { AlertCircle } from '#/ui/icons/icons';
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import { advanceContext, type FailureFacts } from './failures/failureRoutes';
+import type { Playback } from './playback';
+import { type CurrentSource, sourceOfRoute, sourceOfStream } from './playerSource';
+import { useSkipSegments } from './prompts/useSkipSegments';
+import type { PlayerIdentity } from './usePlayerIdentity';
+
+/** Holds the current source and runs the engine on it. */
+export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) {
+  const { contentId, season, episode } = identity;
+  const settings = useSettings((state) => state.settings);
+  const profileId = useProfiles((state) => state.activeProfile?.id);
+  const party = useWatchPartyStore();
+  const inParty = useWatchParty((state) => state.isInParty);
+  const { showDialog } = useDialog();
+
+  // One value, so that the engine never sees a new source with the session of the old one.
+  const withSession = (source: CurrentSource) => ({
+    source,
+    session: buildPlayerSession(source, settings, route.title),
+  });
+  const [{ source, session }, setPlaying] = useState(() =>
+    withSession(sourceOfRoute(route, () => cachedHeadersForUrl(profileId, contentId, season, episode, route.uri))),
+  );
+  const failureFacts: FailureFacts = { route, source, inParty, autoSwitch: settings.autoSwitchSource };
+  const creditsSegmentsRef = useRef<SkipSegments>([]);
+
+  useEffect(resetSourceFailures, []);
+  useEffect(() => () => p2pService.releaseP2pUrl(source.uri), [source.uri]);
+
+  const engine = usePlayerEngine({
+    session,
+    settings,
+    imdbId: identity.trackingId,
+    catalogId: contentId,
+    videoId: route.episodeId,
+    animeRef: route.anime,
+    type: route.type,
+    season,
+    episode,
+    title: identity.historyTitle,
+    episodeTitle: route.episodeTitle,
+    poster: route.poster,
+    backdrop: route.backdrop,
+    catalogRuntime: identity.catalogRuntime,
+    initialSubtitleId: route.initialSubtitleId,
+    initialSubtitleOffset: route.initialSubtitleOffset,
+    initialAudioTrackId: route.initialAudioTrackId,
+    sourcePick: route.sourcePick,
+    failedSources: route.failedSources,
+    cachedLinkUrl: route.fromLinkCache ? route.uri : undefined,
+    lockedResume: Boolean(route.recoverWithSourceHints && (route.torrentInfoHash || route.torrentTitle)),
+    resumeTime: source.resumeTime,
+    torrentTitle: source.releaseTitle,
+    fileSizeBytes: source.sizeBytes,
+    streamHints: source.streamHints,
+    sourceSwitchSave: source.isSwitch,
+    mediaServer: source.mediaServer,
+    creditsSegmentsRef,
+    afterErrorPlan: (bothEnginesFailed, deadAtStart, deadLink) =>
+      afterErrorPlan({ ...advanceContext(failureFacts, { bothEnginesFailed, deadAtStart }), deadLink }),
+  });
+
+  const { noteSeek } = useMediaServerReporting(source.mediaServer, engine.getPosition, engine.getPaused, () =>
+    isFinishedPosition(engine.getPosition(), engine.store.getState().duration, creditsSegmentsRef.current),
+  );
+  const sendCommand = useSteadyCallback((command: PlayerCommand) => {
+    if (command.type === 'seek') noteSeek();
+    engine.send(command);
+  });
+  const [playback] = useState<Playback>(() => ({ ...engine, sendCommand }));
+
+  const segments = useSkipSegments(playback, route.type, identity, source.mediaServer);
+  useLayoutEffect(() => {
+    creditsSegmentsRef.current = segments;
+  }, [segments]);
+
+  /** Goes on with another stream of the same title, from the same place. */
+  function switchSource(stream: AddonStream): void {
+    const resolved = resolvePlayerSession(stream, settings);
+    if (!resolved) {
+      showDialog({ title: t('~usi1ty'), message: t('~1sgnfj7'), icon: AlertCircle });
+      return;
+    }
+    engine.saveProgressFinal();
+    // While the position is still that of the server's play.
+    if (source.mediaServer) void stopActiveServerPlay();
+    if (route.type === 'series') rememberBingeGroup(contentId, stream.behaviorHints?.bingeGroup);
+    // A source that is given up before it has started hands on the place where it was to begin.
+    const next = sourceOfStream(stream, resolved, engine.getPosition() || (source.resumeTime ?? 0));
+    setPlaying(withSession(next));
+    const room = party.getState();
+    if (room.isInParty && room.isHost) {
+      const tags = buildSourceTags(getParsedStreamInfo(stream));
+      room.emitSourceUpdate({
+        infoHash: next.infoHash ?? null,
+        fileIdx: next.fileIdx ?? null,
+        tags,
+        durationSec: null,
+      });
+    }
+  }
+
+  return { engine, playback, source, segments, failureFacts, switchSource };
+}

@@ -1,0 +1,83 @@
+import { CommonActions } from '@react-navigation/native';
+import { useEffect, useRef } from 'react';
+import { t } from '#/i18n/messages';
+import { useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { setPlayerImmersive } from '#/playback/view/systemUi';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { LogOut } from '#/ui/icons/icons';
+import { applyBaseOrientation, lockPlayerOrientation } from '#/ui/layout/deviceOrientation';
+import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { episodeRouteKey, routesForEpisodeSwitch } from './episodes/episodeSwitch';
+import type { Playback } from './playback';
+
+export type PlayerExit = ReturnType<typeof usePlayerExit>;
+
+/** Keeps the full screen and landscape while the player shows, and holds every way out of it. Only the first one is taken. */
+export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
+  const navigation = useRootNavigation();
+  const party = useWatchPartyStore();
+  const { showDialog } = useDialog();
+  const hasLeft = useRef(false);
+
+  useEffect(() => {
+    void lockPlayerOrientation();
+    setPlayerImmersive(true);
+    return () => {
+      setPlayerImmersive(false);
+      void applyBaseOrientation();
+    };
+  }, []);
+
+  function leave(go: () => void): void {
+    if (hasLeft.current) return;
+    hasLeft.current = true;
+    go();
+  }
+
+  const closePlayer = () =>
+    leave(async () => {
+      playback.saveProgressFinal();
+      if (party.getState().isInParty) party.getState().leaveRoom();
+      setPlayerImmersive(false);
+      // The screen beneath is first seen upright.
+      await applyBaseOrientation();
+      if (navigation.isFocused()) navigation.pop(fromAutoResume ? 2 : 1);
+    });
+
+  function requestClose(): void {
+    const { isInParty, isHost } = party.getState();
+    if (!isInParty) {
+      closePlayer();
+      return;
+    }
+    showDialog({
+      title: isHost ? t('~d3l3kv') : t('~1b69gqx'),
+      message: isHost ? t('~y20kz8') : t('~1glxfhs'),
+      icon: LogOut,
+      actions: [
+        { label: t('~1h9f2mm') },
+        { label: isHost ? t('~1pdt7t9') : t('~1j8l5un'), destructive: true, onPress: closePlayer },
+      ],
+    });
+  }
+
+  useHardwareBackGoBack({ has: () => true, run: requestClose });
+
+  return {
+    requestClose,
+    /** To the sources screen beneath, or to a new one in the player's place. */
+    backToSources: (params: StreamsRouteParams) =>
+      leave(() => {
+        playback.saveProgressFinal();
+        navigation.popTo('Streams', params);
+      }),
+    switchEpisode: (params: StreamsRouteParams) =>
+      leave(() => {
+        const key = episodeRouteKey(Date.now());
+        const state = navigation.getState();
+        const next = routesForEpisodeSwitch(state.routes, state.index, { key, params });
+        navigation.dispatch(CommonActions.reset({ ...state, ...next }));
+      }),
+  };
+}

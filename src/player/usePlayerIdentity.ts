@@ -1,0 +1,49 @@
+import type { AddonMeta } from '#/addons/addonTypes';
+import { catalogService } from '#/addons/titles/catalogService';
+import { trackingIdFor } from '#/details/trackingId';
+import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
+import { historyTitleFor } from '#/library/titles/animeTitles';
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import { type RouteIdentity, routeIdentity } from './playerRoute';
+import { useLookup } from './useLookup';
+
+export interface PlayerIdentity extends RouteIdentity {
+  /** The IMDb id that history is kept under. Without one, nothing is kept. */
+  trackingId: string | undefined;
+  historyTitle: string | undefined;
+  /** The whole series that an anime catalogue's entry is a part of. */
+  animeTitle: AddonMeta | undefined;
+  /** A film's length as its catalogue tells it. */
+  catalogRuntime: AddonMeta['runtime'];
+}
+
+export function usePlayerIdentity(route: PlayerRouteParams): PlayerIdentity {
+  const identity = routeIdentity(route);
+  const { contentId } = identity;
+  const kind = route.type === 'movie' ? 'movie' : 'series';
+  const own = trackingIdFor(contentId);
+
+  const needsLookup = own.needsLookup && !route.untracked && !route.trackingImdbId;
+  const lookedUp = useLookup(needsLookup && contentId, async (id, isCancelled) => {
+    const outcome = await catalogService.resolveTrackingIdWithRetry(kind, id, undefined, isCancelled);
+    if (outcome.status === 'answered') return outcome.imdbId;
+    if (!isCancelled()) {
+      console.warn(
+        `[Player] tracking id lookup failed after ${outcome.attempts} attempts for ${id}; progress will not be saved`,
+      );
+    }
+    return null;
+  });
+  const trackingId = route.untracked ? undefined : (route.trackingImdbId ?? own.imdbId ?? lookedUp ?? undefined);
+
+  const animeTitle = useLookup(isAnimeCatalogId(contentId) && trackingId, (id) => catalogService.getMetadata(kind, id));
+  const film = useLookup(route.type === 'movie' && contentId, (id) => catalogService.getMetadata('movie', id));
+
+  return {
+    ...identity,
+    trackingId,
+    historyTitle: historyTitleFor(contentId, route.title, animeTitle?.name) || undefined,
+    animeTitle: animeTitle ?? undefined,
+    catalogRuntime: film?.runtime,
+  };
+}

@@ -1,0 +1,47 @@
+import { useEffect } from 'react';
+import { useProfiles } from '#/account/ProfileProvider';
+import { systemClock } from '#/core/clock';
+import { apiClient } from '#/core/requests/apiClient';
+import { useAuth } from '#/core/session/AuthProvider';
+import { useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { watchPartyService } from '#/party/watchPartyService';
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import type { Playback } from './playback';
+import { routeIdentity } from './playerRoute';
+import { startWatchTime } from './watchTime';
+
+/** Tells friends what plays and the account for how long. A guest tells nobody. */
+export function usePresence(route: PlayerRouteParams, playback: Playback): void {
+  const party = useWatchPartyStore();
+  const isSignedIn = useAuth((session) => session.user !== null && !session.isGuest);
+  const profileId = useProfiles((state) => state.activeProfile?.id);
+  const profileName = useProfiles((state) => state.activeProfile?.name);
+  const { contentId, season, episode } = routeIdentity(route);
+  const { type, title, episodeTitle, poster } = route;
+
+  useEffect(() => {
+    watchPartyService.setPlaybackActive(true);
+    return () => watchPartyService.setPlaybackActive(false);
+  }, []);
+
+  useEffect(() => {
+    if (!isSignedIn || !contentId || !title) return;
+    const what = { imdbId: contentId, mediaType: type ?? 'movie', title, season, episode, episodeTitle, poster };
+    party.getState().broadcastActivity({ ...what, profileId, profileName });
+    return () => party.getState().clearActivity();
+  }, [party, isSignedIn, contentId, type, title, season, episode, episodeTitle, poster, profileId, profileName]);
+
+  useEffect(() => {
+    if (!isSignedIn || !contentId || !title) return;
+    return startWatchTime(
+      { contentId, type, title, season, episode, profileId },
+      {
+        clock: systemClock,
+        // Nobody watches an error message.
+        getPaused: () => playback.getPaused() || Boolean(playback.store.getState().error),
+        // A lost checkpoint costs half a minute of a recap, and is not worth a queue.
+        send: (checkpoint) => void apiClient.post('/insights/sessions', checkpoint).catch(() => {}),
+      },
+    );
+  }, [playback, isSignedIn, contentId, type, title, season, episode, profileId]);
+}
