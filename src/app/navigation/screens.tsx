@@ -12,7 +12,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   Person: screen(async () => (await import('#/details/person/PersonScreen')).PersonScreen),
   BrowseCatalog: PlainScreen,
   LibraryRow: PlainScreen,
-  Streams: PlainScreen,
+  Streams: screen(async () => (await import('#/sources/screen/StreamsScreen')).StreamsScreen),
   Player: screen(async () => (await import('#/player/PlayerScreen')).PlayerScreen),
   Addons: screen(async () => (await import('#/addons/screens/AddonsScreen')).AddonsScreen),
   WatchParty: PlainScreen,

@@ -94,7 +94,7 @@ export function SourceList({
       scrollEventThrottle={16}
       onScroll={onScroll}
       style={[styles.list, fadingEdges(isScrolled ? EDGE_FADE : 0, isAtEnd ? 0 : EDGE_FADE)]}
-      contentContainerStyle={{ paddingHorizontal: 16, paddingBottom: bottomInset + 24 }}
+      contentContainerStyle={{ paddingLeft: 16, paddingRight: 16, paddingBottom: bottomInset + 24 }}
       ListHeaderComponent={header}
       ListEmptyComponent={<WithoutRows scan={scan} variant={variant} emptyBlock={emptyBlock} />}
       ListFooterComponent={hiddenLine ? <Text style={styles.footer}>{hiddenLine}</Text> : null}

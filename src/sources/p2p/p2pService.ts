@@ -1,7 +1,7 @@
 import { createStore } from 'zustand';
 import type { AddonStream } from '#/addons/addonTypes';
 import { fetchNetworkState, type NetworkState } from '#/core/network';
-import { asRecord, type Fields } from '#/core/records';
+import { asRecord, type Fields, textOrNull } from '#/core/records';
 import { reportPlaybackError } from '#/core/reports/telemetry';
 import { addSecretBases } from '#/core/servers/secretBases';
 import { type KeyValueStorage, storage } from '#/core/storage';
@@ -75,7 +75,6 @@ export function effectiveChoices({ settings, options }: P2pState): { profile: st
   };
 }
 
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((one) => typeof one === 'string') : [];
 const readAnswer = (json: string): Fields => asRecord(JSON.parse(json));

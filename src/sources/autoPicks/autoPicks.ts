@@ -1,0 +1,140 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import { inSortOrder } from '#/addons/list/addonListOps';
+import { extractInfoHash } from '#/addons/streams/infoHash';
+import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { classifyStreamSource, isPlayableInternally } from '#/playback/session/streamKinds';
+import type { FailedSources } from '#/ui/navigation/failedSources';
+import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import { pickNextSource, sourceKey } from '../failures/sourceFailover';
+import { canPlayP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
+import { computeMatchToken } from '../partySource';
+import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
+import { type ScanState, shownRowsOf } from '../search/sourceScan';
+import { streamInfoHash } from '../sourceIdentity';
+import { resumesSavedSource } from '../streamsRoute';
+import { exactTitleEarlyExit, resumeTitleChoice } from './resumeTitleMatch';
+
+export interface PickFacts {
+  params: StreamsRouteParams;
+  settings: ProfileSettings;
+  isInParty: boolean;
+  scan: ScanState;
+  serverOptions: readonly AddonStream[];
+  serverSearchDone: boolean;
+  p2p: P2pState;
+  /** Of the episode that was played last. */
+  bingeGroup: string | null;
+}
+
+/** Null, in place of one, waits for more to be known. */
+export type AutoPick =
+  | { kind: 'open'; row: AddonStream; byViewer?: boolean }
+  /** The source to go on with is not among the answers. */
+  | { kind: 'saved-source-missing' }
+  /** Nothing listed can start by itself. A row that comes later still may. */
+  | { kind: 'nothing-to-pick' }
+  | { kind: 'leave-to-viewer' };
+
+type LaunchFacts = Pick<PickFacts, 'params' | 'settings' | 'isInParty'>;
+
+const autoPlayActive = ({ params, settings }: LaunchFacts): boolean =>
+  !params.chooseSource && (settings.autoPlay || (params.autoPlayBest === true && !resumesSavedSource(params)));
+
+const startsNextEpisode = ({ params, settings, isInParty }: LaunchFacts): boolean =>
+  !params.chooseSource && params.continuityOnly === true && (settings.autoPlay || isInParty);
+
+/** Whether the viewer expects a film, and not a list. */
+export const expectsPick = (facts: LaunchFacts): boolean =>
+  resumesSavedSource(facts.params) || autoPlayActive(facts) || startsNextEpisode(facts);
+
+const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
+const isExternal = (row: AddonStream) => classifyStreamSource(row) === 'external';
+
+function savedRow({ params, settings, scan, p2p }: PickFacts): AddonStream | undefined {
+  const { torrentInfoHash, torrentFileIdx, torrentTitle, partyMatchKey, partyMatchToken, failedStreamUrl } = params;
+  const rows = scan.streamRows;
+  if (torrentInfoHash) {
+    const hash = extractInfoHash(torrentInfoHash) ?? torrentInfoHash.toLowerCase();
+    const candidates = rows.filter((row) => streamInfoHash(row) === hash && (!isTorrentOnly(row) || canPlayP2p(p2p)));
+    return (
+      candidates.find(({ fileIdx }) => fileIdx !== undefined && fileIdx === torrentFileIdx) ??
+      (torrentTitle ? resumeTitleChoice(candidates, torrentTitle, settings.audioLanguage) : undefined) ??
+      candidates[0]
+    );
+  }
+  if (!torrentTitle) {
+    return rows.find((row) => computeMatchToken(partyMatchKey, streamInfoHash(row), row.fileIdx) === partyMatchToken);
+  }
+  if (!scan.scanning) return resumeTitleChoice(rows, torrentTitle, settings.audioLanguage);
+  const row = exactTitleEarlyExit(rows, torrentTitle);
+  return row && row.url !== failedStreamUrl && isPlayableInternally(row) ? row : undefined;
+}
+
+/** The release that was watched before, or the party host's. It opens as soon as it is there. */
+function savedSourcePick(facts: PickFacts): AutoPick | null {
+  const { params, scan } = facts;
+  if (scan.streamRows.length === 0) return null;
+  const row = savedRow(facts);
+  const wasViewersChoice = Boolean(params.torrentInfoHash || params.torrentTitle) && !params.savedPickByApp;
+  if (row) return { kind: 'open', row, byViewer: wasViewersChoice };
+  return scan.scanning ? null : { kind: 'saved-source-missing' };
+}
+
+/** In the add-ons' order the first row is known once all add-ons before it have answered. */
+function earlyFirstPlayRow({ settings, scan }: PickFacts): AddonStream | undefined {
+  const { streamSorting, maxFileSizeGb: limit } = settings;
+  if (streamSorting !== 'addon') return undefined;
+  const isDemoted = (row: AddonStream) => limit > 0 && (rankFieldsForStream(row).isJunk || isOverSizeLimit(row, limit));
+  for (const { id } of inSortOrder(scan.streamAddons)) {
+    if (!Object.hasOwn(scan.answers, id)) return undefined;
+    const row = scan.streamRows.find(
+      (row) => row.addonId === id && canStart(row) && !isTorrentOnly(row) && !isDemoted(row),
+    );
+    if (row) return isExternal(row) ? undefined : row;
+  }
+  return undefined;
+}
+
+/** A row without any address would only end in a dialog. */
+const canStart = (row: AddonStream) => classifyStreamSource(row) !== 'unknown';
+
+function firstPlayPick(facts: PickFacts): AutoPick | null {
+  const { params, scan, serverOptions, p2p } = facts;
+  if (!autoPlayActive(facts)) return null;
+  if (scan.scanning)
+    return params.autoPlayBest || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(facts));
+  const rows = shownRowsOf(scan, serverOptions);
+  const row = params.autoPlayBest
+    ? rows.find(isPlayableInternally)
+    : (rows.find((row) => canStart(row) && !isTorrentOnly(row)) ??
+      rows.find((row) => isTorrentOnly(row) && canPlayP2p(p2p) && !wasNoSharers(p2p, row)));
+  return row && !isExternal(row) ? { kind: 'open', row } : { kind: 'nothing-to-pick' };
+}
+
+/** From the same release as the episode before, where it has this one too. */
+function nextEpisodePick(facts: PickFacts): AutoPick | null {
+  const { params, scan, serverOptions, serverSearchDone, bingeGroup } = facts;
+  if (scan.scanning) return null;
+  if (!startsNextEpisode(facts)) return { kind: 'leave-to-viewer' };
+  if (params.preferServer && !serverSearchDone) return null;
+  const playable = shownRowsOf(scan, serverOptions).filter(isPlayableInternally);
+  const row = playable.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? playable[0];
+  return opening(row) ?? { kind: 'nothing-to-pick' };
+}
+
+/** Which row the app opens by itself, going by what is known so far. */
+export function autoPick(facts: PickFacts): AutoPick | null {
+  const { params, serverOptions } = facts;
+  if (params.chooseSource || params.advanceFrom) return null;
+  if (resumesSavedSource(params)) return savedSourcePick(facts);
+  if (params.preferServer && serverOptions.length > 0) return opening(serverOptions[0]);
+  return params.continuityOnly ? nextEpisodePick(facts) : firstPlayPick(facts);
+}
+
+/** The first listed row that has not failed yet. */
+export const advanceRow = ({ scan, serverOptions }: PickFacts, failed: FailedSources): AddonStream | null =>
+  pickNextSource(shownRowsOf(scan, serverOptions), failed, (row) => ({
+    urls: [row.url],
+    key: sourceKey(streamInfoHash(row), row.fileIdx),
+    playable: isPlayableInternally(row),
+  }));

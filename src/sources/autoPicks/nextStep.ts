@@ -1,0 +1,85 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import type { FailedSources } from '#/ui/navigation/failedSources';
+import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import { offersP2p } from '../p2p/p2pService';
+import { allTorrentOnly } from '../ranking/streamOrdering';
+import { scanEndMessage } from '../search/scanRules';
+import { searchKeyOf } from '../streamsRoute';
+import { type AutoPick, advanceRow, autoPick, expectsPick, type PickFacts } from './autoPicks';
+
+/** How far the automatic pick of this launch has come. It is tried while "open" and "nothing-to-pick". */
+export type PickStatus = 'open' | 'nothing-to-pick' | 'saved-source-missing' | 'made' | 'viewer-chose';
+
+export interface ScreenFacts extends PickFacts {
+  isFocused: boolean;
+  /** The connection has come back in this very moment. */
+  cameOnline: boolean;
+  /** The parameters that the screen last acted on; null before it has opened. */
+  handledParams: StreamsRouteParams | null;
+  /** The player's last request for the next source that was followed. */
+  handledAdvance: FailedSources | null;
+  pickStatus: PickStatus;
+  /** A row on its way to the player, or in it. */
+  opening: { isAutomatic: boolean; reachedPlayer: boolean } | null;
+}
+
+export type ScanReason = 'open' | 'refresh' | 'retry' | 'online' | 'reopen';
+
+export type Step =
+  /** Begin with this title: its remembered link, else a search. */
+  | { kind: 'enter' }
+  | { kind: 'search'; reason: ScanReason }
+  /** The player asks for the source after these. Without a row there is none left. */
+  | { kind: 'advance'; failed: FailedSources; row: AddonStream | null }
+  | AutoPick;
+
+/**
+ * The one thing that the sources screen does next by itself, or null. It is asked again after every change, its own
+ * steps included, so at most one search and one player can follow from any of them. The first that applies:
+ *
+ * 1. Another title is entered.
+ * 2. Nothing happens under another screen, or while a row is being opened.
+ * 3. The player has come back: to the next row after failed ones, from the list that stands, or else to a new search.
+ * 4. An add-on that the last search did not know is asked, unless a pick was made already.
+ * 5. A search that reached nobody is run again when the connection comes back.
+ * 6. The automatic pick, until one was made.
+ */
+export function nextStep(facts: ScreenFacts): Step | null {
+  const { params, handledParams, scan, pickStatus } = facts;
+  if (!handledParams || searchKeyOf(params) !== searchKeyOf(handledParams)) return { kind: 'enter' };
+  if (!facts.isFocused || facts.opening) return null;
+
+  if (params !== handledParams && !params.advanceFrom) return { kind: 'search', reason: 'reopen' };
+  if (params.advanceFrom && awaitsAdvance(facts)) {
+    if (scan.scanning) return null;
+    const row = advanceRow(facts, params.advanceFrom);
+    return { kind: 'advance', failed: params.advanceFrom, row };
+  }
+
+  const { askedIds } = scan;
+  const hasNewAddon = askedIds !== null && scan.streamAddons.some(({ id }) => !askedIds.includes(id));
+  if (hasNewAddon && (pickStatus !== 'made' || askedIds.length === 0)) return { kind: 'search', reason: 'open' };
+
+  const reachedNobody = scan.end?.kind === 'offline' || scan.end?.kind === 'unreachable';
+  if (facts.cameOnline && reachedNobody) return { kind: 'search', reason: 'online' };
+
+  if (pickStatus !== 'open' && pickStatus !== 'nothing-to-pick') return null;
+  const pick = autoPick(facts);
+  return pick?.kind === pickStatus ? null : pick;
+}
+
+const awaitsAdvance = ({ params, handledAdvance }: ScreenFacts): boolean =>
+  params.advanceFrom !== undefined && params.advanceFrom !== handledAdvance;
+
+/** The cover stands in for the list only while a pick is awaited or being opened. */
+export function showsCover(facts: ScreenFacts): boolean {
+  const { params, scan, pickStatus, opening } = facts;
+  if (opening) return opening.isAutomatic;
+  if (params.advanceFrom) return awaitsAdvance(facts);
+  const canCome = scan.streamAddons.length > 0 && scanEndMessage(scan.end) === null;
+  return expectsPick(facts) && pickStatus === 'open' && canCome;
+}
+
+/** All that was found are torrents, and nothing here can play one. */
+export const needsP2p = ({ scan, serverOptions, p2p }: PickFacts): boolean =>
+  serverOptions.length === 0 && !offersP2p(p2p) && allTorrentOnly(scan.orderedRows, scan.scanning);

@@ -1,0 +1,50 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
+import { rankStreams } from '../ranking/streamOrdering';
+import { normalizeReleaseName, releaseTitleOf } from '../sourceIdentity';
+
+// Finds a release again by the name that the history kept of it. Add-ons hand out new addresses, and keep their names.
+
+const RELEASE_MARKS = [
+  /\b(?:4k|2160p|1080[pi]|720p|576p|480p|[xh]26[45]|hevc|av1|hdr(?:10)?|dovi|dvhe|dvh1|dv|dolby|atmos)\b/i,
+  /\b(?:web[-. ]?dl|webrip|blu[-. ]?ray|remux|uhd|proper|repack)\b/i,
+  /\bs\d{1,2}e\d{1,2}\b/i,
+  /\d\s*[gmt]b\b/i,
+];
+
+/** A few words without any mark of a release are an add-on's name, which many rows hold. */
+function isSourceLabelOnlyHint(hint: string): boolean {
+  if (RELEASE_MARKS.some((mark) => mark.test(hint))) return false;
+  const words = hint.replace(/\[[^\]]*\]/g, ' ').match(/[a-z\d]+/gi) ?? [];
+  return words.length >= 1 && words.length <= 3;
+}
+
+/** The row of that very name, then one whose name holds it, then the best of the add-on that it names. */
+export function resumeTitleChoice(
+  rows: readonly AddonStream[],
+  hint: string,
+  audioLanguage: string,
+): AddonStream | undefined {
+  const wanted = normalizeReleaseName(hint);
+  // Of a name in another script nothing is left, and nothing would be found in every row.
+  if (!wanted) return rows.find((row) => releaseTitleOf(row) === hint);
+  const namesOf = (row: AddonStream) => [releaseTitleOf(row), row.name, row.title].map(normalizeReleaseName);
+  const exact = rows.find((row) => namesOf(row).includes(wanted));
+  if (exact) return exact;
+
+  const isTelling = wanted.length >= 6 && !isSourceLabelOnlyHint(hint);
+  const containing = isTelling && rows.find((row) => namesOf(row).some((name) => name.includes(wanted)));
+  if (containing) return containing;
+
+  const isRelated = (name: string) => name.length >= 4 && (name.includes(wanted) || wanted.includes(name));
+  const related = rows.filter(({ name, addonName }) => [name, addonName].map(normalizeReleaseName).some(isRelated));
+  return rankStreams(related, { ...DEFAULT_RANK_CONTEXT, preferredAudioLanguage: audioLanguage })[0];
+}
+
+/** The row that is so surely the saved one that the add-ons which still answer need not be waited for. */
+export function exactTitleEarlyExit(rows: readonly AddonStream[], hint: string): AddonStream | undefined {
+  const wanted = normalizeReleaseName(hint);
+  if (!wanted || isSourceLabelOnlyHint(hint)) return undefined;
+  const matches = rows.filter((row) => [releaseTitleOf(row), row.title].map(normalizeReleaseName).includes(wanted));
+  return matches.every(({ url }) => url && url === matches[0]?.url) ? matches[0] : undefined;
+}

@@ -1,0 +1,90 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import { inAppVideoId } from '#/addons/protocol/addonProtocolHelpers';
+import { externalOpenUrl } from '#/addons/streams/externalOpenUrl';
+import { presentFields } from '#/core/records';
+import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { t } from '#/i18n/messages';
+import type { HistoryItem } from '#/library/history/historyItem';
+import type { ServerStreamOption } from '#/mediaservers/serverSources';
+import { resolvePlayerSession } from '#/playback/session/playerSession';
+import { classifyStreamSource } from '#/playback/session/streamKinds';
+import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
+import type { P2pPick } from '../p2p/p2pPick';
+import { endPlayAttempt, reportUnplayablePick } from '../playAttempts';
+import type { ShowNotice } from '../sourceNotices';
+import { playerParamsForRow } from './playerRoute';
+
+export interface OpenStreamServices {
+  prepareP2p: P2pPick['prepare'];
+  /** Ends the server play before, and tells where the server would go on with this one. */
+  serverResumePoint(ref: ServerPlayRef, local: HistoryItem | undefined): Promise<number | null>;
+  playVideoSiteId(id: string): Promise<boolean>;
+  openLink(address: string): Promise<void>;
+  showNotice: ShowNotice;
+}
+
+interface OpenRequest {
+  row: AddonStream | ServerStreamOption;
+  params: StreamsRouteParams;
+  settings: Pick<ProfileSettings, 'videoPlayerEngine'>;
+  historyRow: HistoryItem | undefined;
+  /** The app's own pick asks no questions. */
+  quiet: boolean;
+}
+
+/** When it has "ended", the viewer was told why, or the row has opened outside the app. */
+export type OpenOutcome = { kind: 'player'; params: PlayerRouteParams } | { kind: 'no-sharers' | 'ended' };
+
+const cannotPlay = () => ({ title: t('~zjxr0b'), message: t('~1csw4yu'), mark: 'alert' }) as const;
+
+async function openOutside(row: AddonStream, { playVideoSiteId, openLink, showNotice }: OpenStreamServices) {
+  const videoId = inAppVideoId(row);
+  const address = externalOpenUrl(row);
+  if (address && !videoId) {
+    await openLink(address).catch(() =>
+      showNotice({ title: t('~1tp4cr3'), message: t('~1l5vtba'), destructive: true }),
+    );
+  } else if (!videoId || !(await playVideoSiteId(videoId))) {
+    showNotice(cannotPlay());
+  }
+}
+
+/** Does all that a chosen row needs before the player can open it. */
+export async function openStream(request: OpenRequest, services: OpenStreamServices): Promise<OpenOutcome> {
+  const { row, params, settings, historyRow, quiet } = request;
+  const kind = classifyStreamSource(row);
+  if (kind === 'external') {
+    await openOutside(row, services);
+    return { kind: 'ended' };
+  }
+
+  let stream = row;
+  if (kind === 'magnet') {
+    const prepared = await services.prepareP2p(row, { quiet });
+    if (prepared.kind !== 'play') {
+      endPlayAttempt('needs_debrid');
+      if (prepared.kind === 'refused' || prepared.kind === 'not-p2p') {
+        sessionBreadcrumbs.unplayableSource('needs_debrid');
+        reportUnplayablePick('list');
+        services.showNotice(cannotPlay());
+      }
+      return { kind: prepared.kind === 'no-sharers' ? 'no-sharers' : 'ended' };
+    }
+    stream = prepared.stream;
+  }
+
+  const session = resolvePlayerSession(stream, settings);
+  if (!session) {
+    endPlayAttempt('unsupported');
+    services.showNotice({ title: t('~267po6'), message: t('~18ch87n'), mark: 'alert' });
+    return { kind: 'ended' };
+  }
+  const mediaServer = 'mediaServer' in row ? row.mediaServer : undefined;
+  const resumeTime = mediaServer && (await services.serverResumePoint(mediaServer, historyRow));
+  return {
+    kind: 'player',
+    params: { ...playerParamsForRow(params, row, session), ...presentFields({ mediaServer, resumeTime }) },
+  };
+}

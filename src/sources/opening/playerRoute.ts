@@ -1,0 +1,57 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import { presentFields } from '#/core/records';
+import type { PlayerSession } from '#/playback/session/playerSession';
+import { detectStreamType } from '#/playback/session/streamKinds';
+import { streamFileHints } from '#/subtitles/search/subtitleRequest';
+import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
+import type { CachedLink } from '../linkCache';
+import { p2pResumeIdentity } from '../p2p/p2pSources';
+import { streamSizeBytes } from '../ranking/streamOrdering';
+import { releaseTitleOf, streamInfoHash } from '../sourceIdentity';
+
+/** What the player is told of the title, whichever source plays. */
+function titleParams(params: StreamsRouteParams) {
+  const { id, type, title = '', episodeId, season, episode, trackingImdbId, untracked, anime, resumeTime } = params;
+  const { poster, backdrop, logo, initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = params;
+  return presentFields({
+    ...{ id, imdbId: id, type, title, episodeId, season, episode, trackingImdbId, untracked, anime, resumeTime },
+    ...{ poster, backdrop, logo, initialSubtitleId, initialSubtitleOffset, initialAudioTrackId },
+  });
+}
+
+/** `row` as it was listed: the session's address may be that of the torrent engine or of a streaming server. */
+export function playerParamsForRow(
+  params: StreamsRouteParams,
+  row: AddonStream,
+  session: PlayerSession,
+): PlayerRouteParams {
+  const { url: uri, headers, responseHeaders, videoType } = session.primary;
+  const torrent = p2pResumeIdentity(row);
+  return {
+    ...titleParams(params),
+    ...{ uri, headers, responseHeaders, videoType, preferredEngine: session.preferredEngine, sourceSwitch: false },
+    ...presentFields({
+      torrentInfoHash: streamInfoHash(row) ?? torrent.infoHash,
+      torrentFileIdx: row.fileIdx ?? torrent.fileIdx,
+      torrentTitle: releaseTitleOf(row),
+      streamSizeBytes: streamSizeBytes(row),
+      streamHints: streamFileHints(row.behaviorHints),
+      addonId: row.addonId,
+    }),
+  };
+}
+
+export function playerParamsForLink(params: StreamsRouteParams, link: CachedLink): PlayerRouteParams {
+  const { url: uri, headers = {}, responseHeaders = {} } = link;
+  return {
+    ...titleParams(params),
+    ...{ uri, headers, responseHeaders, videoType: detectStreamType(uri) },
+    ...{ fromAutoResume: true, fromLinkCache: true, recoverWithSourceHints: true },
+    ...presentFields({
+      torrentInfoHash: params.torrentInfoHash ?? link.infoHash,
+      torrentFileIdx: params.torrentFileIdx ?? link.fileIdx,
+      torrentTitle: params.torrentTitle ?? link.title,
+      addonId: link.addonId,
+    }),
+  };
+}

@@ -1,0 +1,69 @@
+import { type StyleProp, StyleSheet, Text, type TextStyle, View, type ViewStyle } from 'react-native';
+import { NimboImage } from '#/cards/artwork/NimboImage';
+import { HeroLogo } from '#/details/HeroLogo';
+import { useArtFade } from '#/details/useArtFade';
+import { colors } from '#/ui/theme/colors';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import type { HeaderTexts } from './sourcesHeaderText';
+
+// What the phone's header and the tablet's column share.
+
+export interface TitleHeader extends HeaderTexts {
+  art: string | undefined;
+  logo: string | undefined;
+}
+
+export function TitleSlot({
+  header: { title, logo },
+  width,
+  height,
+}: {
+  header: TitleHeader;
+  width: number;
+  height: number;
+}) {
+  return (
+    <View role="heading" aria-label={title}>
+      {logo ? (
+        <HeroLogo key={logo} uri={logo} title={title} width={width} imageStyle={{ height }} titleStyle={styles.title} />
+      ) : (
+        <Text numberOfLines={2} style={styles.title}>
+          {title}
+        </Text>
+      )}
+    </View>
+  );
+}
+
+interface MetaLineProps {
+  text: string;
+  resumeText: string;
+  lines: number;
+  style?: StyleProp<TextStyle>;
+}
+
+export function MetaLine({ text, resumeText, lines, style }: MetaLineProps) {
+  const { focus } = useThemeColors();
+  if (!text && !resumeText) return null;
+  return (
+    <Text numberOfLines={lines} style={[styles.meta, style]}>
+      {text && resumeText ? `${text} · ` : text}
+      <Text style={{ color: focus }}>{resumeText}</Text>
+    </Text>
+  );
+}
+
+/** A picture that fades in when it has come, and leaves its place empty when it does not. */
+export function FadingArt({ uri, style }: { uri: string; style: StyleProp<ViewStyle> }) {
+  const fade = useArtFade();
+  return (
+    <View style={[style, fade.style]}>
+      <NimboImage uri={uri} placeholder={false} transition={0} onLoad={fade.onLoad} style={StyleSheet.absoluteFill} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  title: { color: '#fff', fontSize: 28, lineHeight: 33, fontWeight: '800', textAlign: 'center' },
+  meta: { color: colors.iconStrong, fontSize: 13, lineHeight: 19, fontWeight: '600', textAlign: 'center' },
+});

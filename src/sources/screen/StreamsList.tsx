@@ -1,0 +1,127 @@
+import { Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import type { AddonStream } from '#/addons/addonTypes';
+import { emptyResultTitle, NO_STREAM_SOURCE_BODY } from '#/addons/streams/streamAvailability';
+import { fetchNetworkState } from '#/core/network';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { useDownloads, useDownloadsStore } from '#/downloads/DownloadProvider';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { AlertCircle, Play } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { needsP2p } from '../autoPicks/nextStep';
+import { DEAD_LINK_PICKER_MESSAGE, DEAD_LINK_ROW_STATUS } from '../failures/deadLink';
+import { ScanEndBlock } from '../list/EmptyStates';
+import { SourceList } from '../list/SourceList';
+import { downloadFromList, downloadKeyOf, rowDownloadState } from '../opening/downloadFromList';
+import { wasNoSharers } from '../p2p/p2pService';
+import { endPlayAttempt } from '../playAttempts';
+import { NO_CONNECTION_TITLE, scanEndMessage } from '../search/scanRules';
+import { type SourceScan, shownRowsOf } from '../search/sourceScan';
+import { useShowNotice } from '../useShowNotice';
+import { RESUME_SOURCE_GONE_NOTICE } from './sourcesHeaderText';
+import type { Streams } from './streamsStore';
+
+interface StreamsListProps {
+  streams: Streams;
+  scan: SourceScan;
+  /** The room above the first row. */
+  gap: number;
+  onScrolled?: ((offset: number) => void) | undefined;
+}
+
+/** The list as the sources screen has it: with the media servers' rows, the downloads and what went wrong before. */
+export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps) {
+  const styles = useThemedStyles(themedStyles);
+  const navigation = useRootNavigation();
+  const insets = useSafeAreaInsets();
+  const showNotice = useShowNotice();
+  const state = useStoreInSight(streams.store, (facts) => facts);
+  const { params, settings, serverOptions, serverProblem, pickStatus, p2p } = state;
+  const downloads = useDownloadsStore();
+  const key = downloadKeyOf(params);
+  const record = useDownloads(({ getDownload }) => getDownload(key));
+  const canDownload = useDownloads(({ downloadsAvailable }) => downloadsAvailable) && settings.downloadsEnabled;
+
+  const hasOnlyTorrents = needsP2p(state);
+  const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
+  const isDead = ({ url }: AddonStream) => url !== undefined && url === params.deadLinkUrl;
+  const best =
+    rows.find((row) => !isDead(row) && !wasNoSharers(p2p, row)) ?? rows.find((row) => !isDead(row)) ?? rows[0];
+  const message = hasOnlyTorrents ? NO_STREAM_SOURCE_BODY : scanEndMessage(state.scan.end);
+  const title =
+    state.scan.end?.kind === 'offline' && !hasOnlyTorrents ? NO_CONNECTION_TITLE : emptyResultTitle(message);
+
+  const onOpenDownloads = () => navigation.navigate('Downloads');
+  const onDownload = async (row: AddonStream, index: number) => {
+    const network = await fetchNetworkState();
+    showNotice(await downloadFromList(row, index, { params, settings, network, downloads: downloads.getState() }));
+  };
+  const playOffline = async () => {
+    const saved = await downloads.getState().getExistingDownload(key);
+    if (saved?.filePath) streams.choose({ url: saved.filePath, addonId: 'local', addonName: 'Downloaded' });
+    else endPlayAttempt('offline_missing');
+  };
+
+  return (
+    <SourceList
+      scan={scan}
+      variant="screen"
+      rows={rows}
+      bottomInset={insets.bottom}
+      onScrolled={onScrolled}
+      rowProps={(row, index) => ({
+        onPress: streams.choose,
+        download: canDownload && !('mediaServer' in row) ? rowDownloadState(record, row, index) : null,
+        onDownload,
+        onOpenDownloads,
+        statusNote: isDead(row) ? DEAD_LINK_ROW_STATUS : undefined,
+        best: row === best,
+        hidePlay: true,
+      })}
+      header={
+        <View style={{ paddingTop: gap }}>
+          {canDownload && record?.status === 'completed' && (
+            <NimboButton label={t('~1h4cqqv')} icon={Play} onPress={playOffline} style={styles.offline} />
+          )}
+          {serverProblem && serverOptions.length === 0 && <Notice text={serverProblem} />}
+          {params.deadLinkUrl ? (
+            <Notice text={DEAD_LINK_PICKER_MESSAGE} />
+          ) : (
+            pickStatus === 'saved-source-missing' && <Notice text={RESUME_SOURCE_GONE_NOTICE} />
+          )}
+        </View>
+      }
+      emptyBlock={message ? <ScanEndBlock title={title} message={message} onRetry={streams.retry} /> : null}
+    />
+  );
+}
+
+function Notice({ text }: { text: string }) {
+  const styles = useThemedStyles(themedStyles);
+  const { warning } = useThemeColors();
+  return (
+    <View role="status" style={styles.notice}>
+      <AlertCircle size={18} color={warning} />
+      <Text style={styles.noticeText}>{text}</Text>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  offline: { marginBottom: 10 },
+  notice: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 10,
+    marginBottom: 10,
+    paddingHorizontal: 14,
+    paddingVertical: 11,
+    borderRadius: radius.lg,
+    backgroundColor: withAlpha(colors.warning, 0.13),
+  },
+  noticeText: { flex: 1, color: colors.text, fontSize: 13, lineHeight: 18, fontWeight: '600' },
+}));

@@ -1,0 +1,129 @@
+import { Pressable, StyleSheet, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { peekCachedMeta } from '#/addons/titles/catalogService';
+import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
+import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
+import { NimboImage } from '#/cards/artwork/NimboImage';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { PlayerLoadingOverlay } from '#/player/loading/PlayerLoadingOverlay';
+import { ArrowLeft } from '#/ui/icons/icons';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { withAlpha } from '#/ui/theme/colors';
+import { GLASS } from '#/ui/theme/glassTokens';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { showsCover } from '../autoPicks/nextStep';
+import { AddonChips } from '../list/AddonChips';
+import { P2pConnectingOverlay } from '../p2p/P2pConnectingOverlay';
+import { useP2pPick } from '../p2p/useP2pPick';
+import type { SourceScan } from '../search/sourceScan';
+import { useSourceScan } from '../search/useSourceScan';
+import { PhoneLayout } from './PhoneLayout';
+import { SourcesRefreshButton } from './SourcesRefreshButton';
+import type { TitleHeader } from './SourcesTitle';
+import { StreamsList } from './StreamsList';
+import { sourcesHeaderTexts, streamsLoadingLabel } from './sourcesHeaderText';
+import type { Streams } from './streamsStore';
+import { TabletLayout } from './TabletLayout';
+import { useStreams } from './useStreams';
+
+const SOURCES_BACK_LABEL = 'Back';
+
+/** Where a film or an episode becomes something to play: a list to choose from, or a cover while the app chooses. */
+export function StreamsScreen() {
+  const params = useRouteParams<'Streams'>();
+  const styles = useThemedStyles(themedStyles);
+  const navigation = useRootNavigation();
+  const insets = useSafeAreaInsets();
+  const scan = useSourceScan();
+  const pick = useP2pPick();
+  const streams = useStreams(params, scan, pick);
+  const isCovered = useStoreInSight(streams.store, showsCover);
+  useHardwareBackGoBack();
+  useKidContentGuard(params.id, params.type);
+
+  const header: TitleHeader = {
+    ...sourcesHeaderTexts(params, peekCachedMeta(params.type, params.id)),
+    art: getBackgroundUrl(params),
+    logo: getLogoUrl(params),
+  };
+  return (
+    <View style={styles.screen}>
+      <Pressable
+        role="button"
+        aria-label={SOURCES_BACK_LABEL}
+        hitSlop={8}
+        onPress={() => navigation.goBack()}
+        style={[styles.back, { top: insets.top + 8 }]}
+      >
+        <ArrowLeft size={22} color="#fff" />
+      </Pressable>
+      {isCovered ? <Cover streams={streams} header={header} /> : <Page streams={streams} scan={scan} header={header} />}
+      <P2pConnectingOverlay pick={pick} />
+    </View>
+  );
+}
+
+function Cover({ streams, header }: { streams: Streams; header: TitleHeader }) {
+  const { params, scan, opening } = useStoreInSight(streams.store, (state) => state);
+  const { label, showProgress } = streamsLoadingLabel(params, scan.scanning && !opening);
+  const progress = { completed: Object.keys(scan.answers).length, total: scan.askedIds?.length ?? 0 };
+  return (
+    <PlayerLoadingOverlay
+      title={params.title}
+      imageUri={header.art}
+      logoUri={header.logo}
+      label={label}
+      progress={showProgress ? progress : null}
+    />
+  );
+}
+
+function Page({ streams, scan, header }: { streams: Streams; scan: SourceScan; header: TitleHeader }) {
+  const styles = useThemedStyles(themedStyles);
+  const scanning = useStoreInSight(scan.store, (state) => state.scanning);
+  const Layout = useResponsiveLayout().isTablet ? TabletLayout : PhoneLayout;
+  const refresh = <SourcesRefreshButton spinning={scanning} onPress={streams.refresh} />;
+  return (
+    <>
+      {header.art && (
+        <View style={styles.frost}>
+          <NimboImage
+            uri={header.art}
+            blurRadius={GLASS.panelBlurRadius}
+            placeholder={false}
+            style={StyleSheet.absoluteFill}
+          />
+          <View style={styles.veil} />
+        </View>
+      )}
+      <Layout
+        header={header}
+        filterRow={<AddonChips scan={scan} variant="screen" leading={refresh} />}
+        renderList={(gap, onScrolled) => <StreamsList {...{ streams, scan, gap, onScrolled }} />}
+      />
+    </>
+  );
+}
+
+const themedStyles = themed(({ darkBackground }) => ({
+  screen: { flex: 1, backgroundColor: darkBackground, overflow: 'hidden' },
+  frost: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
+  veil: {
+    ...StyleSheet.absoluteFill,
+    backgroundImage: `linear-gradient(to bottom, ${withAlpha(darkBackground, 0.46)}, ${withAlpha(darkBackground, 0.8)} 50%)`,
+  },
+  back: {
+    position: 'absolute',
+    left: 16,
+    zIndex: 2,
+    width: 44,
+    height: 44,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: 'rgba(0,0,0,0.42)',
+  },
+}));

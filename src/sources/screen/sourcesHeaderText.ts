@@ -1,0 +1,86 @@
+import type { AddonMeta } from '#/addons/addonTypes';
+import { durationLong } from '#/i18n/durations';
+import { t } from '#/i18n/messages';
+import { parseRuntimeMinutes, parseYear } from '#/library/items/yearAndRuntimeParsing';
+import { formatPlayerTime } from '#/player/seek/scrubMath';
+import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import { episodeNumbersFromId, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
+
+export const RESUME_SOURCE_GONE_NOTICE = 'Your last source is not available. Pick another one.';
+const FINDING_BEST_SOURCE = 'Finding the best source';
+
+/** Each is empty when there is nothing to say. */
+export interface HeaderTexts {
+  title: string;
+  episodeLine: string;
+  metaLine: string;
+  phoneMetaLine: string;
+  synopsis: string;
+  resumeText: string;
+}
+
+const line = (...parts: (string | number | false | undefined)[]) => parts.filter(Boolean).join(' · ');
+
+function episodeLabel(
+  { episodeId = '', ...route }: StreamsRouteParams,
+  known: { season?: number; episode?: number } | undefined,
+) {
+  // Anime catalogues count through all seasons.
+  const absolute = /^(?!tt)[^:]*:[^:]*:(\d+)$/.exec(episodeId)?.[1];
+  if (absolute) return `E${Number(absolute)}`;
+  const named = episodeNumbersFromId(episodeId);
+  const season = known?.season ?? named?.season ?? route.season;
+  const episode = known?.episode ?? named?.episode ?? route.episode;
+  if (episode === undefined) return '';
+  return season === undefined ? `E${episode}` : season === 0 ? `Special ${episode}` : `S${season} E${episode}`;
+}
+
+/** From the route, and from what is known of the title without asking anyone. */
+export function sourcesHeaderTexts(params: StreamsRouteParams, meta: AddonMeta | undefined): HeaderTexts {
+  const { episodeId, resumeTime = 0 } = params;
+  const isFilm = params.type === 'movie';
+  const video = meta?.videos?.find(({ id }) => id === episodeId);
+  const label = isFilm ? '' : episodeLabel(params, video);
+  const episodeTitle = (params.episodeTitle || video?.title || video?.name)?.trim();
+  const year = parseYear(meta?.year) ?? parseYear(meta?.releaseInfo);
+  const minutes = parseRuntimeMinutes(meta?.runtime);
+  const runtime = minutes && durationLong(minutes);
+  const genres = (meta?.genres ?? []).flatMap((genre) => String(genre).trim() || []).slice(0, 2);
+  return {
+    title: params.title || meta?.name || t('~7gxw34'),
+    episodeLine: isFilm
+      ? line(year)
+      : label && line(label, !/^episode\s*\d+$/i.test(episodeTitle ?? '') && episodeTitle),
+    metaLine: line(runtime, !isFilm && year, genres.join(', ')),
+    phoneMetaLine: line(label, runtime, year),
+    synopsis: (!isFilm && episodeId ? video?.overview : meta?.description)?.trim() ?? '',
+    resumeText: resumeTime >= 1 ? t('~11cr10r', { value: formatPlayerTime(resumeTime) }) : '',
+  };
+}
+
+/** The text up to each of its sentences' ends, shortest first. The last is all of it. */
+export function sentencePrefixes(text: string): string[] {
+  const ends = [...text.matchAll(/[.!?]["')\]’”]*(?=\s)/g)].map((end) => end.index + end[0].length);
+  return [...ends.map((end) => text.slice(0, end)), text];
+}
+
+function resumeStatusLine(params: StreamsRouteParams): string {
+  const { type, resumeTime = 0 } = params;
+  if (resumeTime < 1) return t('~1ffay3q');
+  const clock = formatPlayerTime(resumeTime);
+  const hasNumbers = params.season !== undefined && params.episode !== undefined;
+  const numbers = type === 'series' && (hasNumbers ? params : episodeNumbersFromId(params.episodeId));
+  if (!numbers) return t('~1wo41nz', { clock });
+  return t('~1ub1uhr', { season: String(numbers.season), episode: String(numbers.episode), clock });
+}
+
+/** What the cover says while the viewer waits for a pick. */
+export function streamsLoadingLabel(
+  params: StreamsRouteParams,
+  scanning: boolean,
+): { label: string; showProgress: boolean } {
+  if (!params.advanceFrom && (resumesSavedSource(params) || isResumeLaunch(params))) {
+    return { label: resumeStatusLine(params), showProgress: false };
+  }
+  return { label: scanning ? FINDING_BEST_SOURCE : t('~1dm27wm'), showProgress: scanning };
+}

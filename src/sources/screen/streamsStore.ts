@@ -1,0 +1,263 @@
+import { createStore } from 'zustand';
+import type { AddonStream } from '#/addons/addonTypes';
+import type { NetworkState } from '#/core/network';
+import { createNewestRun } from '#/core/newestRun';
+import { presentFields } from '#/core/records';
+import { attemptBreadcrumbs, sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { timeOf } from '#/core/times';
+import { t } from '#/i18n/messages';
+import type { HistoryItem } from '#/library/history/historyItem';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
+import type { findServerSources } from '#/mediaservers/serverSources';
+import type { Unsubscribe } from '#/platform/subscription';
+import { startTiming } from '#/playback/startTiming';
+import type { FailedSources } from '#/ui/navigation/failedSources';
+import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
+import { expectsPick } from '../autoPicks/autoPicks';
+import { needsP2p, nextStep, type ScanReason, type ScreenFacts, type Step } from '../autoPicks/nextStep';
+import { noSourceLeftText } from '../failures/sourceFailover';
+import { getCachedLink } from '../linkCache';
+import { type OpenStreamServices, openStream } from '../opening/openStream';
+import { playerParamsForLink } from '../opening/playerRoute';
+import { type P2pService, wasNoSharers } from '../p2p/p2pService';
+import { beginPlayAttempt, endPlayAttempt, playAttemptReachedPlayer, reportUnplayablePick } from '../playAttempts';
+import { bingeGroupFor, isTorrentOnly, rememberBingeGroup } from '../ranking/streamOrdering';
+import { reportScanEnd } from '../search/scanReports';
+import { createServerSearch, NO_SERVER_SEARCH, type ServerSearchState } from '../search/serverSearch';
+import { type SourceScan, shownRowsOf, type Watched } from '../search/sourceScan';
+import { isResumeLaunch, resumesSavedSource, searchKeyOf, type TitleIdentity, titleIdentity } from '../streamsRoute';
+
+export type StreamsState = ScreenFacts & ServerSearchState;
+
+export interface StreamsDependencies extends OpenStreamServices {
+  scan: SourceScan;
+  p2p: Pick<P2pService, 'store' | 'releaseP2pUrl'>;
+  cancelP2p(): void;
+  settings: Watched<{ settings: ProfileSettings }>;
+  party: Watched<{ isInParty: boolean }>;
+  profileId(): string | undefined;
+  historyRow(title: TitleIdentity): HistoryItem | undefined;
+  findServerSources: typeof findServerSources;
+  watchNetwork(listener: (state: NetworkState) => void): Unsubscribe;
+  navigation: Record<'push' | 'replace', (route: 'Player', params: PlayerRouteParams) => void> & {
+    isFocused(): boolean;
+  };
+}
+
+interface Choice {
+  row: AddonStream;
+  /** Nobody has pressed anything. */
+  isAutomatic: boolean;
+  /** The viewer chose this source, now or when the title was last played. */
+  byViewer?: boolean | undefined;
+  failedSources?: FailedSources | undefined;
+}
+
+/** The sources screen without its views: it gathers the facts, asks `nextStep` after every change and carries that out. */
+export function createStreamsStore(firstParams: StreamsRouteParams, dependencies: StreamsDependencies) {
+  const { scan, p2p, settings, party, navigation } = dependencies;
+  const openings = createNewestRun();
+  let paramsGivenAt = Date.now();
+  let isSettling = false;
+
+  const outsideFacts = () => ({
+    scan: scan.store.getState(),
+    p2p: p2p.store.getState(),
+    settings: settings.getState().settings,
+    isInParty: party.getState().isInParty,
+  });
+  const store = createStore<StreamsState>(() => ({
+    ...outsideFacts(),
+    ...NO_SERVER_SEARCH,
+    params: firstParams,
+    bingeGroup: bingeGroupFor(firstParams.id),
+    isFocused: true,
+    cameOnline: false,
+    handledParams: null,
+    handledAdvance: null,
+    pickStatus: 'open',
+    opening: null,
+  }));
+  const { getState, setState } = store;
+  const servers = createServerSearch(dependencies.findServerSources, setState);
+
+  function search(reason: ScanReason): void {
+    const { params, scan: last } = getState();
+    const picksAgain =
+      reason === 'reopen' || ((reason === 'retry' || reason === 'online') && last.end?.kind !== 'found');
+    beginPlayAttempt(isResumeLaunch(params) ? 'resume' : params.type === 'series' ? 'series' : 'movie');
+    if (expectsPick(getState())) {
+      startTiming.tap(isResumeLaunch(params) || resumesSavedSource(params) ? 'resume_scan' : 'first_play', Date.now());
+    }
+    console.log(`[Streams] search start reason=${reason} addons=${last.streamAddons.length}`);
+    const request = { titleId: params.id, type: params.type, videoId: searchKeyOf(params), trace: attemptBreadcrumbs };
+    void scan.start({ ...request, keepsRows: reason === 'refresh' }, (end, asked) => reportScanEnd(end, asked, params));
+    if (last.streamAddons.length === 0) endPlayAttempt('no_stream_addon');
+    // Not before the old rows are gone: they would be picked from.
+    setState({ handledParams: params, ...(picksAgain && { pickStatus: 'open' }) });
+  }
+
+  function enter(): void {
+    const { params, handledParams, scan: last } = getState();
+    if (handledParams && last.scanning) endPlayAttempt('cancelled');
+    stopOpening();
+    setState({ handledParams: params, pickStatus: 'open', opening: null, bingeGroup: bingeGroupFor(params.id) });
+
+    const { imdbId, season, episode } = titleIdentity(params);
+    const hints = { savedInfoHash: params.torrentInfoHash, savedFileIdx: params.torrentFileIdx };
+    const mayUseLink = params.forceAutoPlay && resumesSavedSource(params);
+    const link = mayUseLink && getCachedLink(dependencies.profileId(), imdbId, season, episode, hints);
+    if (link && link.url !== params.failedStreamUrl) {
+      beginPlayAttempt('resume');
+      playAttemptReachedPlayer();
+      setState({ pickStatus: 'made', opening: { isAutomatic: true, reachedPlayer: true } });
+      navigation.replace('Player', playerParamsForLink(params, link));
+      return;
+    }
+    void servers.start(params, getState().settings.audioLanguage);
+    search('open');
+  }
+
+  function stopOpening(): void {
+    openings.end();
+    dependencies.cancelP2p();
+  }
+
+  async function open(choice: Choice): Promise<void> {
+    const { row, isAutomatic, byViewer = false, failedSources } = choice;
+    const { params, pickStatus } = getState();
+    stopOpening();
+    const isCurrent = openings.begin();
+    setState({ opening: { isAutomatic, reachedPlayer: false } });
+    // Whoever has watched on since this screen was opened does not go back to where they were then.
+    const historyRow = dependencies.historyRow(titleIdentity(params));
+    const hasWatchedOn = (timeOf(historyRow?.watchedAt) ?? 0) > paramsGivenAt;
+    const launch = hasWatchedOn ? { ...params, resumeTime: resumeSecondsFor(historyRow) } : params;
+    const request = { row, params: launch, settings: getState().settings, historyRow, quiet: !byViewer };
+    const outcome = await openStream(request, dependencies);
+
+    if (!isCurrent() || !navigation.isFocused()) {
+      if (outcome.kind === 'player') p2p.releaseP2pUrl(outcome.params.uri);
+      if (isCurrent()) setState({ opening: null });
+      return;
+    }
+    const rows = shownRowsOf(getState().scan, getState().serverOptions);
+    const index = rows.indexOf(row);
+    if (outcome.kind !== 'player') {
+      const isUntried = (other: AddonStream) => isTorrentOnly(other) && !wasNoSharers(getState().p2p, other);
+      const next = outcome.kind === 'no-sharers' && !byViewer && rows.slice(index + 1).find(isUntried);
+      return next ? open({ ...choice, row: next }) : setState({ opening: null });
+    }
+
+    if (params.type === 'series') rememberBingeGroup(params.id, row.behaviorHints?.bingeGroup);
+    playAttemptReachedPlayer();
+    console.log(`[Streams] opening the player row=${index + 1}/${rows.length} by=${byViewer ? 'viewer' : 'app'}`);
+    setState({ opening: { isAutomatic, reachedPlayer: true } });
+    navigation.push('Player', {
+      ...outcome.params,
+      fromAutoResume: (resumesSavedSource(params) || !!params.forceAutoPlay) && pickStatus !== 'saved-source-missing',
+      ...presentFields({ failedSources, sourcePick: index < 0 ? undefined : { index, total: rows.length, byViewer } }),
+    });
+  }
+
+  function carryOut(step: Step): void {
+    switch (step.kind) {
+      case 'enter':
+        enter();
+        break;
+      case 'search':
+        search(step.reason);
+        break;
+      case 'open':
+        setState({ pickStatus: 'made' });
+        void open({ ...step, isAutomatic: true });
+        break;
+      case 'advance':
+        setState({ handledParams: getState().params, handledAdvance: step.failed, pickStatus: 'made' });
+        if (step.row) void open({ row: step.row, isAutomatic: true, failedSources: step.failed });
+        else {
+          sessionBreadcrumbs.gaveUp('all-tried');
+          dependencies.showNotice({
+            title: t('~1ka3bh7'),
+            message: noSourceLeftText(step.failed.reason),
+            mark: 'alert',
+          });
+        }
+        break;
+      case 'leave-to-viewer':
+        setState({ pickStatus: 'made' });
+        break;
+      default:
+        setState({ pickStatus: step.kind });
+        endPlayAttempt('no_match');
+    }
+  }
+
+  function settle(): void {
+    if (isSettling) return;
+    isSettling = true;
+    try {
+      if (needsP2p(getState())) {
+        endPlayAttempt('needs_debrid');
+        reportUnplayablePick('all');
+      }
+      for (let step = nextStep(getState()); step; step = nextStep(getState())) carryOut(step);
+    } finally {
+      isSettling = false;
+    }
+  }
+
+  return {
+    store,
+
+    /** Begins the work. Its end gives up whatever is under way. */
+    connect(): Unsubscribe {
+      let wasOnline = true;
+      const ends = [
+        ...[scan.store, p2p.store, settings, party].map((source) => source.subscribe(() => setState(outsideFacts()))),
+        store.subscribe(settle),
+        dependencies.watchNetwork(({ isConnected }) => {
+          const cameOnline = isConnected && !wasOnline;
+          wasOnline = isConnected;
+          if (!cameOnline) return;
+          // Only for this moment: a screen that is covered or busy now does not search later because of it.
+          setState({ cameOnline });
+          setState({ cameOnline: false });
+        }),
+      ];
+      setState(outsideFacts());
+      return () => {
+        for (const end of ends) end();
+        servers.stop();
+        stopOpening();
+        if (getState().scan.scanning && !getState().opening?.reachedPlayer) endPlayAttempt('cancelled');
+      };
+    },
+
+    /** The route as the navigator has it now. Being in front again means that the player has closed. */
+    setRoute(params: StreamsRouteParams, isFocused: boolean): void {
+      const last = getState();
+      if (params !== last.params) paramsGivenAt = Date.now();
+      const isBack = isFocused && last.opening?.reachedPlayer && (!last.isFocused || params !== last.params);
+      setState({ params, isFocused, ...(isBack && { opening: null }) });
+    },
+
+    /** A press on a row, or on the downloaded copy. It takes the place of an opening that still waits. */
+    choose(row: AddonStream): void {
+      const { params, opening, pickStatus } = getState();
+      if (opening?.reachedPlayer) return;
+      startTiming.tap('manual_pick', Date.now());
+      void open({ row, isAutomatic: false, byViewer: true, failedSources: params.deadLinkFrom });
+      if (pickStatus === 'open' || pickStatus === 'nothing-to-pick') setState({ pickStatus: 'viewer-chose' });
+    },
+
+    refresh(): void {
+      if (!getState().scan.scanning) search('refresh');
+    },
+
+    retry: (): void => search('retry'),
+  };
+}
+
+export type Streams = ReturnType<typeof createStreamsStore>;

@@ -1,0 +1,50 @@
+import { useIsFocused } from '@react-navigation/native';
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { useProfilesStore } from '#/account/ProfileProvider';
+import { watchNetwork } from '#/core/network';
+import { useSettingsStore } from '#/core/settings/SettingsProvider';
+import { playVideoSiteId } from '#/details/trailers/trailerLauncher';
+import { historyItemKey } from '#/library/history/historyItem';
+import { useLibraryStore } from '#/library/LibraryProvider';
+import { serverResumeFor, stopActiveServerPlay } from '#/mediaservers/serverPlay';
+import { findServerSources } from '#/mediaservers/serverSources';
+import { useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { openLink } from '#/platform/links';
+import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
+import type { P2pPick } from '../p2p/p2pPick';
+import { p2pService } from '../p2p/p2pService';
+import type { SourceScan } from '../search/sourceScan';
+import type { TitleIdentity } from '../streamsRoute';
+import { useShowNotice } from '../useShowNotice';
+import { createStreamsStore, type Streams } from './streamsStore';
+
+/** Makes the screen's store and joins it to the app. */
+export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P2pPick): Streams {
+  const navigation = useRootNavigation();
+  const isFocused = useIsFocused();
+  const settings = useSettingsStore();
+  const party = useWatchPartyStore();
+  const profiles = useProfilesStore();
+  const library = useLibraryStore();
+  const showNotice = useShowNotice();
+
+  const [streams] = useState(() => {
+    const historyRow = (title: TitleIdentity) =>
+      library.getState().history.find((row) => historyItemKey(row) === historyItemKey(title));
+    return createStreamsStore(params, {
+      ...{ scan, settings, party, navigation, showNotice, historyRow },
+      ...{ findServerSources, watchNetwork, playVideoSiteId, openLink },
+      p2p: p2pService,
+      prepareP2p: pick.prepare,
+      cancelP2p: pick.cancel,
+      profileId: () => profiles.getState().activeProfile?.id,
+      async serverResumePoint(ref, row) {
+        await stopActiveServerPlay();
+        return serverResumeFor(ref, row && { positionSec: row.currentTime ?? 0, watchedAt: row.watchedAt });
+      },
+    });
+  });
+  useLayoutEffect(() => streams.setRoute(params, isFocused), [streams, params, isFocused]);
+  useEffect(() => streams.connect(), [streams]);
+  return streams;
+}

@@ -1,0 +1,40 @@
+import { createNewestRun } from '#/core/newestRun';
+import type { findServerSources, ServerStreamOption } from '#/mediaservers/serverSources';
+import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import { titleIdentity } from '../streamsRoute';
+
+export interface ServerSearchState {
+  serverOptions: readonly ServerStreamOption[];
+  serverSearchDone: boolean;
+  /** Why a server that has the title can't play it. */
+  serverProblem: string | null;
+}
+
+export const NO_SERVER_SEARCH: ServerSearchState = { serverOptions: [], serverSearchDone: false, serverProblem: null };
+
+/** Asks the user's media servers for a title, beside the add-ons and never in their way. */
+export function createServerSearch(
+  find: typeof findServerSources,
+  onChange: (patch: Partial<ServerSearchState>) => void,
+) {
+  const runs = createNewestRun();
+
+  async function start(params: StreamsRouteParams, audioLanguage: string): Promise<void> {
+    const isCurrent = runs.begin();
+    const identity = titleIdentity(params);
+    const type = params.type === 'series' ? 'series' : 'movie';
+    const canAsk = /^tt\d+$/.test(identity.imdbId) && !params.untracked && (type === 'movie' || 'episode' in identity);
+    onChange({ ...NO_SERVER_SEARCH, serverSearchDone: !canAsk });
+    if (!canAsk) return;
+
+    let listed: readonly ServerStreamOption[] = [];
+    const add = (options: ServerStreamOption[]) => {
+      listed = [...listed, ...options.filter(({ url }) => !listed.some((other) => other.url === url))];
+      if (isCurrent()) onChange({ serverOptions: listed, serverSearchDone: true });
+    };
+    const onProblem = (serverProblem: string) => isCurrent() && onChange({ serverProblem });
+    add(await find({ ...identity, type, title: params.title, audioLanguage }, add, onProblem));
+  }
+
+  return { start, stop: runs.end };
+}
