@@ -65,7 +65,7 @@ export function nextStep(facts: ScreenFacts): Step | null {
 
   if (pickStatus !== 'open' && pickStatus !== 'nothing-to-pick') return null;
   const pick = autoPick(facts);
-  return pick?.kind === pickStatus ? null : pick;
+  return pick?.kind === 'nothing-to-pick' && pickStatus === 'nothing-to-pick' ? null : pick;
 }
 
 const awaitsAdvance = ({ params, handledAdvance }: ScreenFacts): boolean =>
