@@ -5,6 +5,7 @@ import { lantern } from './addons/lantern';
 import { serveAddon } from './addons/protocol';
 import { attic, mishaps, reel } from './addons/streams';
 import { subtitles } from './addons/subtitles';
+import { BADGE_RULES } from './badgeRules';
 import type { FilmStore } from './films/filmStore';
 import { mishapRoutes } from './films/mishaps';
 import { filmRoutes, liveRoutes } from './films/routes';
@@ -14,6 +15,7 @@ import { libraryAnswer } from './libraryAnswer';
 import { pictures } from './pictures';
 import { aniSkip, introDb } from './skipTimes';
 import { subtitleFiles } from './subtitles/files';
+import { createTorrents } from './torrents';
 import { videoSite } from './videoSite';
 
 const ADDONS = { cinemeta, subtitles, lantern, reel, attic, mishaps };
@@ -33,7 +35,8 @@ export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
     app.use(knobs.intercept);
     app.route('/test', knobs.routes);
   }
-  for (const [path, addon] of Object.entries(ADDONS)) app.route(`/${path}`, serveAddon(addon));
+  const { addon: hive, routes: torrentRoutes } = createTorrents(films);
+  for (const [path, addon] of Object.entries({ ...ADDONS, hive })) app.route(`/${path}`, serveAddon(addon));
   app.route('/subtitle-files', subtitleFiles());
   app.route('/films', filmRoutes(films));
   app.route('/live', liveRoutes());
@@ -41,8 +44,10 @@ export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
   app.route('/introdb', introDb());
   app.route('/aniskip', aniSkip());
   app.route('/video-site', videoSite());
+  app.route('/', torrentRoutes);
+  app.get('/badges.json', (context) => context.json(BADGE_RULES));
   app.route('/', pictures());
-  app.get('/', (context) => context.html(frontPage(new URL(context.req.url).origin, { lantern, reel, attic })));
+  app.get('/', (context) => context.html(frontPage(new URL(context.req.url).origin, { lantern, reel, attic, hive })));
   app.get('/library.json', (context) => context.json(libraryAnswer(new URL(context.req.url).origin, Date.now())));
   return app;
 }

@@ -65,13 +65,25 @@ declare module 'webtorrent' {
   }
 
   export default class WebTorrent extends EventEmitter {
-    constructor(options: { maxConns?: number; dht?: boolean; lsd?: boolean; utp?: boolean; uploadLimit?: number });
+    constructor(options: {
+      maxConns?: number;
+      dht?: boolean;
+      lsd?: boolean;
+      utp?: boolean;
+      uploadLimit?: number;
+      torrentPort?: { host: string; port: number };
+    });
     destroyed: boolean;
     maxConns: number;
     torrentPort: number;
     torrents: Torrent[];
     add(torrent: string | Buffer, options: TorrentOptions): Torrent;
-    seed(content: Buffer, options: { name: string; announce?: string[] }, ready: (torrent: Torrent) => void): Torrent;
+    /** Shares bytes, or the file at a path. */
+    seed(
+      content: Buffer | string,
+      options: { name?: string; announce?: string[] },
+      ready: (torrent: Torrent) => void,
+    ): Torrent;
     destroy(done?: () => void): void;
   }
 }

@@ -2,7 +2,10 @@ import { playable } from '../library/playables';
 import type { Addon } from './protocol';
 import { ATTIC, REEL, streamsOf } from './releases';
 
-function streamAddon(facts: { id: string; name: string; description: string; path: string }, stream: Addon['stream']) {
+export function streamAddon(
+  facts: { id: string; name: string; description: string; path: string },
+  stream: Addon['stream'],
+) {
   return {
     manifest: (origin: string) => ({
       id: facts.id,

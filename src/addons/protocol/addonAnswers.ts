@@ -70,22 +70,31 @@ const META_FIELDS: FieldKinds = {
 
 const headers = recordOf({});
 
+/** Far more than a row shows. Dozens of patterns go over these texts, and the history keeps them. */
+const MAX_STREAM_TEXT = 2000;
+const streamText: FieldKind = (value) => (text(value) as string | undefined)?.slice(0, MAX_STREAM_TEXT);
+
+/** The device's own files are not an add-on's to offer. */
+const streamUrl: FieldKind = (value) => (typeof value === 'string' && !/^\s*file:/i.test(value) ? value : undefined);
+
 const STREAM_FIELDS: FieldKinds = {
-  name: text,
-  title: text,
-  description: text,
-  url: textAlone,
+  name: streamText,
+  title: streamText,
+  description: streamText,
+  url: streamUrl,
+  // Only the app's own rows may speak for one of the user's media servers.
+  mediaServer: () => undefined,
   ytId: textAlone,
   infoHash: textAlone,
   fileIdx: number,
   sources: list,
   externalUrl: textAlone,
-  filename: text,
+  filename: streamText,
   size: number,
   behaviorHints: recordOf({
     countryWhitelist: list,
-    bingeGroup: text,
-    filename: text,
+    bingeGroup: streamText,
+    filename: streamText,
     videoSize: number,
     audioSize: number,
     videoHash: textAlone,

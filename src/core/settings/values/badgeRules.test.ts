@@ -17,12 +17,13 @@ test.each([
 });
 
 test.each([
-  ['(?im)^4k', 'im'],
-  ['(?x)abc', 'i'],
-  ['(?i)', undefined],
-  ['(', undefined],
-])('the pattern "%s" is compiled with the flags %s', (pattern, flags) => {
-  expect(compileBadgePattern(pattern)?.flags).toBe(flags);
+  ['(?im)^4k', 'Film\n4K', true],
+  ['^4k', 'Film\n4K', false],
+  ['(?x)abc', 'ABC', true],
+  ['(?i)', 'anything', undefined],
+  ['(', '(', undefined],
+])('the pattern "%s" in %j gives %s', (pattern, text, expected) => {
+  expect(compileBadgePattern(pattern)?.(text)).toBe(expected);
 });
 
 test('a ruleset is read from a list or from whichever member holds the rules', () => {

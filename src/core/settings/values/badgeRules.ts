@@ -1,3 +1,4 @@
+import { boundedPattern, type PatternTest } from '#/core/boundedPattern';
 import { isRecord } from '#/core/records';
 
 export type BadgeTagStyle = 'filled' | 'outlined' | 'filled_bordered';
@@ -28,6 +29,7 @@ export interface BadgeRuleset {
 
 export const MAX_CUSTOM_BADGES = 6;
 const MAX_PATTERN_LENGTH = 200;
+const MAX_TEXT_LENGTH = 1000;
 const RULE_LIST_NAMES = ['rules', 'badges', 'filters', 'items', 'entries'];
 
 export const BADGE_PREVIEW_SAMPLES = [
@@ -103,31 +105,31 @@ export function parseBadgeRuleset(json: unknown): BadgeRuleset {
 }
 
 /** Matching ignores case. Of a leading group such as "(?is)" only the flags for dots and line ends count. */
-export function compileBadgePattern(pattern: string): RegExp | null {
+export function compileBadgePattern(pattern: string): PatternTest | null {
   const [group = '', letters = ''] = /^\(\?([a-z]+)\)/i.exec(pattern) ?? [];
   const body = pattern.slice(group.length);
   if (!body) return null;
   const flags = ['s', 'm'].filter((flag) => letters.includes(flag));
-  try {
-    return new RegExp(body, ['i', ...flags].join(''));
-  } catch {
-    return null;
-  }
+  return boundedPattern(body, ['i', ...flags].join(''));
+}
+
+const compiled = new WeakMap<BadgeRule, PatternTest | null>();
+
+/** A ruleset that came with the account's settings was checked by nobody. */
+function testOf(rule: BadgeRule): PatternTest | null | undefined {
+  if (rule?.enabled !== true || typeof rule.pattern !== 'string' || typeof rule.name !== 'string') return null;
+  if (!compiled.has(rule))
+    compiled.set(rule, rule.pattern.length > MAX_PATTERN_LENGTH ? null : compileBadgePattern(rule.pattern));
+  return compiled.get(rule);
 }
 
 const SIZES = /\b\d+(?:[.,]\d+)?\s*[TGMK]B\b/gi;
 
 export function matchBadges(sourceText: string, ruleset: BadgeRuleset | null | undefined): BadgeRule[] {
   // A file's size must not look like a badge's letters.
-  const searched = sourceText.replace(SIZES, ' ');
+  const searched = sourceText.slice(0, MAX_TEXT_LENGTH).replace(SIZES, ' ');
   if (!searched || !Array.isArray(ruleset?.rules)) return [];
-  return ruleset.rules.filter(
-    ({ enabled, pattern }) =>
-      enabled === true &&
-      typeof pattern === 'string' &&
-      pattern.length <= MAX_PATTERN_LENGTH &&
-      compileBadgePattern(pattern)?.test(searched),
-  );
+  return ruleset.rules.filter((rule) => testOf(rule)?.(searched));
 }
 
 const isActive = (ruleset: BadgeRuleset | null | undefined): ruleset is BadgeRuleset =>

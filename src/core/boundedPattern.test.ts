@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { boundedPattern } from './boundedPattern';
+
+const PIECES = String.raw`a b B 1 . \d \s \. [ab] [^a\]] \b \B ^ $ | | ( ( (?: (?= (?! (?<= (?<! ) ) ) * + ? *? {2} {1,2} {2,} { \x61`;
+
+test('finds what the built-in engine finds', () => {
+  let seed = 1;
+  const random = (below: number) => {
+    seed = (seed * 48271) % 2147483647;
+    return seed % below;
+  };
+  const madeOf = (pieces: string[], most: number) =>
+    Array.from({ length: random(most + 1) }, () => pieces[random(pieces.length)]).join('');
+
+  const answers = { true: 0, false: 0 };
+  for (let round = 0; round < 20_000; round++) {
+    const [source, flags] = [madeOf(PIECES.split(' '), 8), ['i', 'im', 'is'][random(3)]!];
+    const text = madeOf([...'aabA1 .\n{'], 8);
+    const found = boundedPattern(source, flags)?.(text);
+    if (found === undefined) continue;
+    if (found !== new RegExp(source, flags).test(text)) expect.fail(`/${source}/${flags} in ${JSON.stringify(text)}`);
+    answers[`${found}`] += 1;
+  }
+  expect(Math.min(answers.true, answers.false)).toBeGreaterThan(1000);
+});
+
+// Each would keep the built-in engine busy for longer than any test may run.
+test.each([
+  '(a+)+$',
+  '(a|aa)*b',
+  `${'.*'.repeat(30)}b`,
+  `${'a?'.repeat(60)}a{60}b`,
+  `${'('.repeat(60)}a*${')*'.repeat(60)}b`,
+  '(((a{0,99}){0,99}){0,99}){99999999}b',
+])('%s comes to an end', (source) => {
+  expect(boundedPattern(source, 'i')?.(`${'a'.repeat(999)}!`)).toBe(false);
+});
+
+test('the repeats and look-aheads of real badge rules stay within the bound on a long text', () => {
+  const find = boundedPattern(String.raw`(?=.*\b(?:2160p|4k)\b)(?=.*hdr)(?!.*\bcam\b).*remux.*\d+\.\d`, 'i');
+  expect(find?.(`2160p HDR ${'word '.repeat(190)} REMUX 7.1`)).toBe(true);
+});

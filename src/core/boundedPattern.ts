@@ -1,0 +1,123 @@
+/*
+ * Tests a stranger's regular expression without letting it run away. The built-in engine tries one way through a
+ * pattern after the other, and "(a+)+$" has more of them than a lifetime. Here all ways are followed at once: each part
+ * of the pattern turns a set of places in the text into the set of places where it may end, a set being the bits of a
+ * number. The built-in engine is only asked about single characters and anchors.
+ */
+
+type Part =
+  | { kind: 'character' | 'anchor'; pattern: RegExp }
+  | { kind: 'choice'; ways: Part[][] }
+  | { kind: 'repeat'; part: Part; least: number; most: number }
+  | { kind: 'look'; part: Part; isBehind: boolean; isNegative: boolean };
+
+/** Repeats inside repeats can still use these up; the pattern then finds nothing. Some milliseconds. */
+const MAX_STEPS = 20_000;
+
+const TOKENS =
+  /\(\?(?:<?[=!]|i?:|<[^>]*>)|(?:[*+?]|\{\d+(?:,\d*)?\})\??|\[(?:\\.|[^\]\\])*\]|\\(?:x[\da-fA-F]{2}|u[\da-fA-F]{4}|c[a-zA-Z]|0[0-7]{0,2}|.)|./gs;
+const ANCHORS = ['^', '$', '\\b', '\\B'];
+
+function repeatOf(token = ''): [least: number, most: number] | undefined {
+  const [, least, comma, most] = /^\{(\d+)(,?)(\d*)\}/.exec(token) ?? [];
+  if (least) return [Number(least), comma ? Number(most || Infinity) : Number(least)];
+  return ({ '*': [0, Infinity], '+': [1, Infinity], '?': [0, 1] } as Record<string, [number, number]>)[token[0] ?? ''];
+}
+
+/** Takes the tokens up to the end of a group, or of the pattern. */
+function parseChoice(tokens: string[], flags: string): Part {
+  const ways: Part[][] = [[]];
+  for (let token = tokens.shift(); token !== undefined && token !== ')'; token = tokens.shift()) {
+    if (token === '|') {
+      ways.push([]);
+      continue;
+    }
+    const part = parsePart(token, tokens, flags);
+    const repeat = repeatOf(tokens[0]);
+    if (repeat) tokens.shift();
+    ways.at(-1)!.push(repeat ? { kind: 'repeat', part, least: repeat[0], most: repeat[1] } : part);
+  }
+  return { kind: 'choice', ways };
+}
+
+function parsePart(token: string, tokens: string[], flags: string): Part {
+  if (/^\\[1-9k]/.test(token)) throw new SyntaxError('What a group has matched is not known here');
+  if (!token.startsWith('(')) {
+    return { kind: ANCHORS.includes(token) ? 'anchor' : 'character', pattern: new RegExp(token, `${flags}g`) };
+  }
+  const part = parseChoice(tokens, flags);
+  if (!/[=!]$/.test(token)) return part;
+  return { kind: 'look', part, isBehind: token.includes('<'), isNegative: token.endsWith('!') };
+}
+
+/** Rules are tested one after the other on the same text, and share most of their characters. */
+let lastText = '';
+const placesInLastText = new Map<string, bigint>();
+
+function placesOf(pattern: RegExp, text: string): bigint {
+  if (text !== lastText) placesInLastText.clear();
+  lastText = text;
+  const key = pattern.flags + pattern.source;
+  let places = placesInLastText.get(key);
+  if (places === undefined) {
+    places = 0n;
+    for (const { index } of text.matchAll(pattern)) places |= 1n << BigInt(index);
+    placesInLastText.set(key, places);
+  }
+  return places;
+}
+
+function isFound(whole: Part, text: string): boolean {
+  const everywhere = (1n << BigInt(text.length + 1)) - 1n;
+  const looks = new Map<Part, bigint>();
+  let steps = 0;
+
+  function follow(part: Part, from: bigint, backwards: boolean): bigint {
+    if (from === 0n || ++steps > MAX_STEPS) return 0n;
+    switch (part.kind) {
+      case 'character':
+        return backwards ? (from >> 1n) & placesOf(part.pattern, text) : (from & placesOf(part.pattern, text)) << 1n;
+      case 'anchor':
+        return from & placesOf(part.pattern, text);
+      case 'look': {
+        // Where something lies ahead is where one arrives when following it backwards from anywhere.
+        const found = looks.get(part) ?? follow(part.part, everywhere, !part.isBehind);
+        looks.set(part, found);
+        return from & (part.isNegative ? ~found : found);
+      }
+      case 'choice': {
+        const next = (places: bigint, inner: Part) => follow(inner, places, backwards);
+        return part.ways.reduce(
+          (ends, way) => ends | (backwards ? way.reduceRight(next, from) : way.reduce(next, from)),
+          0n,
+        );
+      }
+      case 'repeat': {
+        let newest = from;
+        for (let count = 0; count < part.least && newest !== 0n; count++) newest = follow(part.part, newest, backwards);
+        let reached = newest;
+        for (let count = part.least; count < part.most && newest !== 0n; count++) {
+          newest = follow(part.part, newest, backwards) & ~reached;
+          reached |= newest;
+        }
+        return reached;
+      }
+    }
+  }
+
+  return follow(whole, everywhere, false) !== 0n && steps <= MAX_STEPS;
+}
+
+export type PatternTest = (text: string) => boolean;
+
+/** Null for what is no regular expression, and for one that refers back to a group. */
+export function boundedPattern(source: string, flags: string): PatternTest | null {
+  try {
+    // Only to have its grammar checked.
+    new RegExp(source, flags);
+    const whole = parseChoice(source.match(TOKENS) ?? [], flags);
+    return (text) => isFound(whole, text);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,126 @@
+import { useState } from 'react';
+import { StyleSheet, Switch, Text, View } from 'react-native';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { type BadgeRuleset, badgePreviewRows } from '#/core/settings/values/badgeRules';
+import { t } from '#/i18n/messages';
+import { httpRequest } from '#/platform/http';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { FormField } from '#/ui/form/FormField';
+import { FormNotice } from '#/ui/form/FormNotice';
+import { colors } from '#/ui/theme/colors';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import { CustomBadge } from './FormatBadges';
+import { importRuleset } from './importRuleset';
+
+interface Outcome {
+  kind: 'good' | 'error';
+  text: string;
+}
+
+/** Where the user brings in their own badge rules, tries them, switches them off and removes them. */
+export function StreamBadgesCard() {
+  const ruleset = useSettings(({ settings }) => settings.badgeRuleset);
+  const updateSettings = useSettings((state) => state.updateSettings);
+  const [input, setInput] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  const [outcome, setOutcome] = useState<Outcome | null>(null);
+
+  const onImported = (badgeRuleset: BadgeRuleset) => {
+    const { length } = badgeRuleset.rules;
+    updateSettings({ badgeRuleset });
+    setInput('');
+    setOutcome({ kind: 'good', text: t('~q56lor', { length: String(length), lengthCount: length }) });
+  };
+  const startImport = async () => {
+    if (!input.trim()) return setOutcome({ kind: 'error', text: t('~1a25tra') });
+    setBusy(true);
+    setOutcome(null);
+    await importRuleset(input.trim(), httpRequest).then(onImported, (error: Error) =>
+      setOutcome({ kind: 'error', text: error.message || t('~19h42cf') }),
+    );
+    setBusy(false);
+  };
+  const remove = () => {
+    updateSettings({ badgeRuleset: null });
+    setOutcome(null);
+  };
+
+  return (
+    <View style={styles.card}>
+      <Text style={styles.note}>{t('~27a591')}</Text>
+      {ruleset ? (
+        <>
+          <RulesetSwitch
+            ruleset={ruleset}
+            onToggle={(enabled) => updateSettings({ badgeRuleset: { ...ruleset, enabled } })}
+          />
+          <NimboButton kind="danger" label={t('~199ir8f')} onPress={remove} />
+          <BadgePreview ruleset={ruleset} />
+        </>
+      ) : (
+        <>
+          <FormField
+            label={t('~dclzcn')}
+            multiline
+            autoCapitalize="none"
+            autoCorrect={false}
+            editable={!isBusy}
+            value={input}
+            onChangeText={setInput}
+            style={styles.input}
+          />
+          <NimboButton label={isBusy ? t('~13eimfi') : t('~1kvt7q4')} disabled={isBusy} onPress={startImport} />
+        </>
+      )}
+      {outcome && <FormNotice {...outcome} />}
+    </View>
+  );
+}
+
+function RulesetSwitch({ ruleset, onToggle }: { ruleset: BadgeRuleset; onToggle: (isOn: boolean) => void }) {
+  const { primary, buttonSlate } = useThemeColors();
+  const count = ruleset.rules?.length ?? 0;
+  return (
+    <View style={styles.line}>
+      <View style={styles.texts}>
+        <Text style={styles.title}>{t('~1v4rky9')}</Text>
+        <Text style={styles.note}>
+          {t('~lquwzu', { ruleCount: String(count), ruleCountCount: count, when: String(!!ruleset.source) })}
+        </Text>
+      </View>
+      <Switch
+        aria-label={t('~1v4rky9')}
+        value={ruleset.enabled !== false}
+        onValueChange={onToggle}
+        thumbColor="#fff"
+        trackColor={{ true: primary, false: buttonSlate }}
+      />
+    </View>
+  );
+}
+
+function BadgePreview({ ruleset }: { ruleset: BadgeRuleset }) {
+  return badgePreviewRows(ruleset).map(({ label, badges }) => (
+    <View key={label} style={styles.line}>
+      <Text style={[styles.note, styles.sample]}>{t('~s3qa9o', { label })}</Text>
+      <View style={styles.badges}>
+        {badges.length === 0 && <Text style={styles.note}>{t('~1bz2rti')}</Text>}
+        {badges.map((rule, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id
+          <CustomBadge key={place} rule={rule} />
+        ))}
+      </View>
+    </View>
+  ));
+}
+
+const styles = StyleSheet.create({
+  card: { gap: 14 },
+  note: { color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
+  title: { color: colors.text, fontSize: 15, fontWeight: '600' },
+  input: { height: 120, paddingVertical: 12, fontSize: 14 },
+  line: { flexDirection: 'row', alignItems: 'center', gap: 12 },
+  texts: { flex: 1, gap: 3 },
+  sample: { width: 104, fontSize: 12 },
+  badges: { flex: 1, flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 5 },
+});
