@@ -83,6 +83,13 @@ describe('finishing', () => {
     expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S, reason: 'pause' });
   });
 
+  test('the credits of a shorter cut do not finish a film that is resumed behind them', async () => {
+    const creditsSegmentsRef = { current: [{ type: 'outro' as const, startTime: 150, endTime: 180 }] };
+    const { world, pass } = scriptedPlayback({ resumeTime: 600, creditsSegmentsRef });
+    await pass(1);
+    expect([world.library, world.saves]).toMatchObject([[], [{ currentTime: 600 }]]);
+  });
+
   const seriesOf = (status: string) =>
     ({
       status,

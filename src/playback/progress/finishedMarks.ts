@@ -5,8 +5,14 @@ import { findCurrentEpisodeIndex, nextEpisodeKeyForHistory } from '#/library/epi
 import { MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import { shouldAutoMarkSeriesWatched } from '#/library/items/libraryRemoval';
 import type { EngineContext } from '../engine/engineContext';
-import { isFinishedPosition } from '../segments/skipSegments';
-import { isTitlePosition, positionRow, sourceFields, type TrackedVideo, trackedVideo } from './historyRow';
+import {
+  isPastWatchedPoint,
+  isTitlePosition,
+  positionRow,
+  sourceFields,
+  type TrackedVideo,
+  trackedVideo,
+} from './historyRow';
 
 const LOOK_UP_AGAIN_MS = 5000;
 /** What has been seen is no plan to watch, whatever a tracker makes of other additions. */
@@ -70,7 +76,7 @@ export function createFinishedMarks(engine: EngineContext) {
   return function markIfFinished(): void {
     const { input, cells } = engine;
     if (cells.error || clock.now() < cells.finishMarkFrom || cells.duration < MIN_HISTORY_DURATION_SECONDS) return;
-    if (!isFinishedPosition(cells.time, cells.duration, input.creditsSegmentsRef?.current ?? [])) return;
+    if (!isPastWatchedPoint(input, cells, cells.time)) return;
     const video = trackedVideo(input);
     if (!video || video.type !== input.type || !isTitlePosition(cells, cells.time)) return;
     engine.change({ finishMarkFrom: Number.POSITIVE_INFINITY, finishedReached: true });

@@ -8,6 +8,7 @@ import type { SavedTrackChoices } from '#/subtitles/trackTypes';
 import type { EngineCells } from '../engine/engineCells';
 import { isLive, playingUrl } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
+import { isFinishedPosition, trustSkipSegments } from '../segments/skipSegments';
 import { resumeGuardBlocksSave } from './resumeRules';
 
 /** What the history knows the playing video by. */
@@ -26,6 +27,13 @@ export const isTitlePosition = (cells: EngineCells, position: number): boolean =
   cells.duration > 0 &&
   !resumeGuardBlocksSave(cells.resumeGuard, position) &&
   !isPlaceholderLength(cells.duration, cells.lengthFloor);
+
+/**
+ * The screen's segments are a render behind: at the load they are still those of a file of unknown length, and the
+ * credits of a shorter cut would finish a film that has only just been resumed.
+ */
+export const isPastWatchedPoint = (input: PlayerEngineInput, { duration }: EngineCells, position: number): boolean =>
+  isFinishedPosition(position, duration, trustSkipSegments(input.creditsSegmentsRef?.current ?? [], duration));
 
 /** What is playing, and how far it is. */
 export const positionRow = (

@@ -3,9 +3,8 @@ import type { HistoryUpdateSource } from '#/library/history/historyItem';
 import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
 import { isLive, playingUrl } from '../engine/engineTransitions';
-import { isFinishedPosition } from '../segments/skipSegments';
 import { createFinishedMarks } from './finishedMarks';
-import { isTitlePosition, positionRow, sourceFields, trackedVideo } from './historyRow';
+import { isPastWatchedPoint, isTitlePosition, positionRow, sourceFields, trackedVideo } from './historyRow';
 import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
 
 const AUTOSAVE_MS = 5000;
@@ -33,8 +32,7 @@ export function createProgressSaving(engine: EngineContext) {
     const video = trackedVideo(input);
     warnOfMissingId();
     if (!video || !isTitlePosition(cells, position)) return;
-    const isFinished =
-      cells.finishedReached || isFinishedPosition(position, duration, input.creditsSegmentsRef?.current ?? []);
+    const isFinished = cells.finishedReached || isPastWatchedPoint(input, cells, position);
     if (isFinished) engine.change({ finishedReached: true });
     else if (!isSaveablePlaybackProgress(position, duration)) return;
     const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now: clock.now() });
