@@ -49,10 +49,11 @@ export const LETTERINGS: Record<string, Lettering> = {
 
 /** The names of the studios and networks, as they sign their work. */
 // biome-ignore format: this is a table, a name a line.
+/** Dark, as on the image service that the samples stand for: the app turns them light. */
 export const STUDIOS: Record<string, Lettering> = {
-  Northlight: { font: 'Marcellus', lines: 'NORTHLIGHT', fill: ['#ffffff', '#ffffff'], tracking: 0.2 },
-  Halcyon: { font: 'Orbitron', weight: 700, lines: 'HALCYON', fill: ['#ffffff', '#ffffff'], tracking: 0.1 },
-  'Canal Azul': { font: 'Pacifico', lines: 'Canal Azul', fill: ['#ffffff', '#ffffff'] },
-  'Nine Lanterns': { font: 'Limelight', lines: 'Nine Lanterns', fill: ['#ffffff', '#ffffff'] },
-  Paperboat: { font: 'Baloo 2', weight: 800, lines: 'paperboat', fill: ['#ffffff', '#ffffff'] },
+  Northlight: { font: 'Marcellus', lines: 'NORTHLIGHT', fill: ['#111111', '#111111'], tracking: 0.2 },
+  Halcyon: { font: 'Orbitron', weight: 700, lines: 'HALCYON', fill: ['#111111', '#111111'], tracking: 0.1 },
+  'Canal Azul': { font: 'Pacifico', lines: 'Canal Azul', fill: ['#111111', '#111111'] },
+  'Nine Lanterns': { font: 'Limelight', lines: 'Nine Lanterns', fill: ['#111111', '#111111'] },
+  Paperboat: { font: 'Baloo 2', weight: 800, lines: 'paperboat', fill: ['#111111', '#111111'] },
 };

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Pressable, ScrollView, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { FOCUS_ROW } from '#/platform/input/focusGroups';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -89,7 +90,7 @@ export function RatingsGrid({ seasons, todayYmd, episodeSeason, onPickEpisode }:
             ))}
           </View>
           {rows.map(({ season, episodes }) => (
-            <View key={season} style={styles.line}>
+            <View key={season} {...FOCUS_ROW} style={styles.line}>
               <Text style={[styles.axis, styles.seasonColumn]}>{t('~1cb4mp3', { season: String(season) })}</Text>
               {episodes.map((rated) => cell(season, rated))}
             </View>
@@ -117,7 +118,7 @@ export function RatingsGrid({ seasons, todayYmd, episodeSeason, onPickEpisode }:
           setShowsAllEpisodes(false);
         }}
       />
-      <View style={styles.wrapped}>
+      <View {...FOCUS_ROW} style={styles.wrapped}>
         {episodes.slice(0, isCut ? RATINGS_SEASON_PAGE_SIZE : length).map((rated) => cell(shown, rated))}
       </View>
       {isCut && chip(t('~18y33t6', { lengthCount: length, length: String(length) }), () => setShowsAllEpisodes(true))}

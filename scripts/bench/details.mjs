@@ -1,0 +1,100 @@
+import { createServer } from 'node:http';
+import { scrollFrames } from '../scrollFrames.mjs';
+
+const RUNS = 5;
+const SCROLL_MS = 3000;
+const LENGTHS = [10, 1200];
+
+/** A title is opened once: the second time all of it would come from the caches. */
+const titles = Array.from({ length: RUNS + 1 }, (_, run) =>
+  LENGTHS.map((length) => ({
+    id: `tt88${run}${String(length).padStart(4, '0')}`,
+    name: `Series ${run}-${length}`,
+    length,
+  })),
+).flat();
+
+async function startAddon(samples) {
+  const metaOf = ({ id, name, length }) => ({
+    ...{ id, name, type: 'series', year: '2020', description: 'A long story. '.repeat(20) },
+    background: `${samples}/artwork/background/large/tt9920001/img`,
+    videos: Array.from({ length }, (_, at) => ({
+      ...{ id: `${id}:1:${at + 1}`, season: 1, episode: at + 1, name: `Chapter ${at + 1}` },
+      ...{ released: '2020-01-01T00:00:00.000Z', overview: 'Something happens. '.repeat(8) },
+      thumbnail: `${samples}/episode-art/tt9920001/${at}/w780.jpg`,
+    })),
+  });
+  const catalogs = [{ type: 'series', id: 'all', name: 'Bench' }];
+  const answers = new Map(
+    [
+      [
+        '/manifest.json',
+        { id: 'bench.details', name: 'Bench', catalogs, resources: ['catalog', 'meta'], types: ['series'] },
+      ],
+      ['/catalog/series/all.json', { metas: titles.map(({ id, name }) => ({ id, name, type: 'series' })) }],
+      ...titles.map((title) => [`/meta/series/${title.id}.json`, { meta: metaOf(title) }]),
+    ].map(([path, body]) => [path, JSON.stringify(body)]),
+  );
+  const server = createServer(({ url }, answer) => answer.end(answers.get(url) ?? '{}'));
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return server;
+}
+
+/** In the page: presses the card, and tells when Play and when the first episode were first drawn. */
+function timeOpening(card) {
+  return new Promise((resolve) => {
+    const began = performance.now();
+    let play;
+    card.click();
+    requestAnimationFrame(function look() {
+      if (document.querySelector('[data-testid=title-play-button]')) play ??= performance.now() - began;
+      if (document.querySelector('[aria-label^="S1 · E1,"]')) resolve({ play, episodes: performance.now() - began });
+      else requestAnimationFrame(look);
+    });
+  });
+}
+
+const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
+
+/** The page of a short and of a very long series, with a CPU four times slower. */
+export default async ({ app, samples, browser }) => {
+  const addon = await startAddon(samples);
+  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+  const page = await context.newPage();
+  const button = (name) => page.getByRole('button', { name, exact: true });
+  //INSTALL
+  await page.goto(app);
+  await button('Continue without account').click();
+  const heading = page.getByRole('heading', { name: /^Bench/ });
+  await page.getByRole('heading', { name: 'Popular Movies' }).hover();
+  while (!(await heading.isVisible())) await page.mouse.wheel(0, 300);
+  const session = await context.newCDPSession(page);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+
+  const times = [];
+  let frames;
+  for (const title of titles) {
+    const card = button(new RegExp(`^${title.name}\\b`));
+    await card.focus();
+    // Until Home has come to rest.
+    await page.waitForTimeout(1000);
+    times.push({ ...title, ...(await card.evaluate(timeOpening)) });
+    if (title === titles.at(-1)) frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
+    else await button('Go back').click();
+  }
+  await context.close();
+  addon.close();
+  addon.closeAllConnections();
+
+  const later = times.slice(LENGTHS.length);
+  const usual = (what, length) => median(later.filter((time) => time.length === length).map((time) => time[what]));
+  return [
+    ['Title page, CPU slowed 4 times: press to Play, first of a start', times[0].play, 'ms'],
+    ...LENGTHS.flatMap((length) => [
+      [`  ${length} episodes: press to Play`, usual('play', length), 'ms'],
+      [`  ${length} episodes: press to the episodes`, usual('episodes', length), 'ms'],
+    ]),
+    ['  1200 episodes, scrolling: usual frame', median(frames), 'ms'],
+    ['  1200 episodes, scrolling: longest frame', frames.at(-1), 'ms'],
+  ];
+};

@@ -1,0 +1,123 @@
+import { expect, test, vi } from 'vitest';
+import type { HistoryItem } from '#/library/history/historyItem';
+import { detailsEntryPoint } from './detailsEntryPoint';
+import {
+  episodeDateLabel,
+  episodeRatingLabel,
+  episodeRuntimeLabel,
+  episodeViewState,
+  isSpoiler,
+  orderSeasons,
+  seasonMark,
+} from './episodeLabels';
+import { markOffers, markRequests } from './episodeMarks';
+import { createSeasonFactsLoader } from './seasonFacts';
+import { entrySeason, episodeProgress, openingSeason, seasonPillScrollX, titleEpisodes } from './titleEpisodes';
+
+const SHOW = 'tt1000001';
+const row = (season: number, episode: number, progress: number, more: Partial<HistoryItem> = {}): HistoryItem => ({
+  ...{ imdbId: SHOW, type: 'series', season, episode, progress, duration: 1000, currentTime: progress * 10 },
+  watchedAt: '2026-01-01T00:00:00Z',
+  ...more,
+});
+
+test.each([
+  ['only in the index', undefined, 'watched', null],
+  ['in progress, whatever the index says', row(1, 1, 30), 'inProgress', 30],
+  ['barely begun', row(1, 1, 1), 'notStarted', null],
+  ['watched and barely begun again', row(1, 1, 100, { currentTime: 10 }), 'watched', null],
+  ['watched and half through again', row(1, 1, 100, { currentTime: 500 }), 'rewatching', 50],
+])('an episode that is %s', (_, given, state, progressPct) => {
+  expect(episodeViewState(given, true)).toMatchObject({ state, progressPct });
+});
+
+test('only unstarted episodes beyond the furthest started one are spoilers', () => {
+  expect([2, 3, 4].map((index) => isSpoiler('notStarted', index, 3))).toEqual([false, false, true]);
+  expect(isSpoiler('notStarted', 0, -1)).toBe(true);
+});
+
+test.each([
+  ['', 'none', 0],
+  ['uu', 'none', 0],
+  ['wwu', 'done', 100],
+  ['waau', 'part', 33],
+  [`${'w'.repeat(199)}a`, 'part', 100],
+])('the mark of a season of watched, aired and unaired episodes, case %#', (letters, kind, percent) => {
+  const episodes = [...letters].map((letter) => ({ watched: letter === 'w', unaired: letter === 'u' }));
+  expect(seasonMark(episodes)).toEqual({ kind, percent });
+});
+
+test('the small facts of a row', () => {
+  const now = Date.parse('2025-09-01T12:00:00Z');
+  const days = ['2025-08-03', '2023-10-03T00:00:00Z', '2025-10-03', 'soon'];
+  expect(days.map((day) => episodeDateLabel(day, now))).toEqual(['3 Aug', '3 Oct 2023', 'Fri 3 Oct', null]);
+  expect([45, 60, 95, 0].map(episodeRuntimeLabel)).toEqual(['45m', '1h', '1h 35m', null]);
+  expect([episodeRatingLabel(7.84, 5), episodeRatingLabel(7.84, 4)]).toEqual(['7.8', null]);
+});
+
+test('seasons: their order, the one to open on, and its place in the strip', () => {
+  const videos = [0, 2, 1].map((season) => ({ id: `v${season}`, season, episode: 1 }));
+  expect(orderSeasons([2, 0, 10, 1])).toEqual([1, 2, 10, 0]);
+  expect([undefined, 0, 1, 7].map((asked) => openingSeason(videos, asked))).toEqual([2, 0, 1, 2]);
+  expect([0, 500, 950].map((x) => seasonPillScrollX(x, 50, 400, 1000))).toEqual([0, 325, 600]);
+  expect(seasonPillScrollX(200, 50, 400, 300)).toBe(0);
+});
+
+test.each([
+  ['after the furthest finished', [row(1, 8, 100), row(1, 2, 100)], { season: 1, episode: 9, resume: false }],
+  ['where its row says', [row(1, 8, 100, { nextSeas: 2, nextEp: 1 })], { season: 2, episode: 1, resume: false }],
+  ['nowhere after the last', [row(1, 8, 100, { nextEp: null })], null],
+  ['nowhere for rows of a film', [row(1, 1, 40, { type: 'movie' })], null],
+  [
+    'in the episode left last',
+    [row(2, 3, 40), row(1, 5, 40, { watchedAt: '2026-02-01T00:00:00Z' })],
+    { season: 1, episode: 5, resume: true },
+  ],
+])('a series is entered %s', (_, history, entry) => expect(detailsEntryPoint(history, SHOW)).toEqual(entry));
+
+const anime = [1, 2, 3].map((episode) => ({ id: `kitsu:7:${episode}`, season: 1, episode, name: `Part ${episode}` }));
+const mapped = titleEpisodes(anime, {
+  ...{ catalogId: 'kitsu:7', titleImdbId: SHOW },
+  serverMap: {
+    imdbId: SHOW,
+    episodes: [
+      [1, 3, 12],
+      [2, 4, 1],
+      [3, 4, 2],
+    ],
+  },
+});
+
+test("an anime is entered in the catalogue's season, once its episodes are mapped", () => {
+  const unmapped = titleEpisodes(anime, { catalogId: 'kitsu:7', titleImdbId: SHOW });
+  expect(entrySeason(unmapped, [row(4, 1, 40)])).toBeUndefined();
+  expect(entrySeason(mapped, [row(4, 1, 40)])).toBe(1);
+});
+
+test("marks are written in IMDb's numbers, each with the episode after it", () => {
+  const progress = episodeProgress([], new Set([`${SHOW}:4:1`]));
+  const [, season] = markOffers(mapped, progress, mapped.seasons.get(1)![2]!);
+  expect(markRequests(season!, mapped, { runtime: '24 min' }, 'Show')).toEqual([
+    {
+      ...{ imdbId: SHOW, watched: true, title: 'Show' },
+      episodes: [
+        { season: 3, episode: 12, runtimeSeconds: 1440, episodeTitle: 'Part 1', next: { season: 4, episode: 1 } },
+        { season: 4, episode: 2, runtimeSeconds: 1440, episodeTitle: 'Part 3' },
+      ],
+    },
+  ]);
+});
+
+test('season facts are asked for once, and again only after a failure', async () => {
+  const findOnTmdb = vi.fn(async (id: string) => ({ tv_results: id === SHOW ? [{ id: 5 }] : [] }));
+  const tmdbSeason = vi.fn(async () => ({ episodes: [{ episode_number: 1, vote_average: 8, runtime: '?' }] }));
+  const load = createSeasonFactsLoader({ findOnTmdb, tmdbSeason });
+  tmdbSeason.mockRejectedValueOnce(new Error('away'));
+  expect(await load(undefined, SHOW, 1)).toBeNull();
+  const [facts] = await Promise.all([load(undefined, SHOW, 1), load(0, SHOW, 1)]);
+  expect(facts?.get(1)).toEqual({ rating: 8, votes: 0, runtime: null, airDate: null });
+  expect(tmdbSeason).toHaveBeenCalledTimes(2);
+
+  expect([await load(0, 'tt2', 1), await load(0, 'tt2', 1)]).toEqual([null, null]);
+  expect(findOnTmdb).toHaveBeenCalledTimes(3);
+});

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest';
+import type { AddonMeta } from '#/addons/addonTypes';
+import type { HistoryItem } from '#/library/history/historyItem';
+import { episodeProgress, titleEpisodes } from '../episodes/titleEpisodes';
+import { formatResumeTime, playButtonLabel } from './detailsResume';
+import { partyMediaFor } from './partyMedia';
+import { creditsOf, factPills } from './titleFacts';
+import { chooseSourceLaunch, playLaunch, resumeTargetOf, type ShownTitle } from './titleLaunch';
+
+const ID = 'tt1000001';
+const videos = [1, 2, 3].map((episode) => ({ id: `${ID}:2:${episode}`, season: 2, episode, name: `No. ${episode}` }));
+
+const row = (progress: number, more: Partial<HistoryItem> = {}): HistoryItem => ({
+  ...{ imdbId: ID, progress, duration: 1000, currentTime: progress * 10, watchedAt: '2026-01-01T00:00:00Z' },
+  ...more,
+});
+const episodeRow = (episode: number, progress: number, more: Partial<HistoryItem> = {}) =>
+  row(progress, { type: 'series', season: 2, episode, ...more });
+
+function shown(type: string, history: HistoryItem[], more: Partial<AddonMeta> = {}): ShownTitle {
+  const meta = { id: ID, name: 'Name', ...(type === 'series' && { videos }), ...more };
+  const episodes = titleEpisodes(meta.videos, { catalogId: meta.id, titleImdbId: ID });
+  const progress = episodeProgress(history, new Set());
+  return { id: meta.id, type, meta, trackingId: ID, historyTitle: 'Name', episodes, season: 2, history, progress };
+}
+const play = (title: ShownTitle) => playLaunch(title, resumeTargetOf(title));
+const choose = (title: ShownTitle) => chooseSourceLaunch(title, resumeTargetOf(title));
+
+test.each([
+  ['begun', row(40), 'Continue - 6:40', 400],
+  ['finished', row(95), 'Play', undefined],
+  ['watched and begun again', row(100, { currentTime: 300 }), 'Continue - 5:00', 300],
+  ['not this one', row(40, { imdbId: 'tt2' }), 'Play', undefined],
+])('a film that is %s', (_, given, label, resumeTime) => {
+  const title = shown('movie', [given]);
+  expect(playButtonLabel(resumeTargetOf(title)?.row)).toBe(label);
+  expect(play(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime });
+});
+
+test('a position reads as a clock', () => {
+  expect([59.9, 3600, 3725, -1, Number.NaN].map(formatResumeTime)).toEqual([
+    '0:59',
+    '1:00:00',
+    '1:02:05',
+    '0:00',
+    '0:00',
+  ]);
+});
+
+test('a series goes on with the episode left last, at its position and with its source', () => {
+  const last = episodeRow(2, 40, { watchedAt: '2026-02-01T00:00:00Z', torrentInfoHash: 'abc' });
+  const ofAnother = episodeRow(1, 40, { imdbId: 'tt2000002', watchedAt: '2026-03-01T00:00:00Z' });
+  const title = shown('series', [ofAnother, episodeRow(3, 50), last]);
+  const episode = { episodeId: `${ID}:2:2`, season: 2, episode: 2, trackingImdbId: ID, episodeTitle: 'No. 2' };
+  const launch = { id: ID, type: 'series', title: 'Name', ...episode, resumeTime: 400 };
+  expect(play(title)).toEqual({ ...launch, torrentInfoHash: 'abc', forceAutoPlay: true });
+  expect(choose(title)).toEqual({ ...launch, chooseSource: true });
+});
+
+test('with nothing in progress Play starts the season, and "Choose source" its first unseen episode', () => {
+  const finished = [episodeRow(1, 100)];
+  expect(play(shown('series', finished))?.episode).toBe(1);
+  expect(choose(shown('series', finished))?.episode).toBe(2);
+  expect(play(shown('series', [...finished, row(0)]))?.episode).toBe(2);
+});
+
+test("an add-on's default video, a channel, and a season without episodes", () => {
+  const withDefault = (defaultVideoId: string) => play(shown('series', [], { behaviorHints: { defaultVideoId } }));
+  expect(withDefault(`${ID}:2:3`)).toMatchObject({ episode: 3, episodeTitle: 'No. 3' });
+  expect(withDefault('live')).toEqual({ id: ID, type: 'series', title: 'Name', episodeId: 'live' });
+  expect(play(shown('tv', []))).toEqual({ id: ID, type: 'tv', title: 'Name' });
+  const empty = shown('series', [], { videos: [] });
+  expect([play(empty), choose(empty)]).toEqual([null, null]);
+});
+
+test("a party of an anime watches IMDb's episode under the show's name", async () => {
+  const video = { id: 'kitsu:7:1', season: 2, episode: 1, imdbSeason: 4, imdbEpisode: 13 };
+  const title = shown('series', [], { id: 'kitsu:7', videos: [video] });
+  const media = { imdbId: ID, type: 'series', season: 4, episode: 13, videoId: 'kitsu:7:1' };
+  expect(await partyMediaFor(title, async (_, id) => ({ id, name: 'Show' }))).toEqual({ ...media, title: 'Show' });
+  expect(await partyMediaFor(title, () => Promise.reject(new Error('away')))).toEqual({ ...media, title: 'Name' });
+  expect(await partyMediaFor({ ...title, season: 9 }, async () => null)).toBeNull();
+});
+
+test('pills and credits come from the add-on where the backend knows nothing', () => {
+  const meta = { id: ID, name: 'N', releaseInfo: '2020', genres: ['News', ''], writer: [], director: ['A', 'B', 'C'] };
+  expect(factPills('tv', meta, null, 0)).toEqual(['TV', '2020', 'News']);
+  expect(factPills('series', meta, null, 2)).toEqual(['2020', '2 seasons', 'News']);
+  expect(creditsOf('series', meta, null)).toEqual([{ label: 'Created by', names: 'A, B' }]);
+  expect(creditsOf('movie', meta, null)).toEqual([{ label: 'Directed by', names: 'A, B' }]);
+});

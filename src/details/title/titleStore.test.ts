@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { systemClock, wait } from '#/core/clock';
+import { type DetailsExtraOutcome, detailsExtraOutcome } from '../about/detailsExtra';
+import { createTitleStore, type TitleStoreServices } from './titleStore';
+
+const ID = 'tt1000001';
+const FACTS = detailsExtraOutcome(200, { success: true, data: { tmdbId: 1 } });
+const FAILED: DetailsExtraOutcome = { kind: 'failed', reason: 'network' };
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const after =
+  <Value>(ms: number, value: Value) =>
+  () =>
+    wait(systemClock, ms).then(() => value);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => vi.useRealTimers());
+
+function openTitle(id: string, type: string, given: Partial<TitleStoreServices['catalog']>, facts = after(0, FACTS)) {
+  const stored = new Map<string, unknown>();
+  const loadDetailsExtra = vi.fn(facts);
+  const { store, open, retry } = createTitleStore(id, type, {
+    catalog: {
+      getMetadata: async (_, asked) => ({ id: asked, name: `Name of ${asked}`, videos: [{ id: 'v', episode: 1 }] }),
+      enrichMetadata: async () => ({}),
+      getSimilar: async () => [],
+      getTitleCast: async () => [],
+      resolveTrackingIdWithRetry: async () => ({ status: 'answered', imdbId: null }),
+      getEpisodeMap: async () => null,
+      ...given,
+    },
+    loadDetailsExtra,
+    storage: { getJSON: () => null, setJSON: (key, value) => void stored.set(key, value) },
+    clock: systemClock,
+  });
+  return { state: store.getState, close: open(), retry, loadDetailsExtra, stored };
+}
+
+test('the page waits for facts that come soon, and shows them at its top', async () => {
+  const { state } = openTitle(ID, 'movie', {}, after(1000, FACTS));
+  await pass(999);
+  expect(state().phase.kind).toBe('waitingForFacts');
+  await pass(1);
+  expect(state().phase).toMatchObject({ kind: 'shown', topExtra: { tmdbId: 1 } });
+});
+
+test('facts that come late do not hold the page up, nor change its top', async () => {
+  const { state } = openTitle(ID, 'movie', {}, after(5000, FACTS));
+  await pass(1200);
+  expect(state().phase.kind).toBe('shown');
+  await pass(5000);
+  expect(state()).toMatchObject({ phase: { topExtra: null }, extra: { tmdbId: 1 } });
+});
+
+test('facts that fail are asked for once more, unless the page has closed', async () => {
+  const kept = openTitle(ID, 'movie', {}, after(0, FAILED));
+  const closed = openTitle(ID, 'movie', {}, after(0, FAILED));
+  await pass(10);
+  expect(kept.state().phase.kind).toBe('shown');
+  closed.close();
+  await pass(60_000);
+  expect([kept, closed].map(({ loadDetailsExtra }) => loadDetailsExtra.mock.calls.length)).toEqual([2, 1]);
+});
+
+test('a channel shows with its meta, and asks for neither an id nor facts', async () => {
+  const resolveTrackingIdWithRetry = vi.fn();
+  const { state, loadDetailsExtra } = openTitle('live:1', 'tv', { resolveTrackingIdWithRetry });
+  await pass(0);
+  expect(state()).toMatchObject({ phase: { kind: 'shown' }, lookupPending: false });
+  expect([resolveTrackingIdWithRetry.mock.calls, loadDetailsExtra.mock.calls]).toEqual([[], []]);
+});
+
+test("an anime's late id brings its facts and the show's name, and a failed episode map takes nothing along", async () => {
+  const { state, loadDetailsExtra } = openTitle('kitsu:7', 'series', {
+    resolveTrackingIdWithRetry: after(3000, { status: 'answered', imdbId: ID } as const),
+    getEpisodeMap: () => Promise.reject(new Error('away')),
+  });
+  await pass(1200);
+  expect(state()).toMatchObject({ phase: { kind: 'shown' }, trackingId: null, lookupPending: true });
+  await pass(2000);
+  expect(state()).toMatchObject({ trackingId: ID, lookupPending: false, showName: `Name of ${ID}`, serverMap: null });
+  expect(loadDetailsExtra.mock.calls).toEqual([['series', ID]]);
+});
+
+test('a title that nobody has and a load that broke are told apart, and can be tried again', async () => {
+  const getMetadata = vi.fn(async () => ({ id: ID, name: 'Name' }) as { id: string; name: string } | null);
+  getMetadata.mockResolvedValueOnce(null).mockRejectedValueOnce(new Error('broke'));
+  const { state, retry } = openTitle(ID, 'movie', { getMetadata });
+  for (const phase of [
+    { text: expect.stringMatching(/^No details/) },
+    { text: expect.stringMatching(/^Could not load/) },
+    { kind: 'shown' },
+  ]) {
+    await pass(10);
+    expect(state().phase).toMatchObject(phase);
+    retry();
+  }
+});
+
+test('an enrichment that comes after the page has closed is only kept for the next visit', async () => {
+  const { state, close, stored } = openTitle(ID, 'movie', { enrichMetadata: after(500, { [ID]: { logo: 'l' } }) });
+  close();
+  await pass(500);
+  expect(state().enrich).toBeUndefined();
+  expect([...stored.values()]).toMatchObject([{ [ID]: { entry: { logo: 'l' } } }]);
+});
