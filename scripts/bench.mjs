@@ -1,6 +1,6 @@
 // Prints the figures that later work must not spoil: npm run bench, or npm run bench -- weight for one of them.
 // Each file in scripts/bench/ is a measure. Its default function gets { dist, buildMs, app, browser } (the built page's
-// folder, how long building took, the addresses of the running app and its backend, a Playwright browser) and answers rows [name, number, unit].
+// folder, how long building took, the addresses of the running app, its backend and the samples, a Playwright browser) and answers rows [name, number, unit].
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
@@ -31,7 +31,9 @@ try {
   const rows = [];
   for (const file of measures) {
     const { default: measure } = await import(`./bench/${file}`);
-    rows.push(...(await measure({ dist, buildMs, app: kinzo.app, backend: kinzo.backend, browser })));
+    rows.push(
+      ...(await measure({ dist, buildMs, app: kinzo.app, backend: kinzo.backend, samples: kinzo.samples, browser })),
+    );
   }
   const width = Math.max(...rows.map(([name]) => name.length));
   for (const [name, number, unit] of rows) {

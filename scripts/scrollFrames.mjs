@@ -1,12 +1,12 @@
 // Runs inside the page, so it uses nothing from outside itself.
 
-/** Scrolls the first list that goes that way as a steady finger does, and tells how long each frame took. */
+/** Scrolls the first list in sight that goes that way as a steady finger does, and tells how long each frame took. */
 export function scrollFrames([side, time]) {
   const isDown = side === 'scrollTop';
   const scroller = [...document.querySelectorAll('div')].find((list) => {
     const { overflowX, overflowY } = getComputedStyle(list);
     const room = isDown ? list.scrollHeight - list.clientHeight : list.scrollWidth - list.clientWidth;
-    return room > 50 && /auto|scroll/.test(isDown ? overflowY : overflowX);
+    return room > 50 && !list.closest('[inert]') && /auto|scroll/.test(isDown ? overflowY : overflowX);
   });
   return new Promise((resolve) => {
     const frames = [];

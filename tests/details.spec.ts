@@ -55,13 +55,13 @@ for (const [device, viewport] of Object.entries({
       await expect(sections(page)).toHaveText(['Cast', 'Trailers', 'More Like This', 'About']);
       await expect(page.getByRole('heading', { name: FILM.name, level: 1 })).toBeInViewport();
       await expect(page.getByText(/^Directed by \w+/)).toBeVisible();
-      await expect(page.getByText('Thriller', { exact: true }).filter({ visible: true })).toBeInViewport();
+      await expect(page.getByText('Fantasy', { exact: true }).filter({ visible: true })).toBeInViewport();
       await expect(button(page, / as /).first()).toBeVisible();
       await expectAccessible(page);
 
       await playButton(page).click();
-      await expect(playButton(page)).toBeHidden();
-      //SOURCES_FILM
+      await expect(page.getByTestId('source-row').first()).toBeVisible();
+      await expect(page.getByRole('heading', { name: FILM.name })).toBeVisible();
     });
 
     test('a series opens on the episode that was left, and goes on at that position', async ({ page, world }) => {
@@ -86,9 +86,12 @@ for (const [device, viewport] of Object.entries({
       await expect(episodeRows(page).nth(4)).toHaveAccessibleName(/40 % watched$/);
       await expectAccessible(page);
 
+      const streams = [{ name: 'Test card', url: `${world.samples}/films/test-card/x.mp4` }];
+      await turnKnob(world, 'next', { path: '/cinemeta/stream/series/', body: { streams } });
       await playButton(page).click();
-      await expect(playButton(page)).toBeHidden();
-      //SOURCES_SERIES
+      await page.getByTestId('source-row').click();
+      const position = () => page.locator('video').evaluate((video: HTMLVideoElement) => video.currentTime);
+      await expect.poll(position, { timeout: 30_000 }).toBeGreaterThanOrEqual(71);
     });
 
     test('a season marked as watched has ticks on all that has aired, also after a restart', async ({
@@ -140,7 +143,7 @@ test('library, favourite and watched reach the account, and a mark that it refus
   await chooseInMenu(page, 'Add to favorites');
   await chooseInMenu(page, 'Mark as watched');
   await expect
-    .poll(async () => (await account.ask('GET', '/sync/snapshot')).library)
+    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data.library)
     .toMatchObject([{ imdbId: FILM.id, title: FILM.name, watchlist: true, isFavorite: true, watched: true }]);
   await button(page, 'More title actions').click();
   await expect(button(page, 'Watch again')).toBeVisible();
@@ -155,6 +158,37 @@ test('library, favourite and watched reach the account, and a mark that it refus
   await button(page, 'Mark as watched').click();
   await expect(page.getByText('Could not update. Try again.')).toBeVisible();
   await expect(episodeRows(page).first()).not.toHaveAccessibleName(/Watched$/);
+});
+
+test("the menu leads to a tracker's page, and a party that can't be made leaves its sheet open", async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  const linkback = `${world.samples}/`;
+  const data = {
+    connected: true,
+    enabled: true,
+    items: [{ imdbId: FILM.id, type: 'movie', title: FILM.name, linkback }],
+  };
+  for (const path of ['/simkl/status', '/simkl/library']) {
+    await backend.planAnswer({ path, status: 200, body: { success: true, data }, times: 100 });
+  }
+  await backend.planAnswer({ path: '/watchparty/rooms', status: 500 });
+  await listOnHome(world, FILM);
+  await signIn(page, account);
+  await open(page, FILM);
+  const [site] = await Promise.all([page.waitForEvent('popup'), chooseInMenu(page, 'View on Simkl')]);
+  await expect(site).toHaveURL(linkback);
+  await site.close();
+
+  await button(page, 'Start a Watch Party').click();
+  const create = page.getByRole('dialog').getByRole('button', { name: /^(Create|Start)/ });
+  await create.click();
+  await expect(page.getByRole('dialog', { name: 'Could not start party' })).toBeVisible();
+  await button(page, 'OK').click();
+  await expect(create).toBeEnabled();
 });
 
 test('from a film to its cast, their titles and back; a trailer opens on the video site', async ({ page, world }) => {
@@ -210,7 +244,6 @@ test('titles that the backend knows nothing of have a whole page without empty s
   for (const text of ['1h 35m', 'Ann Lee, Bo Kim', '95 min']) await expect(page.getByText(text)).toBeVisible();
   await button(page, 'More').click();
   await expect(button(page, 'Less')).toBeVisible();
-  //SHOT known
   await button(page, 'Go back').click();
 
   await open(page, bare);
@@ -218,7 +251,6 @@ test('titles that the backend knows nothing of have a whole page without empty s
   await expect(page.getByRole('heading')).toHaveText([bare.name]);
   await expect(button(page, 'Add to Library')).toBeDisabled();
   await expect(page.getByRole('progressbar')).toHaveCount(0);
-  //SHOT bare
   await button(page, 'Start a Watch Party').click();
   await expect(page.getByRole('dialog', { name: 'Sign in to start a party' })).toBeVisible();
 });
@@ -230,7 +262,6 @@ test('when no add-on answers the page says so, and shows the title once they are
   await enterAsGuest(page);
   await open(page, title);
   await expect(page.getByText('No details were found for this title.')).toBeVisible();
-  //SHOT failed
   await turnKnob(world, 'reset');
   await button(page, 'Try again').click();
   await expect(playButton(page)).toBeVisible();
@@ -251,7 +282,11 @@ test('a long season grows as it is scrolled, and a rating leads to its episode',
     airDate: '2020-01-01',
   }));
   const body = { data: { seasons: [{ season: 1, episodes }] } };
-  await backendClient(world.backend).planAnswer({ path: `/metadata/series/${long.id}/episode-ratings`, status: 200, body });
+  await backendClient(world.backend).planAnswer({
+    path: `/metadata/series/${long.id}/episode-ratings`,
+    status: 200,
+    body,
+  });
   await listOnHome(world, long);
   await enterAsGuest(page);
   await open(page, long);
@@ -259,13 +294,11 @@ test('a long season grows as it is scrolled, and a rating leads to its episode',
   await expect(episodeRows(page)).toHaveCount(40);
   await episodeRows(page).last().scrollIntoViewIfNeeded();
   await expect(episodeRows(page)).toHaveCount(80);
-  //ANCHOR
 
   const lastSeason = page.getByRole('tab', { name: 'Season 13' });
   await lastSeason.click();
   await expect(episodeRows(page)).toHaveCount(1);
   await button(page, 'Show all 135 episodes').click();
-  //SHOT grid
   await button(page, /^S1 E100 · /).click();
   await expect(openSeason(page)).toHaveText('Season 1');
   await expect.poll(async () => (await button(page, /^S1 · E100, /).boundingBox())?.y).toBeCloseTo(140, -1);
@@ -293,7 +326,7 @@ test("an anime catalogue's episode is kept under IMDb's numbers", async ({ page,
   await button(page, 'Mark as watched').click();
   await expect(episodeRows(page).first()).toHaveAccessibleName(/Watched$/);
   await expect
-    .poll(async () => (await account.ask('GET', '/sync/snapshot')).history)
+    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data.history)
     .toMatchObject([{ imdbId: 'tt9920007', season: 2, episode: 3 }]);
 });
 

@@ -1,4 +1,3 @@
-import { createServer } from 'node:http';
 import { scrollFrames } from '../scrollFrames.mjs';
 
 const RUNS = 5;
@@ -14,7 +13,11 @@ const titles = Array.from({ length: RUNS + 1 }, (_, run) =>
   })),
 ).flat();
 
-async function startAddon(samples) {
+const turnKnob = (samples, knob, body = {}) =>
+  fetch(`${samples}/test/${knob}`, { method: 'POST', body: JSON.stringify(body) });
+
+/** Home's first row holds these titles, and the samples' add-on knows them. */
+async function offerTitles(samples) {
   const metaOf = ({ id, name, length }) => ({
     ...{ id, name, type: 'series', year: '2020', description: 'A long story. '.repeat(20) },
     background: `${samples}/artwork/background/large/tt9920001/img`,
@@ -24,20 +27,11 @@ async function startAddon(samples) {
       thumbnail: `${samples}/episode-art/tt9920001/${at}/w780.jpg`,
     })),
   });
-  const catalogs = [{ type: 'series', id: 'all', name: 'Bench' }];
-  const answers = new Map(
-    [
-      [
-        '/manifest.json',
-        { id: 'bench.details', name: 'Bench', catalogs, resources: ['catalog', 'meta'], types: ['series'] },
-      ],
-      ['/catalog/series/all.json', { metas: titles.map(({ id, name }) => ({ id, name, type: 'series' })) }],
-      ...titles.map((title) => [`/meta/series/${title.id}.json`, { meta: metaOf(title) }]),
-    ].map(([path, body]) => [path, JSON.stringify(body)]),
-  );
-  const server = createServer(({ url }, answer) => answer.end(answers.get(url) ?? '{}'));
-  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
-  return server;
+  const metas = titles.map(({ id, name }) => ({ id, name, type: 'series' }));
+  await turnKnob(samples, 'next', { path: '/cinemeta/catalog/movie/top', body: { metas }, times: 100 });
+  for (const title of titles) {
+    await turnKnob(samples, 'next', { path: `/cinemeta/meta/series/${title.id}`, body: { meta: metaOf(title) } });
+  }
 }
 
 /** In the page: presses the card, and tells when Play and when the first episode were first drawn. */
@@ -58,23 +52,20 @@ const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 
 
 /** The page of a short and of a very long series, with a CPU four times slower. */
 export default async ({ app, samples, browser }) => {
-  const addon = await startAddon(samples);
+  await offerTitles(samples);
   const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
   const page = await context.newPage();
   const button = (name) => page.getByRole('button', { name, exact: true });
-  //INSTALL
   await page.goto(app);
   await button('Continue without account').click();
-  const heading = page.getByRole('heading', { name: /^Bench/ });
-  await page.getByRole('heading', { name: 'Popular Movies' }).hover();
-  while (!(await heading.isVisible())) await page.mouse.wheel(0, 300);
+  await page.getByRole('heading', { name: 'Popular Movies' }).waitFor();
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
 
   const times = [];
   let frames;
   for (const title of titles) {
-    const card = button(new RegExp(`^${title.name}\\b`));
+    const card = button(new RegExp(`^${title.name}\\b`)).first();
     await card.focus();
     // Until Home has come to rest.
     await page.waitForTimeout(1000);
@@ -83,8 +74,7 @@ export default async ({ app, samples, browser }) => {
     else await button('Go back').click();
   }
   await context.close();
-  addon.close();
-  addon.closeAllConnections();
+  await turnKnob(samples, 'reset');
 
   const later = times.slice(LENGTHS.length);
   const usual = (what, length) => median(later.filter((time) => time.length === length).map((time) => time[what]));

@@ -6,6 +6,7 @@ import {
   WATCHED_PROGRESS_PERCENT,
 } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
+import { formatPlayerTime } from '#/player/seek/scrubMath';
 
 function isResumable(row: HistoryItem): boolean {
   if (isWatchedRow(row)) return isMovieRewatchResume(row);
@@ -29,21 +30,12 @@ export function resumeTargetFor(
     );
 }
 
-/** "12:00", "1:02:05" */
-export function formatResumeTime(seconds: number | undefined): string {
-  const whole = Number.isFinite(seconds) ? Math.max(0, Math.floor(Number(seconds))) : 0;
-  const twoDigits = (number: number) => String(number).padStart(2, '0');
-  const hours = Math.floor(whole / 3600);
-  const minutes = Math.floor((whole % 3600) / 60);
-  return `${hours > 0 ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(whole % 60)}`;
-}
-
 export function playButtonLabel(
   row: HistoryItem | null | undefined,
   numbers?: { season?: number | undefined; episode?: number | undefined } | null,
 ): string {
   if (!row) return t('~zpz1xc');
-  const time = formatResumeTime(row.currentTime);
+  const time = formatPlayerTime(row.currentTime ?? 0);
   const { season, episode } = numbers ?? {};
   if (season === undefined || episode === undefined) return t('~3yg3te', { time });
   return t('~17x0jqa', { season: String(season), episode: String(episode), time });

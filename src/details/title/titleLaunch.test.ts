@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { episodeProgress, titleEpisodes } from '../episodes/titleEpisodes';
-import { formatResumeTime, playButtonLabel } from './detailsResume';
+import { playButtonLabel } from './detailsResume';
 import { partyMediaFor } from './partyMedia';
 import { creditsOf, factPills } from './titleFacts';
 import { chooseSourceLaunch, playLaunch, resumeTargetOf, type ShownTitle } from './titleLaunch';
@@ -35,16 +35,6 @@ test.each([
   const title = shown('movie', [given]);
   expect(playButtonLabel(resumeTargetOf(title)?.row)).toBe(label);
   expect(play(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime });
-});
-
-test('a position reads as a clock', () => {
-  expect([59.9, 3600, 3725, -1, Number.NaN].map(formatResumeTime)).toEqual([
-    '0:59',
-    '1:00:00',
-    '1:02:05',
-    '0:00',
-    '0:00',
-  ]);
 });
 
 test('a series goes on with the episode left last, at its position and with its source', () => {
