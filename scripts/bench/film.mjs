@@ -16,7 +16,7 @@ async function host(answer) {
 }
 
 /** From the moment a view gets its source to the first picture on screen. */
-async function firstPicture(app, browser, engine, uri) {
+export async function firstPicture(app, browser, engine, uri) {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   await page.goto(`${app}/dev.html?page=video&engine=${engine}`);
   const times = [];
