@@ -1,123 +1,279 @@
-import { createReadStream } from 'node:fs';
-import { mkdtemp, rm, stat } from 'node:fs/promises';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
+import { promisify } from 'node:util';
 import type { Page } from '@playwright/test';
+import { findProgram } from '../server/findProgram.mjs';
 import type { Device } from '../src/dev/DevicePage';
-import { expect, test } from './films';
+import { expectAccessible } from './accessibility';
+import { type DownloadHost, startDownloadHost } from './downloadHost';
+import { enterAsGuest } from './enter';
+import { expect, FILM_S, test as withFilms } from './films';
 import { startCompanion } from './ownCompanion';
-import { open, pictureTime, teachClock } from './videoPage';
-
-const POSTER = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+import { pictureTime, teachClock } from './videoPage';
 
 declare const device: Device;
-declare global {
-  /** What the download's handlers heard, oldest first. */
-  var heard: string[];
+
+const FILM = { id: 'tt9910001', title: 'The Last Lamplighter' };
+const SERIES = { id: 'tt9920001', title: 'Harbour Lights' };
+const episode = (number: number) => `${SERIES.id}:1:${number}`;
+/** Begins as no page does. */
+const BYTES = Buffer.concat([Buffer.alloc(8), randomBytes(3 * 1024 ** 2)]);
+
+/** A companion with a disk of its own, to look into and to kill. */
+interface Computer {
+  address: string;
+  home: string;
+  /** The guest's films. */
+  folder: string;
+  /** Kills the companion and starts it again. With `isCutOff`, nobody answers at any outside service's address. */
+  restart(isCutOff?: boolean): Promise<void>;
+  /** Enters as a guest who has an add-on that offers this file for every title. */
+  enterWith(file: Buffer, ending?: string): Promise<DownloadHost>;
 }
 
-/** Follows the download that the page finds, as the app does after a start. */
-const adopt = (page: Page) =>
-  page.evaluate(async () => {
-    const [task] = await device.downloadEngine.listTasks();
-    globalThis.heard = [`${task?.state} ${task?.metadata.title}`];
-    task?.attach({
-      begin: () => {},
-      progress: () => {},
-      done: (location, received, total) => heard.push(`done ${location} ${received === total}`),
-      error: (text) => heard.push(text),
+const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer: Computer }>({
+  async companion({ world }, use) {
+    const home = await mkdtemp(join(tmpdir(), 'kinzo-downloads-'));
+    const services = /"settings":(\{.*?\})/.exec(await (await fetch(world.app)).text())![1]!;
+    const start = (port: string, standIns: string) =>
+      startCompanion({ KINZO_HOME: home, KINZO_PORT: port, KINZO_STAND_INS: standIns });
+    let { child, address } = await start('0', services);
+    const end = (signal: NodeJS.Signals) => Promise.all([once(child, 'exit'), child.kill(signal)]);
+    await use({
+      ...{ address, home, folder: join(home, 'downloads', 'kinzo-downloads', 'guest') },
+      async restart(isCutOff) {
+        await end('SIGKILL');
+        ({ child } = await start(new URL(address).port, isCutOff ? services.replace(/:\d{4,5}/g, ':2') : services));
+      },
     });
-  });
-const heardBy = (page: Page) => page.evaluate(() => globalThis.heard);
-
-test('a download outlives its page and the companion, and then plays with its poster', async ({ page, films }) => {
-  const film = join(films.folder, 'film.mp4');
-  const { size } = await stat(film);
-  const half = Math.floor(size / 2);
-  let letGo = () => {};
-  const held = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
-  const host = createServer((request, answer) => {
-    if (request.url === '/poster.png') return void answer.end(Buffer.from(POSTER, 'base64'));
-    const start = Number(/bytes=(\d+)/.exec(request.headers.range ?? '')?.[1] ?? 0);
-    answer.writeHead(start ? 206 : 200, {
-      etag: '"film"',
-      'content-length': size - start,
-      ...(start && { 'content-range': `bytes ${start}-${size - 1}/${size}` }),
+    await end('SIGTERM');
+    await rm(home, { recursive: true, force: true });
+  },
+  baseURL: ({ companion }, use) => use(companion.address),
+  async computer({ companion, page }, use) {
+    let host: DownloadHost | undefined;
+    await use({
+      ...companion,
+      async enterWith(file, ending) {
+        host = await startDownloadHost(file, ending);
+        await enterAsGuest(page);
+        await openRoute(page, 'Addons');
+        await page.getByRole('textbox', { name: 'Addon link' }).fill(host.manifestUrl);
+        await page.keyboard.press('Enter');
+        await expect(page.getByRole('button', { name: /^Keeper.*, position/ })).toBeVisible();
+        return host;
+      },
     });
-    const parts = async function* () {
-      if (start < half) yield* createReadStream(film, { start, end: half - 1 });
-      await held;
-      yield* createReadStream(film, { start: Math.max(start, half) });
-    };
-    Readable.from(parts()).pipe(answer);
-  });
-  await new Promise<void>((resolve) => host.listen(0, '127.0.0.1', resolve));
-  const address = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
-  const home = await mkdtemp(join(tmpdir(), 'kinzo-kept-'));
-  const first = await startCompanion({ KINZO_HOME: home, KINZO_PORT: '0' });
-  await page.goto(`${first.address}/dev.html?page=device`);
-  const isThere = () => page.getByRole('heading', { name: 'Device' }).waitFor();
-  await isThere();
-
-  const begun = await page.evaluate(async (address) => {
-    const { createTask, documentsFolder, configure } = device.downloadEngine;
-    configure({ progressEveryMs: 100, logging: false, notifications: null });
-    const task = createTask({
-      id: 'tt1::',
-      url: address,
-      path: `${documentsFolder}/kinzo-downloads/tt1__.mp4`,
-      allowMetered: true,
-      allowRoaming: true,
-      metadata: { title: 'Film' },
-      groupId: 'tt1',
-      groupName: 'Film',
-    });
-    return new Promise<number[]>((resolve) => {
-      let expected = 0;
-      task.attach({
-        begin: (bytes) => {
-          expected = bytes;
-        },
-        progress: (received, total) => received >= Math.floor(total / 2) && resolve([received, expected]),
-        done: () => resolve([]),
-        error: () => resolve([]),
-      });
-      task.start();
-    });
-  }, `${address}/film.mp4`);
-  expect(begun).toEqual([half, size]);
-
-  await page.reload();
-  await isThere();
-  await adopt(page);
-  first.child.kill('SIGKILL');
-  const second = await startCompanion({ KINZO_HOME: home, KINZO_PORT: new URL(first.address).port });
-  letGo();
-  await expect.poll(() => heardBy(page)).toEqual(['RUNNING Film', 'done /downloads/kinzo-downloads/tt1__.mp4 true']);
-
-  const width = await page.evaluate(async (address) => {
-    const { deviceFiles, pictureAddress } = device;
-    const poster = 'file:///downloads/kinzo-downloads/art/tt1.png';
-    await deviceFiles.makeFolder('/downloads/kinzo-downloads/art');
-    await deviceFiles.fetch(address, poster);
-    const picture = new Image();
-    picture.src = pictureAddress(poster);
-    await picture.decode();
-    return picture.naturalWidth;
-  }, `${address}/poster.png`);
-  expect(width).toBe(1);
-
-  host.closeAllConnections();
-  host.close();
-  await teachClock(page);
-  const source = { uri: 'file:///downloads/kinzo-downloads/tt1__.mp4' };
-  await open(page, films, 'exo', '', { source }, second.address);
-  await expect.poll(() => pictureTime(page)).toBeGreaterThan(0.5);
-  second.child.kill();
-  await rm(home, { recursive: true, force: true });
+    host?.stop();
+  },
 });
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const press = (page: Page, name: string | RegExp) => button(page, name).click();
+const openRoute = (page: Page, route: string, params = {}) =>
+  page.goto(`/dev.html?${new URLSearchParams({ page: 'app', route, ...params })}`);
+const rowOf = (page: Page, label: string) => page.getByRole('group', { name: label });
+const source = (page: Page) => page.getByTestId('source-row').filter({ hasText: 'Release' }).locator('..');
+
+async function saveSource(page: Page, answer = 'Saving offline'): Promise<void> {
+  await source(page).getByRole('button', { name: 'Download', exact: true }).click();
+  await expect(page.getByRole('heading', { name: answer })).toBeVisible();
+  await press(page, 'OK');
+}
+
+/** From the series' page, to its sources and on to the next without a new start of the app. */
+async function saveEpisodes(page: Page, answers: (string | undefined)[]): Promise<void> {
+  await openRoute(page, 'Metadata', { id: SERIES.id, type: 'series' });
+  for (const [place, answer] of answers.entries()) {
+    if (place > 0) await press(page, 'Back');
+    await press(page, new RegExp(`^S1 · E${place + 1},`));
+    await saveSource(page, answer);
+  }
+}
+
+const openDownloads = (page: Page) =>
+  source(page)
+    .getByRole('button', { name: /Open Downloads$/ })
+    .click();
+
+test('a third download waits its turn, one is paused and resumed, and a broken one is saved from a fresh link', async ({
+  page,
+  computer,
+}) => {
+  const host = await computer.enterWith(BYTES);
+  host.answers.set(episode(1), 'held').set(episode(2), 'held').set(episode(3), 'expired');
+  await saveEpisodes(page, [undefined, undefined, 'Added to the queue']);
+  await openDownloads(page);
+  const [first, second, third] = [rowOf(page, 'E1 ·'), rowOf(page, 'E2 ·'), rowOf(page, 'E3 ·')];
+  await expect(third).toContainText('Queued');
+  await expect(third.getByRole('button')).toHaveCount(1);
+  await expect(first).toContainText(/5\d%\s+·\s+\d+ KB\/s\s+·\s+\d+(s| min) left/);
+  await expectAccessible(page);
+
+  host.release(episode(1));
+  await expect(first).toContainText('3 MB');
+  await expect(third).toContainText('Link expired. Tap retry for a fresh one.');
+  await second.getByRole('button', { name: /^Pause/ }).click();
+  await expect(second).toContainText('Paused');
+  await press(page, `Retry ${SERIES.title}`);
+  await expect(page.getByRole('status')).toHaveText('2 files saved · 6 MB');
+  host.release(episode(2));
+  await press(page, `Resume ${SERIES.title}`);
+  await expect(page.getByRole('status')).toHaveText('3 files saved · 9 MB');
+  const files = await readdir(computer.folder);
+  expect(files).toHaveLength(3);
+  for (const name of files) expect((await readFile(join(computer.folder, name))).equals(BYTES), name).toBe(true);
+
+  await press(page, `Delete all downloads of ${SERIES.title}`);
+  await press(page, 'Delete all');
+  await expect(page.getByRole('heading', { name: 'Nothing saved offline yet.' })).toBeVisible();
+  expect([await readdir(computer.folder), await readdir(join(computer.folder, '../art'))]).toEqual([[], []]);
+});
+
+/** The companion notes every few seconds how much is safely on the disk, and goes on from there. */
+async function bytesWrittenDown({ home }: Computer): Promise<number> {
+  const note = (await readdir(home, { recursive: true })).find((name) => /transfers\/\w+\.json$/.test(name));
+  return JSON.parse(await readFile(join(home, note!), 'utf8')).received;
+}
+
+test('a download outlives its page and the companion, and its file is missed when deleted by hand', async ({
+  page,
+  computer,
+}) => {
+  const host = await computer.enterWith(BYTES);
+  host.answers.set(FILM.id, 'held');
+  await openRoute(page, 'Streams', { ...FILM, type: 'movie' });
+  await saveSource(page);
+  await openDownloads(page);
+  const row = rowOf(page, FILM.title);
+  await expect(row).toContainText(/[56]\d%/);
+
+  await page.goto('about:blank');
+  await expect.poll(() => bytesWrittenDown(computer)).toBeGreaterThan(0);
+  await computer.restart();
+  await openRoute(page, 'Downloads');
+  await expect(row).toContainText(/[56]\d%/);
+  const file = join(computer.folder, `${FILM.id}__.mp4`);
+  expect(await readdir(computer.folder)).toEqual([`${FILM.id}__.mp4.part`]);
+  host.release(FILM.id);
+  await expect(row).toContainText('3 MB');
+  expect((await readFile(file)).equals(BYTES)).toBe(true);
+  expect(host.starts.map((start) => start > 0)).toEqual([false, true]);
+
+  await rm(file);
+  await press(page, `Play ${FILM.title}`);
+  await expect(page.getByText('This download is no longer on your device.')).toBeVisible();
+  await press(page, 'OK');
+  await expect(row).toContainText('File no longer on this device.');
+  // With its source gone, the user is asked to choose another.
+  host.stop();
+  await press(page, `Retry ${FILM.title}`);
+  await expect(page.getByTestId('source-row').first()).toBeVisible();
+  await press(page, 'Back');
+  await expect(row).toContainText('Source no longer available. Pick another one.');
+});
+
+test('a full disk and a page in place of the film each say so, and leave no file', async ({ page, computer }) => {
+  const host = await computer.enterWith(BYTES);
+  host.answers.set(episode(1), 'larger than the disk').set(episode(2), 'page').set(episode(3), 'page');
+  host.answers.set(episode(4), 'held');
+  host.declared.set(episode(2), '2 GB');
+  await saveEpisodes(page, [undefined, undefined, undefined, undefined]);
+  await openDownloads(page);
+  await expect(rowOf(page, 'E1 ·')).toContainText('Not enough storage space.');
+  await expect(rowOf(page, 'E2 ·')).toContainText('Source not ready yet. Try again later.');
+  await expect(rowOf(page, 'E3 ·')).toContainText('Download failed. Tap retry.');
+  await rowOf(page, 'E4 ·')
+    .getByRole('button', { name: /^Delete/ })
+    .click();
+  await press(page, 'Delete');
+  await expect(rowOf(page, 'E4 ·')).toHaveCount(0);
+  await expect.poll(() => readdir(computer.folder)).toEqual([]);
+
+  await page.route('**/downloads/files/free', (route) =>
+    route.fulfill({ json: 1e9, headers: { 'access-control-allow-origin': '*' } }),
+  );
+  await rowOf(page, 'E3 ·')
+    .getByRole('button', { name: /^Retry/ })
+    .click();
+  await expect(page.getByRole('heading', { name: 'Not enough space' })).toBeVisible();
+});
+
+const LOOPS = 15;
+
+/** Moves the controls into sight, and answers the second that they show. */
+async function position(page: Page): Promise<number> {
+  await page.mouse.move(100 + Math.random() * 50, 300);
+  return Number(
+    (await page
+      .getByRole('slider')
+      .getAttribute('aria-valuenow', { timeout: 500 })
+      .catch(() => null)) ?? -1,
+  );
+}
+
+/** The film plays on from about there, and its picture agrees with the controls. */
+async function expectPlayingFrom(page: Page, second: number): Promise<void> {
+  await expect(async () => {
+    const [shown, drawn] = [await position(page), await pictureTime(page)];
+    expect(shown).toBeGreaterThan(second + 1);
+    expect(shown).toBeLessThan(second + 30);
+    expect(Math.abs(drawn - (shown % FILM_S))).toBeLessThan(2);
+  }).toPass({ timeout: 30_000 });
+}
+
+for (const [engine, ending] of [
+  ['exo', 'mp4'],
+  ['mpv', 'mkv'],
+] as const) {
+  test(`with every host gone a saved ${ending} plays, seeks and resumes on ${engine}`, async ({
+    page,
+    computer,
+    films,
+  }) => {
+    const long = join(computer.home, `long.${ending}`);
+    const looped = ['-stream_loop', String(LOOPS - 1), '-i', join(films.folder, `film.${ending}`)];
+    await promisify(execFile)(findProgram('ffmpeg')!, [...looped, '-map', '0:v', '-map', '0:a:0', '-c', 'copy', long]);
+    const host = await computer.enterWith(await readFile(long), ending);
+    await openRoute(page, 'Streams', { ...FILM, type: 'movie' });
+    await saveSource(page);
+    await expect(button(page, 'Play offline')).toBeVisible();
+    await expect.poll(() => readdir(join(computer.folder, '../art')).catch(() => [])).toEqual([`${FILM.id}.jpg`]);
+
+    await page.goto('/dev.html?page=device');
+    await page.getByRole('heading', { name: 'Device' }).waitFor();
+    await page.evaluate(
+      (videoPlayerEngine) => device.keyValueStore.set('settings_guest', JSON.stringify({ videoPlayerEngine })),
+      engine,
+    );
+    host.stop();
+    await computer.restart(true);
+    await page.addInitScript(() => Object.defineProperty(navigator, 'onLine', { value: false }));
+    await teachClock(page);
+    await page.goto('/');
+    // On its icon, which stays when the words have gone.
+    await button(page, 'You’re offline. Tap for downloads').click({ position: { x: 17, y: 17 } });
+    const poster = page.locator('img[src*="/art/"]');
+    await expect.poll(() => poster.evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBeGreaterThan(0);
+
+    const middle = (LOOPS * FILM_S) / 2;
+    await press(page, `Play ${FILM.title}`);
+    await expectPlayingFrom(page, 0);
+    await page.getByRole('slider').click();
+    await expectPlayingFrom(page, middle);
+    await press(page, 'Close player');
+    await press(page, `Play ${FILM.title}`);
+    await expectPlayingFrom(page, middle);
+    await press(page, 'Close player');
+
+    await press(page, 'Go back');
+    const card = button(page, new RegExp(`^${FILM.title}.* left`));
+    await expect(card).toContainText('Saved');
+    await card.click();
+    await expectPlayingFrom(page, middle);
+  });
+}

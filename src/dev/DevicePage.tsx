@@ -4,10 +4,8 @@ import { deviceFacts, installTimes } from '#/platform/device/deviceFacts';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { onBackPress } from '#/platform/input/back';
 import { shareFile } from '#/platform/input/share';
-import { deviceFiles, pictureAddress } from '#/platform/storage/files';
 import { secureStore } from '#/platform/storage/secureStore';
 import { keyValueStore } from '#/platform/storage/store';
-import { downloadEngine } from '#/platform/transfers/downloads';
 
 /** The device as the app sees it, for the browser's console and for journeys. */
 const device = {
@@ -18,9 +16,6 @@ const device = {
   deviceFacts,
   installTimes,
   shareFile,
-  downloadEngine,
-  deviceFiles,
-  pictureAddress,
 };
 export type Device = typeof device;
 Object.assign(globalThis, { device });

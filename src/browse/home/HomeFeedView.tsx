@@ -3,8 +3,6 @@ import { type ReactElement, useState } from 'react';
 import { StyleSheet, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { useNetworkStatus } from '#/core/useNetworkStatus';
-import { useDownloadsStore } from '#/downloads/DownloadProvider';
 import { t } from '#/i18n/messages';
 import { hasFinePointer } from '#/platform/input/pointer';
 import { PullToRefresh } from '#/ui/controls/PullToRefresh';
@@ -18,8 +16,6 @@ import { ContinueMenu } from './continue/ContinueMenu';
 import { useSharedContinueFeed } from './continue/useContinueFeed';
 import { ContinueRow, RowPlace, TitleRow } from './HomeRows';
 import type { HomeListEntry } from './homeFeed';
-import { OfflineIndicator } from './OfflineIndicator';
-import { useConnectionBanner } from './useConnectionBanner';
 import type { HomeFeed } from './useHomeData';
 
 export interface HomeFeedViewProps {
@@ -40,17 +36,10 @@ const keyOf = (entry: HomeListEntry) => (typeof entry === 'string' ? entry : ent
 export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge }: HomeFeedViewProps) {
   const navigation = useRootNavigation();
   const insets = useSafeAreaInsets();
-  const { isConnected } = useNetworkStatus();
-  const banner = useConnectionBanner(isConnected);
   const showsFriends = useSettings(({ settings }) => settings.showFriendsOnHome !== false);
   const { scrollY, scrollProps } = useSnowScroll();
   const [seen] = useState(() => new Set<string>());
   const { entries, menuOf, closeMenu } = useSharedContinueFeed();
-  const downloads = useDownloadsStore();
-  const openDownloads = () => {
-    const hasSaved = downloads.getState().downloads.some(({ status }) => status === 'completed');
-    if (banner === 'offline' && hasSaved) navigation.navigate('Downloads');
-  };
   const hasContinue = entries.length > 0;
   // They go with the page: over the rows they would lie on somebody's face.
   const buttons = (
@@ -100,7 +89,6 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
             )}
           />
         </PullToRefresh>
-        {banner && <OfflineIndicator top={insets.top} mode={banner} onPress={openDownloads} />}
         <ContinueMenu entry={menuOf} onClose={closeMenu} />
       </View>
     </FestiveScope>

@@ -1,15 +1,43 @@
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useNetworkStatus } from '#/core/useNetworkStatus';
+import { useDownloadsStore } from '#/downloads/DownloadProvider';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
 import { ContinueFeedProvider, useContinueFeed } from './continue/useContinueFeed';
 import { HomePhone } from './HomePhone';
 import { HomeFailure, HomeSkeleton, HomeWithoutAddons } from './HomeStates';
 import { HomeTablet } from './HomeTablet';
 import { hasRows } from './homeFeed';
+import { OfflineIndicator } from './OfflineIndicator';
+import { useConnectionBanner } from './useConnectionBanner';
 import { useHomeData } from './useHomeData';
 
 /** The first tab: what to watch now. */
 export function HomeScreen() {
   useTopLevelBack('Home');
+  return (
+    <>
+      <HomeContent />
+      <ConnectionPill />
+    </>
+  );
+}
+
+/** Also over a Home that could not be loaded: whoever starts the app offline has come for the downloads. */
+function ConnectionPill() {
+  const navigation = useRootNavigation();
+  const { top } = useSafeAreaInsets();
+  const downloads = useDownloadsStore();
+  const banner = useConnectionBanner(useNetworkStatus().isConnected);
+  const openDownloads = () => {
+    const hasSaved = downloads.getState().downloads.some(({ status }) => status === 'completed');
+    if (banner === 'offline' && hasSaved) navigation.navigate('Downloads');
+  };
+  return banner && <OfflineIndicator top={top} mode={banner} onPress={openDownloads} />;
+}
+
+function HomeContent() {
   const { isTablet } = useResponsiveLayout();
   const feed = useHomeData();
   const continueFeed = useContinueFeed();
