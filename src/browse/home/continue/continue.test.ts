@@ -73,6 +73,13 @@ test.each<[string, ContinueWatchingItem, SavedCopy | null, string, object]>([
     { id: 'tt1', type: 'movie', title: 'A film', resumeTime: 60, ...torrent, ...sameTracks, forceAutoPlay: true },
   ],
   [
+    'the sources once the download that was playing is gone',
+    film({ streamUrl: file.filePath }),
+    null,
+    'Streams',
+    { id: 'tt1', type: 'movie', title: 'A film', resumeTime: 60, forceAutoPlay: true, autoPlayBest: true },
+  ],
+  [
     'the best source',
     episode({ title: '', ...tracks }),
     null,

@@ -55,12 +55,14 @@ export function continueTarget(
     return { route: 'Player', params: { ...ofPlayer, ...ofFile, uri, videoType: 'progressive' }, isRemembered: false };
   }
 
-  const launch = continueWatchingLaunch(entry);
-  if (launch.kind === 'player' && entry.streamUrl) {
+  // Without a saved copy, a file that was played has been deleted since, or lies on another device.
+  const { streamUrl, ...withoutStream } = entry;
+  const launch = continueWatchingLaunch(streamUrl?.startsWith('file://') ? withoutStream : entry);
+  if (launch.kind === 'player' && streamUrl) {
     const { recoverWithSourceHints } = launch;
     const preferredEngine = keepsEngine ? entry.preferredEngine : undefined;
     const ofStream = presentFields({ ...source, ...tracks, recoverWithSourceHints, preferredEngine });
-    return { route: 'Player', params: { ...ofPlayer, ...ofStream, uri: entry.streamUrl }, isRemembered: true };
+    return { route: 'Player', params: { ...ofPlayer, ...ofStream, uri: streamUrl }, isRemembered: true };
   }
 
   const { forceAutoPlay = false } = launch;
