@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Text, View } from 'react-native';
+import { Text, useWindowDimensions, View } from 'react-native';
 import { useStore } from 'zustand';
 import { shouldOfferGoLive } from '#/addons/streams/liveSource';
 import { t } from '#/i18n/messages';
@@ -32,6 +32,11 @@ import { ControlButton } from './ControlButton';
 import type { ControlsStore, PlayerPanel } from './controlsStore';
 import { isPartyGuest, type Transport } from './transport';
 
+/** Below this width the two groups of buttons stand one above the other. */
+const LEAST_WIDTH_FOR_ONE_ROW = 480;
+
+const useIsNarrow = () => useWindowDimensions().width < LEAST_WIDTH_FOR_ONE_ROW;
+
 export interface BottomDeckProps {
   playback: Playback;
   controls: ControlsStore;
@@ -45,6 +50,7 @@ export function BottomDeck({ playback, controls, transport, segments, serverThum
   const styles = useThemedStyles(themedStyles);
   const isLive = useEngineState(playback, (state) => state.isLive);
   const isGuest = useWatchParty(isPartyGuest);
+  const isNarrow = useIsNarrow();
   return (
     <>
       {isLive ? (
@@ -60,7 +66,7 @@ export function BottomDeck({ playback, controls, transport, segments, serverThum
         />
       )}
       <View style={styles.mainRow}>
-        <View style={styles.transport}>
+        <View style={[styles.transport, isNarrow && styles.ownLine]}>
           {!isLive && <ControlButton label={t('~p609l1')} icon={SkipBack} onPress={() => transport.seekBy(-10)} />}
           <PlayButton playback={playback} onPress={transport.togglePlay} />
           {!isLive && <ControlButton label={t('~dyls77')} icon={SkipForward} onPress={() => transport.seekBy(30)} />}
@@ -116,6 +122,7 @@ function Utilities({
   hasEpisodes,
 }: Pick<BottomDeckProps, 'playback' | 'controls' | 'hasEpisodes'>) {
   const styles = useThemedStyles(themedStyles);
+  const isNarrow = useIsNarrow();
   const isInParty = useWatchParty((party) => party.isInParty);
   const rate = useEngineState(playback, (state) => state.playbackRate);
   const mode = useEngineState(playback, (state) => state.aspectMode);
@@ -128,7 +135,7 @@ function Utilities({
   const nextMode = nextAspectMode(mode);
 
   return (
-    <View style={styles.utilities}>
+    <View style={[styles.utilities, isNarrow && styles.spread]}>
       {isInParty && <Reactions />}
       <ControlButton label={t('~e5kfmp')} icon={Sources} {...opens('sources')} />
       <ControlButton label={`${t('~1jhrlsd')}: ${speed}`} text={speed} {...opens('speed')} />
@@ -189,6 +196,8 @@ const themedStyles = themed((colors) => ({
   goLiveText: { color: colors.textDark, fontSize: 13, fontWeight: '800' },
   mainRow: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', pointerEvents: 'box-none' },
   transport: { flexDirection: 'row', alignItems: 'center', gap: 6 },
+  ownLine: { width: '100%', justifyContent: 'center', gap: 28, marginBottom: 10, pointerEvents: 'box-none' },
+  spread: { justifyContent: 'space-around' },
   play: {
     width: 56,
     height: 56,

@@ -18,6 +18,8 @@ const UP_NEXT_LEAST_DURATION = 90;
 const UP_NEXT_HIDES_BEFORE = 5;
 const NATURAL_END_LEAST_DURATION = 60;
 const NATURAL_END_BEFORE = 1.5;
+/** A view lands a little before the place that it was sent to, which must not read as before the countdown. */
+const SEEK_SLACK = 0.05;
 /** A position further past the end than this is a wrong report. */
 const PAST_END_TOLERANCE = 2;
 
@@ -99,7 +101,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       const video = shown?.video ?? next;
       if (!video) return;
       ending = 'offered';
-      const upNext = { video, promptStart, fromOutro, shownAt: shown?.shownAt ?? time };
+      const upNext = { video, promptStart, fromOutro, shownAt: shown?.shownAt ?? time - SEEK_SLACK };
       if (shown?.promptStart !== promptStart || shown.fromOutro !== fromOutro) set({ upNext });
       if (autoNext && upNextCountdown({ ...upNext, position: time, duration }).advance) playNext();
     }

@@ -35,7 +35,7 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
   const [subView, setSubView] = useState<SubtitleView>('tracks');
   const [layerHeight, setLayerHeight] = useState(0);
   const menu = useStore(controls, ({ panel }) => (panel === 'audio' || panel === 'subtitles' ? panel : null));
-  const deckHeight = useStore(controls, (state) => state.deckHeight);
+  const deckHeight = useStore(controls, (state) => (state.visibility === 'hidden' ? 0 : state.deckHeight));
   const closePanel = useStore(controls, (state) => state.closePanel);
 
   if (!menu && subView !== 'tracks') setSubView('tracks');
@@ -54,7 +54,8 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
       <View style={[styles.area, { top: margin, bottom: margin }]}>
         <PlayingCue
           playback={playback}
-          sampleAbove={isStyling ? Math.max(0, deckHeight - margin) : null}
+          isStyling={isStyling}
+          controlsHeight={Math.max(0, deckHeight - margin)}
           store={draft}
           style={style}
           layout={layout}
@@ -95,14 +96,18 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
 
 type PlayingCueProps = Omit<Parameters<typeof LiveSubtitleLayer>[0], 'cue'> & {
   playback: Playback;
-  /** While the look is edited, a sample stands in for silence, above controls of this height. */
-  sampleAbove: number | null;
+  isStyling: boolean;
 };
 
-function PlayingCue({ playback, sampleAbove, ...layer }: PlayingCueProps) {
+/**
+ * The text stands above the controls, so that one can pause to read it. While the look is edited it stands at the height
+ * that is being set, and a sample stands in for silence.
+ */
+function PlayingCue({ playback, isStyling, ...layer }: PlayingCueProps) {
   const cue = useEngineState(playback, (state) => state.activeCue);
-  if (sampleAbove === null || cue.bottom || cue.top) return <LiveSubtitleLayer {...layer} cue={cue} />;
-  return <LiveSubtitleLayer {...layer} cue={SUBTITLE_SAMPLE_CUE()} fitLines controlsHeight={sampleAbove} />;
+  if (!isStyling) return <LiveSubtitleLayer {...layer} cue={cue} />;
+  if (cue.bottom || cue.top) return <LiveSubtitleLayer {...layer} cue={cue} controlsHeight={0} />;
+  return <LiveSubtitleLayer {...layer} cue={SUBTITLE_SAMPLE_CUE()} fitLines />;
 }
 
 const styles = StyleSheet.create({ area: { position: 'absolute', right: 0, left: 0, pointerEvents: 'none' } });
