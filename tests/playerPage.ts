@@ -77,7 +77,7 @@ export async function shownPosition(page: Page): Promise<number> {
 export async function placeOnTrack(page: Page, second: number): Promise<{ x: number; y: number }> {
   const { x, y, width, height } = (await seekTrack(page).boundingBox())!;
   const duration = Number(await seekTrack(page).getAttribute('aria-valuemax'));
-  return { x: x + (width * (second + 0.5)) / duration, y: y + height / 2 };
+  return { x: Math.round(x + (width * (second + 0.5)) / duration), y: y + height / 2 };
 }
 
 /** Leaves the film paused at that second. */

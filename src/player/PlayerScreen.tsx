@@ -8,7 +8,7 @@ import { playerEpisodeLine } from '#/playback/episodeLine';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { EngineView } from '#/playback/view/EngineView';
 import { useRouteParams } from '#/ui/navigation/routes';
-import { PlayerControls } from './controls/PlayerControls';
+import { ControlShades, PlayerControls } from './controls/PlayerControls';
 import { TapSurface } from './controls/TapSurface';
 import { useControls } from './controls/useControls';
 import { EpisodePickerModal } from './episodes/EpisodePickerModal';
@@ -58,6 +58,7 @@ export function PlayerScreen() {
   return (
     <View style={styles.screen}>
       <EngineView engine={engine} />
+      <ControlShades controls={controls} />
       <TapSurface gestures={gestures} controls={controls} />
       <PlayerSubtitles playback={playback} controls={controls} server={source.mediaServer} />
       <PlayerControls

@@ -1,11 +1,11 @@
 import type { AddonMeta } from '#/addons/addonTypes';
 import { catalogService } from '#/addons/titles/catalogService';
+import { useLoaded } from '#/core/useLoaded';
 import { trackingIdFor } from '#/details/trackingId';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { historyTitleFor } from '#/library/titles/animeTitles';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { type RouteIdentity, routeIdentity } from './playerRoute';
-import { useLookup } from './useLookup';
 
 export interface PlayerIdentity extends RouteIdentity {
   /** The IMDb id that history is kept under. Without one, nothing is kept. */
@@ -24,7 +24,7 @@ export function usePlayerIdentity(route: PlayerRouteParams): PlayerIdentity {
   const own = trackingIdFor(contentId);
 
   const needsLookup = own.needsLookup && !route.untracked && !route.trackingImdbId;
-  const lookedUp = useLookup(needsLookup && contentId, async (id, isCancelled) => {
+  const lookedUp = useLoaded(needsLookup && contentId, async (id, isCancelled) => {
     const outcome = await catalogService.resolveTrackingIdWithRetry(kind, id, undefined, isCancelled);
     if (outcome.status === 'answered') return outcome.imdbId;
     if (!isCancelled()) {
@@ -36,8 +36,8 @@ export function usePlayerIdentity(route: PlayerRouteParams): PlayerIdentity {
   });
   const trackingId = route.untracked ? undefined : (route.trackingImdbId ?? own.imdbId ?? lookedUp ?? undefined);
 
-  const animeTitle = useLookup(isAnimeCatalogId(contentId) && trackingId, (id) => catalogService.getMetadata(kind, id));
-  const film = useLookup(route.type === 'movie' && contentId, (id) => catalogService.getMetadata('movie', id));
+  const animeTitle = useLoaded(isAnimeCatalogId(contentId) && trackingId, (id) => catalogService.getMetadata(kind, id));
+  const film = useLoaded(route.type === 'movie' && contentId, (id) => catalogService.getMetadata('movie', id));
 
   return {
     ...identity,

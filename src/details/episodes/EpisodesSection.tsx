@@ -5,6 +5,7 @@ import { getStillSources } from '#/cards/artwork/imageAddresses';
 import { useSteadyCallback } from '#/cards/useSteadyCallback';
 import { numberOf } from '#/core/numbers';
 import { useSettings } from '#/core/settings/SettingsProvider';
+import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
 import { episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
 import { haptic } from '#/platform/input/haptics';
@@ -13,7 +14,6 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { DetailsSectionTitle } from '../DetailsSectionTitle';
 import { SeasonStrip, type SeasonTab } from '../SeasonStrip';
 import { episodeLaunch, type ShownTitle } from '../title/titleLaunch';
-import { useLoaded } from '../useLoaded';
 import { EPISODE_THUMB_WIDTH, EpisodeListRow } from './EpisodeListRow';
 import { EpisodeMarkSheet, type MarkTarget } from './EpisodeMarkSheet';
 import {

@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { catalogService, type PersonDetails } from '#/addons/titles/catalogService';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import MediaRow from '#/cards/rows/MediaRow';
+import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { User } from '#/ui/icons/icons';
@@ -17,7 +18,6 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { DetailsNotice } from '../DetailsNotice';
 import { useDetailsLayout } from '../detailsLayout';
 import { FloatingBackButton } from '../FloatingBackButton';
-import { useLoaded } from '../useLoaded';
 import { formatPersonLifeLine, initialsOf, knownForTitles } from './personFormat';
 
 const PHOTO = 132;

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { catalogService } from '#/addons/titles/catalogService';
+import { useLoaded } from '#/core/useLoaded';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { usePindle, useSimkl } from '#/library/trackers/TrackerProviders';
 import { simklLinkbackFor, trackerLinkbackByImdb } from '#/library/trackers/trackerLinkbacks';
 import type { TrackerState } from '#/library/trackers/trackerStore';
-import { useLoaded } from '../useLoaded';
 
 function useLibraryOf(isActive: boolean | undefined, loadLibrary: TrackerState['loadLibrary']): void {
   useEffect(() => {

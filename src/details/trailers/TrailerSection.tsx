@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
+import { useLoaded } from '#/core/useLoaded';
 import { onReached } from '#/platform/views/scrolling';
 import { type Trailer, visibleTrailers } from '../about/detailsExtra';
-import { useLoaded } from '../useLoaded';
 import { TrailerRow } from './TrailerRow';
 import { openTrailer, trailerMode } from './trailerLauncher';
 

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -5,44 +6,55 @@ import { useStore } from 'zustand';
 import { useReducedMotion } from '#/platform/device/motion';
 import { fadeIn } from '../fadeIn';
 import { BottomDeck, type BottomDeckProps } from './BottomDeck';
-import { CONTROLS_FADE_IN_MS, CONTROLS_FADE_OUT_MS } from './controlsStore';
+import { CONTROLS_FADE_IN_MS, CONTROLS_FADE_OUT_MS, type ControlsStore } from './controlsStore';
 import { balancedPlayerInset } from './playerClock';
 import { TopBar, type TopBarProps } from './TopBar';
 
-/** The bars over the picture. Hidden ones are not drawn at all, so a film that just plays redraws nothing. */
+/** The bars over the picture. */
 export function PlayerControls({ title, episodeLine, onClose, ...deck }: TopBarProps & BottomDeckProps) {
   const { playback, controls } = deck;
-  const visibility = useStore(controls, (state) => state.visibility);
   const insets = useSafeAreaInsets();
-  const still = useReducedMotion();
-  if (visibility === 'hidden') return null;
-
-  const isShown = visibility === 'shown';
   const paddingHorizontal = balancedPlayerInset(insets.left, insets.right) + 12;
-  const fading = {
-    ...fadeIn(CONTROLS_FADE_IN_MS),
-    transitionProperty: 'opacity',
-    transitionDuration: isShown ? CONTROLS_FADE_IN_MS : CONTROLS_FADE_OUT_MS,
-  } as const;
-
   return (
-    <Animated.View
-      // Whoever is using the controls keeps them.
-      onTouchStart={() => controls.getState().showControls()}
-      style={[styles.overlay, { opacity: isShown ? 1 : 0 }, !still && fading]}
-    >
-      <View style={[styles.shade, styles.topShade]} />
-      <View style={[styles.shade, styles.bottomShade]} />
+    <FadingLayer controls={controls}>
       <View style={[styles.passThrough, { paddingHorizontal, paddingTop: Math.max(insets.top, 8) + 4 }]}>
         <TopBar playback={playback} title={title} episodeLine={episodeLine} onClose={onClose} />
       </View>
       <View
         onLayout={(event) => controls.getState().setDeckHeight(event.nativeEvent.layout.height)}
+        // Whoever is using the controls keeps them.
+        onTouchStart={() => controls.getState().showControls()}
         style={[styles.passThrough, { paddingHorizontal, paddingBottom: insets.bottom + 12 }]}
       >
         <BottomDeck {...deck} />
       </View>
-    </Animated.View>
+    </FadingLayer>
+  );
+}
+
+/** Darken the picture behind the bars. A layer of their own, so that they do not darken the subtitles. */
+export function ControlShades({ controls }: { controls: ControlsStore }) {
+  return (
+    <FadingLayer controls={controls}>
+      <View style={[styles.shade, styles.topShade]} />
+      <View style={[styles.shade, styles.bottomShade]} />
+    </FadingLayer>
+  );
+}
+
+/** Comes and goes with the controls. Hidden ones are not drawn at all, so a film that just plays redraws nothing. */
+function FadingLayer({ controls, children }: { controls: ControlsStore; children: ReactNode }) {
+  const visibility = useStore(controls, (state) => state.visibility);
+  const still = useReducedMotion();
+  if (visibility === 'hidden') return null;
+  const isShown = visibility === 'shown';
+  const fading = {
+    ...fadeIn(CONTROLS_FADE_IN_MS),
+    transitionProperty: 'opacity',
+    transitionDuration: isShown ? CONTROLS_FADE_IN_MS : CONTROLS_FADE_OUT_MS,
+  } as const;
+  return (
+    <Animated.View style={[styles.layer, { opacity: isShown ? 1 : 0 }, !still && fading]}>{children}</Animated.View>
   );
 }
 
@@ -50,7 +62,7 @@ const shadeTowards = (edge: string) =>
   `linear-gradient(to ${edge}, rgba(0,0,0,0) 0%, rgba(0,0,0,0.12) 25%, rgba(0,0,0,0.5) 60%, rgba(0,0,0,0.82) 100%)`;
 
 const styles = StyleSheet.create({
-  overlay: { ...StyleSheet.absoluteFill, justifyContent: 'space-between', pointerEvents: 'box-none' },
+  layer: { ...StyleSheet.absoluteFill, justifyContent: 'space-between', pointerEvents: 'box-none' },
   passThrough: { pointerEvents: 'box-none' },
   shade: { position: 'absolute', right: 0, left: 0, pointerEvents: 'none' },
   topShade: { top: 0, height: 180, backgroundImage: shadeTowards('top') },

@@ -71,7 +71,7 @@ const fading = {
 } as const;
 
 const styles = StyleSheet.create({
-  surface: { ...StyleSheet.absoluteFill, cursor: 'auto', outlineWidth: 0 },
+  surface: { ...StyleSheet.absoluteFill, cursor: 'auto' },
   bubble: {
     position: 'absolute',
     top: '40%',

@@ -1,10 +1,10 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { catalogService } from '#/addons/titles/catalogService';
+import { useLoaded } from '#/core/useLoaded';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { findCurrentEpisodeIndex, withEpisodeTitles } from '#/library/episodes/episodeHelpers';
 import { needsServerEpisodeMap, sequelCatalogIds } from '#/library/episodes/episodeIdMapping';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
-import { useLookup } from '../useLookup';
 import type { PlayerIdentity } from '../usePlayerIdentity';
 import { type EpisodeList, findNextCour, inPlayingOrder } from './episodeList';
 
@@ -13,14 +13,14 @@ const NO_VIDEOS: readonly AddonVideo[] = [];
 /** The episodes of the series that plays. Empty for a film, and while they are asked for. */
 export function useEpisodeList(route: PlayerRouteParams, identity: PlayerIdentity): EpisodeList {
   const { contentId, season, episode, trackingId, animeTitle } = identity;
-  const series = useLookup(route.type === 'series' && contentId, async (id) => {
+  const series = useLoaded(route.type === 'series' && contentId, async (id) => {
     const meta = await catalogService.getMetadata('series', id);
     const videos = withEpisodeTitles(meta?.videos ?? []);
     return { videos, sorted: inPlayingOrder(videos), sequelIds: sequelCatalogIds(meta) };
   });
   const { videos = NO_VIDEOS, sorted = NO_VIDEOS, sequelIds = [] } = series ?? {};
 
-  const serverMap = useLookup(needsServerEpisodeMap(videos, contentId) && contentId, (id) =>
+  const serverMap = useLoaded(needsServerEpisodeMap(videos, contentId) && contentId, (id) =>
     catalogService.getEpisodeMap(id).catch(() => {
       console.warn(`[Player] episode map for ${id} unavailable; unmapped episodes will not be tracked`);
       return null;
@@ -33,7 +33,7 @@ export function useEpisodeList(route: PlayerRouteParams, identity: PlayerIdentit
   const endsCour = isAnimeCatalogId(contentId) && index === sorted.length - 1 && sequelIds.length > 0;
   // The map may come last of all, and the episode is only known by it.
   const courKey = endsCour && current && animeTitle && `${current.id}|${serverMap?.imdbId}`;
-  const nextCour = useLookup(courKey, () =>
+  const nextCour = useLoaded(courKey, () =>
     findNextCour({ current, context, sequelIds, wholeSeries: animeTitle?.videos ?? [] }, (id) =>
       catalogService.getMetadata('series', id),
     ),

@@ -1,11 +1,11 @@
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { useLoaded } from '#/core/useLoaded';
 import { clientForEntry } from '#/mediaservers/serverClients';
 import { skipIntroService } from '#/playback/segments/skipIntroService';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { videoSegments } from '#/playback/segments/videoSegments';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import type { Playback } from '../playback';
-import { useLookup } from '../useLookup';
 import type { PlayerIdentity } from '../usePlayerIdentity';
 
 const NO_SEGMENTS: SkipSegments = [];
@@ -21,12 +21,12 @@ export function useSkipSegments(
   const chapters = useEngineState(playback, (state) => state.fileChapters);
   const isFilm = type === 'movie';
 
-  const services = useLookup(trackingId, async (id) => {
+  const services = useLoaded(trackingId, async (id) => {
     if (isFilm) return skipIntroService.getMovieSegments(id);
     const isEpisode = type === 'series' && season !== undefined && episode !== undefined;
     return isEpisode ? skipIntroService.getSkipSegments(id, season, episode) : NO_SEGMENTS;
   });
-  const serverRecords = useLookup(
+  const serverRecords = useLoaded(
     server && `${server.entryId}|${server.itemId}`,
     async () => server && clientForEntry(server.entryId)?.mediaSegments(server.itemId),
   );

@@ -109,7 +109,8 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
 }
 
 const themedStyles = themed((colors) => ({
-  row: { flexDirection: 'row', alignItems: 'center', gap: 10 },
+  // Time runs from left to right in every language.
+  row: { flexDirection: 'row', alignItems: 'center', gap: 10, direction: 'ltr' },
   time: {
     minWidth: 46,
     color: '#fff',
