@@ -290,14 +290,14 @@ test('of two edits of a title the later one stands, and a deleted title stays de
   expect((await titles()).map(({ imdbId }: { imdbId: string }) => imdbId)).toEqual(['tt1', 'tt2']);
 });
 
-test('a title that arrives late is new to the devices that looked meanwhile', async () => {
+test('a title that arrives late keeps the time at which it was added', async () => {
   const phone = await client.createAccount();
   const tablet = await phone.another();
   const addedAt = ago(30);
-  const { serverTime } = await tablet.ask('GET', '/sync/snapshot');
+  await tablet.ask('GET', '/sync/snapshot');
   await phone.ask('POST', '/sync/library', { profileId: phone.profileId, library: [row('tt1', { addedAt })] });
   const [title] = (await snapshotOf(phone)).library;
-  expect(Date.parse(title.addedAt)).toBeGreaterThan(Date.parse(serverTime));
+  expect(title.addedAt).toBe(addedAt);
 });
 
 test('the history keeps to what was watched, in whatever order the saves arrive', async () => {

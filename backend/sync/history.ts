@@ -1,7 +1,8 @@
-import { type Clock, deletionTime, isoTime, timeOf } from '../clock';
+import { type Clock, isoTime, timeOf } from '../clock';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
+import { createDeletions } from './deletions';
 import type { Dismissals } from './dismissals';
 import type { EpisodeMarks, HistorySave } from './syncBodies';
 
@@ -56,15 +57,11 @@ export type SaveOutcome = { row: HistoryRow } | { ignoredReason: string; row?: H
 export function createHistory(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
   const history = store.table<HistoryRow>('history');
   /** When a row, the unfinished rows of a title or the whole history were deleted. */
-  const deletions = store.table<number>('historyDeletions');
+  const deletions = createDeletions(store, clock, 'historyDeletions');
   const playing = new Map<string, object>();
 
   const list = (profileId: string) => [...history.of(profileId).values()];
   const keyOf = (row: HistoryRow) => rowKey(row.imdbId, row.season, row.episode);
-
-  function noteDeletion(profileId: string, what: string, at: number) {
-    deletions.set(profileId, what, Math.max(deletionTime(clock, at), deletions.get(profileId, what) ?? 0));
-  }
 
   function save(writer: Writer, profileId: string, rows: HistoryRow[]) {
     for (const row of rows) {
@@ -94,11 +91,11 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
    * A save that was on its way while its row was deleted must not bring it back. Deleting a title's unfinished rows never
    * stops a finished one: at the end of a film the app sends both at once.
    */
-  function wasDeletedSince(profileId: string, row: HistoryRow): boolean {
+  function wasDeletedSince(writer: Writer, profileId: string, row: HistoryRow): boolean {
     const deletedAt = Math.max(
-      deletions.get(profileId, 'all') ?? 0,
-      deletions.get(profileId, `row ${keyOf(row)}`) ?? 0,
-      isWatched(row) ? 0 : (deletions.get(profileId, `unfinished ${row.imdbId}`) ?? 0),
+      deletions.timeOf(writer, profileId, 'all'),
+      deletions.timeOf(writer, profileId, `row ${keyOf(row)}`),
+      isWatched(row) ? 0 : deletions.timeOf(writer, profileId, `unfinished ${row.imdbId}`),
     );
     return (timeOf(row.watchedAt) ?? 0) < deletedAt;
   }
@@ -153,7 +150,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
 
     save(writer: Writer, profileId: string, body: HistorySave): SaveOutcome {
       const row = readRow(body, (key) => history.get(profileId, key));
-      if (wasDeletedSince(profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
+      if (wasDeletedSince(writer, profileId, row)) return { ignoredReason: 'stale_delete_tombstone' };
       const kept = history.get(profileId, keyOf(row));
       if (kept && (timeOf(kept.watchedAt) ?? 0) > (timeOf(row.watchedAt) ?? 0)) {
         return { ignoredReason: 'newer_save_exists', row: kept };
@@ -166,7 +163,8 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     mark(writer: Writer, profileId: string, body: EpisodeMarks, at = clock.now()) {
       const { imdbId } = body;
       const now = isoTime(clock.now());
-      const rows = body.episodes.map(({ season, episode, runtimeSeconds: seconds }): HistoryRow => {
+      const rows = body.episodes.map(({ season, episode, runtimeSeconds: seconds }, place): HistoryRow => {
+        const keptAt = timeOf(history.get(profileId, rowKey(imdbId, season, episode))?.watchedAt) ?? 0;
         return {
           imdbId,
           type: 'series',
@@ -175,7 +173,8 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
           progress: 100,
           currentTime: seconds ?? 0,
           ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
-          watchedAt: isoTime(at),
+          // As devices date them: each episode a moment after the one before. Never before the row that it replaces.
+          watchedAt: isoTime(Math.max(at + place, keptAt + 1)),
           updatedAt: now,
           title: body.title || null,
           poster: body.poster || null,
@@ -185,7 +184,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         save(writer, profileId, rows);
         return;
       }
-      for (const row of rows) noteDeletion(profileId, `row ${keyOf(row)}`, at);
+      for (const row of rows) deletions.note(writer, profileId, `row ${keyOf(row)}`, at);
       remove(
         writer,
         profileId,
@@ -195,7 +194,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
 
     unwatchMovie(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
       const row = history.get(profileId, rowKey(imdbId));
-      noteDeletion(profileId, `row ${rowKey(imdbId)}`, at);
+      deletions.note(writer, profileId, `row ${rowKey(imdbId)}`, at);
       if (row && isWatched(row)) remove(writer, profileId, [row]);
     },
 
@@ -206,7 +205,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     delete(writer: Writer, profileId: string, imdbId: string, season?: number, episode?: number, at = clock.now()) {
       const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId && (timeOf(row.watchedAt) ?? 0) <= at);
       if (season === undefined && episode === undefined) {
-        noteDeletion(profileId, `unfinished ${imdbId}`, at);
+        deletions.note(writer, profileId, `unfinished ${imdbId}`, at);
         const unfinished = ofTitle.filter((row) => row.duration && !isWatched(row));
         remove(writer, profileId, unfinished, at);
         dismissals.dismiss(writer, profileId, imdbId, at);
@@ -216,13 +215,13 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         (row) => (season ?? row.season) === row.season && (episode ?? row.episode) === row.episode,
       );
       if (season !== undefined && episode !== undefined) {
-        noteDeletion(profileId, `row ${rowKey(imdbId, season, episode)}`, at);
+        deletions.note(writer, profileId, `row ${rowKey(imdbId, season, episode)}`, at);
       }
       remove(writer, profileId, wanted, at);
     },
 
     clear(writer: Writer, profileId: string, at = clock.now()) {
-      noteDeletion(profileId, 'all', at);
+      deletions.note(writer, profileId, 'all', at);
       for (const row of list(profileId)) erase(writer, profileId, row, clock.now());
       changes.tell(writer, { resource: 'history', profileId, data: null });
     },
@@ -244,7 +243,9 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
           externalSource: source,
         };
       });
-      const fresh = rows.filter((row) => !history.get(profileId, keyOf(row)) && !wasDeletedSince(profileId, row));
+      const fresh = rows.filter(
+        (row) => !history.get(profileId, keyOf(row)) && !wasDeletedSince(writer, profileId, row),
+      );
       save({ ...writer, deviceId: null }, profileId, fresh);
     },
     removeImported(source: string, writer: Writer, profileId: string) {

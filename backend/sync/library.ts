@@ -3,6 +3,7 @@ import { type Clock, deletionTime, isoTime, timeOf } from '../clock';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
+import { createDeletions } from './deletions';
 import type { Dismissals } from './dismissals';
 import type { LibraryTitle } from './syncBodies';
 
@@ -38,8 +39,7 @@ export type Library = ReturnType<typeof createLibrary>;
 export function createLibrary(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
   const library = store.table<LibraryRow>('library');
   const hidden = store.table<true>('calendarHidden');
-  /** Until when each device of a profile knows its library. */
-  const readUntil = store.table<number>('libraryRead');
+  const removals = createDeletions(store, clock, 'libraryRemovals');
 
   function save(writer: Writer, profileId: string, rows: LibraryRow[]) {
     for (const row of rows) {
@@ -48,20 +48,6 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     }
     const [first, ...more] = rows;
     if (first) changes.tell(writer, { resource: 'library', profileId, data: more.length ? null : first });
-  }
-
-  /**
-   * A device takes a title it lacks for one that was removed long ago, unless the title was added after that device last
-   * looked. A title that was added earlier but is new to devices only now therefore counts as added just after their last
-   * look. Titles that arrive together keep their order.
-   */
-  function lateArrivals(profileId: string, rows: LibraryRow[], knownTo?: string | null): LibraryRow[] {
-    let lastLook = 0;
-    for (const [deviceId, at] of readUntil.of(profileId)) if (deviceId !== knownTo) lastLook = Math.max(lastLook, at);
-    const addedAt = (row: LibraryRow) => timeOf(row.addedAt) ?? 0;
-    const late = rows.filter((row) => addedAt(row) <= lastLook).sort((a, b) => addedAt(a) - addedAt(b));
-    const times = new Map(late.map((row, index) => [row, isoTime(lastLook + 1 + index)]));
-    return rows.map((row) => ({ ...row, addedAt: times.get(row) ?? row.addedAt }));
   }
 
   /** The row as it stands after a device sent its own; nothing when the account's is as new or newer. */
@@ -91,18 +77,25 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
 
     /** A device's whole library, of which most stands already. The later edit of a title wins. */
     push(writer: Writer, profileId: string, titles: LibraryTitle[]) {
-      const fresh: LibraryRow[] = [];
       const changed: LibraryRow[] = [];
       for (const title of titles) {
         const sent = timeOf(title.addedAt) === undefined ? { ...title, addedAt: isoTime(clock.now()) } : title;
         const kept = library.get(profileId, sent.imdbId);
-        const deletedAt = changes.deletedAt(writer.accountId, profileId, 'library', sent.imdbId);
-        if (deletedAt !== undefined && changeTime(sent) <= deletedAt) continue;
+        const deletedAt = Math.max(
+          changes.deletedAt(writer.accountId, profileId, 'library', sent.imdbId) ?? 0,
+          removals.timeOf(writer, profileId, sent.imdbId),
+        );
+        if (!kept && changeTime(sent) <= deletedAt) {
+          // The device may have heard of the deletion before it made this row, by a clock that is behind.
+          const deletion = { resourceId: sent.imdbId, deleted: true, changedAt: deletedAt };
+          changes.record(writer, { profileId, resource: 'library', ...deletion });
+          continue;
+        }
         const row = merge(sent, kept);
         if (!row || isDeepStrictEqual(row, kept)) continue;
-        (kept ? changed : fresh).push(row);
+        changed.push(row);
       }
-      save(writer, profileId, [...changed, ...lateArrivals(profileId, fresh, writer.deviceId)]);
+      save(writer, profileId, changed);
     },
 
     /**
@@ -114,7 +107,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       dismissals.dismiss(writer, profileId, imdbId, at);
       if (row && (timeOf(row.savedAt) ?? 0) > at) {
         // The device that removed it lacks it, and has to learn that it is back.
-        save(writer, profileId, lateArrivals(profileId, [row]));
+        save(writer, profileId, [row]);
         return;
       }
       const deletedAt = changes.deletedAt(writer.accountId, profileId, 'library', imdbId) ?? 0;
@@ -122,11 +115,11 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       if (row && holdsMore(row)) {
         const { savedAt: _savedAt, watchlistedAt: _watchlistedAt, ...rest } = row;
         const left = { ...rest, isInLibrary: false, watchlist: false, updatedAt: isoTime(changedAt) };
-        // The device that removed it may not have known of the other marks, and lacks it altogether.
-        save(writer, profileId, lateArrivals(profileId, [left]));
+        save(writer, profileId, [left]);
         return;
       }
       library.delete(profileId, imdbId);
+      removals.note(writer, profileId, imdbId, at);
       // Also for a title that is not here yet: a device that was away may still send one from before.
       changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true, changedAt });
       if (!row) throw refusal(404, 'itemNotInLibrary');
@@ -147,11 +140,6 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       const updatedAt = isoTime(Math.max(changeTime(row), at));
       const { watchedAt: _watchedAt, ...rest } = row;
       save(writer, profileId, [{ ...rest, watched, updatedAt, ...(watched && { watchedAt: updatedAt }) }]);
-    },
-
-    /** To be called with every answer from which a device brings its library up to date, and the time it carries. */
-    wasRead(profileId: string, deviceId: string | null, at: number) {
-      if (deviceId && at > (readUntil.get(profileId, deviceId) ?? 0)) readUntil.set(profileId, deviceId, at);
     },
 
     calendarHidden: (profileId: string) => [...hidden.of(profileId).keys()],

@@ -16,8 +16,6 @@ export interface SyncReadServices {
   history: History;
 }
 
-const isShelf = ({ resource }: Revision) => resource === 'library' || resource === 'history';
-
 export type SyncReads = ReturnType<typeof createSyncReads>;
 
 /** What a device asks for to come up to date: all of a profile, or what changed since it last asked. */
@@ -33,9 +31,7 @@ export function createSyncReads(services: SyncReadServices) {
   }
 
   return {
-    snapshot({ accountId, deviceId }: Writer, profileId: string) {
-      const now = clock.now();
-      library.wasRead(profileId, deviceId, now);
+    snapshot({ accountId }: Writer, profileId: string) {
       return {
         success: true,
         data: {
@@ -43,19 +39,18 @@ export function createSyncReads(services: SyncReadServices) {
           history: history.list(profileId),
           settings: { values: settings.get(profileId) },
         },
-        serverTime: isoTime(now),
+        serverTime: isoTime(clock.now()),
         highWaterRevision: changes.highest(accountId),
       };
     },
 
-    revisions({ accountId, deviceId }: Writer, profileId: string, after: number | undefined, limit = 100) {
+    revisions({ accountId }: Writer, profileId: string, after: number | undefined, limit = 100) {
       // A number that this account never reached comes from a device that knew other data under this name.
       if (after === undefined || after > changes.highest(accountId)) {
         return { success: true, code: 'full_snapshot_required', data: [], nextRevision: 0, hasMore: false };
       }
       const waiting = changes.since(accountId, profileId, after);
       const page = waiting.slice(0, Math.min(limit || 100, 500));
-      if (page.some(isShelf)) library.wasRead(profileId, deviceId, clock.now());
       return {
         success: true,
         data: page.map((revision) => ({

@@ -15,8 +15,8 @@ const DURATION = 6000;
 const MINUTE = 60_000;
 /** What the account dates by its own clock may be dated this much later than it was done. */
 const UNSURE_MS = MINUTE;
-/** How far some devices' clocks are off. What two of them do to the same within twice that time may change places. */
-const CLOCK_ERROR_MS = 30_000;
+/** How far devices' clocks are off. What two of them do to the same within twice that time may change places. */
+const CLOCK_ERRORS_MS = [0, 0, 0, 30_000, 10 * MINUTE];
 
 /** What someone did, and what must be left of it unless something later was done to the same. */
 interface Action {
@@ -206,8 +206,8 @@ const rowsOf = (rows: readonly unknown[]) =>
     .map((row) => [historyItemKey(row), row.watchedAt, Math.round(row.currentTime ?? 0), isWatchedRow(row)].join(' '))
     .sort();
 
-/** All that the device and the account say differently about the profile that the device shows. */
-function disagreements(device: SimulatedDevice, { account }: SimulatedWorld): object {
+/** What the device and the account each say about the profile that the device shows. */
+function statesOf(device: SimulatedDevice, { account }: SimulatedWorld) {
   const profileId = device.profileId();
   const { library, history, watchedIndex, cwDismissals } = device.library();
   const known = account.history.list(profileId) as HistoryItem[];
@@ -240,7 +240,7 @@ function disagreements(device: SimulatedDevice, { account }: SimulatedWorld): ob
 export async function runScenario(seed: number): Promise<string[]> {
   const random = createRandom(seed);
   const world = createSimulatedWorld(random);
-  const clockErrorMs = random.happens(0.3) ? CLOCK_ERROR_MS : 0;
+  const clockErrorMs = random.pick(CLOCK_ERRORS_MS);
   const people = createPeople(world, random, clockErrorMs);
   const devices = ['phone', 'tablet', 'couch']
     .slice(0, random.between(2, 3))
@@ -271,17 +271,26 @@ export async function runScenario(seed: number): Promise<string[]> {
 
   world.setNetwork(RELIABLE);
   for (const device of devices) device.goOnline(true);
-  // Once for each device to send what waits, once for all to hear of it.
+  // A save whose sending was put off waits for this.
+  for (const device of devices) device.appState('background');
   const problems: string[] = [];
+  const compare = (when: string, leftOut: object = {}) => {
+    for (const device of devices) {
+      const said = statesOf(device, world);
+      const [own, accounts] = [said.device, said.account].map((state) => JSON.stringify({ ...state, ...leftOut }));
+      if (own !== accounts) problems.push(`${when}, ${device.id} as ${device.profileId()} has\n${own}\n${accounts}`);
+    }
+  };
+  // First as they stand: a change of profile takes a snapshot, which mends what the numbered changes got wrong.
+  await world.pass(3 * MINUTE);
+  // Dismissals are not among those changes: one that the socket missed comes with the next pull.
+  compare('left alone', { onList: undefined });
+  // Once for each device to send what waits, once for all to hear of it.
   for (const round of [1, 2]) {
     for (const profileId of PROFILES) {
       for (const device of devices) device.show(profileId);
       await world.pass(round === 1 ? 75_000 : 45_000);
-      for (const device of round === 2 ? devices : []) {
-        const said = disagreements(device, world) as { device: object; account: object };
-        const [own, accounts] = [JSON.stringify(said.device, null, 1), JSON.stringify(said.account, null, 1)];
-        if (own !== accounts) problems.push(`${device.id} as ${profileId} has ${own}\nthe account ${accounts}`);
-      }
+      if (round === 2) compare('after changing profiles');
     }
   }
   problems.push(...people.losses().map((loss) => `lost: ${loss}`));

@@ -21,6 +21,7 @@ import {
 import { wireTitle } from '../items/wireTitle';
 import {
   cancelHistoryDeletesFor,
+  deleteCovers,
   type HistoryDelete,
   queueHistoryDelete,
   settleHistoryDelete,
@@ -33,17 +34,19 @@ const MAX_SERVER_MARKS = 40;
 
 type RowId = Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>;
 
-const isSameRow = (a: HistoryItem, b: RowId) =>
-  a.imdbId === b.imdbId && a.season === b.season && a.episode === b.episode;
+const isSameRow = (a: RowId, b: RowId) => a.imdbId === b.imdbId && a.season === b.season && a.episode === b.episode;
 
 /** What happens to films and episodes: played, marked, taken off the list. It shows at once and is sent right after. */
-export function createHistoryEdits(
-  dependencies: LibraryDependencies,
-  delivery: LibraryDelivery,
-  forceSnapshot: (id: string) => void,
-) {
-  const { lists, queues, sync, listeners, clock, accountProfileId } = dependencies;
-  const now = () => isoTime(clock.now());
+export function createHistoryEdits(dependencies: LibraryDependencies, delivery: LibraryDelivery) {
+  const { lists, queues, sync, listeners, snapshots, clock, editTime, accountProfileId } = dependencies;
+
+  function editTimeOf(imdbId: string, isChanged: (row: HistoryItem) => boolean, now?: number): string {
+    const times = lists
+      .of(lists.loadedId())
+      .history.filter(isChanged)
+      .map(({ watchedAt }) => timeOf(watchedAt));
+    return editTime(imdbId, times, now);
+  }
 
   /** What a deletion did to this device alone is undone when it is cancelled before the account heard of it. */
   function cancelDeletes(profileId: string, cancel: (deletes: readonly HistoryDelete[]) => readonly HistoryDelete[]) {
@@ -52,7 +55,6 @@ export function createHistoryEdits(
     const left = cancel(before);
     queues.historyDeletes.change(profileId, () => left);
     const cancelled = before.filter((entry) => !left.includes(entry));
-    if (cancelled.some(({ hidesRows }) => hidesRows)) forceSnapshot(profileId);
     const isTakenBack = ({ imdbId, dismissedAt }: CwDismissal) =>
       cancelled.some((entry) => entry.imdbId === imdbId && entry.at === dismissedAt);
     lists.change(profileId, ({ cwDismissals }) => ({
@@ -61,8 +63,12 @@ export function createHistoryEdits(
   }
 
   /** A row that is written anew must not fall to a deletion from before. */
-  const cancelDeletesOf = (profileId: string, rows: readonly RowId[]) =>
+  function cancelDeletesOf(profileId: string, rows: readonly RowId[]): void {
+    // One of a whole series or season has taken other rows from this device, which the account now keeps.
+    const isWider = (entry: HistoryDelete) => rows.some((row) => deleteCovers(entry, row) && !isSameRow(entry, row));
+    if (queues.historyDeletes.read(profileId).some(isWider)) snapshots.require(profileId);
     cancelDeletes(profileId, (deletes) => rows.reduce(cancelHistoryDeletesFor, deletes));
+  }
 
   function deleteOnAccount(entry: HistoryDelete): void {
     const accountId = accountProfileId();
@@ -75,10 +81,11 @@ export function createHistoryEdits(
     /** `deferPush` leaves sending to a later save or the next pull. */
     updateProgress(row: HistoryItem, deferPush = false, updateSource?: HistoryUpdateSource): void {
       const profileId = lists.loadedId();
+      const watchedAt = editTimeOf(row.imdbId, (other) => isSameRow(other, row), timeOf(row.watchedAt));
       let saved = row;
       lists.change(profileId, ({ history, watchedIndex }) => {
         const known = history.find((other) => isSameRow(other, row));
-        saved = withNextMetadataOf(applyLocalRewatchSave(known, row), known);
+        saved = withNextMetadataOf(applyLocalRewatchSave(known, { ...row, watchedAt }), known);
         return {
           history: [saved, ...history.filter((other) => other !== known)].slice(0, MAX_HISTORY_ITEMS),
           watchedIndex: applyRowToIndex(watchedIndex, saved),
@@ -103,6 +110,7 @@ export function createHistoryEdits(
         row.imdbId === imdbId &&
         (season === undefined || row.season === season) &&
         (episode === undefined || row.episode === episode);
+      const at = editTimeOf(imdbId, isRemoved);
       lists.change(profileId, ({ history, watchedIndex }) => ({
         history: history.filter((row) => !isRemoved(row)),
         watchedIndex: removeFromIndex(watchedIndex, imdbId, season, episode),
@@ -114,7 +122,7 @@ export function createHistoryEdits(
         imdbId,
         ...(season !== undefined && { season }),
         ...(episode !== undefined && { episode }),
-        at: now(),
+        at,
       });
     },
 
@@ -122,7 +130,7 @@ export function createHistoryEdits(
       // An empty id would reach the account as the whole history.
       if (!imdbId) return;
       const profileId = lists.loadedId();
-      const at = now();
+      const at = editTimeOf(imdbId, (row) => row.imdbId === imdbId);
       lists.change(profileId, ({ history, cwDismissals }) => ({
         history: removeUnfinishedRowsOf(history, imdbId),
         cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
@@ -145,9 +153,9 @@ export function createHistoryEdits(
       );
       if (targets.length === 0) return;
       const targetRows = targets.map(({ season, episode }) => ({ imdbId, season, episode }));
-      const startedAt = clock.now();
-      const isOlder = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) <= startedAt + targets.length;
       const rowKeys = new Set(targetRows.map(historyItemKey));
+      const startedAt = Date.parse(editTimeOf(imdbId, (row) => rowKeys.has(historyItemKey(row))));
+      const isOlder = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) <= startedAt + targets.length;
       const watchedKeys = new Set(targets.map(({ season, episode }) => watchedKey(imdbId, season, episode)));
 
       /** In place of what the lists hold of the targets. What was played meanwhile stays. */
@@ -194,6 +202,8 @@ export function createHistoryEdits(
           before.history.filter((row) => rowKeys.has(historyItemKey(row))),
           before.watchedIndex.filter((key) => watchedKeys.has(key)),
         );
+        // The account may have done it all the same, and have told of it already.
+        snapshots.require(accountId);
         throw error;
       }
       queues.historyDeletes.change(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));

@@ -4,7 +4,7 @@ import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../h
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { removeFromIndex } from '../history/watchedIndexRules';
 import { type HistoryDelete, isHistoryDeleteSettled, settleHistoryDelete } from '../queues/pendingHistoryDeletes';
-import { isLibraryDeleteSettled, type LibraryDelete, settlePendingDelete } from '../queues/pendingLibraryDeletes';
+import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
 import { isPermanentlyRejected } from '../sync/syncFailureDescription';
@@ -18,7 +18,7 @@ export interface SaveDelivery {
 
 /** Sends what is queued. What does not arrive stays queued, and a later pull of its profile sends it again. */
 export function createLibraryDelivery(
-  { lists, queues, sync, listeners, accountProfileId }: LibraryDependencies,
+  { lists, queues, snapshots, sync, listeners, accountProfileId }: LibraryDependencies,
   retryLater: () => void,
 ) {
   /** Deletions that the account has not answered yet, by profile and title. */
@@ -69,28 +69,20 @@ export function createLibraryDelivery(
   }
 
   /** A save goes out after the answer to a deletion that is under way, which else might take it along. */
-  async function deliverSave(
-    profileId: string,
-    row: HistoryItem,
-    source: HistoryUpdateSource | undefined,
-  ): Promise<SaveDelivery> {
+  async function trySave(profileId: string, row: HistoryItem, source: HistoryUpdateSource | undefined): Promise<void> {
     await deletesInFlight.get(`${profileId} ${row.imdbId}`);
-    try {
-      const isKept = await sync.pushHistoryItem(row, profileId, source);
-      queues.settleSave(profileId, row);
-      if (!isKept) dropStaleRow(profileId, row);
-      return { isAccepted: true };
-    } catch (error) {
-      const isIgnored = isHistoryNotAppliedError(error);
-      // The account has a later one, or will never take it.
-      if (isIgnored || isPermanentlyRejected(error)) queues.settleSave(profileId, row);
-      else retryLater();
-      return { isAccepted: false, ...(!isIgnored && { failure: error }) };
-    }
+    const isKept = await sync.pushHistoryItem(row, profileId, source);
+    queues.settleSave(profileId, row);
+    if (isKept) return;
+    dropStaleRow(profileId, row);
+    snapshots.require(profileId);
   }
 
   return {
-    deliverSave,
+    /** Whatever goes wrong, the save stays queued: the pull sees what the account has before it gives one up. */
+    async deliverSave(profileId: string, row: HistoryItem, source: HistoryUpdateSource | undefined): Promise<void> {
+      await trySave(profileId, row, source).catch(retryLater);
+    },
     /** All that wait, one after the other. */
     async deliverSaves(profileId: string): Promise<SaveDelivery> {
       const delivery: SaveDelivery = { isAccepted: false };
@@ -99,9 +91,18 @@ export function createLibraryDelivery(
         // A position that someone chose before a later save elsewhere is no longer worth insisting on.
         const known = lists.of(profileId).history.find((other) => historyItemKey(other) === historyItemKey(row));
         const isOutdated = (timeOf(known?.watchedAt) ?? 0) > (timeOf(row.watchedAt) ?? 0);
-        const { isAccepted, failure } = await deliverSave(profileId, row, isOutdated ? 'autosave' : updateSource);
-        delivery.isAccepted ||= isAccepted;
-        delivery.failure = failure ?? delivery.failure;
+        try {
+          await trySave(profileId, row, isOutdated ? 'autosave' : updateSource);
+          delivery.isAccepted = true;
+        } catch (error) {
+          const isIgnored = isHistoryNotAppliedError(error);
+          // The account has a later one, or will never take it.
+          if (isIgnored || isPermanentlyRejected(error)) queues.settleSave(profileId, row);
+          else retryLater();
+          // Its own row may have come while this one still stood in the way.
+          if (isIgnored) snapshots.require(profileId);
+          else delivery.failure = error;
+        }
       }
       return delivery;
     },
@@ -125,7 +126,7 @@ export function createLibraryDelivery(
       } catch (error) {
         if (!isLibraryDeleteSettled(error)) return retryLater();
       }
-      queues.libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, entry));
+      queues.settleRemoval(profileId, entry);
       if (queues.libraryDeletes.read(profileId).some((left) => left.imdbId === imdbId)) retryLater();
     },
 

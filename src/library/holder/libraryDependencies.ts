@@ -5,7 +5,9 @@ import type { LibraryQueues } from '../queues/libraryQueues';
 import { cancelPendingDelete } from '../queues/pendingLibraryDeletes';
 import type { SimklWrite } from '../queues/simklWriteQueue';
 import type { SyncService } from '../sync/syncService';
+import type { EditClock } from './editClock';
 import type { LibraryLists } from './libraryLists';
+import type { SnapshotNeed } from './snapshotNeed';
 
 /** Whom an edit tells besides the account. */
 export interface EditListeners {
@@ -25,10 +27,12 @@ export interface EditListeners {
 export interface LibraryDependencies {
   lists: LibraryLists;
   queues: LibraryQueues;
+  snapshots: SnapshotNeed;
   sync: SyncService;
   listeners: EditListeners;
   storage: KeyValueStorage;
   clock: Clock;
+  editTime: EditClock;
   /**
    * The active profile as the account knows it; null for a guest. Also there while the session can't be restored: what is
    * done then waits in the queues.

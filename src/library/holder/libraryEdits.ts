@@ -6,7 +6,7 @@ import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
 import { applyLibraryRemoval } from '../items/libraryRemoval';
-import { touchLibraryRow } from '../items/libraryRowRules';
+import { libraryRowTime, touchLibraryRow } from '../items/libraryRowRules';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
 import type { LibraryDelivery } from './libraryDelivery';
 import { cancelRemoval, type LibraryDependencies } from './libraryDependencies';
@@ -18,27 +18,27 @@ const titleTypeOf = (type: string | undefined): TitleType | undefined =>
   type === 'movie' || type === 'series' ? type : undefined;
 
 /** What people do with whole titles. Each edit shows at once, and goes to the account a moment later. */
-export function createLibraryEdits(
-  dependencies: LibraryDependencies,
-  push: LibraryPush,
-  delivery: LibraryDelivery,
-  requireSnapshot: (profileId: string) => () => void,
-) {
-  const { lists, queues, sync, listeners, clock, accountProfileId } = dependencies;
-  const now = () => isoTime(clock.now());
+export function createLibraryEdits(dependencies: LibraryDependencies, push: LibraryPush, delivery: LibraryDelivery) {
+  const { lists, queues, sync, listeners, snapshots, clock, editTime, accountProfileId } = dependencies;
   const rowOf = (imdbId: string) => lists.of(lists.loadedId()).library.find((row) => row.imdbId === imdbId);
+
+  function editTimeOf(imdbId: string): string {
+    const row = rowOf(imdbId);
+    return editTime(imdbId, [row && libraryRowTime(row)]);
+  }
 
   /** Changes the title's row, or puts it first when it is not known yet. */
   function editRow(imdbId: string, change: Partial<LibraryItem>, item?: LibraryItem): void {
     const profileId = lists.loadedId();
+    const at = editTimeOf(imdbId);
     lists.change(profileId, ({ library }) => {
       if (library.some((row) => row.imdbId === imdbId)) {
         return {
-          library: library.map((row) => (row.imdbId === imdbId ? touchLibraryRow({ ...row, ...change }, now()) : row)),
+          library: library.map((row) => (row.imdbId === imdbId ? touchLibraryRow({ ...row, ...change }, at) : row)),
         };
       }
       if (!item) return {};
-      const known = touchLibraryRow({ ...item, ...change, isInLibrary: false, savedAt: null }, now());
+      const known = touchLibraryRow({ ...item, ...change, isInLibrary: false, savedAt: null }, at);
       return { library: [known, ...library] };
     });
     push.schedule();
@@ -64,12 +64,15 @@ export function createLibraryEdits(
     const accountId = accountProfileId();
     if (!accountId) return;
     const startedAt = clock.now();
-    const endSnapshotRequirement = requireSnapshot(accountId);
+    const withdrawNeed = snapshots.requireForNow(accountId);
     try {
       await sync.unwatchMovie(imdbId, accountId, isoTime(startedAt));
       queues.dropSaves(accountId, (entry) => isFinished(entry) && (timeOf(entry.watchedAt) ?? 0) <= startedAt);
+      if (lists.isStored(accountId)) withdrawNeed();
     } catch (error) {
       console.warn('[Library] movie unwatch failed', failureWords(error));
+      // The account may have done it all the same.
+      snapshots.require(accountId);
       lists.change(accountId, (current) => {
         const isBack = current.history.some((row) => historyItemKey(row) === historyItemKey({ imdbId }));
         return {
@@ -81,7 +84,6 @@ export function createLibraryEdits(
         };
       });
     }
-    endSnapshotRequirement();
   }
 
   return {
@@ -89,7 +91,7 @@ export function createLibraryEdits(
     addToLibrary(item: LibraryItem, { mirror = true } = {}): void {
       const profileId = lists.loadedId();
       const { imdbId } = item;
-      const at = now();
+      const at = editTimeOf(imdbId);
       lists.change(profileId, ({ library }) => {
         const known = library.find((row) => row.imdbId === imdbId);
         const isNewOnWatchlist = item.watchlist === true && known?.watchlist !== true;
@@ -120,7 +122,7 @@ export function createLibraryEdits(
     removeFromLibrary(imdbId: string): void {
       const profileId = lists.loadedId();
       const removed = rowOf(imdbId);
-      const at = now();
+      const at = editTimeOf(imdbId);
       lists.change(profileId, ({ library, cwDismissals }) => {
         const offWatchlist = library.map((row) =>
           row.imdbId === imdbId && row.watchlist ? { ...row, watchlist: false, watchlistedAt: null } : row,

@@ -64,6 +64,7 @@ export function createLibraryLists(storage: KeyValueStorage, clock: Clock, show:
 
   return {
     loadedId: () => loadedId,
+    isStored,
     /** Shows the lists of another profile; none for nobody. */
     load(profileId: string | null): void {
       loadedId = profileId;

@@ -7,7 +7,6 @@ import { describeSyncFailure, syncPullFailureReport } from '../sync/syncFailureD
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
-import type { LibrarySyncEvents } from './librarySyncEvents';
 
 /** The least time between two runs, and how long a run that came too early waits. */
 const PULL_THROTTLE_MS = 10_000;
@@ -17,7 +16,6 @@ const RETRY_MS = 60_000;
 export interface LibraryPullServices {
   delivery: LibraryDelivery;
   push: LibraryPush;
-  events: LibrarySyncEvents;
   /** While someone is signed in. */
   engine(): SyncEngine | null;
   showLoading(isLoading: boolean): void;
@@ -29,8 +27,8 @@ export interface LibraryPullServices {
  * all else that waits. It never fails; what did not arrive waits for the next run.
  */
 export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
-  const { lists, queues, sync, clock, accountProfileId } = dependencies;
-  const { delivery, push, events, engine, showLoading, report } = services;
+  const { lists, queues, snapshots, sync, clock, accountProfileId } = dependencies;
+  const { delivery, push, engine, showLoading, report } = services;
   let startedAt = Number.NEGATIVE_INFINITY;
   let runs = 0;
   let isSnapshotWanted = false;
@@ -59,6 +57,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       }));
     } catch (error) {
       console.warn('[Library] Continue Watching dismissals pull failed:', failureWords(error));
+      retryLater();
     }
   }
 
@@ -101,7 +100,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     endRetry = null;
   }
 
-  function pullOnceMore(): void {
+  function pullSoon(): void {
     endTrailing ??= clock.after(PULL_THROTTLE_MS, () => {
       endTrailing = null;
       void pullFromServer();
@@ -118,12 +117,12 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     if (!profileId) return;
     isSnapshotWanted ||= snapshot;
     const now = clock.now();
-    if (now - startedAt < PULL_THROTTLE_MS) return pullOnceMore();
+    if (now - startedAt < PULL_THROTTLE_MS) return pullSoon();
     const source = engine();
     if (!source) return;
     cancel();
     startedAt = now;
-    const takesSnapshot = isSnapshotWanted || !events.isDeltaReady(profileId);
+    const takesSnapshot = isSnapshotWanted || !snapshots.isDeltaReady(profileId);
     isSnapshotWanted = false;
     runs += 1;
     showLoading(true);
@@ -141,7 +140,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     showLoading(runs > 0);
     if (accountProfileId() !== profileId) return;
     if (hasQueuedWrites(profileId)) retryLater();
-    else if (!events.isDeltaReady(profileId)) pullOnceMore();
+    else if (!snapshots.isDeltaReady(profileId)) pullSoon();
   }
 
   return {
@@ -151,6 +150,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       startedAt = Number.NEGATIVE_INFINITY;
       void pullFromServer();
     },
+    pullSoon,
     retryLater,
     cancel,
   };

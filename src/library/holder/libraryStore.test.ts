@@ -234,3 +234,71 @@ test('a title of a kind that the account does not take stays on the device', asy
   }
   expect(phone.library().isInLibrary('tt1')).toBe(true);
 });
+
+test('a title that was saved offline, before another device last looked, arrives there as it was saved', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  add(tablet, 'tt2');
+  phone.goOnline(false);
+  add(phone, 'tt1');
+  phone.library().toggleFavorite('tt1');
+  await world.pass(60_000);
+  play(tablet, 'tt2', 600);
+  await world.pass(60_000);
+  phone.goOnline(true);
+  await world.pass(60_000);
+  const { addedAt } = phone.library().library.find(({ imdbId }) => imdbId === 'tt1')!;
+  tablet.library().setWatched('tt1', true, 'movie', { imdbId: 'tt1', type: 'movie', title: 'tt1', addedAt });
+  await world.pass(60_000);
+  expect(world.account.library.get('anna', 'tt1')).toMatchObject({
+    isInLibrary: true,
+    isFavorite: true,
+    watched: true,
+  });
+});
+
+test('a removed title stays out while its removal waits, and in an answer that was asked for before it', async () => {
+  add(phone, 'tt1');
+  add(phone, 'tt2');
+  await world.pass(60_000);
+  const snapshot = { resource: 'snapshot', profileId: 'anna', data: { library: world.account.library.list('anna') } };
+  const askedAt = phone.now();
+  phone.library().removeFromLibrary('tt1');
+  await world.pass(1000);
+  world.refuseWhen(({ method }) => (method === 'DELETE' ? 500 : undefined));
+  phone.library().removeFromLibrary('tt2');
+  await world.pass(1000);
+  phone.hear('sync:event', { ...snapshot, at: isoTime(askedAt), askedAt });
+  expect(phone.library().library).toEqual([]);
+});
+
+test('when the account no longer knows where the device stood, titles that are not sent yet stay', async () => {
+  world.refuseWhen(({ path }) => (path === '/sync/library' ? 503 : undefined));
+  add(phone, 'tt1');
+  phone.storage.setItem('kinzo.sync.revisionCursor.anna', '999');
+  await world.pass(40_000);
+  expect(asked()).toContain('GET /sync/snapshot');
+  expect(phone.library().isInLibrary('tt1')).toBe(true);
+});
+
+test.each([400, 422])('a save that is refused with %i waits for the pull', async (status) => {
+  world.refuseWhen(({ path }) => (path === '/user/history' ? status : undefined));
+  play(phone, 'tt1', 600);
+  await world.pass(1000);
+  world.refuseWhen(() => undefined);
+  await world.pass(70_000);
+  expect(world.account.history.list('anna')).toHaveLength(1);
+});
+
+test('what a device does to something that it has seen counts, however far its clock is behind', async () => {
+  const tablet = world.addDevice('tablet', 'anna', -TEN_MINUTES);
+  add(phone, 'tt2');
+  playByOwnClock(phone, 600, firstEpisode);
+  await world.pass(40_000);
+  tablet.library().removeFromLibrary('tt2');
+  tablet.library().removeFromHistory('tt1', 1, 1);
+  await world.pass(5000);
+  tablet.library().addToLibrary({ imdbId: 'tt2', type: 'movie', title: 'again', addedAt: isoTime(tablet.now()) });
+  playByOwnClock(tablet, 900, firstEpisode);
+  await world.pass(40_000);
+  expect(phone.library()).toMatchObject({ library: [{ title: 'again' }], history: [{ currentTime: 900 }] });
+});

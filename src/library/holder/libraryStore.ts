@@ -11,6 +11,7 @@ import type { LibraryItem } from '../items/libraryItem';
 import { createLibraryQueues } from '../queues/libraryQueues';
 import type { SyncEngine } from '../sync/syncEngine';
 import type { SyncService } from '../sync/syncService';
+import { createEditClock } from './editClock';
 import { createHistoryEdits } from './historyEdits';
 import { createLibraryDelivery } from './libraryDelivery';
 import type { EditListeners, LibraryDependencies } from './libraryDependencies';
@@ -18,7 +19,8 @@ import { createLibraryEdits } from './libraryEdits';
 import { createLibraryLists, NO_LISTS, type ProfileLists } from './libraryLists';
 import { createLibraryPull } from './libraryPull';
 import { createLibraryPush } from './libraryPush';
-import { createLibrarySyncEvents, type SyncEmitters } from './librarySyncEvents';
+import { createSyncEventHandler, type SyncEmitters } from './librarySyncEvents';
+import { createSnapshotNeed } from './snapshotNeed';
 
 type Edits = ReturnType<typeof createLibraryEdits> & ReturnType<typeof createHistoryEdits>;
 
@@ -55,12 +57,23 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const lists = createLibraryLists(storage, clock, (shown) => store.setState(shown));
   const queues = createLibraryQueues(storage, clock);
   const accountProfileId = () => serverProfileId(lists.loadedId());
-  const dependencies: LibraryDependencies = { lists, queues, sync, listeners, storage, clock, accountProfileId };
+  const snapshots = createSnapshotNeed(storage, clock, () => pull.pullSoon());
+  const dependencies: LibraryDependencies = {
+    lists,
+    queues,
+    snapshots,
+    sync,
+    listeners,
+    storage,
+    clock,
+    editTime: createEditClock(clock),
+    accountProfileId,
+  };
   // The pull is made last, of all the others.
   const retryLater = () => pull.retryLater();
   const delivery = createLibraryDelivery(dependencies, retryLater);
   const push = createLibraryPush(dependencies, delivery, { retryLater, pullAtOnce: () => pull.pullAtOnce() });
-  const events = createLibrarySyncEvents(dependencies, {
+  const handleSyncEvent = createSyncEventHandler(dependencies, {
     ...services,
     activeProfileId: lists.loadedId,
     push,
@@ -70,7 +83,6 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const pull = createLibraryPull(dependencies, {
     delivery,
     push,
-    events,
     engine: () => engine,
     showLoading: (isLoading) => store.setState({ isLoading }),
     report,
@@ -79,8 +91,8 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
     isLoading: false,
-    ...createLibraryEdits(dependencies, push, delivery, events.requireSnapshot),
-    ...createHistoryEdits(dependencies, delivery, events.forceSnapshot),
+    ...createLibraryEdits(dependencies, push, delivery),
+    ...createHistoryEdits(dependencies, delivery),
   }));
 
   /** Whoever makes an account after looking around takes along what they gathered. */
@@ -112,7 +124,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     engine = null;
     if (!isSignedIn()) return;
     engine = services.createEngine(accountProfileId);
-    engine.subscribe(events.handle);
+    engine.subscribe(handleSyncEvent);
     engine.connect();
     void pull.pullFromServer();
   }

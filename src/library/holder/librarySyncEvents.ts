@@ -7,12 +7,13 @@ import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { keepIfSame, reconcileWatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
-import { markHiding, withoutPendingDeletes } from '../queues/pendingHistoryDeletes';
-import { denyTitles, isSavedAnew } from '../queues/pendingLibraryDeletes';
+import { withoutPendingDeletes } from '../queues/pendingHistoryDeletes';
+import { denyTitles, isSavedAnew, isUnchangedSince } from '../queues/pendingLibraryDeletes';
 import {
   applyHistoryDelta,
   applyIndexDelta,
   applyLibraryDelta,
+  isDeletedBy,
   isEmptyDelta,
   mergeHistory,
   mergeLibrary,
@@ -30,7 +31,6 @@ export interface SyncEmitters {
 }
 
 const lastSyncKey = (profileId: string) => `kinzo.library.lastSyncAt.${profileId}`;
-const deltaReadyKey = (profileId: string) => `kinzo.sync.deltaReady.${profileId}`;
 
 /** The account may write null for the season and episode of a film; here they are absent. */
 function withoutNullEpisode(row: HistoryItem): HistoryItem {
@@ -53,8 +53,8 @@ interface Revisions {
 }
 
 /** Takes over what the sync engine hears of the account, and passes on what belongs to other holders. */
-export function createLibrarySyncEvents(dependencies: LibraryDependencies, services: SyncEventServices) {
-  const { lists, queues, storage, clock } = dependencies;
+export function createSyncEventHandler(dependencies: LibraryDependencies, services: SyncEventServices) {
+  const { lists, queues, snapshots, storage, clock } = dependencies;
   const { activeProfileId, push, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
   /** Saves that the account has not heard of belong to the device's history, whatever became of that. */
@@ -63,18 +63,14 @@ export function createLibrarySyncEvents(dependencies: LibraryDependencies, servi
       .filter(isPushableHistoryItem)
       .map(({ updateSource: _, ...row }) => row);
 
-  function withoutRemovedRows(profileId: string, accountRows: readonly HistoryItem[]): readonly HistoryItem[] {
-    const rows = accountRows.map(withoutNullEpisode);
-    const deletes = queues.historyDeletes.read(profileId);
-    if (deletes.length > 0) queues.historyDeletes.change(profileId, (entries) => markHiding(entries, rows));
-    return withoutPendingDeletes(rows, deletes);
-  }
+  const withoutRemovedRows = (profileId: string, accountRows: readonly HistoryItem[]) =>
+    withoutPendingDeletes(accountRows.map(withoutNullEpisode), queues.historyDeletes.read(profileId));
 
   /**
-   * Titles that were taken out here stay out while the account does not know it. One that someone saved anew since is
-   * back: it counts as known here, or it would be taken for one of those that were removed long ago.
+   * Titles that were taken out here stay out while the account does not know it, and so they do in an answer that is older
+   * than the removal. One that someone saved anew since is back.
    */
-  function withoutRemovedTitles(profileId: string, rows: readonly LibraryItem[]) {
+  function withoutRemovedTitles(profileId: string, rows: readonly LibraryItem[], askedAt: number) {
     const deletes = new Map(queues.libraryDeletes.read(profileId).map((entry) => [entry.imdbId, entry]));
     // One that the account keeps only for its other marks is out already.
     const removed = rows.filter(({ imdbId, isInLibrary }) => isInLibrary !== false && deletes.has(imdbId));
@@ -82,15 +78,15 @@ export function createLibrarySyncEvents(dependencies: LibraryDependencies, servi
     const denied = new Set(removed.filter((row) => !back.includes(row)).map(({ imdbId }) => imdbId));
     for (const { imdbId } of back) cancelRemoval(dependencies, profileId, imdbId);
     queues.libraryDeletes.change(profileId, (entries) => denyTitles(entries, denied));
-    return {
-      rows: denied.size > 0 ? rows.filter(({ imdbId }) => !denied.has(imdbId)) : rows,
-      withBack: (library: readonly LibraryItem[]) => [...back, ...library],
-    };
+    return rows.filter((row) => {
+      const removal = queues.removalAnsweredSince(profileId, row.imdbId, askedAt);
+      return !denied.has(row.imdbId) && !(removal && isUnchangedSince(row, removal));
+    });
   }
 
   function applySnapshot(profileId: string, data: SnapshotData & { reset?: boolean }, at: string, askedAt: number) {
     const { reset = false } = data;
-    const { rows: accountLibrary, withBack } = withoutRemovedTitles(profileId, data.library ?? []);
+    const accountLibrary = withoutRemovedTitles(profileId, data.library ?? [], askedAt);
     const accountHistory = withoutRemovedRows(profileId, data.history ?? []);
     const lastSyncAt = storage.getItem(lastSyncKey(profileId));
     const isComplete = queues.wasLibraryCleanAt(profileId, askedAt);
@@ -104,6 +100,7 @@ export function createLibrarySyncEvents(dependencies: LibraryDependencies, servi
       (row.updatedAt !== undefined || isPushableHistoryItem(row)) &&
       !accountKeys.has(historyItemKey(row)) &&
       !unconfirmed.has(historyItemKey(row));
+    const before = lists.of(profileId);
     lists.change(profileId, ({ library, history: own, watchedIndex }) => {
       const history = mergeHistory(
         [...unsentRows(profileId), ...(reset ? [] : own.filter((row) => !isDeletedSince(row)))],
@@ -112,39 +109,40 @@ export function createLibrarySyncEvents(dependencies: LibraryDependencies, servi
         unconfirmed,
       );
       return {
-        library: mergeLibrary(
-          reset && isComplete ? [] : withBack(library),
-          accountLibrary,
-          lastSyncAt,
-          isComplete ? at : null,
-        ),
+        library: mergeLibrary(reset && isComplete ? [] : library, accountLibrary, isComplete && lastSyncAt !== null),
         history,
         watchedIndex: keepIfSame(watchedIndex, reconcileWatchedIndex(accountHistory, history)),
       };
     });
     storage.setItem(lastSyncKey(profileId), at);
-    // Titles that are still to be sent can't be told from titles that were deleted elsewhere. Once they are sent, another
-    // snapshot does it.
-    if (isComplete || !lastSyncAt) storage.setItem(deltaReadyKey(profileId), '1');
-    else storage.removeItem(deltaReadyKey(profileId));
+    // What is still on its way can't be told from what was deleted elsewhere, and a first snapshot deletes nothing.
+    // Another one decides.
+    const isFinal = lastSyncAt
+      ? isComplete && [...unconfirmed].every((key) => accountKeys.has(key))
+      : before.library.length + before.history.length === 0;
+    if (isFinal) snapshots.satisfy(profileId, askedAt);
+    else snapshots.require(profileId);
   }
 
   function applyRevisions(profileId: string, { changes = [], hasMore }: Revisions, at: string, askedAt: number): void {
     const changed = reduceRevisions(changes);
-    const { rows: libraryUpserts, withBack } = withoutRemovedTitles(profileId, changed.libraryUpserts);
     const delta = {
       ...changed,
-      libraryUpserts,
+      libraryUpserts: withoutRemovedTitles(profileId, changed.libraryUpserts, askedAt),
       historyUpserts: withoutRemovedRows(profileId, changed.historyUpserts),
     };
     const lastSyncAt = storage.getItem(lastSyncKey(profileId));
     push.remember(delta.libraryUpserts);
+    const unsent = unsentRows(profileId);
+    // Such a row stays for now, though the account may have taken its save before the deletion and only the answer is late.
+    if (unsent.some((row) => isDeletedBy(delta, row))) snapshots.require(profileId);
     if (!isEmptyDelta(delta)) {
       lists.change(profileId, ({ library, history: own, watchedIndex }) => {
         const unconfirmed = queues.unconfirmedKeys(profileId, askedAt);
-        const history = applyHistoryDelta([...unsentRows(profileId), ...own], delta, unconfirmed);
+        const queued = new Set(Object.keys(queues.history.read(profileId)));
+        const history = applyHistoryDelta([...unsent, ...own], delta, queued, unconfirmed);
         return {
-          library: applyLibraryDelta(withBack(library), delta, lastSyncAt),
+          library: applyLibraryDelta(library, delta),
           history,
           watchedIndex: keepIfSame(watchedIndex, applyIndexDelta(watchedIndex, delta, history)),
         };
@@ -207,22 +205,5 @@ export function createLibrarySyncEvents(dependencies: LibraryDependencies, servi
     }
   }
 
-  return {
-    handle,
-    /** Whether the numbered changes are enough to stay up to date; else it takes a snapshot. */
-    isDeltaReady: (profileId: string) => storage.getItem(deltaReadyKey(profileId)) === '1',
-    forceSnapshot: (profileId: string) => storage.removeItem(deltaReadyKey(profileId)),
-    /** Should the app end before the answer is called, a snapshot tells what came of it. */
-    requireSnapshot(profileId: string): () => void {
-      const wasReady = storage.getItem(deltaReadyKey(profileId));
-      storage.removeItem(deltaReadyKey(profileId));
-      return () => {
-        // The profile may have left the device meanwhile.
-        const isHere = storage.getItem(lastSyncKey(profileId)) !== null;
-        if (wasReady && isHere) storage.setItem(deltaReadyKey(profileId), wasReady);
-      };
-    },
-  };
+  return handle;
 }
-
-export type LibrarySyncEvents = ReturnType<typeof createLibrarySyncEvents>;

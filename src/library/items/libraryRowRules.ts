@@ -79,13 +79,8 @@ export function applyLibraryRenames(
 export const isImdbTitleId = (id: string): boolean => /^tt\d+$/.test(id);
 
 /**
- * A title that this device has and the account lacks was deleted elsewhere if it stood here when the account had last
- * heard of everything; 0 for never. Titles with another id stay: the account may keep them under a new one. So do
- * those of a kind that it never takes.
+ * Of an account that has heard of the whole library: a title that it lacks was deleted elsewhere. Titles with another id
+ * than IMDb's stay, as the account may keep them under a new one. So do those of a kind that it never takes.
  */
-export function deletedOnServer(row: LibraryItem, serverIds: ReadonlySet<string>, heardAllAt: number): boolean {
-  if (heardAllAt <= 0 || serverIds.has(row.imdbId) || !isImdbTitleId(row.imdbId)) return false;
-  if (!isSyncableLibraryType(row.type)) return false;
-  const addedAt = timeOf(row.addedAt);
-  return addedAt !== undefined && addedAt <= heardAllAt;
-}
+export const deletedOnServer = (row: LibraryItem, serverIds: ReadonlySet<string>): boolean =>
+  !serverIds.has(row.imdbId) && isImdbTitleId(row.imdbId) && isSyncableLibraryType(row.type);

@@ -4,7 +4,7 @@ import type { KeyValueStorage } from '#/core/storage';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { type HistoryDelete, parseHistoryDeletes } from './pendingHistoryDeletes';
-import { type LibraryDelete, parseLibraryDeletes } from './pendingLibraryDeletes';
+import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
 import { parseSimklQueue, type SimklWriteQueue } from './simklWriteQueue';
 
 /** The last save of a row that the account has not accepted yet. */
@@ -45,6 +45,13 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const history = createQueue(storage, 'pending_history_', parseEntries);
   /** Rows that the account accepted in this run, and when: what it told before that does not know them. */
   const accepted = new Map<string, number>();
+  const libraryDeletes = createQueue<readonly LibraryDelete[]>(
+    storage,
+    'pending_library_deletes_',
+    parseLibraryDeletes,
+  );
+  /** Likewise the removals of titles that it answered. */
+  const answeredRemovals = new Map<string, { removal: LibraryDelete; answeredAt: number }>();
   const dirtyKey = (profileId: string) => `pending_library_dirty_${profileId}`;
   const isDirty = (profileId: string) => storage.getItem(dirtyKey(profileId)) === '1';
   const edits = new Map<string, number>();
@@ -52,7 +59,7 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
 
   return {
     historyDeletes: createQueue<readonly HistoryDelete[]>(storage, 'pending_history_deletes_', parseHistoryDeletes),
-    libraryDeletes: createQueue<readonly LibraryDelete[]>(storage, 'pending_library_deletes_', parseLibraryDeletes),
+    libraryDeletes,
     simklWrites: createQueue<SimklWriteQueue>(storage, 'pending_simkl_writes_', parseSimklQueue),
     history,
 
@@ -107,6 +114,16 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       const prefix = `${profileId} `;
       const since = [...accepted].filter(([key, at]) => key.startsWith(prefix) && at >= askedAt);
       return new Set([...Object.keys(history.read(profileId)), ...since.map(([key]) => key.slice(prefix.length))]);
+    },
+
+    settleRemoval(profileId: string, removal: LibraryDelete): void {
+      answeredRemovals.set(`${profileId} ${removal.imdbId}`, { removal, answeredAt: clock.now() });
+      libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, removal));
+    },
+    /** The title's removal, if the account may not have heard of it yet when it was asked. */
+    removalAnsweredSince(profileId: string, imdbId: string, askedAt: number): LibraryDelete | undefined {
+      const answered = answeredRemovals.get(`${profileId} ${imdbId}`);
+      return answered && answered.answeredAt >= askedAt ? answered.removal : undefined;
     },
 
     isLibraryDirty: isDirty,

@@ -10,8 +10,6 @@ export interface HistoryDelete {
   episode?: number;
   /** ISO: when they were taken out. What was watched later stays. */
   at?: string;
-  /** It has kept rows of the account from this device. Should it be called off, they are missing here. */
-  hidesRows?: boolean;
 }
 
 type Deletes = readonly HistoryDelete[];
@@ -53,13 +51,10 @@ function takesOut(entry: HistoryDelete, row: HistoryItem): boolean {
 export const withoutPendingDeletes = (rows: readonly HistoryItem[], deletes: Deletes): readonly HistoryItem[] =>
   deletes.length === 0 ? rows : rows.filter((row) => !deletes.some((entry) => takesOut(entry, row)));
 
-export const markHiding = (deletes: Deletes, rows: readonly HistoryItem[]): Deletes =>
-  deletes.map((entry) => (rows.some((row) => takesOut(entry, row)) ? { ...entry, hidesRows: true } : entry));
-
 export const isHistoryDeleteSettled = settledBy(404, 400);
 
 function readDelete(value: unknown): HistoryDelete[] {
-  const { imdbId, season, episode, at, hidesRows } = (value ?? {}) as Record<string, unknown>;
+  const { imdbId, season, episode, at } = (value ?? {}) as Record<string, unknown>;
   const isNumberOrAbsent = (part: unknown) => part === undefined || typeof part === 'number';
   if (typeof imdbId !== 'string' || !imdbId || !isNumberOrAbsent(season) || !isNumberOrAbsent(episode)) return [];
   return [
@@ -68,7 +63,6 @@ function readDelete(value: unknown): HistoryDelete[] {
       ...(typeof season === 'number' && { season }),
       ...(typeof episode === 'number' && { episode }),
       ...(timeOf(at) !== undefined && { at: at as string }),
-      ...(hidesRows === true && { hidesRows }),
     },
   ];
 }

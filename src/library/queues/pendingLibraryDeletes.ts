@@ -1,6 +1,7 @@
 import { timeOf } from '#/core/times';
 import { settledBy } from '../failureStatus';
 import type { LibraryItem } from '../items/libraryItem';
+import { libraryRowTime } from '../items/libraryRowRules';
 
 /** A title taken out of the library that the account does not know about yet. */
 export interface LibraryDelete {
@@ -34,6 +35,10 @@ export const denyTitles = (deletes: Deletes, imdbIds: ReadonlySet<string>): Dele
 /** Whether someone put the title back, on another device, after it was taken out here. */
 export const isSavedAnew = ({ isInLibrary, savedAt, addedAt }: LibraryItem, { at }: LibraryDelete): boolean =>
   isInLibrary !== false && (timeOf(savedAt ?? addedAt) ?? 0) > (timeOf(at) ?? 0);
+
+/** Whether the account's row is still as it was before the removal. */
+export const isUnchangedSince = (row: LibraryItem, { at }: LibraryDelete): boolean =>
+  row.isInLibrary !== false && libraryRowTime(row) <= (timeOf(at) ?? 0);
 
 /** The account may not have had the title at all. */
 export const isLibraryDeleteSettled = settledBy(404);

@@ -23,37 +23,24 @@ type History = readonly HistoryItem[];
 const cutoffOf = (deviceRows: readonly unknown[], lastSyncAt: string | null | undefined): number =>
   deviceRows.length > 0 ? (timeOf(lastSyncAt) ?? 0) : 0;
 
-const newestTitles = (rows: Iterable<LibraryItem>) => newestFirst([...rows], ({ addedAt }) => addedAt);
-
-/**
- * Titles of the account join those of the device. One that the device lacks and that is older than its last look at the
- * account was taken out here, and stays out.
- */
-function takeTitles(rows: Map<string, LibraryItem>, accountRows: Library, cutoff: number): void {
+/** Every title of the account is taken, however long ago it was added: it may have reached the account only now. */
+function joinTitles(deviceRows: Library, accountRows: Library): Library {
+  const rows = new Map(deviceRows.map((row) => [row.imdbId, row]));
   for (const row of accountRows) {
     const own = rows.get(row.imdbId);
-    if (own) rows.set(row.imdbId, pickLibraryRow(own, row));
-    else if (cutoff === 0 || (timeOf(row.addedAt) ?? 0) > cutoff) rows.set(row.imdbId, row);
+    rows.set(row.imdbId, own ? pickLibraryRow(own, row) : row);
   }
+  return newestFirst([...rows.values()], ({ addedAt }) => addedAt);
 }
 
 /**
- * The device's titles with the account's whole library. A title that the account lacks was deleted elsewhere if it stood
- * here by `completeAt`, when the account had heard of everything; null when it had not.
+ * The device's titles with the account's whole library. When the account had heard of all that the device has
+ * (`serverDeletesAllowed`), a title that it lacks was deleted elsewhere.
  */
-export function mergeLibrary(
-  deviceRows: Library,
-  accountRows: Library,
-  lastSyncAt: string | null | undefined,
-  completeAt: string | null = lastSyncAt ?? null,
-): Library {
-  const cutoff = cutoffOf(deviceRows, lastSyncAt);
+export function mergeLibrary(deviceRows: Library, accountRows: Library, serverDeletesAllowed = false): Library {
   const accountIds = new Set(accountRows.map(({ imdbId }) => imdbId));
-  const heardAt = cutoff > 0 ? (timeOf(completeAt) ?? 0) : 0;
-  const kept = deviceRows.filter((row) => !deletedOnServer(row, accountIds, heardAt));
-  const rows = new Map(kept.map((row) => [row.imdbId, row]));
-  takeTitles(rows, accountRows, cutoff);
-  return newestTitles(rows.values());
+  const kept = serverDeletesAllowed ? deviceRows.filter((row) => !deletedOnServer(row, accountIds)) : deviceRows;
+  return joinTitles(kept, accountRows);
 }
 
 /** The later save stays, and a tie goes to the second row. What only the other one knows of its source goes along. */
@@ -75,8 +62,8 @@ function joinRows(deviceRows: History, accountRows: History, unconfirmedKeys: Re
     const key = historyItemKey(row);
     const other = rows.get(key);
     if (!other) rows.set(key, row);
-    else if (known.has(key) && !unconfirmedKeys.has(key))
-      rows.set(key, mergeHistoryItemWithLocalPlaybackCache(other, row));
+    else if (!known.has(key)) rows.set(key, newerHistoryRow(other, row));
+    else if (!unconfirmedKeys.has(key)) rows.set(key, mergeHistoryItemWithLocalPlaybackCache(other, row));
     else rows.set(key, newerHistoryRow(row, other));
   }
   return newestFirst([...rows.values()], ({ watchedAt }) => watchedAt).slice(0, MAX_HISTORY_ITEMS);
@@ -134,29 +121,30 @@ export const isEmptyDelta = (delta: RevisionDelta): boolean =>
  * The later of a change here and a deletion elsewhere stands, as it does on the account. Titles with another id than
  * IMDb's are never taken away: the account may keep them under a new one.
  */
-export function applyLibraryDelta(
-  deviceRows: Library,
-  { libraryUpserts, libraryDeletes }: RevisionDelta,
-  lastSyncAt: string | null | undefined,
-): Library {
+export function applyLibraryDelta(deviceRows: Library, { libraryUpserts, libraryDeletes }: RevisionDelta): Library {
   const isDeleted = (row: LibraryItem) =>
     isImdbTitleId(row.imdbId) && libraryRowTime(row) <= (libraryDeletes.get(row.imdbId) ?? -1);
-  const rows = new Map(deviceRows.filter((row) => !isDeleted(row)).map((row) => [row.imdbId, row]));
-  takeTitles(rows, libraryUpserts, cutoffOf(deviceRows, lastSyncAt));
-  return newestTitles(rows.values());
+  return joinTitles(
+    deviceRows.filter((row) => !isDeleted(row)),
+    libraryUpserts,
+  );
 }
 
-/** Like titles: a row that was saved after its deletion elsewhere stays, and so does one that waits to be sent. */
+export const isDeletedBy = ({ historyDeletes }: RevisionDelta, row: HistoryItem): boolean =>
+  (timeOf(row.watchedAt) ?? 0) <= (historyDeletes.get(historyItemKey(row)) ?? -1);
+
+/**
+ * Like titles: a row that was saved after its deletion elsewhere stays, and so does one that waits to be sent. One that
+ * was accepted a moment ago does not: a deletion comes only once, and a save that the account took after it comes again.
+ */
 export function applyHistoryDelta(
   deviceRows: History,
-  { historyUpserts, historyDeletes }: RevisionDelta,
-  unconfirmedKeys: ReadonlySet<string> = new Set(),
+  delta: RevisionDelta,
+  queuedKeys: ReadonlySet<string> = new Set(),
+  unconfirmedKeys = queuedKeys,
 ): History {
-  const isKept = (row: HistoryItem) => {
-    const key = historyItemKey(row);
-    return unconfirmedKeys.has(key) || (timeOf(row.watchedAt) ?? 0) > (historyDeletes.get(key) ?? -1);
-  };
-  return joinRows(deviceRows.filter(isKept), historyUpserts, unconfirmedKeys);
+  const kept = deviceRows.filter((row) => queuedKeys.has(historyItemKey(row)) || !isDeletedBy(delta, row));
+  return joinRows(kept, delta.historyUpserts, unconfirmedKeys);
 }
 
 /** Ends with the merged history, so that the index agrees with every row that the device holds, whichever side won. */
