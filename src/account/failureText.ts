@@ -12,6 +12,10 @@ export function answerBody(failure: unknown): Readonly<Record<string, unknown>> 
 export const isUnanswered = (failure: unknown): boolean =>
   failure instanceof RequestFailure && (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED');
 
+/** The time-out's own message, which tells more than that something failed; nothing for any other failure. */
+export const timeoutText = (failure: unknown): string | undefined =>
+  failure instanceof RequestFailure && failure.code === 'ECONNABORTED' ? failure.message : undefined;
+
 /**
  * What a person reads about an account call that failed: the backend's own words, which come in the app's language;
  * else what the status means on this screen; else what the device knows; else the fallback.

@@ -47,8 +47,9 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
   let tellSync: (event: ProfileSyncEvent) => Promise<void> = async () => {};
   const onActiveProfileLost = vi.fn();
   const report = vi.fn();
+  const service = createProfileService(api, storage);
   const { store, connect } = createProfileStore({
-    service: createProfileService(api, storage),
+    service,
     account,
     onActiveProfileGone(listener) {
       tellGone = listener;
@@ -68,6 +69,7 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
   await settle();
   return {
     backend,
+    service,
     storage,
     account,
     onActiveProfileLost,
@@ -138,13 +140,27 @@ test('nobody waits for the account when the device knows the profiles', async ()
   expect(app.state().activeProfile?.name).toBe('Renamed');
 });
 
-test('"ask who is watching" asks at the start alone', async () => {
-  const stored = { activeProfileId: 'second', profileStartMode: 'ask' };
-  const app = await start({ 'GET /profiles': lists(main, second) }, { stored });
-  expect(app.activeId()).toBeUndefined();
-  app.state().switchProfile('second');
-  await app.profilesChanged();
-  expect(app.activeId()).toBe('second');
+test.each([[[]], [[second]], [[main, second]]])(
+  '"ask who is watching" asks at the start alone (known: %j)',
+  async (profiles) => {
+    const stored = { profiles, activeProfileId: 'second', profileStartMode: 'ask' };
+    const app = await start({ 'GET /profiles': lists(main, second) }, { stored });
+    expect(app.activeId()).toBeUndefined();
+    app.state().switchProfile('second');
+    await app.profilesChanged();
+    expect(app.activeId()).toBe('second');
+  },
+);
+
+test('the device knows at once that a kid is watching, and that none is any more', async () => {
+  const app = await start({ 'GET /profiles': lists(main, kid) }, { stored: { activeProfileId: 'main' } });
+  for (const [id, isKid] of [
+    ['kid', true],
+    ['main', false],
+  ] as const) {
+    app.state().switchProfile(id);
+    expect(app.service.getActiveProfileIsKid()).toBe(isKid);
+  }
 });
 
 test('a kid whose profile is deleted elsewhere is not let into another one, not even by a restart', async () => {

@@ -82,7 +82,7 @@ export function createProfileStore(services: ProfileStoreServices) {
   const reported = new ProfileGoneReportGuard();
   let accountId: string | null = null;
   /** Grows with every change of the account. */
-  let era = 0;
+  let generation = 0;
   /** Grows with every change of the list that was made here. */
   let edits = 0;
   let running: Promise<void> | null = null;
@@ -162,7 +162,9 @@ export function createProfileStore(services: ProfileStoreServices) {
     const known = service.getCachedProfiles();
     const rememberedId = service.getActiveProfileId();
     const isEnough = rememberedId ? known.some(({ id }) => id === rememberedId) : known.length > 0;
-    if (isEnough && !store.getState().isReady) {
+    // A single profile is entered without asking, and another device may have made a second one since.
+    const mayHaveToAsk = isFirstChoice && known.length === 1 && service.getStartMode() === 'ask';
+    if (isEnough && !mayHaveToAsk && !store.getState().isReady) {
       // Nobody waits for the account at the start when the device knows who may watch.
       choose(known);
       store.setState({ isReady: true });
@@ -180,8 +182,8 @@ export function createProfileStore(services: ProfileStoreServices) {
   function loadProfiles(): Promise<void> {
     if (running) return running;
     if (!account.getState().user) return Promise.resolve();
-    const own = era;
-    const isCurrent = () => own === era;
+    const own = generation;
+    const isCurrent = () => own === generation;
     clearTimeout(retry.timer);
     // The screen that says what went wrong stays while it is tried again.
     if (!store.getState().loadFailed) store.setState({ isLoading: true });
@@ -204,8 +206,8 @@ export function createProfileStore(services: ProfileStoreServices) {
     retry = { timer: setTimeout(() => void loadProfiles(), wait), wait: Math.min(wait * 2, LAST_RETRY_MS) };
   }
 
-  function beginEra(): void {
-    era += 1;
+  function nextGeneration(): void {
+    generation += 1;
     running = null;
     clearTimeout(retry.timer);
     retry = { wait: FIRST_RETRY_MS };
@@ -217,7 +219,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     const step = decideProfileAuthStep({ authLoading: isLoading, signedIn: user !== null, isGuest: isGuestMode });
     if (step === 'wait') return;
     const nextId = user?.id ?? null;
-    if (step !== 'load' || nextId !== accountId) beginEra();
+    if (step !== 'load' || nextId !== accountId) nextGeneration();
     const isOtherUser = accountId !== null && nextId !== accountId;
     accountId = nextId;
     if (step === 'load') {
@@ -244,9 +246,9 @@ export function createProfileStore(services: ProfileStoreServices) {
     requireAccount();
     if (input.isKid && !mainProfile()) throw new Error('The main profile cannot be a kids profile');
     if (input.isKid && !isMainActive()) throw new Error('Only the main profile can create kids profiles');
-    const own = era;
+    const own = generation;
     const profile = await service.createProfile(input);
-    if (own !== era) return profile;
+    if (own !== generation) return profile;
     const { profiles, activeProfile } = store.getState();
     if (!activeProfile) service.setActiveProfileId(profile.id, profile.isKid);
     // A load may have brought it meanwhile.
@@ -262,9 +264,9 @@ export function createProfileStore(services: ProfileStoreServices) {
     if ((known.isKid || changes.isKid) && !isMainActive()) {
       throw new Error('Only the main profile can manage kids profiles');
     }
-    const own = era;
+    const own = generation;
     await service.updateProfile(id, changes);
-    if (own !== era) return;
+    if (own !== generation) return;
     const { profiles, activeProfile } = store.getState();
     holdEdited(
       profiles.map((profile) => (profile.id === id ? { ...profile, ...changes } : profile)),
@@ -277,10 +279,10 @@ export function createProfileStore(services: ProfileStoreServices) {
     const known = store.getState().profiles.find((profile) => profile.id === id);
     if (!known || id === mainProfile()?.id) return;
     if (known.isKid && !isMainActive()) throw new Error('Only the main profile can delete kids profiles');
-    const own = era;
+    const own = generation;
     await service.deleteProfile(id);
     void services.wipeMediaServerSecrets(id);
-    if (own !== era) return;
+    if (own !== generation) return;
     const { profiles, activeProfile } = store.getState();
     const others = withoutProfile(profiles, id);
     const next = activeProfile?.id === id ? others[0] : activeProfile;
@@ -340,7 +342,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       }),
     ];
     return () => {
-      beginEra();
+      nextGeneration();
       for (const end of ends) end();
     };
   }

@@ -34,6 +34,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
   const { hasPin, canManagePin, openPinManager } = useParentalPin();
   const { profiles, activeProfile, createProfile, updateProfile, deleteProfile } = useProfiles();
   const [draft, setDraft] = useState(start);
+  const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
   const [nameProblem, setNameProblem] = useState<string>();
   const [isBusy, setBusy] = useState(false);
   const body = useRef<ComponentRef<typeof View>>(null);
@@ -69,7 +70,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
     if (isBusy) return;
     const problem = describeNameProblem(draft, profiles);
     setNameProblem(problem);
-    if (problem) return;
+    if (problem) return scroller.current?.scrollTo({ y: 0 });
     const isKid = canChangeKid ? draft.isKid : (profile?.isKid ?? false);
     const input = { name: name.trim(), ...avatarFields(avatarKey), isKid };
     await run(profile ? t('~cqvuqk') : t('~12vwddf'), async () => {
@@ -110,6 +111,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
       </View>
       <View ref={body} style={styles.fill}>
         <ScrollView
+          ref={scroller}
           keyboardShouldPersistTaps="handled"
           showsVerticalScrollIndicator={false}
           contentContainerStyle={[styles.body, column, { paddingBottom: insets.bottom + 32 + covered }]}

@@ -14,12 +14,13 @@ import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigati
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { accountFailureText } from '../failureText';
+import { accountFailureText, timeoutText } from '../failureText';
 import { type AuthForm, describeFormProblem, describeUsernameProblem } from './authFieldRules';
 import { InfoPill } from './InfoPill';
 import { PasswordField } from './PasswordField';
 
 const authErrorMessage = (failure: unknown): string =>
+  timeoutText(failure) ??
   accountFailureText(failure, 'Authentication failed', { 401: t('~15erv8r'), 422: t('~4ldjb7') });
 
 export function AuthScreen() {

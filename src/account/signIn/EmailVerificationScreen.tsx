@@ -12,7 +12,7 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { accountFailureText } from '../failureText';
+import { accountFailureText, timeoutText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
 import { cleanVerificationCode, isAlreadyVerifiedReply, VERIFICATION_CODE_LENGTH } from './emailVerification';
 import { takePostAuthRoutes } from './postAuthReturn';
@@ -20,6 +20,7 @@ import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldown
 import { useResendCooldown } from './useResendCooldown';
 
 const verificationErrorMessage = (failure: unknown, fallback: string): string =>
+  timeoutText(failure) ??
   accountFailureText(failure, fallback, {
     429: 'Too many requests. Please wait a moment and try again.',
     404: 'That code is no longer valid. Request a new one.',

@@ -293,7 +293,7 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
   const give = async (id: string) => {
     underWay += 1;
     most = Math.max(most, underWay);
-    await new Promise((resolve) => setTimeout(resolve, id === 'dead' ? 15_000 : 100));
+    await new Promise((resolve) => setTimeout(resolve, id === 'dead' ? 15_000 : id.startsWith('slow') ? 900 : 100));
     underWay -= 1;
     return id === 'dead' ? away() : answer([id]);
   };
@@ -311,6 +311,7 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
     count: 14,
     last: 300,
   });
+  await run(rowsOf(...fourteen.map((id): [string, string, string, string] => ['a', 'movie', `slow-${id}`, id])));
   expect(most).toBe(6);
   const twenty = Array.from({ length: 20 }, (_, at) => (at < 10 ? 'dead' : 'alive'));
   const many = twenty.flatMap((id, at) => rowsOf([`addon${at}`, 'movie', id, id], [`addon${at}`, 'series', id, id]));

@@ -5,7 +5,8 @@ const PATIENCE_MS = 500;
  * Runs a task for every item, `limit` at a time, and counts those that failed.
  *
  * Items of one owner, such as an add-on, take turns with those of the others. Whoever keeps us waiting gives the place
- * away while it goes on, and gets no further one until it has answered: it holds up only itself.
+ * away while it goes on, and gets no further one until it has answered: it holds up only itself. No owner ever has
+ * more than `limit` under way.
  */
 export function mapWithConcurrency<Item>(
   items: readonly Item[],
@@ -27,7 +28,7 @@ export function mapWithConcurrency<Item>(
     for (let at = 0; at < waiting.length && fewest > 0; at++) {
       const owner = ownerOf(waiting[at]!);
       const count = underWay.get(owner) ?? 0;
-      if (count >= fewest || slow.has(owner)) continue;
+      if (count >= fewest || count >= limit || slow.has(owner)) continue;
       best = at;
       fewest = count;
     }

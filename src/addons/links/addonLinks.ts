@@ -42,8 +42,15 @@ function jsonPieces(text: string): string[] | undefined {
   });
 }
 
-/** Links pasted back to back come apart at the next "http://". */
-const pastedPieces = (text: string): string[] => text.split(/[\s;]+|(?<=[^\s;])(?=https?:\/\/)/i);
+/**
+ * Links pasted back to back come apart at the next "http://". But a configured link may hold another address or a ";":
+ * a paste without white space that ends in its only manifest is one link.
+ */
+function pastedPieces(text: string): string[] {
+  const isOneLink =
+    !/\s/.test(text) && text.match(/manifest\.json/gi)?.length === 1 && /manifest\.json(?:$|[?#])/i.test(text);
+  return isOneLink ? [text] : text.split(/[\s;]+|(?<=[^\s;])(?=https?:\/\/)/i);
+}
 
 export interface ParsedAddonList {
   /** Manifest addresses, each once. */

@@ -25,6 +25,8 @@ test.each<[string, string, string[], string[]]>([
     ['https://a.test/manifest.json', 'https://b.test/manifest.json'],
     [],
   ],
+  ['an address in the query', 'a.test/manifest.json?s=http://h/x', ['https://a.test/manifest.json?s=http://h/x'], []],
+  ['a semicolon in the path', 'https://a.test/x=1;y=2/manifest.json', ['https://a.test/x=1;y=2/manifest.json'], []],
   [
     'twice and with a word',
     'https://A.test;; https://a.test\nhello localhost',

@@ -47,9 +47,9 @@ export function RowHeading({ title, edgePadding, source, logo, onViewMorePress }
 
 const styles = StyleSheet.create({
   line: { flexDirection: 'row', alignItems: 'center', marginBottom: 12 },
-  // Where the line is too short, the source gives way first and the title second.
+  // Where the line is too short, the source gives way first and the title second: it only gets what is left over.
   title: { flexShrink: 1, color: colors.text, fontSize: 18, lineHeight: 24, fontWeight: '700' },
-  source: { flexShrink: 1000, marginStart: 6, color: colors.textSecondary, fontSize: 13, lineHeight: 24 },
+  source: { flex: 1, paddingStart: 6, color: colors.textSecondary, fontSize: 13, lineHeight: 24 },
   more: { flexDirection: 'row', alignItems: 'center', gap: 2, marginStart: 'auto', paddingStart: 12 },
   moreText: { color: colors.textSecondary, fontSize: 13, fontWeight: '600' },
   pressed: { opacity: 0.6 },

@@ -88,11 +88,6 @@ export function revealFocused(target: unknown): void {
   target.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
 
-/** Scrolls to something that has appeared out of sight. */
-export function revealView(view: unknown): void {
-  if (view instanceof Element) view.scrollIntoView({ block: 'nearest' });
-}
-
 /** How far a row is scrolled from its start in this very moment. Its scroll events tell that only with the next frame. */
 export function sidewaysOffsetOf(scroller: unknown): number {
   return scroller instanceof Element ? Math.abs(scroller.scrollLeft) : 0;
