@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
+import { createFilmQueue } from './films/filmQueue';
 import { createFilmStore, type FilmStore } from './films/filmStore';
 import { livePlaylist } from './films/routes';
 import { libraryAt } from './library/library';
@@ -129,3 +130,34 @@ test.each(['/subtitle-files/tt9910001/999999/eng.srt', '/artwork/poster/medium/.
     expect((await app.request(path)).status).toBe(404);
   },
 );
+
+test.each([
+  [{ origin: 'http://localhost:4100', 'sec-fetch-site': 'cross-site' }, 200],
+  [{ 'sec-fetch-site': 'same-site' }, 200],
+  [{ origin: 'https://evil.example' }, 403],
+  [{ 'sec-fetch-site': 'cross-site' }, 403],
+  [{ host: 'evil.example:4300' }, 403],
+])('a film asked for with %j is answered %i', async (headers, status) => {
+  expect((await app.request('/films/test-card/a.mp4', { headers })).status).toBe(status);
+});
+
+test('films are made one at a time, none for whoever has left, and a failure stops no other', async () => {
+  const inTurn = createFilmQueue();
+  const events: string[] = [];
+  const making = (name: string) => async () => {
+    events.push(`begin ${name}`);
+    await new Promise((resolve) => setImmediate(resolve));
+    events.push(`end ${name}`);
+    if (name === 'broken') throw new Error(name);
+    return name;
+  };
+  const left = new AbortController();
+  const all = Promise.allSettled([
+    inTurn(making('broken')),
+    inTurn(making('left'), left.signal),
+    inTurn(making('last')),
+  ]);
+  left.abort();
+  expect((await all).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'fulfilled']);
+  expect(events).toEqual(['begin broken', 'end broken', 'begin last', 'end last']);
+});

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
+import { isFromThisComputer } from '../server/thisComputer';
 import { cinemeta } from './addons/cinemeta';
 import { lantern } from './addons/lantern';
 import { serveAddon } from './addons/protocol';
@@ -29,6 +30,16 @@ export interface SamplesOptions {
 /** The samples: add-ons, pictures and films of an invented library, reached over HTTP as those of strangers would be. */
 export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
   const app = new Hono();
+  app.use(async (context, next) => {
+    const { req } = context;
+    const origin = req.header('origin');
+    // A foreign page's video element or plain fetch names no origin, but would have films made all the same.
+    const isEmbedded = origin === undefined && req.header('sec-fetch-site') === 'cross-site';
+    const isAllowed =
+      isFromThisComputer({ host: req.header('host'), origin }) && !(isEmbedded && req.path.startsWith('/films/'));
+    if (!isAllowed) return context.body(null, 403);
+    await next();
+  });
   app.use(cors({ origin: '*', exposeHeaders: ['Content-Range', 'Content-Length', 'Date', 'Retry-After'] }));
   if (hasKnobs) {
     const knobs = createKnobs();

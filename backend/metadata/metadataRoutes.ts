@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import type { Clock } from '../clock';
 import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
-import { countOf } from '../http/input';
+import { countOf } from '../http/query';
 import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import {

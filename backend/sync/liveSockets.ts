@@ -1,7 +1,7 @@
 import type { Server as HttpServer } from 'node:http';
 import { type DefaultEventsMap, Server } from 'socket.io';
+import { isFromThisComputer } from '../../server/thisComputer';
 import type { SessionRef, Sessions } from '../accounts/sessions';
-import { isFromThisComputer } from '../http/thisComputer';
 
 interface Connected extends SessionRef {
   deviceId: string | null;

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { isoTime } from '../clock';
 import { answer, answerFlat } from '../http/answer';
 import { readBody } from '../http/body';
-import { countOf } from '../http/input';
+import { countOf } from '../http/query';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
 import { AddonList, Dated, LibraryPush, SettingsPush } from './syncBodies';

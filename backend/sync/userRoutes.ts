@@ -3,7 +3,7 @@ import { type Accounts, publicAccount } from '../accounts/accounts';
 import { type Clock, clientTime } from '../clock';
 import { answer } from '../http/answer';
 import { checked, readBody } from '../http/body';
-import { countOf } from '../http/input';
+import { countOf } from '../http/query';
 import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';

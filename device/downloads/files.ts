@@ -14,6 +14,18 @@ interface FileRequest {
   url?: string;
 }
 
+/** Posters and subtitles are fetched this way. Counted after unpacking, as a few packed bytes can fill a disk. */
+const MAX_FETCHED_BYTES = 32 * 1024 * 1024;
+
+async function* capped(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
+  let size = 0;
+  for await (const chunk of chunks) {
+    size += chunk.length;
+    if (size > MAX_FETCHED_BYTES) throw Object.assign(new Error('The file is too large'), { code: 'EFBIG' });
+    yield chunk;
+  }
+}
+
 /** The page's own small files among the downloads, and what it asks about the large ones. */
 export function downloadedFiles(folder: string): Hono {
   const operations: Record<string, (path: string, request: FileRequest) => Promise<unknown>> = {
@@ -26,7 +38,7 @@ export function downloadedFiles(folder: string): Hono {
       const answer = await askOutside({ url });
       const fresh = `${path}.new`;
       try {
-        await pipeline(answer.body, createWriteStream(fresh));
+        await pipeline(answer.body, capped, createWriteStream(fresh));
         await rename(fresh, path);
       } catch (error) {
         await rm(fresh, { force: true });

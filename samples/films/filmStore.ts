@@ -6,6 +6,7 @@ import type { Playable } from '../library/playables';
 import { toSrt } from '../subtitles/formats';
 import { CREDITS_SECONDS, narration, signs, TITLE_SECONDS } from '../subtitles/narration';
 import { make } from './ffmpeg';
+import { createFilmQueue } from './filmQueue';
 import { compose, type MoodName, moodOf, RATE } from './score';
 import { SHOT_SECONDS, type Shot, shotsOf } from './shots';
 
@@ -24,10 +25,13 @@ const AUDIO = '-c:a aac -aac_coder fast -b:a 96k -ar 44100'.split(' ');
 
 export interface FilmStore {
   /** The file of a film in one format (of HLS, its playlist); waits until it is made. */
-  film(film: Playable, format: Format): Promise<string>;
+  film(film: Playable, format: Format, signal?: AbortSignal): Promise<string>;
   /** The test picture with a running clock and a tone. */
-  testCard(format: Format): Promise<string>;
+  testCard(format: Format, signal?: AbortSignal): Promise<string>;
 }
+
+const filmName = (key: string, format: Format) =>
+  format === 'hls' ? `films/${key}-hls/index.m3u8` : `films/${key}.${format}`;
 
 function chapters(film: Playable): string {
   const parts = [
@@ -51,6 +55,7 @@ export interface FilmStoreOptions {
 }
 
 export function createFilmStore({ folder, pictures, isPatient = false }: FilmStoreOptions): FilmStore {
+  const inTurn = createFilmQueue();
   const being = new Map<string, Promise<string>>();
 
   /** Makes a file once, however many ask for it; a failure is forgotten, so that the next one tries again. */
@@ -130,7 +135,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
   }
 
   const mp4 = (film: Playable) =>
-    once(`films/${film.key}.mp4`, async (file) => {
+    once(filmName(film.key, 'mp4'), async (file) => {
       const music = score(moodOf(film.title), film.seconds);
       const [files] = await Promise.all([shots(shotsOf(film, pictures)), music]);
       return joinShots(file, files, film, ['-movflags', '+faststart']);
@@ -138,7 +143,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
 
   /** Two spoken languages, three texts and chapters, as collectors like it. */
   const mkv = (film: Playable) =>
-    once(`films/${film.key}.mkv`, async (file) => {
+    once(filmName(film.key, 'mkv'), async (file) => {
       const other = moodOf(film.title) === 'calm' ? 'wonder' : 'calm';
       const [video, second] = await Promise.all([mp4(film), score(other, film.seconds)]);
       const extras = join(folder, 'films', `.${film.key}-${process.pid}`);
@@ -172,7 +177,7 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
    * threads wait for one another without end.
    */
   const webm = (film: Playable) =>
-    once(`films/${film.key}.webm`, async (file) => {
+    once(filmName(film.key, 'webm'), async (file) => {
       const list = shotsOf(film, pictures);
       const parts = [list[0]!, list[1]!, list.at(-1)!].map((part) =>
         once(`shots/${part.name}.webm`, async (to) => {
@@ -186,13 +191,13 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
     });
 
   const hls = (name: string, source: () => Promise<string>) =>
-    once(`films/${name}-hls/index.m3u8`, async (file) => {
+    once(filmName(name, 'hls'), async (file) => {
       const cut = '-c copy -f hls -hls_time 6 -hls_playlist_type vod -hls_segment_type mpegts'.split(' ');
       return make(file, ['-i', await source(), ...cut, '-hls_segment_filename', join(dirname(file), '%03d.ts')]);
     });
 
   const card = (ending: Exclude<Format, 'hls'>) =>
-    once(`films/test-card.${ending}`, (file) => {
+    once(filmName('test-card', ending), (file) => {
       const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=480x270:r=12'];
       const tone = ['-f', 'lavfi', '-i', 'sine=f=440:beep_factor=4'];
       const codecs = {
@@ -203,11 +208,19 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
       return make(file, [...picture, ...tone, '-t', String(TEST_CARD_SECONDS), ...codecs[ending]]);
     });
 
+  /** One that is there waits for no other. */
+  function queued(key: string, format: Format, get: () => Promise<string>, signal: AbortSignal | undefined) {
+    return existsSync(join(folder, filmName(key, format))) ? get() : inTurn(get, signal);
+  }
+
   return {
-    film(film, format) {
-      if (format === 'hls') return hls(film.key, () => mp4(film));
-      return { mp4, mkv, webm }[format](film);
+    film(film, format, signal) {
+      const get = () => (format === 'hls' ? hls(film.key, () => mp4(film)) : { mp4, mkv, webm }[format](film));
+      return queued(film.key, format, get, signal);
     },
-    testCard: (format) => (format === 'hls' ? hls('test-card', () => card('mp4')) : card(format)),
+    testCard(format, signal) {
+      const get = () => (format === 'hls' ? hls('test-card', () => card('mp4')) : card(format));
+      return queued('test-card', format, get, signal);
+    },
   };
 }

@@ -22,26 +22,27 @@ function filmOf(key: string): Playable | null {
 export function filmRoutes(store: FilmStore): Hono {
   const app = new Hono();
   app.onError((error, context) => {
-    if (!(error instanceof NoFfmpeg)) console.error(error.message);
+    if (!(error instanceof NoFfmpeg || context.req.raw.signal.aborted)) console.error(error.message);
     return context.text(error.message, error instanceof NoFfmpeg ? 501 : 500);
   });
 
-  const fileOf = (key: string, format: Format): Promise<string> | null => {
-    if (key === 'test-card') return store.testCard(format);
+  const fileOf = (key: string, format: Format, signal: AbortSignal): Promise<string> | null => {
+    if (key === 'test-card') return store.testCard(format, signal);
     const film = filmOf(key);
-    return film ? store.film(film, format) : null;
+    return film ? store.film(film, format, signal) : null;
   };
 
   const answer = async (context: Context, key: string, name: string) => {
+    const { signal } = context.req.raw;
     const ending = name.slice(name.lastIndexOf('.') + 1);
     if (ending === 'm3u8' || ending === 'ts') {
-      const playlist = await fileOf(key, 'hls');
+      const playlist = await fileOf(key, 'hls', signal);
       if (!playlist || (ending === 'ts' && !/^\d{3}\.ts$/.test(name))) return context.notFound();
       if (ending === 'm3u8') return sendFile(context, playlist, PLAYLIST);
       return sendFile(context, join(playlist, '..', name), 'video/mp2t');
     }
     const format = FORMATS.find((known) => known === ending);
-    const file = format && format !== 'hls' ? await fileOf(key, format) : null;
+    const file = format && format !== 'hls' ? await fileOf(key, format, signal) : null;
     return file && format ? sendFile(context, file, TYPES[format as 'mp4']) : context.notFound();
   };
 

@@ -67,10 +67,11 @@ function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: numbe
     if (isEnd && !episode) device.library().removeFromHistory(imdbId);
     device.library().updateProgress(row, random.happens(0.3), random.pick(['autosave', 'pause', 'exit']));
     const key = historyItemKey(row);
+    const savedAt = device.library().getProgress(imdbId, row.season, episode)?.watchedAt;
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     note(device, key, `${isEnd ? 'ends' : 'plays'} ${key} at ${currentTime}`, () => {
       const kept = rowOf(profileId, key);
-      return kept?.watchedAt === row.watchedAt && kept.currentTime === currentTime && (!isEnd || isWatchedRow(kept));
+      return !!kept && kept.watchedAt === savedAt && kept.currentTime === currentTime && (!isEnd || isWatchedRow(kept));
     });
   }
 

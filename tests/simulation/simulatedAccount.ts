@@ -3,7 +3,7 @@ import type { ApiClient, ApiEnvelope, ApiRequestOptions } from '#/core/requests/
 import { RequestFailure } from '#/core/requests/requestClient';
 import { clientTime } from '../../backend/clock';
 import { checked } from '../../backend/http/body';
-import { countOf, type Input } from '../../backend/http/input';
+import { countOf } from '../../backend/http/query';
 import { Refusal } from '../../backend/http/refusal';
 import { createStore } from '../../backend/store/store';
 import { createChanges, type Writer } from '../../backend/sync/changes';
@@ -20,7 +20,7 @@ interface Call {
   /** The part of the path that names a title. */
   id: string;
   query: Record<string, string>;
-  body: Input;
+  body: Record<string, unknown>;
 }
 
 /** Small, so that news often comes on several pages. */
@@ -35,7 +35,7 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
   const history = createHistory(store, clock, changes, dismissals);
   const none = { get: () => null } as never;
   const reads = createSyncReads({ clock, changes, library, history, profiles: none, settings: none, addons: none });
-  const madeAt = ({ clientUpdatedAt }: Input) => clientTime(clock, clientUpdatedAt);
+  const madeAt = ({ clientUpdatedAt }: Record<string, unknown>) => clientTime(clock, clientUpdatedAt);
 
   const calls: Record<string, (call: Call) => unknown> = {
     'GET /sync/snapshot': ({ writer, profileId }) => reads.snapshot(writer, profileId),
@@ -73,7 +73,7 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
     const call = calls[`${method} ${id ? family + rest : path}`];
     if (!call) throw new Error(`The simulated account has no ${method} ${path}`);
     const query = JSON.parse(JSON.stringify(options.params ?? {}));
-    const sent: Input = JSON.parse(JSON.stringify(body ?? options.data ?? {}));
+    const sent: Record<string, unknown> = JSON.parse(JSON.stringify(body ?? options.data ?? {}));
     const profileId = String(sent.profileId ?? query.profileId ?? options.headers?.['X-Profile-Id']);
     const result = call({ writer: { accountId: 'account', deviceId }, profileId, id, query, body: sent });
     return { date: new Date(clock.now()).toUTCString(), data: { success: true, ...(result as object) } };

@@ -86,6 +86,9 @@ test('without a PIN everything may go ahead; with one only who types it', async 
   backend.handlers['POST /profiles/pin/verify'] = () => offline();
   await reply('2468');
   expect(question.store.getState()).toMatchObject({ entry: '', error: 'Could not check the PIN. Try again.' });
+  backend.handlers['POST /profiles/pin/verify'] = () => ({ status: 429, body: { error: 'Later' } });
+  await reply('2468');
+  expect(question.store.getState().error).toBe('Later');
   backend.handlers['POST /profiles/pin/verify'] = () => ({ body: { data: { valid: true } } });
   await reply('2468');
   await expect(asked).resolves.toBe(true);
@@ -169,6 +172,14 @@ test('a kid may only use the account password, and a new PIN ends the matter', a
   await manage('11111111');
   expect(shown()).toBeNull();
   expect(account.pin).toBe('1111');
+});
+
+test('"Forgot PIN?" lets nobody through: it only opens the reset', async () => {
+  const { state, question, shown } = await start({ pin: '2468', active: kid });
+  const asked = state().requirePin('To leave');
+  question.forgot();
+  await expect(asked).resolves.toBe(false);
+  expect(shown()).toMatchObject({ step: 'forgot' });
 });
 
 test('from the third wrong password on, a reset has to wait', async () => {

@@ -110,6 +110,17 @@ test('a token that runs out is renewed once, however many requests wait or come 
   expect(ids).toEqual([ids[0], ids[0]]);
 });
 
+test('a request that is refused with a fresh token too is not sent a third time', async () => {
+  let refreshes = 0;
+  const { client, backend, tokenStore } = createWorld({
+    'POST /auth/refresh': () => (++refreshes < 5 ? newTokens(`b${refreshes}`) : offline()),
+    'GET /user/list': () => ({ status: 401 }),
+  });
+  await tokenStore.setTokens(tokens('a'));
+  await expect(client.get('/user/list')).rejects.toMatchObject({ response: { status: 401 } });
+  expect(backend.sentTo('/user/list')).toHaveLength(2);
+});
+
 test('a revoked session fails every waiting request with the first failure and deletes the tokens', async () => {
   const { client, secureStore, tokenStore } = createWorld({
     'POST /auth/refresh': () => ({ status: 401 }),

@@ -135,6 +135,7 @@ const guestStore = {
   'library_guest/1': ['film'],
   'history_guest/2': ['row'],
   'library_p1/1': ['other'],
+  pending_history_p1: { 'tt1::': {} },
   installedAddons: ['x'],
   settings_guest: { errorReportingEnabled: false, mediaServers: [{ id: 's' }] },
 };

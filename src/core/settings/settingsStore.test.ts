@@ -103,6 +103,18 @@ test('a burst of changes is pushed once, whole, and only after the account has t
   ]);
 });
 
+test('after a sign-out nothing is pushed until the account has told again what it holds', async () => {
+  const { state, connect, setProfile, pullSettings, pushed } = createWorld('p1');
+  connect();
+  await settle();
+  setProfile(null);
+  pullSettings.mockRejectedValue(new Error('offline'));
+  setProfile('p1');
+  state().updateSettings({ autoPlay: true });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([pushed, state().hydrated]).toEqual([[], false]);
+});
+
 test('two profiles changed within the wait are both pushed, each with its own record', async () => {
   const { state, connect, setProfile, pushed } = createWorld('p1');
   connect();

@@ -209,7 +209,10 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       queues.historyDeletes.change(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
       if (watched) cancelDeletesOf(accountId, targetRows);
       for (const row of marked) queues.settleSave(accountId, row);
-      queues.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)) && isOlder(entry));
+      queues.dropSaves(accountId, (entry) => {
+        const key = historyItemKey(entry);
+        return rowKeys.has(key) && entry.watchedAt === queuedBefore[key]?.watchedAt;
+      });
     },
 
     /** Fails when the account refuses, and nothing has changed then. What is played meanwhile stays. */

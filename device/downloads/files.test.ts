@@ -1,0 +1,21 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
+import { afterAll, expect, test } from 'vitest';
+import { startTestDevice } from '../testDevice';
+
+const { home, ask, startHost, stop } = await startTestDevice();
+afterAll(stop);
+
+test('a small answer that unpacks to a huge one leaves no file', async () => {
+  const host = await startHost(({ url = '' }, answer) => {
+    answer.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(Buffer.alloc(Number(url.slice(1)) * 2 ** 20)));
+  });
+  const fetchTo = (path: string, megabytes: number) =>
+    ask('/downloads/files/fetch', { body: JSON.stringify({ path, url: `${host}/${megabytes}` }) });
+  expect(await (await fetchTo('/downloads/poster.jpg', 1)).json()).toBe(200);
+  expect(await (await fetchTo('/downloads/huge.jpg', 40)).json()).toEqual({
+    message: 'The file operation failed: EFBIG',
+  });
+  expect(await readdir(join(home, 'downloads'))).toEqual(['poster.jpg']);
+});
