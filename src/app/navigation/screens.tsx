@@ -12,7 +12,12 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   Person: screen(async () => (await import('#/details/person/PersonScreen')).PersonScreen),
   BrowseCatalog: PlainScreen,
   LibraryRow: PlainScreen,
-  Streams: screen(async () => (await import('#/sources/screen/StreamsScreen')).StreamsScreen),
+  Streams: screen(async () => {
+    const { StreamsScreen } = await import('#/sources/screen/StreamsScreen');
+    // While the add-ons answer, so that a press on a source waits for the film alone.
+    void fetchScreen('Player');
+    return StreamsScreen;
+  }),
   Player: screen(async () => (await import('#/player/PlayerScreen')).PlayerScreen),
   Addons: screen(async () => (await import('#/addons/screens/AddonsScreen')).AddonsScreen),
   WatchParty: PlainScreen,

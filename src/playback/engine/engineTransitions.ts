@@ -169,7 +169,9 @@ export function afterBandwidth(bitrate: number, now: Moment): CellChanges {
 }
 
 /** A live stream runs on while the picture stands. */
-export const afterSecond = (cells: EngineCells, elapsedSec: number): CellChanges =>
-  isLive(cells)
-    ? { liveBehindSec: nextLiveBehindSec(cells.liveBehindSec, !cells.paused && !cells.buffering, elapsedSec) }
-    : {};
+export const afterLiveSecond = (
+  { liveBehindSec, paused, buffering }: EngineCells,
+  elapsedSec: number,
+): CellChanges => ({
+  liveBehindSec: nextLiveBehindSec(liveBehindSec, !paused && !buffering, elapsedSec),
+});

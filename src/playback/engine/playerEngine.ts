@@ -5,7 +5,7 @@ import { createNewestRun } from '#/core/newestRun';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { titleLengthFloor } from '#/library/history/historyProgressRules';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { VideoSource, VideoViewHandle } from '#/platform/video/videoView';
+import type { VideoViewHandle } from '#/platform/video/videoView';
 import type { TrackInput } from '#/subtitles/trackTypes';
 import type { PlayerCommand, PlayerEngine, PlayerEngineInput, PlayerEngineState } from '../engineTypes';
 import { createErrorPipeline } from '../failures/errorPipeline';
@@ -16,7 +16,7 @@ import { type EngineName, playbackSourceKey } from '../session/playerSession';
 import { type CellChanges, type EngineCells, firstCells } from './engineCells';
 import { type EngineContext, type EngineServices, reportedEngine, type TimerName } from './engineContext';
 import {
-  afterSecond,
+  afterLiveSecond,
   effectiveRate,
   forEngineSwitch,
   forNewSource,
@@ -29,6 +29,8 @@ import { createNativeEvents } from './nativeEvents';
 
 const SECOND_MS = 1000;
 const LEAST_RATE_CHANGE = 0.000_001;
+/** What the view's source is made of, besides the session. */
+const SOURCE_CELLS = ['freshLink', 'openAt', 'reconnect'] as const;
 
 const shownCells = (cells: EngineCells) => ({
   activeEngine: cells.activeEngine,
@@ -56,8 +58,6 @@ const trackInput = (input: PlayerEngineInput, engine: EngineName): TrackInput =>
   engine,
 });
 
-const isSameSource = (a: VideoSource, b: VideoSource) => JSON.stringify(a) === JSON.stringify(b);
-
 /**
  * Everything between a chosen source and the video view, for one player screen. The screen hands in what is to play
  * and sends commands; the view sends its events; what both are to show stands in the store.
@@ -72,10 +72,11 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
 
   const firstState = firstCells(firstInput, clock.now());
   const tracks = services.createTrackSession(trackInput(firstInput, firstState.activeEngine));
+  let source = viewSource(firstState, firstInput.session.primary);
   const store = createStore<PlayerEngineState>(() => ({
     ...tracks.store.getState(),
     ...shownCells(firstState),
-    source: viewSource(firstState, firstInput.session.primary),
+    source,
   }));
 
   const engine = {
@@ -104,22 +105,28 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   }
 
   function change(changes: CellChanges): void {
-    engine.cells = { ...engine.cells, ...changes };
+    const before = engine.cells;
+    engine.cells = { ...before, ...changes };
+    if (SOURCE_CELLS.some((name) => before[name] !== engine.cells[name])) followSource();
     const { time, duration, paused, buffering, error } = engine.cells;
     keepAwake(isOpen && !paused && !error);
     tracks.setPlayback({ time, duration, paused: paused || buffering, rate: effectiveRate(engine.cells) });
     publish();
   }
 
+  function followSource(): void {
+    const next = viewSource(engine.cells, engine.input.session.primary);
+    if (JSON.stringify(next) !== JSON.stringify(source)) source = next;
+  }
+
   function publish(): void {
     const shown = store.getState();
-    const source = viewSource(engine.cells, engine.input.session.primary);
-    const next = {
-      ...tracks.store.getState(),
-      ...shownCells(engine.cells),
-      source: isSameSource(source, shown.source) ? shown.source : source,
-    };
-    if (!shallow(next, shown)) store.setState(next);
+    const next: PlayerEngineState = { ...tracks.store.getState(), ...shownCells(engine.cells), source };
+    for (const name in next) {
+      if (next[name as keyof typeof next] === shown[name as keyof typeof next]) continue;
+      store.setState(next, true);
+      return;
+    }
   }
 
   function keepAwake(isWanted: boolean): void {
@@ -158,6 +165,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     // While the facts are still those of the source that is left.
     if (isNewSource) reports.onSourceLeft();
     engine.input = input;
+    if (input.session !== before) followSource();
     // As long as the sessions ask for the same engine, the one that has taken over stays.
     const isNewEngine = preferredEngine !== before.preferredEngine;
     const engineChanges = isNewEngine && {
@@ -223,7 +231,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     const from = monotonicNow();
     engine.after('second', SECOND_MS, () => {
       everySecond();
-      change(afterSecond(engine.cells, (monotonicNow() - from) / 1000));
+      if (isLive(engine.cells)) change(afterLiveSecond(engine.cells, (monotonicNow() - from) / 1000));
       errors.onSecond();
     });
   }
