@@ -269,7 +269,7 @@ test('when no add-on answers the page says so, and shows the title once they are
 
 test('a long season grows as it is scrolled, and a rating leads to its episode', async ({ page, world }) => {
   const long = { id: 'tt0000012', type: 'series', name: 'Long Road' };
-  const numbers = Array.from({ length: 135 }, (_, index) => index + 1);
+  const numbers = Array.from({ length: 335 }, (_, index) => index + 1);
   const later = Array.from({ length: 12 }, (_, index) => ({ id: `s${index}`, season: index + 2, episode: 1 }));
   await giveMeta(world, {
     ...long,
@@ -288,17 +288,26 @@ test('a long season grows as it is scrolled, and a rating leads to its episode',
     body,
   });
   await listOnHome(world, long);
+  // Low enough for the ratings to fill the window.
+  await page.setViewportSize({ width: 412, height: 500 });
   await enterAsGuest(page);
   await open(page, long);
   await expect(button(page, /^S1 E\d+ · /)).toHaveCount(60);
   await expect(episodeRows(page)).toHaveCount(40);
   await episodeRows(page).last().scrollIntoViewIfNeeded();
   await expect(episodeRows(page)).toHaveCount(80);
+  // Rows that are added above what is being read move the page. That is no scroll, and adds no more.
+  const showAll = button(page, 'Show all 335 episodes');
+  await showAll.evaluate((view) => view.scrollIntoView());
+  await expect(episodeRows(page)).toHaveCount(120);
+  await expect(showAll).toBeInViewport();
+  await (await showAll.elementHandle())!.waitForElementState('stable');
+  expect(await episodeRows(page).count()).toBe(120);
 
   const lastSeason = page.getByRole('tab', { name: 'Season 13' });
   await lastSeason.click();
   await expect(episodeRows(page)).toHaveCount(1);
-  await button(page, 'Show all 135 episodes').click();
+  await showAll.click();
   await button(page, /^S1 E100 · /).click();
   await expect(openSeason(page)).toHaveText('Season 1');
   await expect.poll(async () => (await button(page, /^S1 · E100, /).boundingBox())?.y).toBeCloseTo(140, -1);

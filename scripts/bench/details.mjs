@@ -63,16 +63,23 @@ export default async ({ app, samples, browser }) => {
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
 
   const times = [];
-  let frames;
   for (const title of titles) {
     const card = button(new RegExp(`^${title.name}\\b`)).first();
     await card.focus();
     // Until Home has come to rest.
     await page.waitForTimeout(1000);
     times.push({ ...title, ...(await card.evaluate(timeOpening)) });
-    if (title === titles.at(-1)) frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
-    else await button('Go back').click();
+    if (title !== titles.at(-1)) await button('Go back').click();
   }
+  const frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  const rows = page.locator('[aria-label^="S1 · E"]');
+  while ((await rows.count()) < LENGTHS.at(-1)) {
+    await rows.last().evaluate((row) => row.scrollIntoView());
+    await page.waitForTimeout(100);
+  }
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+  const framesOfAll = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
   await context.close();
   await turnKnob(samples, 'reset');
 
@@ -86,5 +93,6 @@ export default async ({ app, samples, browser }) => {
     ]),
     ['  1200 episodes, scrolling: usual frame', median(frames), 'ms'],
     ['  1200 episodes, scrolling: longest frame', frames.at(-1), 'ms'],
+    ['  with all 1200 rows drawn: usual frame', median(framesOfAll), 'ms'],
   ];
 };

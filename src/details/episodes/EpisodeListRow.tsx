@@ -57,20 +57,18 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
       style={styles.row}
     >
       <View style={styles.still}>
-        <Play size={22} color={textMuted} />
-        {stillUri && (
-          <View style={[StyleSheet.absoluteFill, blurred && styles.ground]}>
-            <NimboImage
-              uri={stillUri}
-              fallbackUri={stillFallback}
-              loadTimeoutMs={STILL_LOAD_TIMEOUT_MS}
-              recyclingKey={ep.video.id}
-              transition={160}
-              placeholder={false}
-              blurRadius={blurred ? 14 : 0}
-              style={[StyleSheet.absoluteFill, blurred && styles.blurred]}
-            />
-          </View>
+        {stillUri ? (
+          <NimboImage
+            uri={stillUri}
+            fallbackUri={stillFallback}
+            loadTimeoutMs={STILL_LOAD_TIMEOUT_MS}
+            recyclingKey={ep.video.id}
+            placeholder={false}
+            blurRadius={blurred ? 14 : 0}
+            style={[StyleSheet.absoluteFill, blurred && styles.blurred]}
+          />
+        ) : (
+          <Play size={22} color={textMuted} />
         )}
         {(dim || unaired) && <View style={[StyleSheet.absoluteFill, unaired ? styles.unaired : styles.dim]} />}
         {tick && <FinishedBadge />}
@@ -106,6 +104,9 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
   );
 }
 
+/** A positioned text is painted as a layer of its own, and a long list has hundreds. */
+const IN_FLOW = { position: 'static' } as const;
+
 const themedStyles = themed((colors) => ({
   row: { flexDirection: 'row', alignItems: 'center', gap: 12, paddingVertical: 7, borderRadius: radius.md },
   still: {
@@ -117,17 +118,16 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.md,
     backgroundColor: colors.buttonSlate,
   },
-  ground: { backgroundColor: colors.buttonSlate },
   blurred: { opacity: 0.65 },
   dim: { backgroundColor: 'rgba(0, 0, 0, 0.42)' },
   unaired: { backgroundColor: 'rgba(0, 0, 0, 0.6)' },
   progress: { position: 'absolute', start: 6, end: 6, bottom: 6 },
   texts: { flex: 1, gap: 3 },
   facts: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: 8 },
-  fact: { color: colors.textSecondary, fontSize: 11, lineHeight: 15, fontWeight: '500' },
+  fact: { ...IN_FLOW, color: colors.textSecondary, fontSize: 11, lineHeight: 15, fontWeight: '500' },
   numbers: { color: colors.primary, fontWeight: '700' },
   rating: { flexDirection: 'row', alignItems: 'center', gap: 3 },
-  title: { color: colors.text, fontSize: 15, lineHeight: 20, fontWeight: '700' },
-  overview: { color: colors.textSecondary, fontSize: 12, lineHeight: 17 },
-  untracked: { color: colors.warning, fontSize: 11, lineHeight: 15 },
+  title: { ...IN_FLOW, color: colors.text, fontSize: 15, lineHeight: 20, fontWeight: '700' },
+  overview: { ...IN_FLOW, color: colors.textSecondary, fontSize: 12, lineHeight: 17 },
+  untracked: { ...IN_FLOW, color: colors.warning, fontSize: 11, lineHeight: 15 },
 }));

@@ -1,4 +1,4 @@
-import { type ComponentRef, memo, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type ComponentRef, memo, type Ref, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { PixelRatio, StyleSheet, View } from 'react-native';
 import { isScheduledVideo, metaProtocol } from '#/addons/protocol/addonProtocolHelpers';
 import { getStillSources } from '#/cards/artwork/imageAddresses';
@@ -9,12 +9,12 @@ import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
 import { episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
 import { haptic } from '#/platform/input/haptics';
-import { onScrollEnd, scrollViewTo } from '#/platform/views/scrolling';
+import { ListChunk, onScrollEnd, scrollViewTo } from '#/platform/views/scrolling';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { DetailsSectionTitle } from '../DetailsSectionTitle';
 import { SeasonStrip, type SeasonTab } from '../SeasonStrip';
 import { episodeLaunch, type ShownTitle } from '../title/titleLaunch';
-import { EPISODE_THUMB_WIDTH, EpisodeListRow } from './EpisodeListRow';
+import { EPISODE_THUMB_WIDTH, EpisodeListRow, type EpisodeListRowProps } from './EpisodeListRow';
 import { EpisodeMarkSheet, type MarkTarget } from './EpisodeMarkSheet';
 import {
   episodeDateLabel,
@@ -100,11 +100,53 @@ function rowFacts(
   };
 }
 
+interface EpisodePageProps extends Pick<EpisodeListRowProps, 'onPress' | 'onLongPress'> {
+  title: ShownTitle;
+  /** Places in the current season, like `lastStarted` and `focusedIndex`. */
+  start: number;
+  lastStarted: number;
+  focusedIndex: number;
+  focusedRow: Ref<ComponentRef<typeof View>>;
+  facts: SeasonFacts | null | undefined;
+  heroUri: string | undefined;
+}
+
+function EpisodePage({
+  title,
+  start,
+  lastStarted,
+  focusedIndex,
+  focusedRow,
+  facts,
+  heroUri,
+  onPress,
+  onLongPress,
+}: EpisodePageProps) {
+  const { episodes, season, progress, trackingId } = title;
+  const blursSpoilers = useSettings(({ settings }) => settings.blurUnwatchedEpisodes);
+  const listed = episodes.seasons.get(season) ?? [];
+  return listed.slice(start, start + EPISODE_PAGE_SIZE).map((episode, place) => {
+    const { state, ...seen } = progress.viewStateOf(episode);
+    return (
+      <View key={episode.episode} ref={start + place === focusedIndex ? focusedRow : undefined}>
+        <Row
+          {...rowFacts(title, episode, facts, heroUri)}
+          {...seen}
+          ep={episode}
+          blurred={blursSpoilers && isSpoiler(state, start + place, lastStarted)}
+          untracked={trackingId !== null && !episode.key}
+          onPress={onPress}
+          onLongPress={onLongPress}
+        />
+      </View>
+    );
+  });
+}
+
 /** The seasons as tabs, and the current one's episodes, a page at a time. */
 export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeason }: EpisodesSectionProps) {
   const { type, meta, trackingId, season, episodes, progress } = title;
   const navigation = useRootNavigation();
-  const blursSpoilers = useSettings(({ settings }) => settings.blurUnwatchedEpisodes);
   const section = useRef<ComponentRef<typeof View>>(null);
   const focusedRow = useRef<ComponentRef<typeof View>>(null);
   const [markTarget, setMarkTarget] = useState<MarkTarget>();
@@ -118,6 +160,7 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
   const focusedIndex = focused?.season === season ? listed.findIndex(({ episode }) => episode === focused.episode) : -1;
   // With what follows it, so that the page is long enough to bring it to the top.
   const count = Math.max(paged.count, Math.ceil((focusedIndex + 1) / EPISODE_PAGE_SIZE) * EPISODE_PAGE_SIZE);
+  const pageStarts = Array.from({ length: count / EPISODE_PAGE_SIZE }, (_, page) => page * EPISODE_PAGE_SIZE);
   const lastStarted = listed.findLastIndex((episode) => progress.percentOf(episode) > 0);
 
   const pageOn = useEffectEvent((distanceToEnd: number) => {
@@ -147,22 +190,15 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
       <DetailsSectionTitle title={t('~t9hccw')} />
       <SeasonStrip title={t('~t9hccw')} tabs={seasonTabs(title)} current={season} onPick={onPickSeason} />
       <View style={styles.rows}>
-        {listed.slice(0, count).map((episode, index) => {
-          const { state, ...seen } = progress.viewStateOf(episode);
-          return (
-            <View key={`${season}:${episode.episode}`} ref={index === focusedIndex ? focusedRow : undefined}>
-              <Row
-                {...rowFacts(title, episode, facts, heroUri)}
-                {...seen}
-                ep={episode}
-                blurred={blursSpoilers && isSpoiler(state, index, lastStarted)}
-                untracked={trackingId !== null && !episode.key}
-                onPress={play}
-                onLongPress={offerMarks}
-              />
-            </View>
-          );
-        })}
+        {pageStarts.map((start) => (
+          <ListChunk key={`${season}:${start}`} skipOffscreen={start < paged.count - 2 * EPISODE_PAGE_SIZE}>
+            <EpisodePage
+              {...{ title, start, facts, heroUri, lastStarted, focusedIndex, focusedRow }}
+              onPress={play}
+              onLongPress={offerMarks}
+            />
+          </ListChunk>
+        ))}
       </View>
       {markTarget && (
         <EpisodeMarkSheet

@@ -1,5 +1,5 @@
 import { type ComponentRef, useEffect, useRef } from 'react';
-import { View, type ViewProps } from 'react-native';
+import { View, type ViewProps, type ViewStyle } from 'react-native';
 import { prefersReducedMotion } from '#/platform/device/motion';
 import type { Unsubscribe } from '#/platform/subscription';
 
@@ -50,13 +50,30 @@ export function ScrollLinkedView({ scroller, start, end, fade, shift, ...view }:
   return <View ref={ref} {...view} />;
 }
 
-/** Told how much lies below what is seen whenever a scroll has come to rest. */
+/**
+ * Told how much lies below what is seen whenever a scroll has come to rest. When content above the window grows, the
+ * browser scrolls by as much to hold the view still: that is not told.
+ */
 export function onScrollEnd(scroller: unknown, listener: (distanceToEnd: number) => void): Unsubscribe {
   const source = elementOf(scroller);
-  const tell = () => listener(source.scrollHeight - source.scrollTop - source.clientHeight);
+  let distance = 0;
+  const measure = () => {
+    distance = source.scrollHeight - source.scrollTop - source.clientHeight;
+  };
+  const tell = () => {
+    const before = distance;
+    measure();
+    if (Math.abs(distance - before) > 1) listener(distance);
+  };
+  const sizes = new ResizeObserver(measure);
+  for (const content of source.children) sizes.observe(content);
+  measure();
   const event = 'onscrollend' in globalThis ? 'scrollend' : 'scroll';
   source.addEventListener(event, tell, { passive: true });
-  return () => source.removeEventListener(event, tell);
+  return () => {
+    sizes.disconnect();
+    source.removeEventListener(event, tell);
+  };
 }
 
 /** Scrolls until the view stands `top` below the scroll view's upper edge, as far as that can be. */
@@ -77,4 +94,18 @@ export function onReached(scroller: unknown, view: unknown, margin: number, list
   );
   sight.observe(elementOf(view));
   return () => sight.disconnect();
+}
+
+/**
+ * Many rows of a long list. With `skipOffscreen` they cost no drawing while far from the window, and keep the height
+ * that they had. Not for new rows: their pictures measure their places, which is slow in what is skipped.
+ */
+export function ListChunk({ skipOffscreen, ...view }: Omit<ViewProps, 'style'> & { skipOffscreen: boolean }) {
+  // The margin keeps the line around a focused control from being cut off.
+  const style = {
+    containIntrinsicHeight: 'auto none',
+    overflowClipMargin: '4px',
+    contentVisibility: skipOffscreen ? 'auto' : 'visible',
+  };
+  return <View {...view} style={style as ViewStyle} />;
 }
