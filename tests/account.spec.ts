@@ -147,6 +147,7 @@ test('profiles are renamed and deleted, and back leads out of each step', async 
   await name.fill(' anna ');
   await press(page, 'Save Changes');
   await expect(page.getByRole('alert')).toHaveText('A profile with that name already exists');
+  await expect(page.getByRole('alert')).toBeInViewport();
   await name.fill(' Benjamin ');
   await backend.planAnswer({ path: '/profiles/*', method: 'PATCH', status: 500, body: {} });
   await press(page, 'Save Changes');

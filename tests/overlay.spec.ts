@@ -66,7 +66,7 @@ for (const [distance, stays] of [
   });
 }
 
-test('what a surface showed last stays until it has left', async ({ page }) => {
+test('what a surface showed last stays until it has left, and takes no touches meanwhile', async ({ page }) => {
   await openGallery(page, 'overlays');
   await page.getByRole('button', { name: 'Dialog', exact: true }).click();
   const dialog = page.getByRole('dialog', { name: 'Dialog' });
@@ -75,9 +75,12 @@ test('what a surface showed last stays until it has left', async ({ page }) => {
   const leaving = await dialog.evaluate(async (surface) => {
     const texts = new Set<string | null | undefined>();
     const moved = new Set<string>();
+    let takesTouches = false;
     const gone = new Promise<void>((resolve) => {
       new MutationObserver(() => {
         if (!surface.isConnected) return resolve();
+        const beside = document.elementFromPoint(2, 2);
+        if ((surface as HTMLElement).inert) takesTouches ||= !!surface.closest('[id]')?.contains(beside);
         texts.add(surface.querySelector('h1')?.textContent);
         for (const movement of surface.getAnimations()) moved.add((movement as CSSTransition).transitionProperty);
       }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true });
@@ -87,9 +90,13 @@ test('what a surface showed last stays until it has left', async ({ page }) => {
     moved.clear();
     [...surface.querySelectorAll('button')].find((button) => button.textContent === 'Done')?.click();
     await gone;
-    return { texts: [...texts], moved: [...moved] };
+    return { texts: [...texts], moved: [...moved], takesTouches };
   });
-  expect(leaving).toEqual({ texts: ['Content of Dialog'], moved: expect.arrayContaining(['opacity']) });
+  expect(leaving).toEqual({
+    texts: ['Content of Dialog'],
+    moved: expect.arrayContaining(['opacity']),
+    takesTouches: false,
+  });
 });
 
 for (const [direction, side] of [

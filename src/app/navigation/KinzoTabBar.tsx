@@ -167,7 +167,7 @@ const themedStyles = themed((colors) => ({
     overflow: 'hidden',
     backgroundColor: colors.primary,
   },
-  tab: { height: BAR_HEIGHT, alignItems: 'center', justifyContent: 'center' },
+  tab: { height: BAR_HEIGHT, alignItems: 'center', justifyContent: 'center', borderRadius: radius.lg },
   halo: {
     position: 'absolute',
     width: 40,
