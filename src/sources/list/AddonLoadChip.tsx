@@ -9,6 +9,7 @@ import {
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
 import { NimboIn } from '#/ui/motion/NimboIn';
+import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { AddonMark } from './AddonMark';
@@ -99,7 +100,7 @@ const themedStyles = themed((colors) => ({
     height: 34,
     paddingHorizontal: 12,
     borderColor: 'rgba(255,255,255,0.16)',
-    backgroundColor: 'rgba(255,255,255,0.06)',
+    backgroundColor: withAlpha(colors.darkBackground, 0.45),
   },
   panel: { height: 30, paddingHorizontal: 10, borderColor: 'transparent', backgroundColor: 'rgba(255,255,255,0.08)' },
   pending: { borderStyle: 'dashed', borderColor: 'rgba(255,255,255,0.4)', backgroundColor: 'transparent' },

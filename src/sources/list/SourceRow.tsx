@@ -10,7 +10,7 @@ import { EnteringView, type Entrance } from '#/platform/views/MovingView';
 import { classifyStreamSource, detectStreamType } from '#/playback/session/streamKinds';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ArrowUpRight, ExternalLink, Play, Users, X } from '#/ui/icons/icons';
-import { withAlpha } from '#/ui/theme/colors';
+import { mix, withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -203,16 +203,20 @@ const themedStyles = themed((colors) => ({
     gap: 12,
     padding: PADDING,
     borderWidth: 1,
-    borderColor: 'rgba(255,255,255,0.07)',
+    borderColor: 'rgba(255,255,255,0.09)',
     borderRadius: radius.lg,
-    backgroundColor: 'rgba(255,255,255,0.045)',
+    // Dark of itself: the art behind it may be bright.
+    backgroundColor: withAlpha(colors.darkSurfaceLight, 0.72),
   },
-  best: { borderColor: withAlpha(colors.primary, 0.55), backgroundColor: withAlpha(colors.primary, 0.1) },
+  best: {
+    borderColor: withAlpha(colors.primary, 0.55),
+    backgroundColor: withAlpha(mix(colors.primary, colors.darkSurface, 0.12), 0.82),
+  },
   current: { borderColor: colors.primary, backgroundColor: colors.primaryMuted },
   pressed: { opacity: 0.7 },
   dimmed: { opacity: 0.5 },
-  quality: { width: 54, gap: 6 },
-  chip: { borderRadius: radius.md, fontSize: 13, lineHeight: 26, fontWeight: '800', textAlign: 'center' },
+  quality: { width: 56, gap: 6 },
+  chip: { borderRadius: radius.md, fontSize: 12.5, lineHeight: 26, fontWeight: '800', textAlign: 'center' },
   size: { fontSize: 11, fontWeight: '700', textAlign: 'center' },
   details: { flex: 1, minWidth: 0 },
   head: { marginBottom: 2, color: colors.text, fontSize: 14, lineHeight: 20, fontWeight: '700', textAlign: 'left' },

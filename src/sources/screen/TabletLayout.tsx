@@ -9,6 +9,8 @@ import { FadingArt, MetaLine, TitleSlot } from './SourcesTitle';
 import { sentencePrefixes } from './sourcesHeaderText';
 
 const LINE_HEIGHT = 22;
+/** Outside the style sheet, whose sizes grow on a tablet: rows are counted with it. */
+const LINES = { lineHeight: LINE_HEIGHT };
 const SYNOPSIS_GAP = 14;
 /** More than any column has room for. */
 const LONGEST_SYNOPSIS = 3000;
@@ -26,7 +28,7 @@ export function TabletLayout({ header, filterRow, renderList }: LayoutProps) {
 
   return (
     <View style={styles.page}>
-      <View style={[styles.column, { width: columnWidth }, padding]}>
+      <View style={[styles.column, { width: columnWidth, gap: SYNOPSIS_GAP }, padding]}>
         <View onLayout={(event) => setFixedHeight(event.nativeEvent.layout.height)} style={[styles.fixed, { width }]}>
           {header.art && window.height >= 560 && (
             <View style={[styles.artCard, { width, height: artHeight }]}>
@@ -61,14 +63,14 @@ function SourcesSynopsis({ text, width, maxHeight }: { text: string; width: numb
   return (
     <View style={{ width }}>
       {isMeasured && rows >= 1 && (
-        <Text style={[styles.synopsis, styles.shown, { maxHeight: rows * LINE_HEIGHT }]}>{shown}</Text>
+        <Text style={[styles.synopsis, LINES, styles.shown, { maxHeight: rows * LINE_HEIGHT }]}>{shown}</Text>
       )}
       <View aria-hidden style={styles.unseen}>
         {cuts.map((cut, place) => (
           <Text
             key={cut.length}
             onLayout={({ nativeEvent }) => setHeights((known) => ({ ...known, [place]: nativeEvent.layout.height }))}
-            style={styles.synopsis}
+            style={[styles.synopsis, LINES]}
           >
             {cut}
           </Text>
@@ -80,11 +82,11 @@ function SourcesSynopsis({ text, width, maxHeight }: { text: string; width: numb
 
 const styles = StyleSheet.create({
   page: { flex: 1, flexDirection: 'row' },
-  column: { alignItems: 'center', justifyContent: 'center', gap: SYNOPSIS_GAP },
+  column: { alignItems: 'center', justifyContent: 'center' },
   fixed: { alignItems: 'center', gap: 10 },
   artCard: { borderRadius: radius.xl, backgroundColor: 'rgba(255,255,255,0.05)', overflow: 'hidden' },
   episode: { color: colors.text, fontSize: 16, lineHeight: 22, fontWeight: '700' },
-  synopsis: { color: colors.textSecondary, fontSize: 14, lineHeight: LINE_HEIGHT, textAlign: 'center' },
+  synopsis: { color: colors.textSecondary, fontSize: 13, textAlign: 'center' },
   shown: { overflow: 'hidden' },
   unseen: { height: 0, overflow: 'hidden' },
   listArea: { flex: 1, alignItems: 'center', paddingRight: 8 },

@@ -1,0 +1,115 @@
+import { createServer } from 'node:http';
+import { join } from 'node:path';
+import { build } from 'vite';
+import { root } from '../prepare.mjs';
+import { scrollFrames } from '../scrollFrames.mjs';
+
+const STREAMS = 2000;
+const ANSWER = 100;
+const SLOW_MS = 6000;
+const SCROLL_MS = 3000;
+
+const WORDS = [
+  ['2160p', '1080p', '720p', '480p', '1080p HDCAM'],
+  ['WEB-DL', 'BluRay REMUX', 'WEBRip', 'BluRay', 'HDTV', 'DVDRip', 'WEB-DL TRUEFRENCH'],
+  ['HEVC DV HDR10', 'x264', 'x265 HDR'],
+  ['DDP5.1 Atmos', 'AAC2.0', 'DTS-HD MA 7.1', 'AC3'],
+];
+
+function stream(at) {
+  const release = `Film 2024 ${WORDS.map((words) => words[at % words.length]).join(' ')}-G${at}`.replaceAll(' ', '.');
+  return {
+    name: `Bench ${at % 40}\n${WORDS[0][at % 5]}`,
+    title: `${release}\n👤 ${at % 317} 💾 ${1 + (at % 41)}.2 GB`,
+    url: `http://film.test/${at}/${release}.mkv`,
+  };
+}
+
+const streams = (count) => Array.from({ length: count }, (_, at) => stream(at));
+const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
+
+/** One add-on with all the streams at once, and one that thinks long and has none. */
+async function startAddons() {
+  const server = createServer(({ url }, answer) => {
+    const [, name, resource] = url.split('/');
+    const send = (body) => answer.end(JSON.stringify(body));
+    if (resource === 'manifest.json') send({ id: `bench.${name}`, name, resources: ['stream'], catalogs: [] });
+    else if (name === 'quick') send({ streams: streams(STREAMS) });
+    else setTimeout(send, SLOW_MS, { streams: [] });
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return server;
+}
+
+/** The ordering alone, as a script for an empty page. */
+async function orderingScript() {
+  const lib = { entry: join(root, 'src/sources/ranking/streamOrdering.ts'), formats: ['iife'], name: 'ordering' };
+  const resolve = { alias: { '#': join(root, 'src') } };
+  const define = { 'process.env.NODE_ENV': '"production"' };
+  const [{ output }] = await build({
+    configFile: false,
+    logLevel: 'error',
+    resolve,
+    define,
+    build: { lib, write: false },
+  });
+  return output[0].code;
+}
+
+/** Runs in the page. The listed streams were ranked before; those of the last answer are new each time. */
+function rankingTimes([all, answer]) {
+  const order = {
+    streamSorting: 'quality',
+    maxFileSizeGb: 10,
+    audioLanguage: 'en',
+    addons: [],
+    activeBingeGroup: null,
+  };
+  const listed = all.slice(0, -answer);
+  globalThis.ordering.orderStreams(listed, order);
+  return Array.from({ length: 9 }, () => {
+    const next = [...listed, ...structuredClone(all.slice(-answer))];
+    const began = performance.now();
+    globalThis.ordering.orderStreams(next, order);
+    return performance.now() - began;
+  });
+}
+
+const slowDown = async (page) =>
+  (await page.context().newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: 4 });
+
+export default async ({ app, browser }) => {
+  const server = await startAddons();
+  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+  const page = await context.newPage();
+  const button = (name) => page.getByRole('button', { name, exact: true }).first();
+
+  await page.addScriptTag({ content: await orderingScript() });
+  const ranking = await page.evaluate(rankingTimes, [streams(STREAMS), ANSWER]);
+
+  await page.goto(`${app}/dev.html?page=addons`);
+  const links = ['quick', 'slow'].map((name) => `http://127.0.0.1:${server.address().port}/${name}/manifest.json`);
+  await page.getByRole('textbox', { name: 'Text' }).fill(links.join('\n'));
+  await button('Install').click();
+  await page.getByText('is installed').nth(1).waitFor();
+  await page.goto(app);
+  await button('Continue without account').click();
+  await button(/^The Last Lamplighter(,|$)/).click();
+  await page.getByTestId('title-play-button').click();
+  const began = performance.now();
+  await page.getByTestId('source-row').filter({ hasText: 'Bench' }).first().waitFor();
+  const firstRows = performance.now() - began;
+  await button('slow, No sources').waitFor();
+
+  await slowDown(page);
+  const frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
+  await context.close();
+  server.close();
+  server.closeAllConnections();
+  return [
+    [`Ranking 2,000 streams anew after an answer of ${ANSWER}`, median(ranking), 'ms'],
+    ['From Play to 2,000 rows, while another add-on takes 6 s', firstRows, 'ms'],
+    ['Scrolling them, CPU slowed 4 times: usual frame', median(frames), 'ms'],
+    ['  longest frame', frames.at(-1), 'ms'],
+  ];
+};

@@ -1,0 +1,45 @@
+import { expect, test, vi } from 'vitest';
+import { downloadFromList } from './downloadFromList';
+
+const params = {
+  id: 'kitsu:7',
+  type: 'series',
+  trackingImdbId: 'tt0000001',
+  season: 1,
+  episode: 2,
+  episodeTitle: 'Two',
+};
+
+async function download(url: string, network = {}) {
+  const startDownload = vi.fn(async () => 'started' as const);
+  const { title } = await downloadFromList({ name: '4K 1 GB', url, addonId: 'a' }, 3, {
+    params,
+    settings: { videoPlayerEngine: 'auto', downloadWifiOnly: true },
+    network: { isConnected: true, isWifi: true, ...network },
+    downloads: { getDownload: () => undefined, startDownload },
+  });
+  return { title, requests: startDownload.mock.calls.flat() };
+}
+
+test('an episode is saved under the numbers that the history knows it by', async () => {
+  const request = {
+    key: 'tt0000001:1:2',
+    subtitle: 'S1 E2',
+    ext: 'mkv',
+    quality: '4K',
+    declaredBytes: 1024 ** 3,
+    wifiOnly: true,
+  };
+  expect(await download('http://host/film.MKV?key=1.2')).toMatchObject({
+    title: 'Saving offline',
+    requests: [request],
+  });
+});
+
+test.each([
+  ['http://host/film', { isConnected: false }, 'No connection'],
+  ['http://host/film', { isWifi: false }, 'Wi-Fi only'],
+  ['http://host/index.m3u8', {}, 'Can’t save this source'],
+])('%s with %j is refused: %s', async (url, network, title) => {
+  expect(await download(url, network)).toEqual({ title, requests: [] });
+});

@@ -1,0 +1,42 @@
+import { vi } from 'vitest';
+import type { Fields } from '#/core/records';
+import { storage } from '#/core/storage';
+import { createP2pService } from './p2pService';
+
+/** The service over an engine that answers each torrent with the status that a test gives it, and else keeps searching. */
+export function createTestP2p({ hasEngine = true, enabled = true } = {}) {
+  const world = {
+    statuses: {} as Record<string, Fields>,
+    open: new Set<string>(),
+    isWifi: true,
+    online: [] as string[],
+  };
+  const engine = {
+    available: async () => true,
+    options: async () => '{"profiles":["balanced","fast"],"caches":["gb2"],"default_cache":"gb2"}',
+    start: vi.fn(async () => '{}'),
+    async open(request: string) {
+      const id = JSON.parse(request).info_hash;
+      world.open.add(id);
+      return JSON.stringify({ id });
+    },
+    status: async (id: string) =>
+      JSON.stringify(world.statuses[id] ?? { phase: 'searching', peers_live: 2, down_bps: 2048 }),
+    close: async (id: string) => void world.open.delete(id),
+    closeAll: async () => world.open.clear(),
+    clearCache: vi.fn(async () => 0),
+    cacheUsage: async () => 0,
+  };
+  const report = vi.fn();
+  storage.clear();
+  storage.setJSON('kinzo.p2p.v1', { enabled });
+  const service = createP2pService({
+    engine: hasEngine ? engine : undefined,
+    storage,
+    report,
+    readNetwork: async () => ({ isConnected: true, isWifi: world.isWifi }),
+    http: async ({ url }) =>
+      ({ status: world.online.some((server) => url === `${server}/heartbeat`) ? 200 : 502 }) as never,
+  });
+  return { service, engine, world, report };
+}

@@ -1,0 +1,151 @@
+import { describe, expect, test } from 'vitest';
+import type { AddonStream } from '#/addons/addonTypes';
+import { isForeignOnlyAudio } from './audioLanguageFit';
+import { getParsedStreamInfo } from './parsedStreamInfo';
+import { compareWatchPartyCandidates, parseRankFields } from './rankFields';
+import { sourceCardLines } from './sourceCardText';
+import { orderStreams, type StreamOrder } from './streamOrdering';
+
+const GIB = 1024 ** 3;
+
+test.each([
+  [
+    'Movie.2160p.WEB-DL.DDP5.1.Atmos.DV.HDR10.HEVC-GRP',
+    '',
+    { resolution: '2160p', source: 'WEB-DL', codec: 'HEVC', audio: 'Atmos', channels: '5.1', hdr: 'HDR_DV' },
+  ],
+  ['', '', { resolution: 'unknown', hdr: 'SDR', isJunk: false, sizeMb: null, seeders: null, cached: false }],
+  ['HDR10+ DTS-HD.MA.7.1', '', { hdr: 'HDR10_PLUS', audio: 'DTS-HD MA', channels: '7.1' }],
+  ['HDR10 SDR DD+ 5.1', '', { hdr: 'HDR10', audio: 'DD+' }],
+  ['HDR SDR', '5.1 GB', { hdr: 'SDR', channels: 'unknown', sizeMb: 5222.4 }],
+  ['Film', 'HD 1,5 gb Seeders: 12', { resolution: 'unknown', sizeMb: 1536, seeders: 12 }],
+  ['HD', '12 seeds', { resolution: '720p', seeders: 12 }],
+  ['【720p】', 'Full HD', { resolution: '720p' }],
+  ['HITS 4KHDR', 'seedbox', { isJunk: false, resolution: 'unknown', seeders: null }],
+  ['MPEG-TS [RD+]', '👤 7', { isJunk: true, cached: true, seeders: 7 }],
+  ['[DD+] [HDR+]', '', { cached: false }],
+  ['⚡️', '', { cached: true }],
+])('"%s" with "%s" is read', (name, description, fields) => {
+  expect(parseRankFields({ name, description })).toMatchObject(fields);
+});
+
+describe('the order of the list', () => {
+  const usual: StreamOrder = {
+    streamSorting: 'quality',
+    maxFileSizeGb: 0,
+    audioLanguage: 'en',
+    addons: [],
+    activeBingeGroup: null,
+  };
+  const namesOf = (streams: AddonStream[], order: Partial<StreamOrder> = {}) =>
+    orderStreams(streams, { ...usual, ...order }).map(({ name }) => name);
+
+  test.each([
+    [
+      'resolution, then cached; junk and foreign sound last',
+      ['2160p', '1080p [RD+]', '1080p Remux', '720p ⚡', '2160p CAM', '2160p 🇫🇷'],
+    ],
+    ['source before picture', ['Remux', 'BluRay HDR10+', 'WEB-DL HDR10+', 'WEBRip', 'HDTV', 'a']],
+    [
+      'HDR as the device shows it',
+      ['WEB-DL HDR10+', 'WEB-DL HDR10', 'WEB-DL DV HDR', 'WEB-DL HLG', 'WEB-DL', 'WEB-DL DV'],
+    ],
+    ["a disc's Dolby Vision has HDR10 under it", ['Remux DV', 'Remux HLG']],
+    ['codec, sound, channels', ['x265', 'x264 TrueHD', 'x264 AAC 5.1', 'x264 AAC 2.0']],
+    ['seeders and sizes in bands', ['z 👤 50 8 GB', 'y 👤 60 1 GB', 'a 👤 40 9 GB', 'b 👤 40 10 GB']],
+  ])('%s', (_rule, names) => {
+    expect(namesOf(names.toReversed().map((name) => ({ name })))).toEqual(names);
+  });
+
+  test('the release group of the last episode wins only among equals', () => {
+    const behaviorHints = { bingeGroup: 'kite' };
+    const streams = [{ name: 'a 720p' }, { name: 'z 720p', behaviorHints }, { name: '1080p' }];
+    expect(namesOf(streams, { activeBingeGroup: 'kite' })).toEqual(['1080p', 'z 720p', 'a 720p']);
+  });
+
+  test("the first of two copies stays, unless the add-ons' own order is wanted", () => {
+    const streams = [
+      { name: 'b1', addonId: 'b', url: 'http://x/1' },
+      { name: 'b2', addonId: 'b', infoHash: '0'.repeat(40) },
+      { name: 'a1', addonId: 'a', infoHash: 'A'.repeat(32) },
+      { name: 'a2', addonId: 'a', url: 'http://x/1' },
+    ];
+    const addons = [
+      { id: 'b', sortOrder: 1 },
+      { id: 'a', sortOrder: 0 },
+    ];
+    expect(namesOf(streams)).toEqual(['b1', 'b2']);
+    expect(namesOf(streams, { streamSorting: 'addon', addons })).toEqual(['a2', 'b1', 'a1', 'b2']);
+  });
+
+  test('under a size limit what is larger follows, then junk, then torrents', () => {
+    const streams = [
+      { name: 'torrent', infoHash: 'x' },
+      { name: 'CAM' },
+      { name: 'hinted 1 GB', size: 0, behaviorHints: { videoSize: 10 * GIB, audioSize: 1 } },
+      { name: '10.1 GB' },
+      { name: 'exact 99 GB', size: 10 * GIB },
+      { name: 'unknown' },
+    ];
+    const limited = namesOf(streams, { streamSorting: 'addon', maxFileSizeGb: 10 });
+    expect(limited).toEqual(['exact 99 GB', 'unknown', 'hinted 1 GB', '10.1 GB', 'CAM', 'torrent']);
+    expect(namesOf(streams, { streamSorting: 'addon' })[0]).toBe('CAM');
+  });
+
+  test("a party takes the host's file, then what starts at once", () => {
+    const candidates = ['1080p', '720p ⚡', '480p'].map((name) => ({
+      matched: name === '480p',
+      rank: parseRankFields({ name }),
+    }));
+    expect(candidates.sort(compareWatchPartyCandidates).map(({ rank }) => rank.name)).toEqual([
+      '480p',
+      '720p ⚡',
+      '1080p',
+    ]);
+  });
+});
+
+test.each([
+  ['🇫🇷', 'en', true],
+  ['🇫🇷🇬🇧', 'en', false],
+  ['TRUEFRENCH', 'fre', false],
+  ['🇧🇷', 'pt-BR', false],
+  ['Multi', 'en', false],
+  ['Multi ITA', 'en', true],
+  ['ITA Original', 'en', false],
+  ['DUBBED', 'en', true],
+  ['Фильм', 'en', true],
+  ['Фильм rus', 'ru', false],
+  ['Portable Items', 'en', false],
+])('"%s" for a listener of %s is foreign only: %s', (text, language, expected) => {
+  expect(isForeignOnlyAudio(text, language)).toBe(expected);
+});
+
+test.each<[AddonStream, object]>([
+  [{ size: 1.5 * GIB }, { fileSize: '1.5 GB', addonName: 'Unknown', resBadge: null }],
+  [{ size: 150 * GIB }, { fileSize: '150 GB' }],
+  [
+    { name: '1440p BluRay UHD', description: '💾 1,5 gb' },
+    { fileSize: '1.5 GB', resBadge: '1080p', source: 'UHD BD' },
+  ],
+  [
+    { name: 'DVDSCR', url: 'http://x/film.2160p.mkv' },
+    { source: 'Screener', isJunk: true, resBadge: null },
+  ],
+  [
+    { name: 'Remux DDPA x264' },
+    { source: null, isRemux: true, audioCodec: 'Atmos', hasAtmos: false, videoCodec: 'H.264' },
+  ],
+])('%j is shown', (stream, info) => {
+  expect(getParsedStreamInfo(stream)).toMatchObject(info);
+});
+
+test.each<[AddonStream, string, string[]]>([
+  [{ name: '[RD] Label @ host.test/ ' }, 'Unknown Stream', []],
+  [{ name: 'A\n\n B ', title: ' A\n\nB', description: 'C\r\n\n\nD\n' }, 'A · B', ['C', '', 'D']],
+  [{ title: 'T', description: 'T' }, 'T', []],
+  [{ name: 'N', title: '1\n2\n3\n4', description: '5' }, 'N', ['1', '2', '3', '4…']],
+  [{ name: 'N', title: '1\n2\n3\n4\n5' }, 'N', ['1', '2', '3', '4', '5']],
+])('the card of %j', (stream, head, body) => {
+  expect(sourceCardLines(stream)).toEqual({ head, body });
+});

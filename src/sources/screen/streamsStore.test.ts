@@ -1,0 +1,318 @@
+import { describe, expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
+import type { AddonsState } from '#/addons/list/addonStore';
+import type { NetworkState } from '#/core/network';
+import { DEFAULT_SETTINGS, type ProfileSettings } from '#/core/settings/profileSettings';
+import type { HistoryItem } from '#/library/history/historyItem';
+import type { ServerStreamOption } from '#/mediaservers/serverSources';
+import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
+import { needsP2p, showsCover } from '../autoPicks/nextStep';
+import { saveCachedLink } from '../linkCache';
+import { createP2pPick } from '../p2p/p2pPick';
+import { createTestP2p } from '../p2p/testP2p';
+import { computeMatchToken } from '../partySource';
+import { rememberBingeGroup } from '../ranking/streamOrdering';
+import { createSourceScan, shownRowsOf } from '../search/sourceScan';
+import type { SourceNotice } from '../sourceNotices';
+import { createStreamsStore } from './streamsStore';
+
+const FILM = { id: 'tt0000001', type: 'movie' };
+const [A, B] = ['a'.repeat(40), 'b'.repeat(40)];
+const SERVER = { name: 'Your server', url: 'http://server', mediaServer: { entryId: 's' } } as ServerStreamOption;
+
+const row = (name: string, more: AddonStream = {}): AddonStream => ({ name, url: `http://${name}`, ...more });
+const addon = (id: string, sortOrder: number): InstalledAddon => ({
+  id,
+  sortOrder,
+  enabled: true,
+  manifestUrl: id,
+  manifest: { id },
+});
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+interface Launch {
+  params?: Partial<StreamsRouteParams>;
+  settings?: Partial<ProfileSettings>;
+  p2p?: Parameters<typeof createTestP2p>[0];
+  before?: () => void;
+}
+
+/** The screen with the add-ons "a" and "b", which answer when the test says so. */
+function openScreen(launch: Launch = {}) {
+  const searches: ((id: string, rows: AddonStream[] | 'fails') => void)[] = [];
+  const queryAllStreams: AddonsState['queryAllStreams'] = (_type, _id, onRows, onFailed, onOutcome) =>
+    new Promise((resolve) => {
+      const found: AddonStream[] = [];
+      let waiting = addons.getState().activeAddons.length;
+      searches.push((addonId, given) => {
+        const rows = given === 'fails' ? [] : given.map((one) => ({ ...one, addonId }));
+        found.push(...rows);
+        if (given === 'fails') onFailed?.(addonId, 'network', addonId);
+        if (rows.length > 0) onRows?.(rows, addonId);
+        onOutcome?.(addonId, given === 'fails' ? 'failed' : 'answered');
+        if (--waiting === 0) resolve(found);
+      });
+    });
+  const installed = [addon('a', 0), addon('b', 1)];
+  const addons = createStore(() => ({ addons: installed, activeAddons: installed, queryAllStreams }));
+  const settings = createStore(() => ({ settings: { ...DEFAULT_SETTINGS, ...launch.settings } }));
+  const network = createStore<NetworkState>(() => ({ isConnected: true, isWifi: true }));
+  const { service, world } = createTestP2p(launch.p2p);
+  launch.before?.();
+
+  const notices: SourceNotice[] = [];
+  const showNotice = (notice: SourceNotice) => void notices.push(notice);
+  const players: PlayerRouteParams[] = [];
+  const history: HistoryItem[] = [];
+  let answerServers = (_options: ServerStreamOption[]) => {};
+  let params = { ...FILM, ...launch.params };
+  const pick = createP2pPick(service, showNotice);
+  const readNetwork = async () => network.getState();
+  const scan = createSourceScan({ addons, settings, readNetwork, p2pAvailable: service.p2pAvailable });
+  const openPlayer = (_route: string, player: PlayerRouteParams) => {
+    players.push(player);
+    queueMicrotask(() => streams.setRoute(params, false));
+  };
+  const streams = createStreamsStore(params, {
+    ...{ scan, settings, showNotice, p2p: service, prepareP2p: pick.prepare, cancelP2p: pick.cancel },
+    party: createStore(() => ({ isInParty: false })),
+    profileId: () => 'p',
+    historyRow: () => history[0],
+    findServerSources: () =>
+      new Promise((resolve) => {
+        answerServers = resolve;
+      }),
+    serverResumePoint: async () => 77,
+    playVideoSiteId: async () => false,
+    openLink: async () => {},
+    watchNetwork: network.subscribe,
+    navigation: { push: openPlayer, replace: openPlayer, isFocused: () => true },
+  });
+  const ends = [scan.connect(), streams.connect()];
+
+  const then = async (act: () => unknown) => {
+    act();
+    await settled();
+  };
+  const state = streams.store.getState;
+  const rows = () => shownRowsOf(state().scan, state().serverOptions);
+  const answer = (id: string, given: AddonStream[] | 'fails') => then(() => searches.at(-1)!(id, given));
+  return {
+    ...{ streams, state, addons, network, world, searches, players, notices, history, answer },
+    answerAll: (given: AddonStream[]) => answer('a', given).then(() => answer('b', [])),
+    servers: (options: ServerStreamOption[]) => then(() => answerServers(options)),
+    tap: (name: string) => then(() => streams.choose(rows().find((one) => one.name === name)!)),
+    /** The player closes, or sends the viewer back with other parameters. */
+    back: (next?: Partial<StreamsRouteParams>) => {
+      if (next) params = { ...FILM, ...next };
+      return then(() => streams.setRoute(params, true));
+    },
+    close: () => then(() => ends.map((end) => end())),
+    names: () => rows().map(({ name }) => name),
+    opened: () => players.map(({ uri }) => uri.replace('http://', '')),
+    isCovered: () => showsCover(state()),
+  };
+}
+
+vi.spyOn(console, 'log').mockImplementation(() => {});
+
+describe('automatic picks', () => {
+  const auto = { autoPlay: true };
+  const inOrder = { autoPlay: true, streamSorting: 'addon' } as const;
+  const torrent = { name: 'torrent', infoHash: A };
+  const pack = [row('e1', { infoHash: A, fileIdx: 1 }), row('e2', { infoHash: A, fileIdx: 2 })];
+  const token = { partyMatchKey: 'k', partyMatchToken: computeMatchToken('k', A, 2)! };
+  const named = (url: string) => row('Reel', { title: 'Film.1080p-KITE', url: `http://${url}` });
+  const saved = { torrentTitle: 'Reel\nFilm.1080p-KITE' };
+  const next = { continuityOnly: true };
+  const episodes = [row('1080p'), row('720p', { behaviorHints: { bingeGroup: 'kite' } })];
+
+  test.each<[string, Launch, AddonStream[], string | null, 'early'?]>([
+    ['none without the setting', {}, [row('x')], null],
+    ['none when the viewer wants to choose', { settings: auto, params: { chooseSource: true, ...token } }, pack, null],
+    ['the best row, after all have answered', { settings: auto }, [row('720p'), row('1080p')], '1080p'],
+    ['no row without an address', { settings: auto }, [{ name: '2160p' }, row('720p')], '720p'],
+    ['no outside link', { settings: auto }, [{ name: '2160p', externalUrl: 'http://x' }, row('720p')], null],
+    ['no torrent without consent', { settings: auto, p2p: { enabled: false } }, [torrent], null],
+    ["the first add-on's first row", { settings: inOrder }, [torrent, row('720p'), row('1080p')], '720p', 'early'],
+    ['not early when resuming', { settings: inOrder, params: { resumeTime: 9 } }, [row('720p')], '720p'],
+    ['the first playable row when Home asks', { params: { autoPlayBest: true } }, [{ ytId: 'x' }, row('y')], 'y'],
+    ['the saved file', { params: { torrentInfoHash: A.toUpperCase(), torrentFileIdx: 2 } }, pack, 'e2', 'early'],
+    ['no other torrent of the saved name', { params: { ...saved, torrentInfoHash: B } }, [named('new')], null],
+    [
+      'no saved torrent that cannot play',
+      { params: { torrentInfoHash: A }, p2p: { hasEngine: false } },
+      [torrent, row('x')],
+      null,
+    ],
+    ['the saved name', { params: saved }, [row('x'), named('new')], 'new', 'early'],
+    ['not early when two rows have it', { params: saved }, [named('one'), named('two')], 'one'],
+    [
+      'not early when it has just failed',
+      { params: { ...saved, failedStreamUrl: 'http://old' } },
+      [named('old')],
+      'old',
+    ],
+    [
+      "the best of the saved add-on's",
+      { params: { torrentTitle: 'Reel' } },
+      [row('Reel 720p'), row('Reel 1080p')],
+      'Reel 1080p',
+    ],
+    ['no stranger for a name in another script', { params: { torrentTitle: 'Фильм' } }, [row('Other')], null],
+    ["the party host's file", { params: token }, pack, 'e2', 'early'],
+    ['no next episode without the setting', { params: next }, episodes, null],
+    [
+      'the next episode of the same group',
+      { params: next, settings: auto, before: () => rememberBingeGroup(FILM.id, 'kite') },
+      episodes,
+      '720p',
+    ],
+  ])('%s', async (_case, launch, rows, expected, early) => {
+    const screen = openScreen(launch);
+    await screen.answer('a', rows);
+    expect(screen.opened()).toEqual(early ? [expected] : []);
+    await screen.answer('b', []);
+    await screen.servers([]);
+    expect(screen.opened()).toEqual(expected ? [expected] : []);
+    expect(screen.isCovered()).toBe(expected !== null);
+    await screen.back();
+    expect([screen.isCovered(), screen.players.length]).toEqual([false, expected ? 1 : 0]);
+  });
+
+  test('a remembered link opens without a search, unless it is the one that failed', () => {
+    const before = () => saveCachedLink('p', FILM.id, null, null, { url: 'http://kept', headers: { key: 'k' } });
+    const params = { ...saved, forceAutoPlay: true, resumeTime: 600 };
+    const screen = openScreen({ params, before });
+    expect(screen.players).toMatchObject([
+      { uri: 'http://kept', headers: { key: 'k' }, fromLinkCache: true, resumeTime: 600 },
+    ]);
+    expect(screen.searches).toHaveLength(0);
+    expect(openScreen({ params: { ...params, failedStreamUrl: 'http://kept' }, before }).players).toEqual([]);
+  });
+
+  test("a late media server is picked when nothing else was, from the server's position, but not after a tap", async () => {
+    const outside = { name: 'outside', externalUrl: 'http://x' };
+    const [waiting, tapped] = [openScreen({ settings: auto }), openScreen({ settings: auto })];
+    for (const screen of [waiting, tapped]) await screen.answerAll([outside]);
+    await tapped.tap('outside');
+    for (const screen of [waiting, tapped]) await screen.servers([SERVER]);
+    expect(waiting.players).toMatchObject([{ mediaServer: SERVER.mediaServer, resumeTime: 77 }]);
+    expect([tapped.opened(), tapped.names()]).toEqual([[], ['Your server', 'outside']]);
+  });
+
+  test('the next episode waits for the media server that played the last', async () => {
+    const screen = openScreen({ settings: auto, params: { ...next, preferServer: true } });
+    await screen.answerAll([row('x')]);
+    await screen.servers([SERVER]);
+    expect(screen.opened()).toEqual(['server']);
+  });
+
+  test('a torrent without sharers gives way to the next, and the last one to the list', async () => {
+    const torrents = [torrent, { name: 'z', infoHash: B, fileIdx: 4 }];
+    const [lucky, alone] = [openScreen({ settings: auto }), openScreen({ settings: auto })];
+    lucky.world.statuses = { [A]: { verdict: 'no_sharers' }, [B]: { phase: 'ready', url: 'http://engine' } };
+    alone.world.statuses = { [A]: { verdict: 'no_sharers' }, [B]: { verdict: 'no_sharers' } };
+    for (const screen of [lucky, alone]) await screen.answerAll(torrents);
+    expect(lucky.players).toMatchObject([{ uri: 'http://engine', torrentInfoHash: B, torrentFileIdx: 4 }]);
+    expect([alone.opened(), alone.isCovered(), alone.notices]).toEqual([[], false, []]);
+  });
+
+  test('a resumed torrent whose wait is ended by leaving opens nothing', async () => {
+    const screen = openScreen({ params: { torrentInfoHash: A } });
+    await screen.answerAll([torrent]);
+    expect([screen.isCovered(), screen.world.open.size]).toEqual([true, 1]);
+    await screen.close();
+    screen.world.statuses[A] = { phase: 'ready', url: 'http://engine' };
+    await vi.waitFor(() => expect(screen.world.open.size).toBe(0));
+    expect(screen.opened()).toEqual([]);
+  });
+});
+
+describe('back from the player', () => {
+  test('the next untried source opens from the list that stands, until none is left', async () => {
+    const screen = openScreen({ settings: { autoPlay: true } });
+    await screen.answerAll([row('1', { infoHash: A }), row('2', { infoHash: A }), row('3')]);
+    const advanceFrom = { urls: ['http://1'], keys: [`${A}:`], reason: 'Gone. Try again.' };
+    await screen.back({ advanceFrom });
+    expect(screen.players[1]).toMatchObject({
+      uri: 'http://3',
+      failedSources: advanceFrom,
+      sourcePick: { index: 2, byViewer: false },
+    });
+    await screen.back({ advanceFrom: { ...advanceFrom, urls: ['http://1', 'http://3'] } });
+    expect(screen.notices).toMatchObject([
+      { title: 'Could not play', message: expect.stringMatching(/^Gone\. No other/) },
+    ]);
+    expect([screen.searches.length, screen.players.length, screen.isCovered()]).toEqual([1, 2, false]);
+  });
+
+  test('a release that is looked for again is taken from the new answers, not from the old', async () => {
+    const screen = openScreen();
+    await screen.answerAll([row('old', { infoHash: A })]);
+    await screen.tap('old');
+    await screen.back({ torrentInfoHash: A, failedStreamUrl: 'http://old', forceAutoPlay: true });
+    expect(screen.isCovered()).toBe(true);
+    await screen.answerAll([row('new', { infoHash: A })]);
+    expect(screen.opened()).toEqual(['old', 'new']);
+  });
+
+  test('another source goes on from where the last one was left', async () => {
+    const screen = openScreen({ params: { resumeTime: 60 } });
+    await screen.answerAll([row('1'), row('2')]);
+    await screen.tap('1');
+    await screen.tap('2');
+    screen.history.push({
+      imdbId: FILM.id,
+      currentTime: 900,
+      duration: 6000,
+      watchedAt: new Date(Date.now() + 1).toISOString(),
+    });
+    await screen.back();
+    await screen.tap('2');
+    expect(screen.players.map(({ resumeTime }) => resumeTime)).toEqual([60, 900]);
+  });
+});
+
+describe('searching again', () => {
+  test('over a refresh an add-on keeps its rows until it answers, and when it fails', async () => {
+    const screen = openScreen();
+    await screen.answer('a', [row('a1')]);
+    screen.streams.refresh();
+    await screen.answer('b', [row('b1')]);
+    screen.streams.refresh();
+    expect([screen.searches.length, screen.names()]).toEqual([2, ['a1', 'b1']]);
+    await screen.answer('a', [row('a2')]);
+    await screen.answer('b', 'fails');
+    expect(screen.names()).toEqual(['a2', 'b1']);
+  });
+
+  test('a new add-on is asked once, and what the older search still brings is dropped', async () => {
+    const screen = openScreen();
+    screen.addons.setState(({ activeAddons }) => ({ activeAddons: [...activeAddons, addon('c', 2)] }));
+    for (const id of ['a', 'b']) screen.searches[0]!(id, [row('stale')]);
+    await screen.answer('c', [row('c1')]);
+    expect([screen.searches.length, screen.names(), screen.state().scan.scanning]).toEqual([2, ['c1'], true]);
+  });
+
+  test.each([true, false])(
+    'a connection that comes back searches only in front (%s), and picks again',
+    async (isFocused) => {
+      const screen = openScreen({ settings: { autoPlay: true } });
+      screen.network.setState({ isConnected: false });
+      for (const id of ['a', 'b']) await screen.answer(id, 'fails');
+      expect([screen.state().scan.end?.kind, screen.isCovered()]).toEqual(['offline', false]);
+      screen.streams.setRoute(screen.state().params, isFocused);
+      screen.network.setState({ isConnected: true });
+      await screen.back();
+      expect([screen.searches.length, screen.isCovered()]).toEqual([isFocused ? 2 : 1, isFocused]);
+    },
+  );
+
+  test.each([true, false])('torrents alone are nothing to play unless there is an engine (%s)', async (hasEngine) => {
+    const screen = openScreen({ p2p: { hasEngine, enabled: false } });
+    await screen.answerAll([{ infoHash: A }]);
+    expect(needsP2p(screen.state())).toBe(!hasEngine);
+  });
+});
