@@ -21,14 +21,16 @@ export async function firstPicture(app, browser, engine, uri) {
   await page.goto(`${app}/dev.html?page=video&engine=${engine}`);
   const times = [];
   for (let run = 0; run < RUNS; run++) {
-    // Each run has an address of its own, and the first one warms up.
+    // Each run has a view and an address of its own, and the first one warms up.
+    await page.getByLabel('Props').fill('{}');
+    await page.getByRole('button', { name: 'Apply' }).click();
+    await page.waitForTimeout(500);
     await page.getByLabel('Props').fill(JSON.stringify({ source: { uri: `${uri}?${run}` }, paused: run === 0 }));
     const time = await page.getByRole('button', { name: 'Apply' }).evaluate(async (button) => {
-      const before = document.querySelector('video')?.src;
       const began = performance.now();
       button.click();
       let video = document.querySelector('video');
-      while (!video?.src || video.src === before) {
+      while (!video?.src) {
         await new Promise(requestAnimationFrame);
         video = document.querySelector('video');
       }

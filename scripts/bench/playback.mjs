@@ -89,6 +89,14 @@ export default async ({ app, backend, browser }) => {
     for (let run = 0; run < 3; run++) await session.send('HeapProfiler.collectGarbage');
     return metrics();
   }
+  async function busyWhileSlowed() {
+    await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+    const from = await metrics();
+    await page.waitForTimeout(WATCH_MS);
+    const to = await metrics();
+    await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+    return ((to.TaskDuration - from.TaskDuration) * 1000) / (to.Timestamp - from.Timestamp);
+  }
 
   try {
     await signIn(page, account);
@@ -124,18 +132,20 @@ export default async ({ app, backend, browser }) => {
       // Until the controls have gone and the buffer is full.
       await page.waitForTimeout(WATCH_MS);
       const covered = await page.evaluateHandle(watchCoveredScreens);
-      await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-      const from = await metrics();
-      await page.waitForTimeout(WATCH_MS);
-      const to = await metrics();
-      await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
-      const busy = ((to.TaskDuration - from.TaskDuration) * 1000) / (to.Timestamp - from.Timestamp);
+      const busy = await busyWhileSlowed();
       rows.push(
         [`Playing in ${engine}, CPU slowed 4 times: logic thread busy`, busy, 'ms a second'],
         ['  changes on covered screens', await covered.evaluate(({ changes }) => changes), ''],
       );
       await leave();
     }
+    await page.goto(host.linkOf(FILES.exo));
+    await page.locator('video').evaluate((video) => {
+      video.controls = false;
+      return video.play();
+    });
+    await page.waitForTimeout(WATCH_MS);
+    rows.push(['  the browser alone, playing the same file', await busyWhileSlowed(), 'ms a second']);
     return rows;
   } finally {
     await context.close();
