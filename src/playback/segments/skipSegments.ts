@@ -100,7 +100,7 @@ export function trustSkipSegments(segments: SkipSegments, duration: number, cred
   return segments.every((segment, index) => segment === trusted[index]) ? segments : trusted;
 }
 
-export function creditsStart(segments: SkipSegments): number | undefined {
+function creditsStart(segments: SkipSegments): number | undefined {
   const outros = segments.filter(isOutro);
   const closing = outros.length > 0 ? outros : segments.filter(isScene);
   return closing.length > 0 ? earliestStart(closing) : undefined;
