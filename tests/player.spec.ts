@@ -22,14 +22,15 @@ import {
 test.use({ viewport: { width: 915, height: 412 } });
 
 const FILM = 'The Quiet Machine';
+const SERIES = 'Static Bloom';
 const CARD = '/films/test-card/card.mp4';
 const GONE = '/mishap-files/gone/';
 
 const panel = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true });
 const continueCard = (page: Page) => button(page, new RegExp(`^${FILM}, .*left$`));
 
-async function playCard(page: Page, world: World, others: Record<string, string> = {}): Promise<void> {
-  await offerSources(world, { 'Test card': CARD, ...others });
+async function playCard(page: Page, world: World): Promise<void> {
+  await offerSources(world, { 'Test card': CARD });
   await enterAsGuest(page);
   await pressPlay(page, FILM);
   await sourceRow(page, 'Test card').click();
@@ -40,6 +41,7 @@ async function signInWith(page: Page, world: World, settings: object) {
   const account = await backendClient(world.backend).createAccount();
   await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
   await signIn(page, account);
+  return account;
 }
 
 test('a guest plays a film from Home, and finds it in Continue Watching at its minute', async ({ page, world }) => {
@@ -233,17 +235,28 @@ test('a live channel has no position, and a way back to now after a pause', asyn
 });
 
 test('another source takes over at the same minute, and is the one marked as playing', async ({ page, world }) => {
-  await playCard(page, world, { 'Other card': '/films/test-card/index.m3u8' });
-  await pauseAt(page, 65);
+  await offerSources(world, { 'Test card 1080p': CARD, 'Other card 720p': '/films/test-card/index.m3u8' });
+  // The new source shows its start for a moment, where an intro waits to be skipped.
+  const intro = { path: '/introdb/', body: { intro: { start_sec: 0, end_sec: 9 } } };
+  await page.request.post(`${world.samples}/test/next`, { data: intro });
+  const account = await signInWith(page, world, { skipIntro: true });
+  const episode = { imdbId: 'tt9920013', mediaType: 'series', title: SERIES, season: 1, episode: 1 };
+  await account.ask('POST', '/user/history', {
+    ...episode,
+    currentTime: 65,
+    progressSeconds: 65,
+    durationSeconds: 120,
+  });
+  await button(page, /S1 E1 · .* left$/).click();
+  await expectPlaying(page);
   await pressControl(page, 'Change source');
   const row = (words: string) => panel(page, 'Change source').getByTestId('source-row').filter({ hasText: words });
   await expect(row('Test card')).toContainText('Playing');
   await page.request.post(`${world.samples}/test/reset`);
   await row('Other card').click();
   await expect(panel(page, 'Change source')).toBeHidden();
-  await pressControl(page, 'Play');
   await expectPlaying(page);
-  expect(await shownPosition(page)).toBeGreaterThan(63);
+  await expect.poll(() => shownPosition(page)).toBeGreaterThan(63);
 
   await pressControl(page, 'Change source');
   await expect(row('Other card')).toContainText('Playing');
@@ -288,7 +301,7 @@ test('an episode: Skip lands after the intro, and the next follows from the same
 }) => {
   test.slow();
   await signInWith(page, world, { autoPlay: true });
-  await openTitle(page, 'Static Bloom');
+  await openTitle(page, SERIES);
   await button(page, /^S1 · E1,/).click();
   await expectPlaying(page);
   // Not the group that ranks first.

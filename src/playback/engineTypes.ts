@@ -83,6 +83,8 @@ export interface PlayerEngineState extends TrackState {
   liveBehindSec: number;
   /** 0 while unknown. */
   duration: number;
+  /** The view has not reached the place to go on from yet, so `time` says nothing of where the viewer is. */
+  resuming: boolean;
   hasRenderedFrame: boolean;
   offline: boolean;
   /** From a change of engine until the new one shows a picture. */

@@ -4,3 +4,9 @@ import type { PlayerCommand, PlayerEngine } from '#/playback/engineTypes';
 export interface Playback extends Omit<PlayerEngine, 'send' | 'view'> {
   sendCommand(command: PlayerCommand): void;
 }
+
+/** Where another source goes on. One that is left before it has got there hands on the place that it was given. */
+export function positionToCarry({ store }: Pick<Playback, 'store'>, resumeTime = 0): number {
+  const { time, resuming } = store.getState();
+  return resuming || time <= 0 ? resumeTime : time;
+}

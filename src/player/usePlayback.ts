@@ -22,7 +22,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { AlertCircle } from '#/ui/icons/icons';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { advanceContext, type FailureFacts } from './failures/failureRoutes';
-import type { Playback } from './playback';
+import { type Playback, positionToCarry } from './playback';
 import { type CurrentSource, sourceOfRoute, sourceOfStream } from './playerSource';
 import { useSkipSegments } from './prompts/useSkipSegments';
 import type { PlayerIdentity } from './usePlayerIdentity';
@@ -108,8 +108,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     // While the position is still that of the server's play.
     if (source.mediaServer) void stopActiveServerPlay();
     if (route.type === 'series') rememberBingeGroup(contentId, stream.behaviorHints?.bingeGroup);
-    // A source that is given up before it has started hands on the place where it was to begin.
-    const next = sourceOfStream(stream, resolved, engine.getPosition() || (source.resumeTime ?? 0));
+    const next = sourceOfStream(stream, resolved, positionToCarry(engine, source.resumeTime));
     setPlaying(withSession(next));
     const room = party.getState();
     if (room.isInParty && room.isHost) {

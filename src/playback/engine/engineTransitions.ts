@@ -2,7 +2,7 @@ import { type LiveObservation, liveVerdict, nextLiveBehindSec } from '#/addons/s
 import type { VideoEvents, VideoSource } from '#/platform/video/videoView';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
-import { resumeGuardAfterProgress } from '../progress/resumeRules';
+import { initialResumeGuard, resumeGuardAfterProgress } from '../progress/resumeRules';
 import type { EngineName, PrimaryStream } from '../session/playerSession';
 import { DEFAULT_HEADERS, mergeHeaders } from '../session/streamHeaders';
 import { getVideoContentType } from '../session/streamKinds';
@@ -71,6 +71,7 @@ export function watchdogSnapshot(cells: EngineCells, stream: PrimaryStream, now:
 export const forNewSource = (input: PlayerEngineInput, now: Moment): CellChanges => ({
   ...sourceCells(input, now.wall),
   ...NEW_ATTEMPT,
+  resumeGuard: initialResumeGuard(input.resumeTime),
   switchCoverHeld: false,
 });
 
@@ -157,7 +158,6 @@ export function afterBuffer(cells: EngineCells, isBuffering: boolean, now: Momen
 export const afterSeek = (time: number, now: Moment): CellChanges => ({
   time,
   liveBehindSec: 0,
-  resumeGuard: undefined,
   lastAutosave: { at: now.wall, position: time },
   endReached: false,
   seeking: true,

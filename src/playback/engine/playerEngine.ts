@@ -11,6 +11,7 @@ import type { PlayerCommand, PlayerEngine, PlayerEngineInput, PlayerEngineState 
 import { createErrorPipeline } from '../failures/errorPipeline';
 import { PlaybackWatchdog } from '../failures/playbackWatchdog';
 import { createProgressSaving } from '../progress/progressSaving';
+import { resumeGuardBlocksSave } from '../progress/resumeRules';
 import { createPlaybackReports } from '../reports/playbackReports';
 import { type EngineName, playbackSourceKey } from '../session/playerSession';
 import { type CellChanges, type EngineCells, firstCells } from './engineCells';
@@ -40,6 +41,7 @@ const shownCells = (cells: EngineCells) => ({
   bufferedTime: cells.bufferedTime,
   liveBehindSec: cells.liveBehindSec,
   duration: cells.duration,
+  resuming: resumeGuardBlocksSave(cells.resumeGuard, cells.time),
   hasRenderedFrame: cells.hasRenderedFrame,
   offline: !cells.network.isConnected,
   switchCoverHeld: cells.switchCoverHeld,
@@ -187,8 +189,9 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
 
   function seek(time: number, exact = false): void {
     if (!Number.isFinite(time)) return;
+    // Only this ends a resume, not a seek that the view reports: it also seeks by itself, to its first picture.
     cancel('resumeSeek');
-    change({ time, tick: { position: time, at: monotonicNow() } });
+    change({ resumeGuard: undefined, time, tick: { position: time, at: monotonicNow() } });
     // A view that failed in the last seconds takes no more commands.
     if (engine.cells.endReached) change({ ...forReconnect(engine.cells), endReached: false });
     else view?.command('seek', exact ? [time, true] : [time]);

@@ -106,7 +106,6 @@ export function createProgressSaving(engine: EngineContext) {
     },
     /** Someone who looks for a scene seeks many times; the account hears of the last. */
     onSeek(): void {
-      engine.cancel('resumeSeek');
       if (!engine.cells.error) saveProgress('seek', { skipPush: true });
       engine.after('seekPush', SEEK_PUSH_MS, () => engine.cells.error || saveProgress('seek'));
     },

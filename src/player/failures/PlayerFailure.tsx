@@ -3,7 +3,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { removeCachedLink } from '#/sources/linkCache';
-import type { Playback } from '../playback';
+import { type Playback, positionToCarry } from '../playback';
 import { routeIdentity } from '../playerRoute';
 import type { PlayerExit } from '../usePlayerExit';
 import { automaticWayBack, type FailureFacts, streamsReturnParams, type WayBack } from './failureRoutes';
@@ -27,7 +27,7 @@ export function PlayerFailure({ playback, facts, exit }: PlayerFailureProps) {
     if (way === 'advance') {
       sessionBreadcrumbs.rotationRequested(error?.bothEnginesFailed ? 'both_engines_failed' : 'source_unavailable');
     } else removeCachedLink(profileId, contentId, season, episode);
-    exit.backToSources(streamsReturnParams(way, facts, playback.getPosition(), error));
+    exit.backToSources(streamsReturnParams(way, facts, positionToCarry(playback, facts.source.resumeTime), error));
   }
 
   const goBackByItself = useEffectEvent(goBack);

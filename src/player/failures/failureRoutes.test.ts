@@ -42,17 +42,17 @@ test('each way back carries the episode, the place and what it needs of the fail
   const list = { ...episode, ...release, chooseSource: true, forceAutoPlay: false };
 
   expect(streamsReturnParams('choose', known, 95, dead)).toEqual({ ...list, resumeTime: 95 });
-  expect(streamsReturnParams('advance', known, 0, dead)).toEqual({
+  expect(streamsReturnParams('advance', known, 40, dead)).toEqual({
     ...episode,
     failedStreamUrl: uri,
     advanceFrom: failed,
   });
-  expect(streamsReturnParams('deadLink', known, 0, dead)).toEqual({
+  expect(streamsReturnParams('deadLink', known, 40, dead)).toEqual({
     ...list,
     deadLinkUrl: uri,
     deadLinkFrom: { ...failed, viaDeadLinkList: true },
   });
-  expect(streamsReturnParams('refind', known, 0, dead)).toEqual({
+  expect(streamsReturnParams('refind', known, 40, dead)).toEqual({
     ...episode,
     ...release,
     failedStreamUrl: uri,

@@ -74,8 +74,7 @@ export function streamsReturnParams(
       trackingImdbId,
       untracked,
       anime,
-      // A source chosen in the player that never started still knows where the one before it stood.
-      resumeTime: position > 0 ? position : source.resumeTime,
+      resumeTime: position > 0 ? position : undefined,
       initialSubtitleId,
       initialSubtitleOffset,
       initialAudioTrackId,

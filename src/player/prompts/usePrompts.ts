@@ -33,9 +33,9 @@ export function usePrompts({ playback, segments, episodes, onAdvance, onEnd }: P
   useEffect(() => {
     const next = nextEpisode(episodes, Date.now());
     const update = () => {
-      const { time, isLive, ...state } = playback.store.getState();
-      // Before the first report the position is 0 also for a film that resumes, and its intro is not to be skipped to.
-      const duration = playback.getProgressTick().at > 0 ? state.duration : 0;
+      const { time, duration, isLive, resuming } = playback.store.getState();
+      // A film that resumes passes its start, and skipping the intro there would lose the place.
+      if (resuming) return;
       prompts.getState().update({ time, duration, isLive, segments, skipIntro, next, autoNext, isInParty });
     };
     update();
