@@ -50,7 +50,7 @@ const LAST_RETRY_MS = 60_000;
 export function createAuthStore(services: AuthStoreServices) {
   const { auth, storage, startForegroundRefresh, watchNetwork, wipeMediaServerSecrets } = services;
   const guest = createGuestSession(storage);
-  let era = 0;
+  let generation = 0;
   let isCheckingAccount = false;
 
   function show(user: AccountUser | null): void {
@@ -69,9 +69,9 @@ export function createAuthStore(services: AuthStoreServices) {
 
   /** For operations that replace the account: what was asked for before or during them is about the old one. */
   async function changeAccount<Result>(operation: () => Promise<Result>): Promise<Result> {
-    era += 1;
+    generation += 1;
     const result = await operation();
-    era += 1;
+    generation += 1;
     return result;
   }
 
@@ -119,15 +119,15 @@ export function createAuthStore(services: AuthStoreServices) {
 
   async function checkAccount(): Promise<void> {
     if (isCheckingAccount || !auth.getStoredUser()) return;
-    const own = era;
+    const own = generation;
     if (!auth.isAuthenticated() && !(await auth.restoreSession())) return;
-    if (isCheckingAccount || own !== era) return;
+    if (isCheckingAccount || own !== generation) return;
     isCheckingAccount = true;
     try {
       const user = await auth.getProfile();
-      if (own === era) holdUser(user);
+      if (own === generation) holdUser(user);
     } catch (error) {
-      if (own !== era) return;
+      if (own !== generation) return;
       if (isAuthError(error)) await rejectSession();
       else console.warn('[Auth] The account could not be read:', failureWords(error));
     } finally {
@@ -137,9 +137,9 @@ export function createAuthStore(services: AuthStoreServices) {
 
   /** Whether no session is stored any more. Whoever it belonged to is then signed out. */
   async function endIfLost(): Promise<boolean> {
-    const own = era;
+    const own = generation;
     if (await auth.hasStoredSession()) return false;
-    if (own === era && auth.getStoredUser()) {
+    if (own === generation && auth.getStoredUser()) {
       auth.clearStoredUser();
       if (!guest.isGuest()) wipe();
       show(null);
@@ -152,8 +152,8 @@ export function createAuthStore(services: AuthStoreServices) {
    * to touch the app for its lists to come back.
    */
   async function restoreAtStart(isConnected: () => boolean): Promise<void> {
-    const own = era;
-    const isCurrent = () => isConnected() && own === era;
+    const own = generation;
+    const isCurrent = () => isConnected() && own === generation;
     for (let wait = FIRST_RETRY_MS; isCurrent(); wait = Math.min(wait * 2, LAST_RETRY_MS)) {
       const isRestored = auth.isAuthenticated() || (await auth.restoreSession());
       if (!isCurrent()) return;
@@ -179,16 +179,16 @@ export function createAuthStore(services: AuthStoreServices) {
       logout: () => signOut(auth.logout),
       logoutAll: () => signOut(auth.logoutAll),
       async verifyEmail(code) {
-        const own = era;
+        const own = generation;
         await auth.verifyEmail(code);
         const { user: held } = store.getState();
-        if (held && own === era) holdUser({ ...held, emailVerified: true });
+        if (held && own === generation) holdUser({ ...held, emailVerified: true });
       },
       resendVerification: auth.resendVerification,
       async refreshProfile() {
-        const own = era;
+        const own = generation;
         const read = await auth.getProfile();
-        if (own === era) holdUser(read);
+        if (own === generation) holdUser(read);
       },
     };
   });

@@ -89,7 +89,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const { storage, sync, debouncedPush, isSignedIn, playerHeight } = services;
   let profileId = firstProfileId;
   /** Grows with every change of the profile: an answer for the one before is dropped. */
-  let era = 0;
+  let generation = 0;
   let pulls = 0;
   let retry: ReturnType<typeof setTimeout> | undefined;
   const hydrated = new Set<string>();
@@ -141,12 +141,12 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   async function pullSettings(given?: StoredSettings | null): Promise<void> {
     const id = serverProfileId(profileId);
     if (!id || !isSignedIn()) return;
-    const own = era;
+    const own = generation;
     pulls += 1;
     store.setState({ isLoading: true });
     try {
       const values = given ?? (await sync.pullSettings(id));
-      if (own !== era) return;
+      if (own !== generation) return;
       hydrated.add(id);
       const { settings } = store.getState();
       hold(values ? mergePulledSettings(settings, values, pendingFor(id), playerHeight()) : settings);
@@ -157,7 +157,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       console.warn('[Settings] Pull failed:', failureWords(error));
       clearTimeout(retry);
       retry = setTimeout(() => {
-        if (own === era && !isHydrated()) void pullSettings();
+        if (own === generation && !isHydrated()) void pullSettings();
       }, RETRY_MS);
     } finally {
       pulls -= 1;
@@ -176,7 +176,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   function setProfile(next: string | null): void {
     if (next === profileId) return;
     profileId = next;
-    era += 1;
+    generation += 1;
     if (next === null) hydrated.clear();
     hold(loadSettingsForProfile(next, storage), true);
     void pullSettings();

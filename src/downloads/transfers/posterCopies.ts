@@ -1,3 +1,4 @@
+import { createSingleFlight } from '#/core/caching';
 import { loggableText } from '../downloadErrors';
 import type { DownloadRequest } from '../downloadTypes';
 import { deleteQuietly, type ManagerServices } from './managerServices';
@@ -7,7 +8,7 @@ import { artFileName, downloadsFolder, fileUri } from './transferRules';
 export function createPosterCopies({ engine, files, records, posterUrl }: ManagerServices, notify: () => void) {
   const folder = fileUri(`${downloadsFolder(engine.documentsFolder)}/art`);
   /** Episodes are started in quick succession, and two fetches must not write one file. */
-  const underWay = new Map<string, Promise<boolean>>();
+  const share = createSingleFlight<boolean>();
 
   async function copy(address: string, path: string): Promise<boolean> {
     try {
@@ -30,9 +31,7 @@ export function createPosterCopies({ engine, files, records, posterUrl }: Manage
     const address = posterUrl({ imdbId, poster });
     if (!address || !/^https?:\/\//i.test(address)) return;
     const path = `${folder}/${artFileName(imdbId, address)}`;
-    const copying = underWay.get(path) ?? copy(address, path).finally(() => underWay.delete(path));
-    underWay.set(path, copying);
-    if (!(await copying)) return;
+    if (!(await share(path, () => copy(address, path)))) return;
     const ofTitle = records.list(profileId).filter((record) => record.imdbId === imdbId);
     for (const { key, posterPath } of ofTitle) {
       if (posterPath !== path) records.patch(profileId, key, { posterPath: path });
