@@ -79,6 +79,7 @@ const watchForErrorTexts = (page: Page) =>
   page.evaluateHandle(() => {
     const seen = new Set<string>();
     new MutationObserver(() => {
+      // biome-ignore lint/performance/useDomNodeTextContent: only what is shown counts, line by line
       const text = /.*(?:another source|could not|no longer works).*/i.exec(document.body.innerText)?.[0];
       if (text) seen.add(text);
     }).observe(document.body, { subtree: true, childList: true, characterData: true });
