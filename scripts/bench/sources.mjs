@@ -45,7 +45,7 @@ async function startAddons() {
 async function orderingScript() {
   const lib = { entry: join(root, 'src/sources/ranking/streamOrdering.ts'), formats: ['iife'], name: 'ordering' };
   const resolve = { alias: { '#': join(root, 'src') } };
-  const define = { 'process.env.NODE_ENV': '"production"' };
+  const define = { 'process.env.NODE_ENV': '"production"', __APP_VERSION__: '"bench"', __DEV__: 'false' };
   const [{ output }] = await build({
     configFile: false,
     logLevel: 'error',
@@ -83,18 +83,21 @@ export default async ({ app, browser }) => {
   const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
   const page = await context.newPage();
   const button = (name) => page.getByRole('button', { name, exact: true }).first();
+  const film = button(/^The Last Lamplighter(,|$)/);
 
   await page.addScriptTag({ content: await orderingScript() });
   const ranking = await page.evaluate(rankingTimes, [streams(STREAMS), ANSWER]);
 
+  await page.goto(app);
+  await button('Continue without account').click();
+  await film.waitFor();
   await page.goto(`${app}/dev.html?page=addons`);
   const links = ['quick', 'slow'].map((name) => `http://127.0.0.1:${server.address().port}/${name}/manifest.json`);
   await page.getByRole('textbox', { name: 'Text' }).fill(links.join('\n'));
   await button('Install').click();
   await page.getByText('is installed').nth(1).waitFor();
   await page.goto(app);
-  await button('Continue without account').click();
-  await button(/^The Last Lamplighter(,|$)/).click();
+  await film.click();
   await page.getByTestId('title-play-button').click();
   const began = performance.now();
   await page.getByTestId('source-row').filter({ hasText: 'Bench' }).first().waitFor();
