@@ -104,6 +104,8 @@ export default async ({ app, browser }) => {
   const firstRows = performance.now() - began;
   await button('slow, No sources').waitFor();
 
+  // A finger does not hover over the rows that pass.
+  await page.mouse.move(0, 0);
   await slowDown(page);
   const frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
   await context.close();

@@ -1,6 +1,6 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { type ReactElement, useState } from 'react';
-import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, Text, View } from 'react-native';
+import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import type { AddonStream } from '#/addons/addonTypes';
 import { countryHiddenLine } from '#/addons/protocol/addonProtocolHelpers';
 import { showSkeletonRows } from '#/addons/streams/addonLoadStates';
@@ -118,7 +118,8 @@ function WithoutRows({ scan, variant, emptyBlock }: Pick<SourceListProps, 'scan'
 }
 
 const styles = StyleSheet.create({
-  list: { flex: 1 },
+  // A layer of its own, which the browser moves without drawing the rows again.
+  list: { flex: 1, willChange: 'transform' } as ViewStyle,
   row: { paddingBottom: 10 },
   skeleton: { marginBottom: 10 },
   footer: { paddingVertical: 8, color: colors.textSecondary, fontSize: 12, textAlign: 'center' },

@@ -70,7 +70,7 @@ export function PhoneLayout({ header, filterRow, renderList }: LayoutProps) {
         <View style={styles.filterRow}>{filterRow}</View>
       </Animated.View>
       <View style={[styles.list, { top: pinnedLine + FILTER_ROW_HEIGHT }]}>
-        {infoHeight > 0 && renderList(distance, (offset) => scrollY.set(offset))}
+        {infoHeight > 0 && renderList(distance, (offset) => scrollY.set(Math.min(offset, distance)))}
       </View>
     </>
   );
