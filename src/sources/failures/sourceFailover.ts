@@ -2,7 +2,7 @@ import { t } from '#/i18n/messages';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 
 /** So many times in a row the app goes on to another source by itself. */
-export const MAX_SOURCE_ADVANCES = 3;
+const MAX_SOURCE_ADVANCES = 3;
 
 export interface SourceAdvanceContext {
   /** The profile's setting. */

@@ -1,6 +1,13 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { type ReactElement, useState } from 'react';
-import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import {
+  type NativeScrollEvent,
+  type NativeSyntheticEvent,
+  StyleSheet,
+  Text,
+  View,
+  type ViewStyle,
+} from 'react-native';
 import type { AddonStream } from '#/addons/addonTypes';
 import { countryHiddenLine } from '#/addons/protocol/addonProtocolHelpers';
 import { showSkeletonRows } from '#/addons/streams/addonLoadStates';

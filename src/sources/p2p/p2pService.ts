@@ -55,7 +55,7 @@ export interface P2pState {
 }
 
 /** A server counts until a check has failed. */
-export const hasServer = ({ servers, serverStatus }: P2pState): boolean =>
+const hasServer = ({ servers, serverStatus }: P2pState): boolean =>
   servers.some((server) => serverStatus[server] !== 'offline');
 
 /** At most the user's consent is missing. */
