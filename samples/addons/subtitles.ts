@@ -12,6 +12,7 @@ const FILES = [
   { lang: 'ger', file: 'ger.srt.gz', label: 'GZIP' },
   { lang: 'rus', file: 'rus-windows-1251.srt', label: 'SRT' },
   { lang: 'jpn', file: 'jpn-utf-16.srt', label: 'SRT' },
+  { lang: 'ara', file: 'ara-windows-1256.srt', label: 'SRT' },
 ];
 
 /** Stands for the public subtitles add-on. */

@@ -14,6 +14,7 @@ const FILES: Record<string, Make> = {
   'ger.srt.gz': (lines) => toGzip(toSrt(lines('ger'))),
   'rus-windows-1251.srt': (lines) => toCodePage(toSrt(lines('rus')), 'windows-1251'),
   'jpn-utf-16.srt': (lines) => new Uint8Array(Buffer.from(`\ufeff${toSrt(lines('jpn'))}`, 'utf16le')),
+  'ara-windows-1256.srt': (lines) => toCodePage(toSrt(lines('ara')), 'windows-1256'),
 };
 
 /** The address says how long the film is, and any web page can ask: lines for an endless one would fill the memory. */

@@ -60,7 +60,7 @@ export function toAss(cues: Cue[], signs: Cue[]): string {
 const WESTERN_MARKS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
 
 /** Text in one of the old Windows code pages; what the page lacks becomes a question mark. */
-export function toCodePage(text: string, codePage: 'windows-1251' | 'windows-1252'): Uint8Array<ArrayBuffer> {
+export function toCodePage(text: string, codePage: `windows-${number}`): Uint8Array<ArrayBuffer> {
   const bytes = Uint8Array.from({ length: 128 }, (_, index) => index + 128);
   const upperHalf = [...new TextDecoder(codePage).decode(bytes)];
   if (codePage === 'windows-1252') upperHalf.splice(0, 32, ...WESTERN_MARKS);

@@ -24,7 +24,9 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   WatchPartyLobby: PlainScreen,
   Friends: PlainScreen,
   Recap: PlainScreen,
-  SubtitleSettings: PlainScreen,
+  SubtitleSettings: screen(
+    async () => (await import('#/subtitles/style/SubtitleSettingsScreen')).SubtitleSettingsScreen,
+  ),
   Licenses: PlainScreen,
   Downloads: screen(async () => (await import('#/downloads/screen/DownloadsScreen')).DownloadsScreen),
   DeleteAccount: screen(async () => (await import('#/account/signIn/DeleteAccountScreen')).DeleteAccountScreen),

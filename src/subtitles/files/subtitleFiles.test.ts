@@ -1,0 +1,90 @@
+import { gzipSync, strFromU8, strToU8, zipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import { wait } from '#/core/clock';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
+import { finished, openAnswer } from '../../../tests/support/subtitleFixtures';
+import type { OnlineSubtitle } from '../trackTypes';
+import { joinBytes } from './bytes';
+import { decodeSubtitleBytes } from './subtitleCharset';
+import { loadSubtitleFile } from './subtitleDownload';
+import { SUBTITLE_ARCHIVE_CAP as CAP, unpackSubtitleBytes } from './subtitleUnpack';
+
+const SRT = Array.from({ length: 900 }, (_, line) => `00:01,0 --> 00:02,0\nLine ${line ** 3}`).join('\n\n');
+const text = strToU8(SRT);
+const tooMuch = new Uint8Array(CAP + 1);
+
+/** Overwrites a field of the first entry in a zip's directory. */
+function withEntryField(zip: Uint8Array, offset: number, bytes: number[]): Uint8Array {
+  zip.set(bytes, Buffer.from(zip).indexOf('PK\x01\x02') + offset);
+  return zip;
+}
+
+test.each([
+  ['plain text', text, SRT],
+  ['text that begins like a zip', strToU8('PK is here'), 'PK is here'],
+  ['gzip with a name', gzipSync(text, { filename: 'a.srt' }), SRT],
+  ['gzip with megabytes behind it', joinBytes([gzipSync(text), new Uint8Array(5_000_000).fill(7)]), SRT],
+  ['gzip of stored blocks', gzipSync(strToU8(SRT.repeat(9)), { level: 0 }), SRT.repeat(9)],
+  ['zip', zipSync({ 'readme.txt': strToU8('no'), subs: { 'Movie.SRT': text } }), SRT],
+  ['stored zip', zipSync({ 'a.ass': text }, { level: 0 }), SRT],
+  ['a large file', tooMuch, 'too-large'],
+  ['a gzip bomb', gzipSync(tooMuch), 'too-large'],
+  ['a zip bomb', zipSync({ 'a.srt': tooMuch }), 'too-large'],
+  ['a zip bomb that lies about its size', withEntryField(zipSync({ 'a.srt': tooMuch }), 24, [9, 0, 0, 0]), 'too-large'],
+  ['half a gzip', gzipSync(text).slice(0, 2000), 'corrupt'],
+  ['half a zip', zipSync({ 'a.srt': text }).slice(0, 2000), 'corrupt'],
+  ['another method', withEntryField(zipSync({ 'a.srt': text, 'b.srt': text }), 10, [12]), 'unsupported'],
+  ['a zip of other files', zipSync({ 'movie.sub': text }), 'no-subtitle-entry'],
+])('unpacking %s', (_, bytes, outcome) => {
+  const result = finished(unpackSubtitleBytes(bytes));
+  expect(result.ok ? strFromU8(result.bytes) : result.reason).toBe(outcome);
+});
+
+test.each([
+  [[0xc3, 0xa9], 'rus', 'é'],
+  [[0xe9], 'fre', 'é'],
+  [[0xe9], 'gre', 'ι'],
+  [[0xc0, 0xe8], 'sr', 'Аи'],
+  [[0xe8], 'sr-Latn', 'č'],
+  [[0xc7], 'Arabic', 'ا'],
+  [[0xff, 0xfe, 0x41, 0, 0x42], '', 'A'],
+  [[0xfe, 0xff, 0, 0x41], '', 'A'],
+  [[0xef, 0xbb, 0xbf, 0xe9, 0x0a, 0x41], 'fre', '\uFFFD\nA'],
+])('the bytes %j in %j', (bytes, language, decoded) => {
+  expect(decodeSubtitleBytes(Uint8Array.from(bytes), language).text).toBe(decoded);
+});
+
+const entry = { downloadUrl: 'https://host/a.srt', languageCode: 'eng' } as OnlineSubtitle;
+
+function* endless() {
+  for (;;) yield new Uint8Array(65_536);
+}
+
+test.each([
+  ['a refusal', openAnswer(404, [text]), 0],
+  ['a declared length over the cap', openAnswer(200, endless(), { 'content-length': '6000000' }), 0],
+  ['an endless answer', openAnswer(200, endless()), CAP + 65_536],
+])('%s is given up', async (_, { answer, seen }, bytes) => {
+  const { clock } = createSimulatedTime(0);
+  expect(
+    await loadSubtitleFile(entry, new AbortController().signal, { clock, openHttp: async () => answer }),
+  ).toBeNull();
+  expect(seen).toEqual({ bytes, isClosed: true });
+});
+
+test.each([
+  [60, true],
+  [600, false],
+])('an answer that drips for %i seconds is read: %s', async (seconds, isRead) => {
+  const { clock, pass } = createSimulatedTime(0);
+  async function* drips() {
+    for (let second = 0; second < seconds; second += 10) {
+      await wait(clock, 10_000);
+      yield text;
+    }
+  }
+  const openHttp = async () => openAnswer(200, drips()).answer;
+  const file = loadSubtitleFile(entry, new AbortController().signal, { clock, openHttp });
+  await pass(700_000);
+  expect((await file) !== null).toBe(isRead);
+});

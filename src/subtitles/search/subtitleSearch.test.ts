@@ -1,0 +1,78 @@
+import { expect, test, vi } from 'vitest';
+import type { InstalledAddon } from '#/addons/addonTypes';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { streamFileHints, subtitleExtras } from './subtitleRequest';
+import { mediaServerSubtitles, type SubtitleQuery, searchSubtitles } from './subtitleSearch';
+
+const addon = (id: string, sortOrder = 0, more = {}): InstalledAddon => ({
+  id,
+  manifestUrl: `https://${id}/manifest.json`,
+  manifest: { id, name: id, resources: ['subtitles'] },
+  enabled: true,
+  sortOrder,
+  ...more,
+});
+
+test.each<[Omit<SubtitleQuery, 'languages'>, string]>([
+  [{ id: '123', season: 1 }, 'movie/tt123'],
+  [{ id: '123', season: 0, episode: 2 }, 'series/tt123:0:2'],
+  [{ id: 'x', videoId: 'a/../b?c' }, 'series/a%2F..%2Fb%3Fc'],
+  [
+    { id: 'tt1', season: 1, episode: 2, extras: { filename: 'Å (1)~\uD800.mkv', videoSize: '10', videoHash: 'ab' } },
+    'series/tt1%3A1%3A2/videoHash=ab&videoSize=10&filename=%C3%85%20%281%29%7E%ED%A0%80.mkv',
+  ],
+])('the request for %j', async (query, path) => {
+  const http = vi.fn(async (_url: string) => ({ data: 'no JSON', headers: {} }));
+  expect(await searchSubtitles({ ...query, languages: [] }, [addon('a')], http)).toEqual([]);
+  expect(http.mock.calls.map(([url]) => url)).toEqual([`https://a/subtitles/${path}.json`]);
+});
+
+test('add-ons keep their order, wanted languages lead within each, and a failure spoils nothing else', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const english = Array.from({ length: 7 }, (_, id) => ({ id, url: 'u', lang: 'ENG' }));
+  const answers: Record<string, unknown[]> = {
+    first: [...english, null, { lang: 'fre' }, { url: 'u', lang: 3 }, { url: 'u', lang: 'fre', m: 'h' }],
+    second: [{ id: 'x', url: 'u', lang: 'fr' }],
+  };
+  const off = [{ enabled: false }, { disabledCapabilities: ['subtitles'] }, { manifest: { resources: ['meta'] } }];
+  const addons = [
+    addon('second', 2),
+    addon('broken', 1),
+    addon('first'),
+    ...off.map((more) => addon('second', 3, more)),
+  ];
+  const found = await searchSubtitles({ id: 'tt1', languages: ['fr', 'eng'] }, addons, async (url) => {
+    const subtitles = answers[new URL(url).host];
+    if (!subtitles) throw new Error(url);
+    return { data: { subtitles }, headers: {} };
+  });
+  expect(found.map(({ id }) => id).join(' ')).toBe('first:fre-5 first:0 first:1 first:2 first:3 first:4 second:x');
+  expect(found[0]).toMatchObject({ language: 'French', hearing_impaired: true });
+  expect(warn.mock.calls).toEqual([['[Subtitles] Query failed for broken:', 'error']]);
+});
+
+test('hints come before what was read, and the address gives a name only to a video file', () => {
+  const read = { knownSize: 7, computedHash: 'read' };
+  const hints = streamFileHints({ filename: ' ', videoSize: 1234.6, videoHash: '0123456789ABCDEF' });
+  expect(subtitleExtras({ url: 'http://h/a/Film%20One.MKV?x=/y', hints, ...read })).toEqual({
+    videoHash: '0123456789abcdef',
+    videoSize: '1235',
+    filename: 'Film One.MKV',
+  });
+  const none = streamFileHints({ videoSize: 0, videoHash: '123' });
+  expect(subtitleExtras({ url: 'http://film.mkv', hints: none, ...read })).toEqual({
+    videoHash: 'read',
+    videoSize: '7',
+  });
+});
+
+test("a server's files take only the headers that sign in", () => {
+  const server = {
+    entryId: 'e',
+    serverName: '',
+    subtitles: [{ url: 'u', language: null, title: null }],
+  } as ServerPlayRef;
+  const [entry] = mediaServerSubtitles(server, { 'X-Emby-Authorization': 'key', Cookie: 'c' });
+  expect(entry).toMatchObject({ id: 'mediaserver:e:0', language: 'Unknown', sourceAddonName: 'Your server' });
+  expect(entry?.requestHeaders).toEqual({ 'X-Emby-Authorization': 'key' });
+});

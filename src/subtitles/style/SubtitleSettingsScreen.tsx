@@ -1,0 +1,240 @@
+import { type ReactNode, useState } from 'react';
+import { Image, Pressable, ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import previewPicture from '#/assets/subtitle-preview/film.jpg';
+import {
+  formatSubtitlePercent,
+  SUBTITLE_BACKGROUND_OPACITY_RANGE,
+  SUBTITLE_TEXT_OPACITY_RANGE,
+  type SubtitleStyle,
+  subtitleEdgeHasThickness,
+} from '#/core/settings/values/subtitleStyle';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { SegmentedPills } from '#/ui/controls/SegmentedPills';
+import { KinzoOptionSheet } from '#/ui/dialogs/KinzoOptionSheet';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { ChevronLeft, ChevronRight } from '#/ui/icons/icons';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { LiveSubtitleLayer } from './SubtitleLayer';
+import { SubtitleLayoutSliders } from './SubtitleLayoutSliders';
+import { SubtitleSlider } from './SubtitleSlider';
+import { SubtitleSwatches } from './SubtitleSwatches';
+import { createSubtitleDraftStore } from './subtitleDraft';
+import {
+  type StyleOption,
+  SUBTITLE_SAMPLE_CUE,
+  subtitleBackgroundOptions,
+  subtitleEdgeOptions,
+  subtitleEdgeThicknessOptions,
+  subtitleFontOptions,
+} from './subtitleStyleOptions';
+import { usePhoneSubtitle } from './usePhoneSubtitle';
+
+const TABLET_WIDTH = 760;
+const BACK_SIZE = 40;
+/** The preview stays in sight while the rest scrolls, unless it would take more of the window than this. */
+const PINNED_PREVIEW_SHARE = 0.4;
+
+/** Where the whole look of subtitles is chosen, over a picture in the shape of the player. */
+export function SubtitleSettingsScreen() {
+  const styles = useThemedStyles(themedStyles);
+  const insets = useSafeAreaInsets();
+  const navigation = useRootNavigation();
+  const { width, height } = useWindowDimensions();
+  const { isTablet } = useResponsiveLayout();
+  const { style: stored, layout, setStyle, setLayout, reset } = usePhoneSubtitle();
+  const [draft] = useState(createSubtitleDraftStore);
+  const [dragged, setDragged] = useState<Partial<SubtitleStyle>>();
+  useHardwareBackGoBack();
+
+  const style = { ...stored, ...dragged };
+  const column = { width: isTablet ? Math.min(width, TABLET_WIDTH) : width, alignSelf: 'center' } as const;
+  const previewWidth = column.width - 2 * spacing.xl;
+  const previewHeight = Math.round((previewWidth * Math.min(width, height)) / Math.max(width, height));
+
+  const opacity = (field: 'textOpacity' | 'backgroundOpacity') => ({
+    value: Math.round(style[field] * 100),
+    format: formatSubtitlePercent,
+    onChange: (percent: number) => setDragged({ [field]: percent / 100 }),
+    onCancel: () => setDragged(undefined),
+    onCommit: (percent: number) => {
+      setDragged(undefined);
+      setStyle({ [field]: percent / 100 });
+    },
+  });
+  const pills = (field: 'edgeThickness' | 'backgroundStyle') => ({
+    dense: true,
+    value: style[field],
+    commitOnPress: () => true,
+    onChange: (value: string) => setStyle({ [field]: value }),
+  });
+
+  return (
+    <View style={[styles.screen, { paddingTop: insets.top }]}>
+      <View style={[styles.header, column]}>
+        <RoundButton
+          icon={ChevronLeft}
+          size={BACK_SIZE}
+          reach={12}
+          label={t('~6og9al')}
+          onPress={() => navigation.goBack()}
+        />
+        <Text role="heading" style={styles.title}>
+          {t('~1ewkygb')}
+        </Text>
+      </View>
+      <ScrollView
+        showsVerticalScrollIndicator={false}
+        stickyHeaderIndices={previewHeight <= height * PINNED_PREVIEW_SHARE ? [0] : undefined}
+        contentContainerStyle={[column, { paddingBottom: insets.bottom + 40 }]}
+      >
+        <View style={styles.previewPlace}>
+          <View role="img" aria-label={t('~at11id')} style={[styles.preview, { height: previewHeight }]}>
+            <Image source={{ uri: previewPicture }} fadeDuration={0} style={StyleSheet.absoluteFill} />
+            <LiveSubtitleLayer store={draft} cue={SUBTITLE_SAMPLE_CUE()} style={style} layout={layout} />
+          </View>
+        </View>
+        <SettingsGroup title={t('~10oc0bk')}>
+          <Field>
+            <SubtitleLayoutSliders store={draft} layout={layout} onSave={setLayout} />
+          </Field>
+        </SettingsGroup>
+        <SettingsGroup title={t('~128tkq5')}>
+          <ChoiceRow
+            label={t('~3dajkq')}
+            options={subtitleFontOptions(style.fontFamily)}
+            value={style.fontFamily}
+            onChoose={(fontFamily) => setStyle({ fontFamily })}
+          />
+          <View style={styles.divider} />
+          <Field label={t('~i93nsr')}>
+            <SubtitleSwatches
+              label={t('~i93nsr')}
+              value={style.textColor}
+              onSelect={(textColor) => setStyle({ textColor })}
+            />
+            <SubtitleSlider label={t('~1lem8qp')} range={SUBTITLE_TEXT_OPACITY_RANGE} {...opacity('textOpacity')} />
+          </Field>
+          <View style={styles.divider} />
+          <ChoiceRow
+            label={t('~a5dww0')}
+            options={subtitleEdgeOptions()}
+            value={style.edgeStyle}
+            onChoose={(edgeStyle) => setStyle({ edgeStyle })}
+          />
+          {subtitleEdgeHasThickness(style.edgeStyle) && (
+            <View style={styles.underRow}>
+              <SegmentedPills
+                aria-label={t('~367ekv')}
+                options={subtitleEdgeThicknessOptions()}
+                {...pills('edgeThickness')}
+              />
+            </View>
+          )}
+        </SettingsGroup>
+        <SettingsGroup title={t('~dyh8vj')}>
+          <Field>
+            <SegmentedPills
+              aria-label={t('~dyh8vj')}
+              options={subtitleBackgroundOptions()}
+              scrollWhenCrowded
+              {...pills('backgroundStyle')}
+            />
+          </Field>
+          {style.backgroundStyle !== 'none' && (
+            <>
+              <View style={styles.divider} />
+              <Field label={t('~9l9wv2')}>
+                <SubtitleSwatches
+                  label={t('~9l9wv2')}
+                  value={style.backgroundColor}
+                  onSelect={(backgroundColor) => setStyle({ backgroundColor })}
+                />
+                <SubtitleSlider
+                  label={t('~1owh3j0')}
+                  range={SUBTITLE_BACKGROUND_OPACITY_RANGE}
+                  {...opacity('backgroundOpacity')}
+                />
+              </Field>
+            </>
+          )}
+        </SettingsGroup>
+        <NimboButton kind="secondary" label={t('~p0lqs0')} onPress={reset} style={styles.reset} />
+      </ScrollView>
+    </View>
+  );
+}
+
+function Field({ label, children }: { label?: string; children: ReactNode }) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <View style={styles.field}>
+      {label !== undefined && <Text style={styles.label}>{label}</Text>}
+      {children}
+    </View>
+  );
+}
+
+interface ChoiceRowProps<Value extends string> {
+  label: string;
+  options: readonly StyleOption<Value>[];
+  value: Value;
+  onChoose: (value: Value) => void;
+}
+
+/** Shows the chosen option, and opens a sheet with all of them. */
+function ChoiceRow<Value extends string>({ label, options, value, onChoose }: ChoiceRowProps<Value>) {
+  const styles = useThemedStyles(themedStyles);
+  const { textMuted } = useThemeColors();
+  const [isOpen, setOpen] = useState(false);
+  const chosen = options.find((option) => option.value === value)?.label ?? value;
+  return (
+    <>
+      <Pressable
+        role="button"
+        aria-label={`${label}, ${chosen}`}
+        onPress={() => setOpen(true)}
+        style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+      >
+        <Text style={styles.label}>{label}</Text>
+        <Text numberOfLines={1} style={styles.chosen}>
+          {chosen}
+        </Text>
+        <ChevronRight size={16} strokeWidth={1.5} color={textMuted} />
+      </Pressable>
+      <KinzoOptionSheet
+        visible={isOpen}
+        title={label}
+        options={options.map((option) => ({ id: option.value, label: option.label }))}
+        selectedId={value}
+        onSelect={(id) => {
+          onChoose(id as Value);
+          setOpen(false);
+        }}
+        onClose={() => setOpen(false)}
+      />
+    </>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  screen: { flex: 1, backgroundColor: colors.darkBackground },
+  header: { flexDirection: 'row', alignItems: 'center', paddingVertical: spacing.sm, paddingHorizontal: spacing.xl },
+  title: { flex: 1, marginEnd: BACK_SIZE, color: colors.text, fontSize: 20, fontWeight: '800', textAlign: 'center' },
+  previewPlace: { paddingVertical: spacing.sm, paddingHorizontal: spacing.xl, backgroundColor: colors.darkBackground },
+  preview: { borderRadius: radius.xl, backgroundColor: colors.black, overflow: 'hidden' },
+  field: { gap: spacing.md, paddingVertical: 14, paddingHorizontal: spacing.lg },
+  row: { flexDirection: 'row', alignItems: 'center', gap: 6, minHeight: 56, paddingHorizontal: spacing.lg },
+  underRow: { paddingHorizontal: spacing.lg, paddingBottom: 14 },
+  pressed: { opacity: 0.7 },
+  label: { color: colors.text, fontSize: 15, fontWeight: '600' },
+  chosen: { flex: 1, color: colors.textSecondary, fontSize: 13, textAlign: 'right' },
+  divider: { height: StyleSheet.hairlineWidth, marginLeft: spacing.lg, backgroundColor: 'rgba(255, 255, 255, 0.06)' },
+  reset: { marginTop: spacing.xxl, marginHorizontal: spacing.xl },
+}));

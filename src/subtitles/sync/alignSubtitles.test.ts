@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { createRandom } from '../../../tests/simulation/simulatedTime';
+import { cueTimesOf, dialogue, finished, retimed } from '../../../tests/support/subtitleFixtures';
+import type { SubtitleCue } from '../cues/subtitleCues';
+import { alignSubtitles } from './alignSubtitles';
+import { applySyncToCues, buildSyncInputs } from './syncReference';
+
+const video = dialogue(700);
+
+function align(cues: SubtitleCue[], hasDurations = true) {
+  const { starts, durations } = cueTimesOf(video);
+  const { ref, tgt } = buildSyncInputs({ starts, durations: hasDurations ? durations : null }, cues);
+  return finished(alignSubtitles(ref, tgt));
+}
+
+/** As another translator would have it: some lines left out, and the others timed a little differently. */
+function translated(cues: SubtitleCue[]): SubtitleCue[] {
+  const random = createRandom(5);
+  return retimed(cues, (seconds) => seconds + random.between(-120, 120) / 1000).filter(() => random.happens(0.85));
+}
+
+test.each<[string, (seconds: number, index: number) => number, string]>([
+  ['3 seconds late', (seconds) => seconds + 3, 'ok'],
+  ['17 seconds early', (seconds) => seconds - 17.33, 'ok'],
+  ['made for 25 frames a second', (seconds) => (seconds * 23.976) / 25 + 2, 'ok'],
+  ['made for 24 in the place of 23.976', (seconds) => seconds * 0.999, 'ok'],
+  ['drifting by no known rate', (seconds) => seconds * 1.004 + 1, 'ok'],
+  ['made for a cut with one more scene', (seconds, index) => seconds + (index < 330 ? 1 : 26), 'ok-piecewise'],
+  [
+    'made for television: faster, and with two breaks',
+    (seconds, index) => seconds * 0.96 + 30 * Math.floor(index / 240),
+    'ok-piecewise',
+  ],
+])('a subtitle %s is brought into step', (_, mistime, reason) => {
+  const cues = translated(retimed(video, mistime));
+  for (const hasDurations of [true, false]) {
+    const result = align(cues, hasDurations);
+    expect(result).toMatchObject({ apply: true, reason });
+    const starts = new Map(video.map(({ text, start }) => [text, start]));
+    const astray = applySyncToCues(cues, result).filter(({ text, start }) => Math.abs(start - starts.get(text)!) > 0.3);
+    // A line right at a cut may fit on either side of it.
+    expect(astray.length).toBeLessThanOrEqual(result.segments ? 8 : 0);
+  }
+});
+
+test.each([
+  ['nearly in step', retimed(video, (seconds) => seconds + 0.3), 'already-in-sync'],
+  ['of 39 lines', video.slice(0, 39), 'too-few-cues'],
+  [
+    'with a third of the lines',
+    retimed(video, (seconds) => seconds + 3).filter((_, at) => at % 3 === 0),
+    'count-ratio',
+  ],
+  ...[2, 3, 4, 5].map((seed): [string, SubtitleCue[], string] => [
+    `of another film (${seed})`,
+    dialogue(700, seed),
+    'low-lift',
+  ]),
+])('a subtitle %s is left alone', (_, cues, reason) => {
+  expect(align(cues)).toMatchObject({ apply: false, reason: expect.stringContaining(reason) });
+});

@@ -1,0 +1,274 @@
+import { expect, test } from 'vitest';
+import { wait } from '#/core/clock';
+import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
+import type { VideoTextTrack } from '#/platform/video/videoView';
+import { createSimulatedTime } from '../../tests/simulation/simulatedTime';
+import { cueTimesOf, dialogue, retimed } from '../../tests/support/subtitleFixtures';
+import type { TrackServices } from './session/trackServices';
+import { createSubtitleTimingMemory } from './timing/subtitleTimingMemory';
+import { createTrackSession } from './trackSession';
+import type { OnlineSubtitle, TrackInput, TrackState } from './trackTypes';
+
+const video = dialogue(120);
+const FILES = {
+  eng: [{ start: 10, end: 12, text: 'Hello', region: 'bottom' as const }],
+  fre: [{ start: 10, end: 12, text: 'Bonjour', region: 'bottom' as const }],
+  ger: retimed(video, (seconds) => seconds + 3),
+};
+const [ENGLISH, FRENCH, LATE] = [0, 1, 2];
+const SEARCH_MS = 500;
+const LOAD_MS = 200;
+
+/** One run of the app, in which the player can be opened several times. */
+function createApp() {
+  const { clock, pass } = createSimulatedTime(0);
+  const crumbs: string[] = [];
+  const reports: string[] = [];
+  const searches: unknown[] = [];
+  let stored: unknown = null;
+  const storage = {
+    getJSON: <Value>() => stored as Value,
+    setJSON(_: string, value: unknown) {
+      stored = value;
+    },
+  };
+  const services: TrackServices = {
+    clock,
+    probe: (url) => ({
+      size: Promise.resolve(9),
+      hash: () => (url.includes('slow') ? new Promise(() => {}) : Promise.resolve('hash')),
+      mkvCues: async () => ({ counts: new Map([[7, 120]]), times: new Map([[7, cueTimesOf(video)]]) }),
+    }),
+    async search({ extras }) {
+      searches.push(extras);
+      await wait(clock, SEARCH_MS);
+      return Object.keys(FILES).map((code) => ({ id: `a:${code}`, languageCode: code }) as OnlineSubtitle);
+    },
+    async load({ languageCode }) {
+      await wait(clock, LOAD_MS);
+      return { cues: [...FILES[languageCode as 'eng']], textKey: languageCode };
+    },
+    syncMemory: new Map(),
+    timingMemory: createSubtitleTimingMemory(storage, clock.now),
+    breadcrumb: (text) => crumbs.push(text),
+    log: () => {},
+    reportTiming: (line) => reports.push(line),
+  };
+
+  function open(more: Partial<TrackInput> = {}) {
+    const input: TrackInput = {
+      stream: { url: 'https://host/a.mkv' },
+      engine: 'exo',
+      settings: DEFAULT_SETTINGS,
+      catalogId: 'tt1',
+      ...more,
+    };
+    const session = createTrackSession(input, services);
+    const { handlers, send } = session;
+    const listed = (languages: string[]) =>
+      languages.map((language, index) => ({ index, language, srcId: 7 + index, supported: true }) as VideoTextTrack);
+    return {
+      ...session,
+      close: session.open(),
+      state: session.store.getState,
+      text: () => session.store.getState().activeCue.bottom,
+      change: (changed: Partial<TrackInput>) => session.setInput({ ...input, ...changed }),
+      at: (time: number, paused = true, rate = 1) => session.setPlayback({ time, paused, rate, duration: 500 }),
+      texts: (...languages: string[]) => handlers.onTextTracks({ nativeEvent: { textTracks: listed(languages) } }),
+      voices: (...languages: string[]) => handlers.onAudioTracks({ nativeEvent: { audioTracks: listed(languages) } }),
+      times: () => handlers.onSubtitleCueTimes({ nativeEvent: { tracks: [{ index: 0, ...cueTimesOf(video) }] } }),
+      shift: (offsetSeconds: number) => send({ type: 'setSubtitleOffset', offsetSeconds }),
+      async pick(idx: number) {
+        await pass(SEARCH_MS);
+        send({ type: 'selectOnlineSubtitle', idx });
+        await pass(LOAD_MS);
+      },
+    };
+  }
+  return { open, pass, crumbs, reports, searches };
+}
+
+test("without tracks of its own a film gets an add-on's subtitle, which keeps time between the reports", async () => {
+  const { open, pass } = createApp();
+  const player = open();
+  await pass(SEARCH_MS + 2999);
+  expect(player.state().activeOnlineSubIdx).toBeNull();
+  await pass(1 + LOAD_MS);
+  expect(player.state()).toMatchObject({ activeOnlineSubIdx: ENGLISH, subtitleAutoPicked: true, subtitleKind: 'text' });
+  expect(player.savedChoices()).toEqual({});
+  player.at(9.5);
+  await pass(5000);
+  player.at(8.4, false, 2);
+  await pass(795);
+  expect(player.text()).toBeNull();
+  await pass(15);
+  expect(player.text()).toBe('Hello');
+});
+
+test('a better language replaces an automatic pick in one step, but never the choice of the viewer', async () => {
+  const { open, pass } = createApp();
+  const settings = { ...DEFAULT_SETTINGS, subtitleLanguage: 'fr' };
+  const [left, chosen] = [open({ settings }), open({ settings })];
+  const seen: Partial<TrackState>[] = [];
+  left.store.subscribe(({ selectedTextTrack, activeOnlineSubIdx }) =>
+    seen.push({ selectedTextTrack, activeOnlineSubIdx }),
+  );
+  left.texts('ita', 'eng');
+  chosen.texts('ita', 'eng');
+  chosen.send({ type: 'selectSubtitle', id: '0' });
+  await pass(10_000);
+  expect(seen).toEqual([
+    { selectedTextTrack: { type: 'index', value: 1 }, activeOnlineSubIdx: null },
+    { selectedTextTrack: { type: 'disabled' }, activeOnlineSubIdx: FRENCH },
+  ]);
+  expect(chosen.savedChoices()).toEqual({ subtitleId: 'embedded:ita', subtitleOffset: 0 });
+});
+
+test.each([
+  ['off', 'off', 'off', 2],
+  ['embedded:it', '1', '1', 2],
+  ['embedded:ger', '0', '0', 0],
+  ['addon:a:fre', null, FRENCH, 2],
+  ['addon:gone', null, '0', 0],
+  ['ger', '0', LATE, 2],
+])('the saved choice %j', async (initialSubtitleId, beforeSearch, afterSearch, offset) => {
+  const { open, pass } = createApp();
+  const player = open({ initialSubtitleId, initialSubtitleOffset: 2 });
+  const inUse = () => player.state().activeOnlineSubIdx ?? player.state().selectedSubtitleId;
+  player.texts('eng', 'ita');
+  expect(inUse()).toBe(beforeSearch);
+  await pass(SEARCH_MS);
+  expect(inUse()).toBe(afterSearch);
+  // All embedded tracks share one offset.
+  expect(player.state().subtitleOffset).toBe(initialSubtitleId === 'embedded:ger' ? 2 : offset);
+});
+
+test('off by default chooses nothing and remembers nothing', async () => {
+  const { open, pass } = createApp();
+  const player = open({
+    settings: { ...DEFAULT_SETTINGS, subtitlesOffByDefault: true },
+    initialSubtitleId: 'embedded:eng',
+  });
+  player.texts('eng');
+  await pass(10_000);
+  expect([player.state().selectedSubtitleId, player.savedChoices()]).toEqual(['off', {}]);
+});
+
+test('an offset belongs to its subtitle, and trying another does not forget it', async () => {
+  const { open, reports } = createApp();
+  const first = open();
+  await first.pick(ENGLISH);
+  first.shift(2.5);
+  first.at(13);
+  expect([first.text(), first.state().subtitleDelayMs]).toEqual(['Hello', 0]);
+  await first.pick(FRENCH);
+  expect([first.text(), first.state().subtitleOffset]).toEqual([null, 0]);
+  first.shift(-400);
+  expect(first.savedChoices()).toEqual({ subtitleId: 'addon:a:fre', subtitleOffset: -300 });
+  first.close();
+  expect(reports[0]).toBe('hash=y files=3 rank=1 method=manual auto=n corrected=y bucket=2-10s');
+
+  const again = open({ stream: { url: 'https://host/a.mkv?token=new' } });
+  await again.pick(ENGLISH);
+  expect(again.state().subtitleOffset).toBe(2.5);
+  const otherFile = open({ stream: { url: 'https://host/b.mkv' } });
+  await otherFile.pick(ENGLISH);
+  expect(otherFile.state().subtitleOffset).toBe(0);
+});
+
+test('an embedded track is shifted by the view, earlier only where its engine can', () => {
+  const player = createApp().open();
+  player.texts('eng');
+  player.shift(-2);
+  expect(player.state()).toMatchObject({ subtitleTimingSupport: 'laterOnly', subtitleDelayMs: 0 });
+  player.change({ engine: 'mpv' });
+  expect(player.state()).toMatchObject({ subtitleTracks: [], selectedSubtitleId: '0', subtitleDelayMs: -2000 });
+});
+
+test.each(['exo', 'mpv'] as const)('on %s a late subtitle is aligned, and an undo lasts', async (engine) => {
+  const { open, crumbs, reports } = createApp();
+  async function play() {
+    const player = open({ engine });
+    player.texts('ita');
+    if (engine === 'exo') player.times();
+    await player.pick(LATE);
+    player.at(video[0]!.start + 0.1);
+    return player;
+  }
+  const first = await play();
+  expect([first.text(), first.state().subtitleSyncNoticeId]).toEqual(['Line 0', 1]);
+  first.close();
+  expect(reports[0]).toContain('method=a3plus auto=y');
+  const second = await play();
+  expect([second.text(), second.state().subtitleSyncNoticeId]).toEqual(['Line 0', 1]);
+  second.send({ type: 'undoSubtitleSync' });
+  expect(second.text()).toBeNull();
+  expect((await play()).state().subtitleSyncActive).toBe(false);
+  expect(crumbs.filter((crumb) => crumb.startsWith('sub_sync'))).toEqual(['sub_sync:applied:ok:0', 'sub_sync:undone']);
+});
+
+test('a remembered correction is not aligned on top', async () => {
+  const { open, pass, crumbs } = createApp();
+  const first = open();
+  first.texts('ita');
+  await first.pick(LATE);
+  await pass(1500);
+  expect(crumbs.at(-1)).toBe('sub_sync:skipped:no-reference:0');
+  first.shift(-3);
+  const second = open();
+  second.texts('ita');
+  second.times();
+  await second.pick(LATE);
+  expect(second.state()).toMatchObject({ subtitleOffset: -3, subtitleSyncActive: false });
+  expect(crumbs.slice(-2)).toEqual(['sub_timing:restored:manual', 'sub_sync:skipped:manual-offset:0']);
+});
+
+test('another source is searched for anew, and late answers for the old one are dropped', async () => {
+  const { open, pass, searches } = createApp();
+  const player = open();
+  await pass(SEARCH_MS);
+  player.at(11);
+  player.send({ type: 'selectOnlineSubtitle', idx: FRENCH });
+  player.change({ stream: { url: 'https://slow/b.mp4' } });
+  await pass(2999);
+  expect(player.state()).toMatchObject({ onlineSubtitles: [], activeOnlineSubIdx: null, activeCue: { bottom: null } });
+  await pass(1 + SEARCH_MS + 3000 + LOAD_MS);
+  expect(player.text()).toBe('Hello');
+  expect(searches).toEqual([
+    { videoHash: 'hash', videoSize: '9', filename: 'a.mkv' },
+    { videoSize: '9', filename: 'b.mp4' },
+  ]);
+});
+
+test('empty text right after a change of track is held back for a moment', async () => {
+  const { open, pass } = createApp();
+  const player = open();
+  const report = (text?: string) => player.handlers.onTimedText({ nativeEvent: { text } });
+  player.texts('eng');
+  report('One');
+  report();
+  await pass(499);
+  expect(player.text()).toBe('One');
+  await pass(2000);
+  expect(player.text()).toBeNull();
+  report('Two');
+  report();
+  expect(player.text()).toBeNull();
+});
+
+test("audio is the saved one, else the profile's language; the viewer's stays across engines", () => {
+  const { open } = createApp();
+  const restored = open({ initialAudioTrackId: 'audio:fr' });
+  restored.voices('eng', 'fre');
+  expect([restored.state().selectedAudioTrackId, restored.savedChoices()]).toEqual([
+    '1',
+    { audioTrackId: 'audio:fre' },
+  ]);
+  restored.change({ engine: 'mpv' });
+  restored.voices('ita', 'fre', 'eng');
+  expect(restored.state().selectedAudioTrack).toEqual({ type: 'index', value: 1 });
+
+  const missing = open({ initialAudioTrackId: 'audio:jpn' });
+  missing.voices('fre', 'ita', 'eng');
+  expect([missing.state().selectedAudioTrackId, missing.savedChoices()]).toEqual(['2', { audioTrackId: 'audio:jpn' }]);
+});
