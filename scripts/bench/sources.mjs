@@ -1,7 +1,5 @@
 import { createServer } from 'node:http';
-import { join } from 'node:path';
-import { build } from 'vite';
-import { root } from '../prepare.mjs';
+import { pageScript } from '../pageScript.mjs';
 import { scrollFrames } from '../scrollFrames.mjs';
 
 const STREAMS = 2000;
@@ -41,21 +39,6 @@ async function startAddons() {
   return server;
 }
 
-/** The ordering alone, as a script for an empty page. */
-async function orderingScript() {
-  const lib = { entry: join(root, 'src/sources/ranking/streamOrdering.ts'), formats: ['iife'], name: 'ordering' };
-  const resolve = { alias: { '#': join(root, 'src') } };
-  const define = { 'process.env.NODE_ENV': '"production"', __APP_VERSION__: '"bench"', __DEV__: 'false' };
-  const [{ output }] = await build({
-    configFile: false,
-    logLevel: 'error',
-    resolve,
-    define,
-    build: { lib, write: false },
-  });
-  return output[0].code;
-}
-
 /** Runs in the page. The listed streams were ranked before; those of the last answer are new each time. */
 function rankingTimes([all, answer]) {
   const order = {
@@ -85,7 +68,7 @@ export default async ({ app, browser }) => {
   const button = (name) => page.getByRole('button', { name, exact: true }).first();
   const film = button(/^The Last Lamplighter(,|$)/);
 
-  await page.addScriptTag({ content: await orderingScript() });
+  await page.addScriptTag({ content: await pageScript('src/sources/ranking/streamOrdering.ts', 'ordering') });
   const ranking = await page.evaluate(rankingTimes, [streams(STREAMS), ANSWER]);
 
   await page.goto(app);

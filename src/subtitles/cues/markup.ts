@@ -27,6 +27,16 @@ export function withoutBlocks(text: string, open: string, close: string, shortes
   return kept + text.slice(at);
 }
 
+/** Like `split`, but a piece at a time: a large file split at once would hold up the picture. The pattern is global. */
+export function* piecesOf(text: string, separator: RegExp): Generator<string> {
+  let at = 0;
+  for (const { 0: found, index } of text.matchAll(separator)) {
+    yield text.slice(at, index);
+    at = index + found.length;
+  }
+  yield text.slice(at);
+}
+
 export const trimLines = (text: string): string =>
   text
     .split('\n')

@@ -1,6 +1,6 @@
 import type { Work } from '../slicedWork';
 import { classifyAssEvent, legacyAlignment, type PlayResolution } from './assPlacement';
-import { trimLines, withoutBlocks } from './markup';
+import { piecesOf, trimLines, withoutBlocks } from './markup';
 import { type CueText, joinCues, type SubtitleCue } from './subtitleCues';
 
 interface AssHeader {
@@ -96,16 +96,21 @@ function parseEventLine(line: string, { eventFormat, styles, playRes }: AssHeade
 }
 
 export function* parseAssCues(text: string): Work<SubtitleCue[]> {
-  const lines = linesOf(text);
-  yield;
-  const header = parseAssHeader(lines);
-  const cues: SubtitleCue[] = [];
+  const events: string[] = [];
+  const others: string[] = [];
   let inEvents = false;
-  for (const [index, whole] of lines.entries()) {
-    if (index % LINES_PER_TURN === 0) yield;
-    const line = whole.trim();
+  for (const whole of piecesOf(text, /\n/g)) {
+    if ((events.length + others.length) % LINES_PER_TURN === 0) yield;
+    const line = whole.replaceAll('\r', '').trim();
     if (line.startsWith('[')) inEvents = line.toLowerCase() === '[events]';
-    const cue = inEvents ? parseEventLine(line, header) : undefined;
+    (inEvents && DIALOGUE.test(line) ? events : others).push(line);
+  }
+  // Styles may stand behind the events that use them.
+  const header = parseAssHeader(others);
+  const cues: SubtitleCue[] = [];
+  for (const [index, line] of events.entries()) {
+    if (index % LINES_PER_TURN === 0) yield;
+    const cue = parseEventLine(line, header);
     if (cue && Number.isFinite(cue.start + cue.end)) cues.push(cue);
   }
   return cues.sort((a, b) => a.start - b.start);

@@ -1,6 +1,6 @@
 import type { Work } from '../slicedWork';
 import { classifyAssEvent } from './assPlacement';
-import { trimLines, withoutBlocks } from './markup';
+import { piecesOf, trimLines, withoutBlocks } from './markup';
 import type { CueRegion, SubtitleCue } from './subtitleCues';
 
 const BLOCKS_PER_TURN = 32;
@@ -13,8 +13,10 @@ const ENTITIES: Readonly<Record<string, string>> = {
   '&#39;': "'",
 };
 
+const BREAK = String.raw`(?:\r\n|\r(?!\n)|\n)`;
+const NEXT_CUE = String.raw`(?:\d+[ \t]*${BREAK})?[\d:.,]+[ \t]*-->`;
 /** Empty lines end a block. So does a line of blanks before the next cue, or its timing would be shown as text. */
-const BLOCK_END = /\n\n+|\n[ \t]+\n(?=(?:\d+[ \t]*\n)?[\d:.,]+[ \t]*-->)/;
+const BLOCK_END = new RegExp(String.raw`${BREAK}(?:[\r\n]+|[ \t]+${BREAK}(?=${NEXT_CUE}))`, 'g');
 
 /** NaN for a piece that holds no time. */
 function timestamp(piece: string): number {
@@ -39,7 +41,7 @@ function regionOfSettings(settings: string): CueRegion | undefined {
 }
 
 function readBlock(block: string, format: 'srt' | 'vtt'): SubtitleCue | undefined {
-  const lines = block.trim().split('\n');
+  const lines = block.trim().split(/\r\n?|\n/);
   const timingAt = lines.findIndex((line) => line.includes('-->'));
   const [from = '', rest = ''] = lines[timingAt]?.split('-->') ?? [];
   const [to = '', ...settings] = format === 'vtt' ? rest.trim().split(/\s+/) : [rest];
@@ -52,11 +54,10 @@ function readBlock(block: string, format: 'srt' | 'vtt'): SubtitleCue | undefine
 
 /** The two formats differ only in what may follow a cue's end time. The cues stay in the file's order. */
 export function* parseSrtOrVttCues(text: string, format: 'srt' | 'vtt'): Work<SubtitleCue[]> {
-  const lines = text.replace(/\r\n?/g, '\n');
-  yield;
   const cues: SubtitleCue[] = [];
-  for (const [index, block] of lines.split(BLOCK_END).entries()) {
-    if (index % BLOCKS_PER_TURN === 0) yield;
+  let read = 0;
+  for (const block of piecesOf(text, BLOCK_END)) {
+    if (read++ % BLOCKS_PER_TURN === 0) yield;
     const cue = readBlock(block, format);
     if (cue) cues.push(cue);
   }

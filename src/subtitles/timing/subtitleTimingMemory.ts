@@ -15,6 +15,7 @@ export const subtitleTimingFileKey = (streamUrl: string): string =>
   sha256Hex(streamUrl.split(/[#?]/, 1)[0]!).slice(0, KEY_DIGITS);
 
 export function* subtitleTimingSubKey(text: string): Work<string> {
+  yield;
   const bytes = utf8ToBytes(text);
   const digest = sha256.create();
   for (let at = 0; at < bytes.length; at += BYTES_PER_TURN) {

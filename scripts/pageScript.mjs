@@ -1,0 +1,18 @@
+import { join } from 'node:path';
+import { build } from 'vite';
+import { root } from './prepare.mjs';
+
+/** One module alone, as a script for an empty page. Its exports stand under `name` there. */
+export async function pageScript(file, name) {
+  const lib = { entry: join(root, file), formats: ['iife'], name };
+  const resolve = { alias: { '#': join(root, 'src') } };
+  const define = { 'process.env.NODE_ENV': '"production"', __APP_VERSION__: '"bench"', __DEV__: 'false' };
+  const [{ output }] = await build({
+    configFile: false,
+    logLevel: 'error',
+    resolve,
+    define,
+    build: { lib, write: false },
+  });
+  return output[0].code;
+}
