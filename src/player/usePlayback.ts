@@ -4,6 +4,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { useSteadyCallback } from '#/cards/useSteadyCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
+import { useLibraryStore } from '#/library/LibraryProvider';
 import { stopActiveServerPlay } from '#/mediaservers/serverPlay';
 import { useMediaServerReporting } from '#/mediaservers/useMediaServerReporting';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
@@ -44,6 +45,9 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   const [{ source, session }, setPlaying] = useState(() =>
     withSession(sourceOfRoute(route, () => cachedHeadersForUrl(profileId, contentId, season, episode, route.uri))),
   );
+  // Only Continue Watching hands the choices of the last time over. Any other way here would lose them at the first save.
+  const library = useLibraryStore();
+  const [lastTime] = useState(() => library.getState().getProgress(identity.trackingId ?? '', season, episode));
   const failureFacts: FailureFacts = { route, source, inParty, autoSwitch: settings.autoSwitchSource };
   const creditsSegmentsRef = useRef<SkipSegments>([]);
 
@@ -65,9 +69,9 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     poster: route.poster,
     backdrop: route.backdrop,
     catalogRuntime: identity.catalogRuntime,
-    initialSubtitleId: route.initialSubtitleId,
-    initialSubtitleOffset: route.initialSubtitleOffset,
-    initialAudioTrackId: route.initialAudioTrackId,
+    initialSubtitleId: route.initialSubtitleId ?? lastTime?.subtitleId,
+    initialSubtitleOffset: route.initialSubtitleId ? route.initialSubtitleOffset : lastTime?.subtitleOffset,
+    initialAudioTrackId: route.initialAudioTrackId ?? lastTime?.audioTrackId,
     sourcePick: route.sourcePick,
     failedSources: route.failedSources,
     cachedLinkUrl: route.fromLinkCache ? route.uri : undefined,
