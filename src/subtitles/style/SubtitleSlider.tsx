@@ -50,6 +50,7 @@ export function SubtitleSlider({
   const drag = usePanGesture({
     runOnJS: true,
     activeOffsetX: [-DRAG_DISTANCE, DRAG_DISTANCE],
+    failOffsetY: [-DRAG_DISTANCE, DRAG_DISTANCE],
     onActivate: follow,
     onUpdate: follow,
     onDeactivate: ({ canceled }) => {
