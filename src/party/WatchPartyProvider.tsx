@@ -1,6 +1,15 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
+import { useAuthStore } from '#/core/session/AuthProvider';
+import { subscribeAccessToken } from '#/core/session/tokenStore';
+import { t } from '#/i18n/messages';
+import { onAppStateChange } from '#/platform/device/appState';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { Users } from '#/ui/icons/icons';
+import { navigateFromAnywhere, resetToHome } from '#/ui/navigation/navigationRef';
 import { createWatchPartyStore, type WatchPartyState } from './partyState';
+import { watchPartyService } from './watchPartyService';
 
 const holder = createHolder<WatchPartyState>('useWatchParty must be used within WatchPartyProvider');
 
@@ -8,6 +17,36 @@ export const useWatchParty = holder.useHolder;
 export const useWatchPartyStore = holder.useHolderStore;
 
 export function WatchPartyProvider({ children }: { children: ReactNode }) {
-  const [store] = useState(createWatchPartyStore);
-  return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
+  const auth = useAuthStore();
+  const { showDialog } = useDialog();
+  const [party] = useState(() =>
+    createWatchPartyStore({
+      service: watchPartyService,
+      clock: systemClock,
+      openLobby: () => navigateFromAnywhere('WatchPartyLobby'),
+      showMessage: (title, message) => showDialog({ title, message, icon: Users }),
+      showPartyEnded: (notice) =>
+        showDialog({ ...notice, icon: Users, actions: [{ label: t('~185c4ej'), onPress: resetToHome }] }),
+    }),
+  );
+
+  useEffect(() => {
+    const followUser = () => {
+      const { user } = auth.getState();
+      party.setUser(user);
+      if (user) watchPartyService.ensureConnected();
+    };
+    const ends = [
+      party.connect(),
+      auth.subscribe(followUser),
+      subscribeAccessToken(followUser),
+      onAppStateChange((state) => state === 'active' && followUser()),
+    ];
+    followUser();
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [party, auth]);
+
+  return <holder.HolderProvider store={party.store}>{children}</holder.HolderProvider>;
 }

@@ -117,33 +117,35 @@ export interface Friend {
   friendshipId: string;
   isOnline: boolean;
   activities: FriendActivity[];
-  isWatching: boolean;
-  avatar: PartyAvatar;
-  lastActiveAt: string | null;
-  friendCode: string;
-  addedAt: string;
+  isWatching?: boolean;
+  avatar?: PartyAvatar | null;
+  lastActiveAt?: string | null;
+  friendCode?: string;
+  addedAt?: string;
+  hostedParty?: HostedParty | null;
 }
 
 export interface FriendRequest {
   friendshipId: string;
   fromUserId: string;
   fromUsername: string;
+  /** Without one it is pending. */
+  status?: string;
   createdAt: string;
-  avatar: PartyAvatar;
+  avatar?: PartyAvatar | null;
 }
 
-/** The body of POST /watchparty/rooms. */
-export interface CreateRoomBody {
-  mediaImdbId: string;
-  mediaType: string;
-  mediaTitle: string;
-  mediaSeason?: number;
-  mediaEpisode?: number;
-  mediaPoster?: string;
-  mediaVideoId?: string;
-  hostDurationSec?: number;
-  hostTags?: string;
-  settings: PartySettings;
+export interface SentFriendRequest {
+  friendshipId: string;
+  toUserId: string;
+  toUsername: string;
+  createdAt: string;
+  avatar?: PartyAvatar | null;
+}
+
+export interface BlockedUser {
+  userId: string;
+  username: string;
 }
 
 export interface CreatedRoom {
@@ -220,6 +222,8 @@ export interface PartyServerEvents {
   'room:join_approved'(room: { code: string }): void;
   'room:join_denied'(): void;
   'room:kicked'(): void;
+  /** Answers a member's keepalive, so that a quiet room is not taken for a dead one. */
+  'room:alive'(): void;
   'room:host_disconnected'(wait: { graceMs: number }): void;
   'room:host_reconnected'(): void;
   'room:chat'(message: WireChatMessage): void;

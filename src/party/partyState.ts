@@ -1,60 +1,294 @@
-import { createStore, type StoreApi } from 'zustand';
-import { DEFAULT_PARTY_SETTINGS } from './partyDefaults';
-import type { FriendActivity, PartyMedia, PartyMember, PartySettings, WireSource } from './partyProtocol';
+import { createStore } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
+import { randomText } from '#/core/randomText';
+import { t } from '#/i18n/messages';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { HostSourceFacts } from '#/sources/partySource';
+import { readFriendsSnapshot, writeFriendsSnapshot } from './friendsCache/friendsSnapshot';
+import type { Heard } from './partyEvents';
+import type { PartyMedia } from './partyProtocol';
+import { listOf, partyStartReason } from './rules/partyBarrier';
+import { type ExitOutcome, isSameRoom, type RecentParty, recentPartyAfterExit } from './rules/partyExit';
+import type { WatchPartyService } from './service/partyService';
+import {
+  type FriendsState,
+  friendsOf,
+  withActivities,
+  withHostedParty,
+  withInvite,
+  withOffline,
+  withOnline,
+} from './state/friendsState';
+import { createHostSourcePublisher } from './state/hostSourcePublisher';
+import { LOCAL_ID_PREFIX, MAX_CHAT_LENGTH, normalizeChat, withArrival, withMessage } from './state/partyChat';
+import {
+  endedNotice,
+  joinedRoom,
+  NO_ROOM,
+  type PartyEndedNotice,
+  type RoomState,
+  withoutUser,
+  withReady,
+  withSettings,
+  withUser,
+} from './state/roomState';
 
-/** Of the source that the host has chosen. */
-export interface PartyStreamFacts {
-  infoHash?: string | null | undefined;
-  fileIdx?: number | null | undefined;
-  tags?: string | null | undefined;
-  durationSec?: number | null | undefined;
-}
+export const REACTION_SHOWN_MS = 4000;
+const MAX_REACTIONS = 41;
 
-export interface WatchPartyState {
-  isInParty: boolean;
-  isHost: boolean;
-  hostConnected: boolean;
-  roomCode: string | null;
-  participants: PartyMember[];
-  settings: PartySettings;
-  /** When everyone starts playing, on the backend's clock. */
-  startAt: number | null;
+/** What the screens ask of the service as it is. */
+const FORWARDED = [
+  'createRoom',
+  'joinRoom',
+  'cancelPendingJoin',
+  'leaveRoom',
+  'emitPlay',
+  'emitPause',
+  'emitSeek',
+  'emitStartAt',
+  'forceStart',
+  'emitMatchReport',
+  'serverNow',
+  'inviteFriend',
+  'broadcastActivity',
+  'clearActivity',
+] as const;
 
-  /** Leaves the party that the user is in, and answers the code of the new room once it is joined. */
-  createRoom(media: PartyMedia, options?: { source?: WireSource; settings?: PartySettings }): Promise<string>;
-  leaveRoom(): void;
+type Forwarded = Pick<WatchPartyService, (typeof FORWARDED)[number]>;
+
+export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
+  partyEndedNotice: PartyEndedNotice | null;
+  /** The player shows the notice itself while it is open. */
+  playerHandlesNotices: boolean;
+  recentParty: RecentParty | null;
+
   guestCanControl(): boolean;
-  emitPlay(position: number): void;
-  emitPause(position: number): void;
-  emitSeek(position: number): void;
+  sendChat(text: string): void;
   emitReaction(emote: string): void;
-  emitSourceUpdate(facts: PartyStreamFacts): void;
-  /** Tells friends what the user is watching. */
-  broadcastActivity(activity: FriendActivity): void;
-  clearActivity(): void;
+  emitReady(ready: boolean): void;
+  emitJoinDecision(userId: string, approve: boolean): void;
+  emitKick(userId: string): void;
+  emitMediaChange(media: PartyMedia, position: number, facts?: HostSourceFacts): void;
+  emitSourceUpdate(facts: HostSourceFacts): void;
+  emitHostDuration(seconds: number): void;
+  loadFriends(): Promise<{ error?: unknown }>;
+  acceptInvite(roomCode: string): Promise<void>;
+  dismissInvite(id: string): void;
+  setInLobby(inLobby: boolean): void;
+  clearScheduledStart(): void;
+  clearJoinedInProgress(): void;
+  clearRecentParty(): void;
+  setPartyEndedNotice(notice: PartyEndedNotice | null): void;
+  setPlayerHandlesNotices(handles: boolean): void;
 }
 
-const nobodyToTell = () => {};
+export interface PartyStoreServices {
+  service: WatchPartyService;
+  clock: Clock;
+  openLobby(): void;
+  showMessage(title: string, message: string): void;
+  showPartyEnded(notice: PartyEndedNotice): void;
+}
 
-export function createWatchPartyStore(): StoreApi<WatchPartyState> {
-  return createStore<WatchPartyState>((_set, get) => ({
-    isInParty: false,
-    isHost: false,
-    hostConnected: true,
-    roomCode: null,
-    participants: [],
-    settings: { ...DEFAULT_PARTY_SETTINGS },
-    startAt: null,
+/** The room and the friends as the screens see them, kept up by what the service hears. */
+export function createWatchPartyStore({ service, clock, openLobby, showMessage, showPartyEnded }: PartyStoreServices) {
+  const publisher = createHostSourcePublisher(service.emitSourceUpdate);
+  let user: { id: string; username: string } | null = null;
+  let localMessages = 0;
 
-    createRoom: () => Promise.reject(new Error('Watch parties are not available.')),
-    leaveRoom: nobodyToTell,
+  const store = createStore<WatchPartyState>((set, get) => ({
+    ...NO_ROOM,
+    ...friendsOf([], []),
+    ...(Object.fromEntries(FORWARDED.map((name) => [name, service[name]])) as Forwarded),
+    pendingInvites: [],
+    partyEndedNotice: null,
+    playerHandlesNotices: false,
+    recentParty: null,
+
     guestCanControl: () => get().settings.pauseMode === 'everyone',
-    emitPlay: nobodyToTell,
-    emitPause: nobodyToTell,
-    emitSeek: nobodyToTell,
-    emitReaction: nobodyToTell,
-    emitSourceUpdate: nobodyToTell,
-    broadcastActivity: nobodyToTell,
-    clearActivity: nobodyToTell,
+
+    sendChat(typed) {
+      const text = typed.trim().slice(0, MAX_CHAT_LENGTH).trim();
+      if (!text || !user) return;
+      service.sendChat(text);
+      localMessages += 1;
+      const echo = { id: LOCAL_ID_PREFIX + localMessages, userId: user.id, username: user.username, text };
+      set({ chatMessages: withMessage(get().chatMessages, normalizeChat(echo, clock.now())) });
+    },
+    emitReaction(emote) {
+      service.emitReaction(emote);
+      if (user) showReaction({ userId: user.id, username: user.username || 'You', emote, ts: clock.now() });
+    },
+    emitReady(ready) {
+      if (user) set({ readyUserIds: withReady(get().readyUserIds, user.id, ready) });
+      service.emitReady(ready);
+    },
+    emitJoinDecision(userId, approve) {
+      service.emitJoinDecision(userId, approve);
+      set({ pendingJoinRequests: withoutUser(get().pendingJoinRequests, userId) });
+    },
+    emitKick(userId) {
+      service.emitKick(userId);
+      set({ participants: withoutUser(get().participants, userId) });
+    },
+
+    emitMediaChange(media, position, facts) {
+      const hostSource = facts ? publisher.recordMediaChange(service.getMatchKey(), facts) : null;
+      // The host hears no echo of it, and would otherwise return to a lobby that shows the former title.
+      set({ media, ...(hostSource && { hostSource }) });
+      service.emitMediaChange(media, position, hostSource);
+    },
+    emitSourceUpdate: (facts) => set({ hostSource: publisher.pick(service.getMatchKey(), facts) }),
+    emitHostDuration(seconds) {
+      const hostSource = publisher.duration(seconds, get().hostSource);
+      if (hostSource) set({ hostSource });
+    },
+
+    async loadFriends() {
+      const asker = user?.id;
+      const { friends, requests, error } = await service.loadFriends();
+      if (error) return { error };
+      if (asker !== user?.id) return {};
+      set(friendsOf(friends, requests));
+      writeFriendsSnapshot(asker, { friends, requests });
+      return {};
+    },
+    async acceptInvite(roomCode) {
+      // An invite that cannot be followed just goes.
+      const result = await service.joinRoom(roomCode).catch(() => null);
+      get().dismissInvite(roomCode);
+      if (result && !result.pendingApproval) openLobby();
+    },
+    dismissInvite: (id) => set({ pendingInvites: get().pendingInvites.filter((invite) => invite.id !== id) }),
+
+    // Back in the lobby the film is over, and the next start is from its beginning.
+    setInLobby: (inLobby) => set({ inLobby, ...(inLobby && !get().inLobby && { startPosition: 0 }) }),
+    clearScheduledStart: () => set({ startAt: null }),
+    clearJoinedInProgress: () => set({ joinedInProgressAt: null }),
+    clearRecentParty: () => set({ recentParty: null }),
+    setPartyEndedNotice: (notice) => tell(notice),
+    setPlayerHandlesNotices(playerHandlesNotices) {
+      set({ playerHandlesNotices });
+      tell(get().partyEndedNotice);
+    },
   }));
+  const { setState: set, getState: get } = store;
+
+  function tell(notice: PartyEndedNotice | null): void {
+    const { playerHandlesNotices } = get();
+    set({ partyEndedNotice: playerHandlesNotices ? notice : null });
+    if (notice && !playerHandlesNotices) showPartyEnded(notice);
+  }
+
+  function showReaction({ userId, username, emote, ts = clock.now() }: Heard<'room:reaction'>): void {
+    const id = `${userId}-${ts}-${randomText(5)}`;
+    const line = normalizeChat({ id: `rx-${id}`, userId, username, text: emote, ts, kind: 'reaction' }, ts);
+    set({
+      reactions: [...get().reactions, { id, userId, username, emote, ts }].slice(-MAX_REACTIONS),
+      chatMessages: withMessage(get().chatMessages, line),
+    });
+    clock.after(REACTION_SHOWN_MS, () => set({ reactions: get().reactions.filter((shown) => shown.id !== id) }));
+  }
+
+  function exit(outcome: ExitOutcome, wasHost = false): void {
+    const { roomCode: code, media } = get();
+    const recentParty = recentPartyAfterExit({ outcome, code, title: media?.title ?? null, wasHost, now: clock.now() });
+    publisher.reset();
+    set({ ...NO_ROOM, ...(code && { recentParty }) });
+  }
+
+  function listenToRoom({ on } = service): Unsubscribe[] {
+    return [
+      on('ROOM_JOINED', (room) => {
+        if (!room.rejoin) publisher.reset();
+        const hostSource = room.isHost ? publisher.rejoined(room.source) : room.source;
+        set({ ...joinedRoom(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
+        get().dismissInvite(room.roomCode);
+      }),
+      on('ROOM_LEFT', ({ wasHost }) => exit('left', wasHost)),
+      on('ROOM_CLOSED', ({ reason }) => {
+        exit('ended');
+        tell(endedNotice(reason));
+      }),
+      on('KICKED', () => {
+        exit('kicked');
+        tell({ title: t('~1iswc93'), message: t('~1978rd0') });
+      }),
+      on('PARTICIPANT_JOINED', (member) => set({ participants: withUser(get().participants, member) })),
+      on('PARTICIPANT_LEFT', ({ userId }) =>
+        set(({ participants, readyUserIds, pendingJoinRequests }) => ({
+          participants: withoutUser(participants, userId),
+          readyUserIds: withReady(readyUserIds, userId, false),
+          pendingJoinRequests: withoutUser(pendingJoinRequests, userId),
+        })),
+      ),
+      on('CHAT_MESSAGE', (message) =>
+        set({ chatMessages: withArrival(get().chatMessages, normalizeChat(message, clock.now()), user?.id) }),
+      ),
+      on('REACTION', showReaction),
+      on('MEDIA_CHANGE', ({ media, source }) =>
+        set({ ...(media && { media }), ...(source && { hostSource: source }) }),
+      ),
+      on('SOURCE_UPDATE', (hostSource) => set({ hostSource })),
+      on('SETTINGS_CHANGED', (changed) => set({ settings: withSettings(get().settings, changed) })),
+      on('HOST_DISCONNECTED', () => set({ hostConnected: false })),
+      on('HOST_RECONNECTED', () => set({ hostConnected: true })),
+      on('CONNECTION_STATE', ({ lost }) => set({ connectionLost: lost })),
+      on('READY_STATE', ({ userId, ready }) => set({ readyUserIds: withReady(get().readyUserIds, userId, ready) })),
+      on('ARM', (arm) => set({ arming: { ...arm, waitingTooLong: false }, startAt: null })),
+      on('ARM_STATE', ({ pending, waitingTooLong }) => {
+        const { arming } = get();
+        if (arming) set({ arming: { ...arming, pending, waitingTooLong: waitingTooLong || arming.waitingTooLong } });
+      }),
+      on('START_AT', ({ startAt, position = 0, reason }) =>
+        set({ arming: null, startAt, startPosition: position, startReason: partyStartReason(reason) }),
+      ),
+      on('JOIN_REQUEST', (request) => set({ pendingJoinRequests: withUser(get().pendingJoinRequests, request) })),
+      on('JOIN_APPROVED', ({ code }) =>
+        service
+          .joinRoom(code)
+          .then(openLobby, (failure: Error) => showMessage(t('~7xslg0'), failure.message || t('~r42coz'))),
+      ),
+      on('JOIN_DENIED', ({ reason }) => showMessage(t('~5nr6vd'), reason || t('~1kti26y'))),
+    ];
+  }
+
+  function listenToFriends({ on } = service): Unsubscribe[] {
+    return [
+      on('FRIEND_PRESENCE', ({ online }) => set(withOnline(get(), listOf(online)))),
+      on('FRIEND_ONLINE', ({ userId }) => set(withOnline(get(), [userId]))),
+      on('FRIEND_OFFLINE', ({ userId }) => set(withOffline(get(), userId))),
+      on('FRIEND_ACTIVITY', ({ userId, activities }) => set(withActivities(get(), userId, activities))),
+      on('FRIEND_PARTY_STARTED', ({ userId, party }) => set(withHostedParty(get(), userId, party))),
+      on('FRIEND_PARTY_ENDED', ({ userId, code }) => {
+        const { recentParty } = get();
+        const wasRecent = code && recentParty && isSameRoom(code, recentParty.code);
+        set({ ...withHostedParty(get(), userId, null), ...(wasRecent && { recentParty: null }) });
+      }),
+      on('FRIEND_REQUEST', () => get().loadFriends()),
+      on('FRIEND_ACCEPTED', () => get().loadFriends()),
+      on('PARTY_INVITE', (invite) => set(withInvite(get(), invite, clock.now()))),
+      on('PARTY_INVITE_REVOKED', ({ roomCode }) => get().dismissInvite(roomCode)),
+    ];
+  }
+
+  return {
+    store,
+
+    setUser(next: typeof user): void {
+      const isOther = next?.id !== user?.id;
+      user = next;
+      if (!isOther) return;
+      service.setLocalUser(next?.id ?? null);
+      const { friends = [], requests = [] } = readFriendsSnapshot(next?.id) ?? {};
+      set({ ...friendsOf(friends, requests), pendingInvites: [], recentParty: null, partyEndedNotice: null });
+    },
+
+    connect(): Unsubscribe {
+      const ends = [...listenToRoom(), ...listenToFriends()];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
 }

@@ -87,3 +87,68 @@ export function loadLastSetup(storage: KeyValueStorage): PartySettings {
 export function saveLastSetup(storage: KeyValueStorage, settings: PartySettings): void {
   storage.setJSON(LAST_SETUP_KEY, settings);
 }
+
+export const partyRulesSummary = ({ pauseMode, friendsOnly }: PartySettings): string =>
+  `${pauseMode === 'host' ? t('~fc2t4') : t('~1q3mh2a')} · ${friendsOnly ? t('~135a7dx') : t('~1qpzgtq')}`;
+
+export interface LobbyActionState {
+  isHost: boolean;
+  hostHasSource: boolean;
+  guestCount: number;
+  readyGuestCount: number;
+  joinedInProgress: boolean;
+  sourceReady: boolean;
+  iAmReady: boolean;
+}
+
+export interface LobbyPrimaryAction {
+  kind: 'start' | 'ready' | 'join-now';
+  label: string;
+  enabled: boolean;
+  note: string;
+}
+
+function hostNote({ hostHasSource, guestCount, readyGuestCount }: LobbyActionState): string {
+  if (!hostHasSource) return t('~y53bn7');
+  if (guestCount === 0) return t('~11m7rx3');
+  if (readyGuestCount >= guestCount) return t('~ltpsa1');
+  return t('~imsmd', { ready: String(readyGuestCount + 1), members: String(guestCount + 1) });
+}
+
+/** The host may start while guests are not ready yet. */
+export function lobbyPrimaryAction(state: LobbyActionState): LobbyPrimaryAction {
+  const { sourceReady, iAmReady } = state;
+  if (state.isHost) return { kind: 'start', label: t('~crbfnu'), enabled: state.hostHasSource, note: hostNote(state) };
+  if (state.joinedInProgress) {
+    const label = sourceReady ? t('~s22q0q') : t('~sxas7v');
+    return { kind: 'join-now', label, enabled: sourceReady, note: t('~6c54wc') };
+  }
+  if (iAmReady) return { kind: 'ready', label: t('~19xp67m'), enabled: true, note: t('~12wi5ff') };
+  return {
+    kind: 'ready',
+    label: t('~1mfi971'),
+    enabled: sourceReady,
+    note: sourceReady ? t('~1lme1u0') : t('~9oaik3'),
+  };
+}
+
+export function sourceMatchLine(matched: boolean, hostMatchable: boolean): string | undefined {
+  if (matched) return t('~8v1bag');
+  return hostMatchable ? t('~galsl4') : undefined;
+}
+
+export interface LobbyPill {
+  label: string;
+  tone: 'muted' | 'warning' | 'accent';
+}
+
+export function lobbyCurrentPill(probe: string): LobbyPill {
+  if (probe === 'probing') return { label: t('~12cct4r'), tone: 'muted' };
+  if (probe === 'unavailable') return { label: t('~ep2k7k'), tone: 'warning' };
+  return { label: probe === 'ready' ? t('~1mfi971') : t('~1t3yugi'), tone: 'accent' };
+}
+
+export function hostCardEyebrow(isHost: boolean, probe: string): string {
+  if (!isHost) return t('~jzkagt');
+  return probe === 'unavailable' ? t('~77pjaa') : t('~1u9tqwv');
+}

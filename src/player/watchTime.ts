@@ -1,6 +1,6 @@
 import type { Clock } from '#/core/clock';
+import { createTimer } from '#/core/timer';
 import type { Unsubscribe } from '#/platform/subscription';
-import { createTimer } from './timer';
 
 const COUNT_EVERY_MS = 10_000;
 const CHECKPOINT_SECONDS = 30;

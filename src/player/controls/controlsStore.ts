@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
+import { createTimer } from '#/core/timer';
 import { CONTROLS_TIMEOUT } from '#/playback/session/playerSession';
-import { createTimer } from '../timer';
 import { addSkip, type SeekJump, SKIP_FEEDBACK_FADE_OUT_MS, SKIP_FEEDBACK_HOLD_MS } from './skipFeedback';
 
 export const CONTROLS_FADE_IN_MS = 200;

@@ -1,8 +1,8 @@
 import type { Clock } from '#/core/clock';
 import { clamp } from '#/core/numbers';
+import { createTimer } from '#/core/timer';
 import type { WatchPartyState } from '#/party/partyState';
 import type { Playback } from '../playback';
-import { createTimer } from '../timer';
 
 const RESUME_FALLBACK_MS = 2000;
 

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AddonVideo } from '#/addons/addonTypes';
 import type { Clock } from '#/core/clock';
+import { createTimer } from '#/core/timer';
 import {
   activeSkipSegment,
   isOutro,
@@ -10,7 +11,6 @@ import {
   upNextStartAfterScene,
 } from '#/playback/segments/skipSegments';
 import { findEndOutro, upNextCountdown, upNextPromptStart } from '#/playback/segments/upNextTiming';
-import { createTimer } from '../timer';
 
 const SKIP_OFFER_SECONDS = 15;
 const SKIP_NOTICE_MS = 3000;

@@ -1,0 +1,71 @@
+import { createListeners, type ListenerSet, type Unsubscribe } from '#/platform/subscription';
+import type { PartySource } from '#/sources/partySource';
+import type { PartyMedia, PartyServerEvents, WatchPartyRoom } from './partyProtocol';
+
+export type Heard<Event extends keyof PartyServerEvents> = Parameters<PartyServerEvents[Event]>[0];
+
+export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
+  source: PartySource | null;
+  /** After a lost connection. */
+  rejoin?: boolean;
+}
+
+/** What the party service tells the rest of the app. */
+export interface PartyNotices {
+  ROOM_JOINED: JoinedRoom;
+  ROOM_LEFT: { wasHost: boolean };
+  ROOM_CLOSED: { reason: string | undefined };
+  KICKED: undefined;
+  PARTICIPANT_JOINED: Heard<'room:participant_joined'>;
+  PARTICIPANT_LEFT: Heard<'room:participant_left'>;
+  CHAT_MESSAGE: Heard<'room:chat'>;
+  REACTION: Heard<'room:reaction'>;
+  READY_STATE: Heard<'room:ready_state'>;
+  SETTINGS_CHANGED: Heard<'room:settings'>;
+  HOST_DISCONNECTED: Heard<'room:host_disconnected'>;
+  HOST_RECONNECTED: undefined;
+  CONNECTION_STATE: { lost: boolean };
+  SYNC: Heard<'room:sync'>;
+  PLAY: Heard<'room:play'>;
+  PAUSE: Heard<'room:pause'>;
+  SEEK: Heard<'room:seek'>;
+  MEDIA_CHANGE: { media?: PartyMedia; source: PartySource | null };
+  SOURCE_UPDATE: PartySource;
+  STALL_STATE: Heard<'room:stall_state'>;
+  ARM: { position: number; pending: string[]; armUntil: number | null };
+  ARM_STATE: Heard<'room:arm_state'>;
+  START_AT: Heard<'room:start_at'>;
+  JOIN_REQUEST: Heard<'room:join_request'>;
+  JOIN_APPROVED: Heard<'room:join_approved'>;
+  JOIN_DENIED: { reason?: string };
+  FRIEND_ONLINE: Heard<'friend:online'>;
+  FRIEND_OFFLINE: Heard<'friend:offline'>;
+  FRIEND_PRESENCE: Heard<'friend:presence'>;
+  FRIEND_ACTIVITY: Heard<'friend:activity_update'>;
+  FRIEND_PARTY_STARTED: Heard<'friend:party_started'>;
+  FRIEND_PARTY_ENDED: Heard<'friend:party_ended'>;
+  FRIEND_REQUEST: Heard<'friend:request_received'>;
+  FRIEND_ACCEPTED: Heard<'friend:request_accepted'>;
+  PARTY_INVITE: Heard<'friend:invite_received'>;
+  PARTY_INVITE_REVOKED: Heard<'friend:invite_revoked'>;
+}
+
+export type PartyEvents = ReturnType<typeof createPartyEvents>;
+
+export function createPartyEvents() {
+  const listeners = new Map<keyof PartyNotices, ListenerSet<[never]>>();
+  return {
+    on<Name extends keyof PartyNotices>(name: Name, listener: (notice: PartyNotices[Name]) => void): Unsubscribe {
+      const named = listeners.get(name) ?? createListeners('WatchParty');
+      listeners.set(name, named);
+      return named.add(listener);
+    },
+    emit<Name extends keyof PartyNotices>(name: Name, notice: PartyNotices[Name]): void {
+      listeners.get(name)?.emit(notice as never);
+    },
+  };
+}
+
+export function wpLog(tag: string, data?: object): void {
+  console.log(`[WP] ${tag}`, data ? JSON.stringify(data) : '');
+}

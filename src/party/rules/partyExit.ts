@@ -1,0 +1,30 @@
+export type ExitOutcome = 'left' | 'ended' | 'kicked';
+
+/** What a party leaves behind for the offer to join it again. */
+export interface RecentParty {
+  code: string;
+  title: string | null;
+  leftAt: number;
+  /** The party itself is over. */
+  ended: boolean;
+}
+
+export const isSameRoom = (a: string, b: string): boolean => a.trim().toUpperCase() === b.trim().toUpperCase();
+
+export function isRoomClosedForUs(facts: { closedCode: unknown; currentCode: string | null; inParty: boolean }) {
+  const { closedCode, currentCode, inParty } = facts;
+  if (!inParty || !currentCode) return false;
+  return typeof closedCode !== 'string' || !closedCode.trim() || isSameRoom(closedCode, currentCode);
+}
+
+export function recentPartyAfterExit(exit: {
+  outcome: ExitOutcome;
+  code: string | null;
+  title: string | null;
+  wasHost: boolean;
+  now: number;
+}): RecentParty | null {
+  const { outcome, code, title, wasHost, now } = exit;
+  if (!code || outcome === 'kicked' || (outcome === 'left' && wasHost)) return null;
+  return { code, title, leftAt: now, ended: outcome === 'ended' };
+}

@@ -1,0 +1,25 @@
+import { asRecord } from '#/core/records';
+import { t } from '#/i18n/messages';
+
+export const INVITE_NO_ANSWER = 'No answer from the server. Try again in a moment.';
+
+export type InviteOutcome = { kind: 'sent'; approvalRequired: boolean } | { kind: 'failed'; message: string };
+/** "waiting": sent, and the host still has to let the friend in. */
+export type InviteState = 'sending' | 'waiting' | 'sent';
+
+export function inviteOutcome(answer: unknown): InviteOutcome {
+  const { error, success, approvalRequired } = asRecord(answer);
+  if (typeof error === 'string' && error.trim()) return { kind: 'failed', message: error.trim() };
+  if (success === true) return { kind: 'sent', approvalRequired: approvalRequired === true };
+  return { kind: 'failed', message: INVITE_NO_ANSWER };
+}
+
+export const inviteSentText = (username: string, approvalRequired: boolean, isHost: boolean): string =>
+  approvalRequired && !isHost ? t('~7lgh6q', { username }) : t('~1hlq18l', { username });
+
+export function inviteRowLabel(state: InviteState | null | undefined, inParty: boolean): string {
+  if (inParty) return t('~9i5vhf');
+  if (state === 'sending') return t('~7qec5o');
+  if (state === 'waiting') return t('~rbylee');
+  return state === 'sent' ? t('~km45t') : t('~1t933jj');
+}

@@ -1,0 +1,37 @@
+import type { Clock } from '#/core/clock';
+import { CLOCK_SAMPLES, type ClockSample, clockOffsetFromSamples } from '../timing/serverTime';
+import type { Send } from './partySocket';
+
+const BURST_SPACING_MS = 250;
+
+/** The backend's time, kept as an offset from the monotonic clock so that the device's own may be wrong or jump. */
+export function createPartyClock(
+  { clock, monotonicNow }: { clock: Clock; monotonicNow(): number },
+  connection: { send: Send; isConnected(): boolean },
+) {
+  let offset = clock.now() - monotonicNow();
+  let samples: ClockSample[] = [];
+
+  function syncServerTime(): void {
+    // A question that waited for the connection would push a good sample out.
+    if (!connection.isConnected()) return;
+    const send = monotonicNow();
+    connection.send('time:sync', clock.now(), (answer) => {
+      if (typeof answer?.serverTs !== 'number') return;
+      samples = [...samples, { send, recv: monotonicNow(), serverTs: answer.serverTs }].slice(-CLOCK_SAMPLES);
+      offset = clockOffsetFromSamples(samples) ?? offset;
+    });
+  }
+
+  return {
+    serverNow: () => monotonicNow() + offset,
+    serverTimeAt: (monotonic: number) => monotonic + offset,
+    /** A rough start, until an exchange has been timed. */
+    seed(serverTs: unknown): void {
+      if (typeof serverTs === 'number' && samples.length === 0) offset = serverTs - monotonicNow();
+    },
+    burst(): void {
+      for (let index = 0; index < CLOCK_SAMPLES; index++) clock.after(index * BURST_SPACING_MS, syncServerTime);
+    },
+  };
+}

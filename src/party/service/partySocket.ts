@@ -1,0 +1,81 @@
+import type { Socket } from 'socket.io-client';
+import type { Heard } from '../partyEvents';
+import type { PartyClientEvents, PartyHandshake, PartyServerEvents } from '../partyProtocol';
+
+export type Send = <Event extends keyof PartyClientEvents>(
+  event: Event,
+  ...values: Parameters<PartyClientEvents[Event]>
+) => void;
+
+export type ServerListeners = { [Event in keyof PartyServerEvents]?: (payload: Heard<Event>) => void };
+
+export interface ConnectFailure {
+  message: string;
+  type?: string;
+  /** The HTTP status of a failed poll. */
+  description?: unknown;
+}
+
+export interface SocketHandlers {
+  handshake(): PartyHandshake;
+  onConnect(): void;
+  onDisconnect(reason: string): void;
+  onFailure(failure: ConnectFailure, transport: string): void;
+  onEvent(event: string, payload: unknown): void;
+}
+
+/** Reconnects by itself until it is closed. What is sent while it is down waits for the next connection. */
+export interface PartySocket {
+  isConnected(): boolean;
+  open(): void;
+  close(): void;
+  send: Send;
+}
+
+export function createPartySocket(address: string, handlers: SocketHandlers): PartySocket {
+  let socket: Socket | undefined;
+  let isWanted = false;
+  const unsent: [event: string, ...values: unknown[]][] = [];
+
+  function create({ io }: typeof import('socket.io-client')): Socket {
+    // A path in the address would be taken for a namespace.
+    const created = io(new URL(address).origin, {
+      forceNew: true,
+      autoConnect: false,
+      transports: ['polling', 'websocket'],
+      reconnectionDelay: 1000,
+      reconnectionDelayMax: 20_000,
+      auth: (give) => give(handlers.handshake()),
+    });
+    created.on('connect', handlers.onConnect);
+    created.on('disconnect', handlers.onDisconnect);
+    created.on('connect_error', (failure) => handlers.onFailure(failure, created.io.engine?.transport?.name ?? 'none'));
+    created.onAny(handlers.onEvent);
+    for (const message of unsent.splice(0)) created.emit(...message);
+    return created;
+  }
+
+  return {
+    isConnected: () => socket?.connected ?? false,
+    open() {
+      isWanted = true;
+      // Loaded when it is first needed: the first screen does without it.
+      import('socket.io-client').then(
+        (library) => {
+          socket ??= create(library);
+          // Asked twice while it connects, it would shake hands twice, and the backend hangs up on that.
+          if (isWanted && !socket.active) socket.connect();
+        },
+        () => handlers.onFailure({ message: '', type: 'TransportError' }, 'none'),
+      );
+    },
+    close() {
+      isWanted = false;
+      socket?.disconnect();
+    },
+    send(event, ...values) {
+      if (socket) socket.emit(event, ...values);
+      else unsent.push([event, ...values]);
+    },
+  };
+}

@@ -1,0 +1,39 @@
+import { numberOrNull } from '#/core/records';
+import type { WireChatMessage } from '../partyProtocol';
+
+export const MAX_CHAT_LENGTH = 500;
+const MAX_CHAT_MESSAGES = 100;
+export const LOCAL_ID_PREFIX = 'local-';
+
+export interface PartyChatMessage {
+  id: string;
+  userId: string;
+  username: string;
+  text: string;
+  /** ISO 8601. */
+  timestamp: string;
+  kind: 'chat' | 'system' | 'reaction';
+}
+
+export function normalizeChat(message: WireChatMessage, now: number): PartyChatMessage {
+  const { userId, username, text, kind } = message;
+  const ts = numberOrNull(message.ts);
+  return {
+    id: message.id ?? `${userId ?? 'u'}-${ts ?? (Date.parse(message.timestamp ?? '') || now)}`,
+    userId,
+    username,
+    text,
+    timestamp: message.timestamp ?? new Date(ts ?? now).toISOString(),
+    kind: kind === 'system' || kind === 'reaction' ? kind : 'chat',
+  };
+}
+
+export const withMessage = (messages: PartyChatMessage[], message: PartyChatMessage): PartyChatMessage[] =>
+  [...messages, message].slice(-MAX_CHAT_MESSAGES);
+
+/** The backend's copy of an own message takes the place of the one that was shown at once. */
+export function withArrival(messages: PartyChatMessage[], arrival: PartyChatMessage, myUserId: string | undefined) {
+  const isOwn = arrival.kind === 'chat' && arrival.userId === myUserId;
+  const echo = messages.findIndex(({ id, text }) => isOwn && id.startsWith(LOCAL_ID_PREFIX) && text === arrival.text);
+  return echo < 0 ? withMessage(messages, arrival) : messages.with(echo, arrival);
+}

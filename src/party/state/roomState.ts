@@ -1,0 +1,128 @@
+import { t } from '#/i18n/messages';
+import type { PartySource } from '#/sources/partySource';
+import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
+import type { Heard, JoinedRoom } from '../partyEvents';
+import type { PartyMedia, PartyMember, PartySettings, StartReason } from '../partyProtocol';
+import { listOf } from '../rules/partyBarrier';
+import { hostTargetNow } from '../timing/serverTime';
+import { normalizeChat, type PartyChatMessage } from './partyChat';
+
+export type PartyReaction = Heard<'room:reaction'> & { id: string };
+export type PartyJoinRequest = Heard<'room:join_request'>;
+
+/** The start gate, while members load. */
+export interface PartyArming {
+  position: number;
+  pending: string[];
+  armUntil: number | null;
+  waitingTooLong: boolean;
+}
+
+export interface PartyEndedNotice {
+  title: string;
+  message: string;
+}
+
+export interface RoomState {
+  isInParty: boolean;
+  isHost: boolean;
+  hostConnected: boolean;
+  /** The user's own connection. */
+  connectionLost: boolean;
+  roomCode: string | null;
+  participants: PartyMember[];
+  /** Oldest first. */
+  chatMessages: PartyChatMessage[];
+  media: PartyMedia | null;
+  inLobby: boolean;
+  hostSource: PartySource | null;
+  matchKey: string | null;
+  settings: PartySettings;
+  readyUserIds: string[];
+  reactions: PartyReaction[];
+  pendingJoinRequests: PartyJoinRequest[];
+  arming: PartyArming | null;
+  /** When everyone starts playing, on the backend's clock. */
+  startAt: number | null;
+  startReason: StartReason;
+  startPosition: number;
+  /** Where a party that was already running stood when the user joined. */
+  joinedInProgressAt: number | null;
+}
+
+export const NO_ROOM: RoomState = {
+  isInParty: false,
+  isHost: false,
+  hostConnected: true,
+  connectionLost: false,
+  roomCode: null,
+  participants: [],
+  chatMessages: [],
+  media: null,
+  inLobby: false,
+  hostSource: null,
+  matchKey: null,
+  settings: DEFAULT_PARTY_SETTINGS,
+  readyUserIds: [],
+  reactions: [],
+  pendingJoinRequests: [],
+  arming: null,
+  startAt: null,
+  startReason: 'start',
+  startPosition: 0,
+  joinedInProgressAt: null,
+};
+
+export function withSettings(settings: PartySettings, changed: Partial<PartySettings> | undefined): PartySettings {
+  const next = { ...settings, ...changed };
+  return { ...next, pauseMode: next.pauseMode === 'host' ? 'host' : 'everyone' };
+}
+
+/** A gate that the snapshot does not name has opened while the user was away. */
+function gateOf({ arming, scheduledStart }: JoinedRoom, before: PartyArming | null): Partial<RoomState> {
+  if (typeof arming?.position === 'number') {
+    const { armUntil = null, waitingTooLong = false } = before ?? {};
+    return { arming: { position: arming.position, pending: listOf(arming.pending), armUntil, waitingTooLong } };
+  }
+  if (typeof scheduledStart?.startAt !== 'number') return { arming: null };
+  const { startAt, position = 0 } = scheduledStart;
+  return { arming: null, startAt, startPosition: position, startReason: 'start' };
+}
+
+function positionInProgress({ state }: JoinedRoom, serverNow: number): number | null {
+  if (typeof state?.position !== 'number' || (state.paused !== false && state.position <= 0)) return null;
+  return hostTargetNow({ ...state, sampleTs: state.ts, serverNow });
+}
+
+/** A fresh join starts in the lobby. After a lost connection the user stays where they are. */
+export function joinedRoom(before: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
+  return {
+    ...(!room.rejoin && { ...NO_ROOM, inLobby: true, joinedInProgressAt: positionInProgress(room, serverNow) }),
+    isInParty: true,
+    isHost: room.isHost,
+    hostConnected: true,
+    roomCode: room.roomCode,
+    participants: listOf(room.participants),
+    media: room.media ?? null,
+    settings: withSettings(DEFAULT_PARTY_SETTINGS, room.settings),
+    readyUserIds: listOf(room.readyUserIds),
+    chatMessages: listOf(room.chatHistory).map((message) => normalizeChat(message, serverNow)),
+    ...gateOf(room, room.rejoin ? before.arming : null),
+  };
+}
+
+export function withReady(readyUserIds: string[], userId: string, ready: boolean): string[] {
+  const others = readyUserIds.filter((id) => id !== userId);
+  return ready ? [...others, userId] : others;
+}
+
+export const withUser = <User extends { userId: string }>(users: User[], user: User): User[] =>
+  users.some(({ userId }) => userId === user.userId) ? users : [...users, user];
+
+export const withoutUser = <User extends { userId: string }>(users: User[], id: string): User[] =>
+  users.filter(({ userId }) => userId !== id);
+
+export function endedNotice(reason: string | undefined): PartyEndedNotice {
+  const said = reason?.trim() || 'The host ended the watch party.';
+  return { title: t('~f4d999'), message: t('~p13lqb', { value: /[.!?]$/.test(said) ? said : `${said}.` }) };
+}

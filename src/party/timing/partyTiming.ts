@@ -1,0 +1,96 @@
+import { t } from '#/i18n/messages';
+import type { MatchReason, PartyMember } from '../partyProtocol';
+
+export const READY_POSITION_TOLERANCE_SEC = 0.5;
+export const READY_BUFFER_AHEAD_SEC = 2;
+export const RELEASE_PLAY_ONLY_SEC = 0.3;
+const HOLD_FRAME_TOLERANCE_SEC = 0.05;
+const LATE_RELEASE_MS = 300;
+/** Positions are sums of fractions, and a limit includes its end. */
+const ROUNDING = 1e-9;
+
+export interface ReadinessProbe {
+  loaded?: boolean;
+  position: number;
+  armPosition: number;
+  buffering: boolean;
+  /** Seconds beyond the arm position. */
+  bufferedAhead: number;
+  hasRenderedFrame?: boolean;
+  paused: boolean;
+}
+
+export function notReadyStage(probe: ReadinessProbe): 'opening' | 'seeking' | 'buffering' | 'no_frame' | null {
+  if (probe.loaded === false) return 'opening';
+  if (Math.abs(probe.position - probe.armPosition) > READY_POSITION_TOLERANCE_SEC) return 'seeking';
+  if (probe.buffering || probe.bufferedAhead < READY_BUFFER_AHEAD_SEC) return 'buffering';
+  if (probe.hasRenderedFrame === false) return 'no_frame';
+  return probe.paused ? null : 'seeking';
+}
+
+export const isPartyReady = (probe: ReadinessProbe): boolean => notReadyStage(probe) === null;
+
+type Named = Pick<PartyMember, 'userId' | 'username'>;
+
+/** In the order of the ids; those who have left are not named. */
+export const namesOf = (userIds: readonly string[], participants: readonly Named[]): string[] =>
+  userIds.flatMap((id) => participants.find(({ userId }) => userId === id)?.username || []);
+
+export function partyGateWaitingLabel(
+  pending: readonly string[],
+  participants: readonly Named[],
+  myUserId: string | null,
+): string {
+  if (pending.length === 0) return t('~ccdtp1');
+  const others = pending.filter((id) => id !== myUserId);
+  if (others.length === 0) return t('~iu5h91');
+  const [first, second, ...more] = namesOf(others, participants);
+  if (!first) return t('~9jz9o5');
+  if (!second) return t('~ftyltm', { value: first });
+  if (more.length === 0) return t('~1d6p2s9', { value: first, value2: second });
+  return t('~1eof88c', { names: `${first}, ${second}`, value: String(more.length) });
+}
+
+export const releaseAction = (
+  position: number,
+  target: number,
+): { kind: 'play' } | { kind: 'seek_play'; seekTo: number } =>
+  Math.abs(position - target) <= RELEASE_PLAY_ONLY_SEC + ROUNDING
+    ? { kind: 'play' }
+    : { kind: 'seek_play', seekTo: target };
+
+/** Whoever starts late lands where the others will be once the seek is done. */
+export function lateReleaseTarget(release: { target: number; lateMs: number; seekLatencyMs: number }): number {
+  const { target, lateMs, seekLatencyMs } = release;
+  return lateMs > LATE_RELEASE_MS ? target + (lateMs + Math.max(0, seekLatencyMs)) / 1000 : target;
+}
+
+/** A start that has to seek lands ahead by the time that the seek adds. */
+export function onTimeReleaseSeekTarget(release: { target: number; leadMs: number; afterSeekLeadMs: number }): number {
+  return release.target + Math.max(0, release.afterSeekLeadMs - release.leadMs) / 1000;
+}
+
+export function holdSeekTarget(position: number, holdPosition: number | undefined): number | null {
+  if (holdPosition === undefined || !Number.isFinite(holdPosition) || holdPosition < 0) return null;
+  return Math.abs(position - holdPosition) <= HOLD_FRAME_TOLERANCE_SEC ? null : holdPosition;
+}
+
+export interface MatchReportResult {
+  matchable: boolean;
+  matched: boolean;
+  reason: MatchReason;
+}
+
+/** Whether a guest found the host's file. Null until both the host's choice and the guest's sources are in. */
+export function matchReport(facts: {
+  hostChose: boolean;
+  candidatesKnown: boolean;
+  hostToken: string | null | undefined;
+  candidateCount: number;
+  anyMatched: boolean;
+}): MatchReportResult | null {
+  if (!facts.hostChose || !facts.candidatesKnown) return null;
+  if (!facts.hostToken) return { matchable: false, matched: false, reason: 'host_no_token' };
+  if (facts.candidateCount === 0) return { matchable: true, matched: false, reason: 'no_candidates' };
+  return { matchable: true, matched: facts.anyMatched, reason: facts.anyMatched ? 'matched' : 'different_file' };
+}

@@ -1,0 +1,37 @@
+import { clamp } from '#/core/numbers';
+
+export const CLOCK_SAMPLES = 5;
+export const CLOCK_RESYNC_MS = 60_000;
+const MAX_SAMPLE_AGE_SEC = 30;
+
+/** One exchange with the backend. `send` and `recv` are on the monotonic clock. */
+export interface ClockSample {
+  send: number;
+  recv: number;
+  serverTs: number;
+}
+
+/** What to add to the monotonic clock. The quickest exchange tells it best; the backend is taken to answer halfway. */
+export function clockOffsetFromSamples(samples: readonly ClockSample[]): number | null {
+  let offset: number | null = null;
+  let quickest = Number.POSITIVE_INFINITY;
+  for (const { send, recv, serverTs } of samples) {
+    const roundTrip = recv - send;
+    if (!(roundTrip >= 0 && roundTrip < quickest && Number.isFinite(serverTs))) continue;
+    quickest = roundTrip;
+    offset = serverTs - (send + roundTrip / 2);
+  }
+  return offset;
+}
+
+/** Where the host is now, by one of its reports. */
+export function hostTargetNow(report: {
+  position: number;
+  sampleTs: number | undefined;
+  serverNow: number;
+  paused: boolean;
+}): number {
+  const { position, sampleTs, serverNow, paused } = report;
+  const age = paused || typeof sampleTs !== 'number' ? 0 : clamp((serverNow - sampleTs) / 1000, 0, MAX_SAMPLE_AGE_SEC);
+  return Math.max(0, position + age);
+}
