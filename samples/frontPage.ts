@@ -1,8 +1,13 @@
 import { html } from 'hono/html';
 import type { Addon } from './addons/protocol';
+import type { SampleServers } from './servers/servers';
 
 /** For whoever opens the address that the start prints: add-ons to try, beside those that are there from the start. */
-export const frontPage = (origin: string, addons: Record<string, Addon>) => html`<!doctype html>
+export const frontPage = (
+  origin: string,
+  addons: Record<string, Addon>,
+  servers?: SampleServers['addresses'],
+) => html`<!doctype html>
     <html lang="en">
       <meta charset="utf-8" />
       <meta name="viewport" content="width=device-width" />
@@ -24,6 +29,17 @@ export const frontPage = (origin: string, addons: Record<string, Addon>) => html
               <dd>${description}</dd>
               <dd><code>${origin}/${path}/manifest.json</code></dd>`;
           })}
+        </dl>
+        <h2>Media servers</h2>
+        <p>
+          Kinzo finds them under Settings, Connections. Sign in as Guest, who has no password, or as Ada with the
+          password in the samples' README.
+        </p>
+        <dl>
+          <dt>Jellyfin</dt>
+          <dd><code>${servers?.jellyfin[0]}</code></dd>
+          <dt>Emby</dt>
+          <dd><code>${servers?.emby[0]}</code></dd>
         </dl>
       </main>
     </html>`;

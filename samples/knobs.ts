@@ -21,7 +21,7 @@ interface NextAnswer {
 
 const PICTURES = /^\/(artwork|episode-art|kitsu|tmdb|simkl|imdb|video-site|logos)\//;
 
-export function createKnobs(): { routes: Hono; intercept: MiddlewareHandler } {
+export function createKnobs(onReset?: () => void): { routes: Hono; intercept: MiddlewareHandler; reset(): void } {
   let planned: (NextAnswer & { times: number })[] = [];
   let requests: string[] = [];
   let hasPictures = true;
@@ -36,10 +36,14 @@ export function createKnobs(): { routes: Hono; intercept: MiddlewareHandler } {
     hasPictures = (await context.req.json<{ on: boolean }>()).on;
     return context.json({});
   });
-  routes.post('/reset', (context) => {
+  const reset = () => {
     planned = [];
     requests = [];
     hasPictures = true;
+    onReset?.();
+  };
+  routes.post('/reset', (context) => {
+    reset();
     return context.json({});
   });
   routes.get('/requests', (context) => context.json(requests));
@@ -62,5 +66,5 @@ export function createKnobs(): { routes: Hono; intercept: MiddlewareHandler } {
       headers: { 'content-type': type, ...answer.headers },
     });
   };
-  return { routes, intercept };
+  return { routes, intercept, reset };
 }

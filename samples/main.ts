@@ -9,6 +9,7 @@ import { createFilmStore } from './films/filmStore';
 import { playable } from './library/playables';
 import { PICTURES } from './pictures';
 import { createSamples } from './samples';
+import { startSampleServers } from './servers/servers';
 
 const isTest = process.env.KINZO_TEST === '1';
 const home = openHome();
@@ -16,12 +17,14 @@ const home = openHome();
 const folder = isTest ? join(tmpdir(), 'kinzo-sample-films') : join(home, 'films');
 const films = createFilmStore({ folder, pictures: PICTURES });
 
-const served = await serve(createSamples({ hasKnobs: isTest, films }), portSetting(4300));
+const servers = await startSampleServers({ films, home: isTest ? undefined : home });
+const served = await serve(createSamples({ hasKnobs: isTest, films, servers }), portSetting(4300));
 const settings = settingsFor(served.address);
 // Whoever named another add-on gets what that one offers.
 if (process.env.CINEMETA_BASE_URL) delete settings.CINEMETA_RESOURCES;
-announce({ address: served.address, settings }, async () => {
+announce({ address: served.address, settings, discoveryPort: servers.discoveryPort }, async () => {
   endAll();
+  servers.stop();
   served.server.closeAllConnections();
 });
 

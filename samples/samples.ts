@@ -14,6 +14,7 @@ import { frontPage } from './frontPage';
 import { createKnobs } from './knobs';
 import { libraryAnswer } from './libraryAnswer';
 import { pictures } from './pictures';
+import type { SampleServers } from './servers/servers';
 import { aniSkip, introDb } from './skipTimes';
 import { subtitleFiles } from './subtitles/files';
 import { createTorrents } from './torrents';
@@ -25,10 +26,11 @@ export interface SamplesOptions {
   /** Whether the knobs for tests answer. */
   hasKnobs: boolean;
   films: FilmStore;
+  servers?: SampleServers;
 }
 
 /** The samples: add-ons, pictures and films of an invented library, reached over HTTP as those of strangers would be. */
-export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
+export function createSamples({ hasKnobs, films, servers }: SamplesOptions): Hono {
   const app = new Hono();
   app.use(async (context, next) => {
     const { req } = context;
@@ -42,7 +44,7 @@ export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
   });
   app.use(cors({ origin: '*', exposeHeaders: ['Content-Range', 'Content-Length', 'Date', 'Retry-After'] }));
   if (hasKnobs) {
-    const knobs = createKnobs();
+    const knobs = createKnobs(servers?.reset);
     app.use(knobs.intercept);
     app.route('/test', knobs.routes);
   }
@@ -58,7 +60,10 @@ export function createSamples({ hasKnobs, films }: SamplesOptions): Hono {
   app.route('/', torrentRoutes);
   app.get('/badges.json', (context) => context.json(BADGE_RULES));
   app.route('/', pictures());
-  app.get('/', (context) => context.html(frontPage(new URL(context.req.url).origin, { lantern, reel, attic, hive })));
+  app.get('/', (context) =>
+    context.html(frontPage(new URL(context.req.url).origin, { lantern, reel, attic, hive }, servers?.addresses)),
+  );
+  app.get('/servers.json', (context) => context.json(servers?.addresses ?? {}));
   app.get('/library.json', (context) => context.json(libraryAnswer(new URL(context.req.url).origin, Date.now())));
   return app;
 }

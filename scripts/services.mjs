@@ -78,7 +78,7 @@ export async function startServices({ env = {}, anyPort = false, hasSamples = tr
     const samples = hasSamples ? await start('samples') : {};
     const backend = await start('backend', { SAMPLES_URL: samples.address });
     const standIns = JSON.stringify({ ...samples.settings, ...backend.settings });
-    const device = await start('device', { KINZO_STAND_INS: standIns });
+    const device = await start('device', { KINZO_STAND_INS: standIns, SAMPLES_DISCOVERY_PORT: samples.discoveryPort });
     return {
       app: device.address,
       backend: backend.address,

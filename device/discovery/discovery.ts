@@ -40,8 +40,12 @@ async function discover({ probes, port, timeMs }: DiscoveryRequest): Promise<Dis
   const networks = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
   // By each network's own address: the general one leaves the computer through a single network.
   const addresses = new Set(networks.filter(({ family }) => family === 'IPv4').map(addressOfAll));
+  // The sample servers listen elsewhere, to leave the usual port to a real one. Journeys ask them alone.
+  const samplesPort = Number(process.env.SAMPLES_DISCOVERY_PORT);
+  if (samplesPort && process.env.KINZO_TEST === '1') addresses.clear();
   for (const { message } of probes) {
     for (const address of addresses) socket.send(message, port, address, () => {});
+    if (samplesPort) socket.send(message, samplesPort, '127.0.0.1', () => {});
   }
   await wait(Math.min(timeMs, MAX_TIME_MS));
   socket.close();

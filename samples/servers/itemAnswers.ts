@@ -1,0 +1,134 @@
+import type {
+  BaseItemDto,
+  MediaSegmentDto,
+  MediaSourceInfo,
+  MediaStream,
+  UserItemDataDto,
+} from '@jellyfin/sdk/lib/generated-client/models';
+import { TEST_CARD_SECONDS } from '../films/filmStore';
+import { CREDITS_SECONDS, TITLE_SECONDS } from '../subtitles/narration';
+import { type Item, idOf, TICKS_PER_SECOND } from './catalog';
+import { PREVIEW } from './previews';
+import type { ServerState } from './state';
+
+/** The one film that is held with two voices and with subtitles inside. */
+const HELD_AS_MKV = 'Neon Harbor';
+
+export const filmOf = (server: ServerState, item: Item) => (server.switches.playsTestCard ? null : (item.film ?? null));
+export const secondsOf = (server: ServerState, item: Item) => filmOf(server, item)?.seconds ?? TEST_CARD_SECONDS;
+
+/** Seven digits of a second, as both servers write their times. */
+const serverTime = (time: number) => new Date(time).toISOString().replace('Z', '0000Z');
+const tagOf = (file: string | undefined) => file && idOf('jellyfin', file);
+
+const NAMES = { eng: 'English', fre: 'French', spa: 'Spanish' };
+
+export function mediaSourceOf(server: ServerState, item: Item): MediaSourceInfo {
+  const isMkv = filmOf(server, item)?.title.name === HELD_AS_MKV;
+  const voice = (Language: keyof typeof NAMES): MediaStream => ({
+    Type: 'Audio',
+    Codec: 'aac',
+    Channels: 2,
+    Language,
+    DisplayTitle: `${NAMES[Language]} - AAC - Stereo`,
+    IsDefault: Language === 'eng',
+  });
+  const text = (Language: keyof typeof NAMES, IsExternal: boolean, Title?: string): MediaStream => ({
+    Type: 'Subtitle',
+    Codec: 'subrip',
+    Language,
+    Title,
+    DisplayTitle: `${Title ?? NAMES[Language]} - SUBRIP`,
+    IsExternal,
+    IsTextSubtitleStream: true,
+  });
+  const inside = [voice('fre'), text('eng', false, 'Full'), text('eng', false, 'Signs & Songs'), text('fre', false)];
+  const streams: MediaStream[] = [
+    { Type: 'Video', Codec: 'h264', Width: 1280, Height: 720, VideoRange: 'SDR', VideoRangeType: 'SDR' },
+    voice('eng'),
+    ...(isMkv ? inside : [text('eng', true)]),
+    text('spa', true),
+  ];
+  return {
+    Id: server.flavor === 'emby' ? `mediasource_${item.id}` : item.id,
+    Name: item.facts.Name,
+    Protocol: 'File',
+    Container: isMkv ? 'mkv' : 'mp4',
+    Size: secondsOf(server, item) * 90_000,
+    RunTimeTicks: secondsOf(server, item) * TICKS_PER_SECOND,
+    MediaStreams: streams.map((stream, Index) => ({ ...stream, Index })),
+    DefaultAudioStreamIndex: 1,
+    DefaultSubtitleStreamIndex: -1,
+  };
+}
+
+export function segmentsOf(server: ServerState, item: Item): MediaSegmentDto[] {
+  const end = secondsOf(server, item);
+  const segment = (Type: 'Intro' | 'Outro', from: number, to: number): MediaSegmentDto => ({
+    Id: idOf('jellyfin', item.id + Type),
+    ItemId: item.id,
+    Type,
+    StartTicks: from * TICKS_PER_SECOND,
+    EndTicks: to * TICKS_PER_SECOND,
+  });
+  const intro = item.facts.Type === 'Episode' ? [segment('Intro', 1, TITLE_SECONDS)] : [];
+  return [...intro, segment('Outro', end - CREDITS_SECONDS, end)];
+}
+
+/** Emby tells of the same stretches by marked chapters. */
+const chaptersOf = (segments: MediaSegmentDto[]) =>
+  segments.flatMap(({ Type, StartTicks, EndTicks }) =>
+    Object.entries(
+      Type === 'Intro' ? { IntroStart: StartTicks, IntroEnd: EndTicks } : { CreditsStart: StartTicks },
+    ).map(([MarkerType, StartPositionTicks]) => ({ MarkerType, StartPositionTicks })),
+  );
+
+export function userDataOf(server: ServerState, userId: string, item: Item): UserItemDataDto {
+  const watched = server.watched(userId, item.id);
+  const ticks = watched?.positionTicks ?? 0;
+  return {
+    Key: item.id,
+    Played: watched?.isPlayed ?? false,
+    PlaybackPositionTicks: ticks,
+    PlayedPercentage: ticks > 0 ? (100 * ticks) / TICKS_PER_SECOND / secondsOf(server, item) : undefined,
+    LastPlayedDate: watched && serverTime(watched.lastPlayedAt),
+  };
+}
+
+/** A list names only the costly fields that were asked for; `fields` null gives all, as for a single item. */
+export function itemAnswer(server: ServerState, userId: string, item: Item, fields: string[] | null): BaseItemDto {
+  const has = (field: string) => fields?.includes(field) ?? true;
+  const { ProviderIds = {}, Overview, DateCreated, ProductionYear, ...facts } = item.facts;
+  const series = server.items.get(facts.SeriesId ?? '');
+  const seriesBackdrop = tagOf(series?.pictures.backdrop);
+  const answer: BaseItemDto = {
+    ...facts,
+    ServerId: server.id,
+    ProviderIds: has('ProviderIds') ? ProviderIds : undefined,
+    Overview: has('Overview') ? Overview : undefined,
+    DateCreated: has('DateCreated') ? DateCreated : undefined,
+    ProductionYear: server.flavor === 'jellyfin' || has('ProductionYear') ? ProductionYear : undefined,
+    ImageTags: item.pictures.primary ? { Primary: tagOf(item.pictures.primary)! } : {},
+    BackdropImageTags: item.pictures.backdrop ? [tagOf(item.pictures.backdrop)!] : [],
+    SeriesPrimaryImageTag: tagOf(series?.pictures.primary),
+    ...(seriesBackdrop ? { ParentBackdropItemId: series?.id, ParentBackdropImageTags: [seriesBackdrop] } : {}),
+    UserData: userDataOf(server, userId, item),
+  };
+  if (item.film === undefined) return answer;
+  const seconds = secondsOf(server, item);
+  answer.RunTimeTicks = seconds * TICKS_PER_SECOND;
+  if (has('MediaSources')) answer.MediaSources = [mediaSourceOf(server, item)];
+  if (server.flavor === 'emby' && has('Chapters')) answer.Chapters = chaptersOf(segmentsOf(server, item));
+  if (server.flavor === 'jellyfin' && has('Trickplay')) {
+    const sheets = {
+      Width: PREVIEW.width,
+      Height: PREVIEW.height,
+      TileWidth: PREVIEW.columns,
+      TileHeight: PREVIEW.rows,
+      ThumbnailCount: seconds / PREVIEW.seconds,
+      Interval: PREVIEW.seconds * 1000,
+    };
+    answer.Trickplay = { [item.id]: { [PREVIEW.width]: sheets } };
+  }
+  return answer;
+}

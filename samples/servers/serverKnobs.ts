@@ -1,0 +1,67 @@
+import type { HttpBindings } from '@hono/node-server';
+import { Hono, type MiddlewareHandler } from 'hono';
+import { TICKS_PER_SECOND } from './catalog';
+import { untilClosed } from './playing';
+import { identityOf, refuse } from './request';
+import type { ServerState, Switches } from './state';
+
+/** Names an item as a test would: "Neon Harbor", or "Small Hours 1x2" for an episode. */
+function itemNamed(server: ServerState, name: string) {
+  const found = [...server.items.values()].find(
+    ({ facts }) =>
+      name === (facts.SeasonId ? `${facts.SeriesName} ${facts.ParentIndexNumber}x${facts.IndexNumber}` : facts.Name),
+  );
+  return found ?? refuse(404);
+}
+
+/** Knobs of one server, beside those of knobs.ts; tests/mediaServers.ts turns them. All concern the first user. */
+export function serverKnobs(server: ServerState): { routes: Hono; intercept: MiddlewareHandler } {
+  const userId = server.users[0]!.id;
+  const routes = new Hono();
+  const knob = <Body>(name: string, turn: (body: Body) => unknown) =>
+    routes.post(`/${name}`, async (context) => context.json(turn(await context.req.json<Body>()) ?? null));
+
+  knob('set', (switches: Partial<Switches>) => Object.assign(server.switches, switches));
+  knob('log', () => server.log);
+  knob('revoke', () => server.endSessions(() => true));
+  knob('approve', ({ code }: { code: string }) => {
+    (server.quickConnects.find((request) => request.code === code) ?? refuse(404)).userId = userId;
+  });
+  knob('expire', () => server.quickConnects.splice(0).length);
+  knob('item', ({ name }: { name: string }) => {
+    const { id } = itemNamed(server, name);
+    return { id, isPlayed: false, positionTicks: 0, ...server.watched(userId, id) };
+  });
+  knob('watch', ({ name, seconds }: { name: string; seconds: number | 'all' }) => {
+    const change = seconds === 'all' ? { isPlayed: true } : { positionTicks: seconds * TICKS_PER_SECOND };
+    server.setWatched(userId, itemNamed(server, name).id, change);
+  });
+
+  const intercept: MiddlewareHandler = async (context, next) => {
+    const { pathname, search, port } = new URL(context.req.url);
+    if (pathname.startsWith('/test/')) return next();
+    const { condition, redirectTo, closedPorts } = server.switches;
+    if (condition === 'off' || closedPorts.includes(Number(port))) {
+      (context.env as HttpBindings).incoming.socket.destroy();
+      return context.body(null);
+    }
+    if (context.req.method === 'OPTIONS') return next();
+    const logged = {
+      method: context.req.method,
+      port: Number(port),
+      path: pathname,
+      query: context.req.query(),
+      body: context.req.method === 'POST' ? await context.req.json().catch(() => null) : null,
+      hasToken: identityOf(context, server).token !== '',
+      status: 0,
+    };
+    server.log.push(logged);
+    if (condition === 'silent') return untilClosed(context);
+    if (redirectTo) context.res = context.redirect(redirectTo + pathname + search, 307);
+    else if (condition === 'html') context.res = context.html('<!doctype html><title>Router</title><h1>Welcome</h1>');
+    else if (condition === 'starting') context.res = context.text('The server is loading.', 503);
+    else await next();
+    logged.status = context.res.status;
+  };
+  return { routes, intercept };
+}

@@ -1,0 +1,43 @@
+import type { Flavor } from '../samples/servers/catalog';
+import { type LoggedRequest, SAMPLE_PASSWORD, type Switches, type Watched } from '../samples/servers/state';
+
+export type SampleServer = Awaited<ReturnType<typeof sampleServer>>;
+
+/** One of a worker's two media servers, with its knobs. Items go by name: "Neon Harbor", "Small Hours 1x2". */
+export async function sampleServer(world: { samples: string }, flavor: Flavor) {
+  const all: Record<Flavor, string[]> = await (await fetch(`${world.samples}/servers.json`)).json();
+  const [address = '', learnedAddress] = all[flavor];
+  async function post<Answer>(path: string, body: object = {}, headers = {}): Promise<Answer> {
+    const request = { headers: { 'content-type': 'application/json', ...headers }, body: JSON.stringify(body) };
+    const answer = await fetch(address + path, { method: 'POST', ...request });
+    if (!answer.ok) throw new Error(`${path} answered ${answer.status}`);
+    return answer.json();
+  }
+  return {
+    flavor,
+    name: flavor === 'jellyfin' ? 'Living Room' : 'Basement',
+    address,
+    /** Emby's second address, which it tells of itself. */
+    learnedAddress,
+    userName: 'Ada',
+    password: SAMPLE_PASSWORD,
+    set: (switches: Partial<Switches>) => post('/test/set', switches),
+    /** Plans answers by the beginning of their path, as the samples' own knob does. */
+    next: (answer: { path: string; status?: number; body?: unknown; delayMs?: number; times?: number }) =>
+      post('/test/next', answer),
+    log: () => post<LoggedRequest[]>('/test/log'),
+    revokeTokens: () => post('/test/revoke'),
+    approveCode: (code: string) => post('/test/approve', { code }),
+    expireCodes: () => post('/test/expire'),
+    item: (name: string) => post<{ id: string } & Partial<Watched>>('/test/item', { name }),
+    watch: (name: string, seconds: number | 'all') => post('/test/watch', { name, seconds }),
+    /** Signs in past the app. */
+    async signIn(deviceId: string) {
+      const authorization = `MediaBrowser Client="Test", Device="Test", DeviceId="${deviceId}", Version="1"`;
+      type Answer = { AccessToken: string; ServerId: string; User: { Id: string } };
+      const body = { Username: 'Ada', Pw: SAMPLE_PASSWORD };
+      const answer = await post<Answer>('/Users/AuthenticateByName', body, { authorization });
+      return { token: answer.AccessToken, userId: answer.User.Id, serverId: answer.ServerId, deviceId };
+    },
+  };
+}
