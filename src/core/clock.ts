@@ -21,3 +21,11 @@ export const wait = (clock: Clock, ms: number): Promise<void> =>
 
 /** Milliseconds that only ever grow, whatever happens to the time of day. */
 export const monotonicNow = (): number => performance.now();
+
+/** Null when it fails or comes too late. It goes on all the same, for whoever asks next. */
+export function withinBudget<Value>(pending: Promise<Value>, ms: number, clock: Clock): Promise<Value | null> {
+  return new Promise((resolve) => {
+    const endTimer = clock.after(ms, () => resolve(null));
+    void pending.then(resolve, () => resolve(null)).finally(endTimer);
+  });
+}

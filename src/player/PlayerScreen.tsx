@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { useStore } from 'zustand';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
-import { useServerThumbnails } from '#/mediaservers/useServerThumbnails';
+import { useServerThumbnails } from '#/mediaservers/thumbnails/useServerThumbnails';
 import { playerEpisodeLine } from '#/playback/episodeLine';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { EngineView } from '#/playback/view/EngineView';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
-import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/serverContinue';
+import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
 import { featuredItems, type HomeRow, homeListData } from './homeFeed';
 
 const film = { id: 'tt1', type: 'movie', name: 'A film' };

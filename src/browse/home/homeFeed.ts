@@ -2,7 +2,7 @@ import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import { catalogAddonLabelIds } from '#/addons/catalogs/catalogRows';
 import { visibleHomeRows } from '#/core/settings/values/homeRowOrder';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
-import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/serverContinue';
+import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
 
 /** A row of titles: a catalogue of an add-on, or what a media server gives. */
 export interface HomeRow {

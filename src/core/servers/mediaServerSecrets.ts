@@ -49,8 +49,9 @@ export function createMediaServerSecrets(secure: SecureStore, store: KeyValueSto
       } catch {
         // Unreadable is as good as absent: the user signs in on this device again.
       }
-      cache.set(key, secret);
-      return secret;
+      // What was written or removed meanwhile is newer.
+      if (!cache.has(key)) cache.set(key, secret);
+      return cache.get(key) ?? null;
     },
 
     /** Fails when the device can't keep it; only the mark of an earlier refusal is gone then. */

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { DebouncedPush } from '#/core/requests/debouncedPush';
 import { failureWords } from '#/core/requests/requestClient';
+import { readAlternates } from '#/core/servers/learnedAddresses';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { serverProfileId } from '#/core/session/guestProfile';
 import { normalizeHiddenHomeRows, normalizeHomeRowOrder } from '#/core/settings/values/homeRowOrder';
@@ -100,7 +101,9 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const pendingFor = (id: string) => (pendingSeasonal?.profileId === id ? pendingSeasonal.value : null);
 
   function applyServers({ mediaServers = [] }: ProfileSettings): void {
-    services.registerSecretBases(mediaServers.flatMap(({ address, awayAddress }) => [address, awayAddress]));
+    services.registerSecretBases(
+      mediaServers.flatMap(({ id, address, awayAddress }) => [address, awayAddress, ...readAlternates(storage, id)]),
+    );
     services.setActiveMediaServers(profileId, mediaServers);
   }
 

@@ -1,6 +1,6 @@
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { useLoaded } from '#/core/useLoaded';
-import { clientForEntry } from '#/mediaservers/serverClients';
+import { clientForEntry } from '#/mediaservers/registry/mediaServerRegistry';
 import { skipIntroService } from '#/playback/segments/skipIntroService';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { videoSegments } from '#/playback/segments/videoSegments';
@@ -28,7 +28,7 @@ export function useSkipSegments(
   });
   const serverRecords = useLoaded(
     server && `${server.entryId}|${server.itemId}`,
-    async () => server && clientForEntry(server.entryId)?.mediaSegments(server.itemId),
+    async () => server && (await clientForEntry(server.entryId))?.mediaSegments(server.itemId),
   );
 
   return videoSegments({ chapters, serverRecords, services: services ?? NO_SEGMENTS, duration, isFilm });

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import type { SeekThumbnail } from '#/mediaservers/useServerThumbnails';
+import type { SeekThumbnail } from '#/mediaservers/thumbnails/useServerThumbnails';
 import { RemoteImage } from '#/platform/pictures/RemoteImage';
 import { radius } from '#/ui/theme/layoutTokens';
 import { bubbleTravel, formatPlayerTime } from './scrubMath';

@@ -7,7 +7,7 @@ import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
-import type { ServerStreamOption } from '#/mediaservers/serverSources';
+import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import { resolvePlayerSession } from '#/playback/session/playerSession';
 import { classifyStreamSource } from '#/playback/session/streamKinds';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';

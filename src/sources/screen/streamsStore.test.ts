@@ -5,7 +5,7 @@ import type { AddonsState } from '#/addons/list/addonStore';
 import type { NetworkState } from '#/core/network';
 import { DEFAULT_SETTINGS, type ProfileSettings } from '#/core/settings/profileSettings';
 import type { HistoryItem } from '#/library/history/historyItem';
-import type { ServerStreamOption } from '#/mediaservers/serverSources';
+import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { needsP2p, showsCover } from '../autoPicks/nextStep';
 import { saveCachedLink } from '../linkCache';

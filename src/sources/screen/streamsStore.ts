@@ -9,7 +9,7 @@ import { timeOf } from '#/core/times';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
-import type { findServerSources } from '#/mediaservers/serverSources';
+import type { findServerSources } from '#/mediaservers/play/serverSources';
 import type { Unsubscribe } from '#/platform/subscription';
 import { startTiming } from '#/playback/startTiming';
 import type { FailedSources } from '#/ui/navigation/failedSources';

@@ -1,5 +1,6 @@
 import { createNewestRun } from '#/core/newestRun';
-import type { findServerSources, ServerStreamOption } from '#/mediaservers/serverSources';
+import type { findServerSources } from '#/mediaservers/play/serverSources';
+import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { titleIdentity } from '../streamsRoute';
 

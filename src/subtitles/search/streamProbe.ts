@@ -1,5 +1,4 @@
 import { setBounded } from '#/core/caching';
-import type { Clock } from '#/core/clock';
 import { readAtMost } from '../files/bytes';
 import type { ByteSource } from '../files/subtitleDownload';
 import { MKV_HEAD_BYTES, type MkvCueIndex, probeMkvCues } from './mkvCues';
@@ -81,12 +80,4 @@ export function createStreamProbe({ openHttp, clock }: ByteSource): StreamProbe 
     setBounded(known, url, facts, REMEMBERED_STREAMS);
     return facts;
   };
-}
-
-/** Null when the fact comes too late. It is read on all the same, for whoever asks next. */
-export function withinBudget<Fact>(pending: Promise<Fact>, ms: number, clock: Clock): Promise<Fact | null> {
-  return new Promise((resolve) => {
-    const endTimer = clock.after(ms, () => resolve(null));
-    void pending.then(resolve, () => resolve(null)).finally(endTimer);
-  });
 }

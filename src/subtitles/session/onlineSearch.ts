@@ -1,5 +1,5 @@
+import { withinBudget } from '#/core/clock';
 import { effectiveSecondarySubtitleLanguage } from '../choice/subtitleRanking';
-import { withinBudget } from '../search/streamProbe';
 import { subtitleExtras } from '../search/subtitleRequest';
 import { mediaServerSubtitles } from '../search/subtitleSearch';
 import type { OnlineSubtitle, TrackInput } from '../trackTypes';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
-import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/serverContinue';
+import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
 import type { HomeRow } from '../homeFeed';
 import { dedupeContinueWatching, withoutOwnEntries } from './continueFeed';
 import { continueTarget, detailsOf, downloadKeyOf, type SavedCopy } from './continueLaunch';

@@ -1,7 +1,7 @@
 import { numberOf } from '#/core/numbers';
 import { timeOf } from '#/core/times';
 import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
-import { kinzoContinueKey, SERVER_CONTINUE_ROW_ID } from '#/mediaservers/serverContinue';
+import { kinzoContinueKey, SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
 import type { HomeRow } from '../homeFeed';
 
 export const MOST_CONTINUED = 12;

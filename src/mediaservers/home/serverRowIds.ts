@@ -1,6 +1,13 @@
 /** The Home row with what is in progress on all linked servers. */
 export const SERVER_CONTINUE_ROW_ID = 'mediaserver:all:continue';
 
+/** "continue" names no row; stored settings may still hold it. */
+export const mediaServerHomeRowIds = (entryId: string) => ({
+  continue: `mediaserver:${entryId}:continue`,
+  movies: `mediaserver:${entryId}:movies`,
+  shows: `mediaserver:${entryId}:shows`,
+});
+
 /** Tells a film or an episode in progress apart, wherever it is being watched. */
 export function kinzoContinueKey(imdbId: string, season?: number | null, episode?: number | null): string {
   return season == null || episode == null ? imdbId : `${imdbId}:${season}:${episode}`;

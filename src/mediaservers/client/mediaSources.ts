@@ -1,0 +1,135 @@
+import { type Fields, numberOrNull, recordsIn } from '#/core/records';
+import type { MediaServerFlavor, ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { t } from '#/i18n/messages';
+import type { MediaSegmentRecord } from '#/playback/segments/mediaServerSkipSegments';
+import { serverText } from '../rules/serverItems';
+
+export interface ServerStream {
+  index: number;
+  label: string;
+  language: string | null;
+  isDefault: boolean;
+}
+
+/** One file or version of an item. */
+export interface ServerMediaSource {
+  id: string;
+  itemId: string;
+  name: string | null;
+  /** May be a list, as "mov,mp4". */
+  container: string | null;
+  supportsDirectPlay: boolean;
+  sizeBytes: number | null;
+  /** As "2160p HEVC HDR EAC3 5.1". */
+  tech: string;
+  /** The files that lie beside it. */
+  subtitles: ServerPlayRef['subtitles'];
+  /** A conversion carries no text subtitles: the server hands out those inside the file as files too. */
+  textSubtitlesWhenConverted: ServerPlayRef['subtitles'];
+  transcodingUrl: string | null;
+  defaultAudioIndex: number | null;
+  audioStreams: ServerStream[];
+  imageSubtitleStreams: ServerStream[];
+}
+
+interface ServerPlace {
+  apiBase: string;
+  flavor: MediaServerFlavor;
+}
+
+const IMAGE_SUBTITLE_CODECS = /^(?:pgs|pgssub|hdmv_pgs_subtitle|dvdsub|dvd_subtitle|dvbsub|dvb_subtitle|vobsub|xsub)$/i;
+const CREDENTIAL_PAIR = /^(?:api_key|apikey|x-emby-token)(?:=|$)/i;
+const CHANNEL_NAMES: Readonly<Record<number, string>> = { 2: '2.0', 6: '5.1', 8: '7.1' };
+
+/** An address that the server named, made absolute and without the token that the server wrote into it. */
+export function deliveryUrl({ apiBase, flavor }: ServerPlace, relative: string): string {
+  const [, written = '', query = ''] = /^([^?]*)\??(.*)$/s.exec(relative) ?? [];
+  const path = flavor === 'emby' ? written.replace(/^\/emby(?=\/)/i, '') : written;
+  const pairs = query.split('&').filter((pair) => pair !== '' && !CREDENTIAL_PAIR.test(pair));
+  return `${apiBase}${path.startsWith('/') ? '' : '/'}${path}${pairs.length > 0 ? `?${pairs.join('&')}` : ''}`;
+}
+
+/** By width too, since a wide film is lower than its class. */
+function resolution(width: number, height: number): string {
+  if (width >= 3200 || height >= 1800) return '2160p';
+  if (width >= 1700 || height >= 1000) return '1080p';
+  if (width >= 1100 || height >= 700) return '720p';
+  return height >= 520 ? '576p' : '480p';
+}
+
+export function techLine(streams: readonly Fields[]): string {
+  const video = streams.find(({ Type }) => Type === 'Video') ?? {};
+  const audio = streams.find(({ Type }) => Type === 'Audio') ?? {};
+  const width = numberOrNull(video.Width) ?? 0;
+  const height = numberOrNull(video.Height) ?? 0;
+  const channels = numberOrNull(audio.Channels);
+  const parts = [
+    (width || height) && resolution(width, height),
+    serverText(video.Codec).toUpperCase(),
+    /hdr/i.test(serverText(video.VideoRange)) && 'HDR',
+    serverText(audio.Codec).toUpperCase(),
+    channels && (CHANNEL_NAMES[channels] ?? `${channels}ch`),
+  ];
+  return parts.filter(Boolean).join(' ');
+}
+
+export const playsDirectly = (source: Fields): boolean =>
+  source.SupportsDirectPlay !== false || source.SupportsDirectStream === true;
+
+const firstText = (...values: unknown[]) => values.map(serverText).find(Boolean) ?? null;
+
+function indexed(streams: readonly Fields[], unnamed: (index: number) => string): ServerStream[] {
+  return streams.flatMap(({ Index: index, DisplayTitle, Title, Language, IsDefault }) => {
+    if (typeof index !== 'number') return [];
+    const label = firstText(DisplayTitle, Title, Language) ?? unnamed(index);
+    return { index, label, language: firstText(Language), isDefault: IsDefault === true };
+  });
+}
+
+export function readMediaSource(source: Fields, askedItemId: string, place: ServerPlace): ServerMediaSource {
+  const streams = recordsIn(source.MediaStreams);
+  const subtitles = streams.filter(({ Type }) => Type === 'Subtitle');
+  const delivered = subtitles.filter(({ DeliveryUrl, DeliveryMethod }) => DeliveryUrl && DeliveryMethod === 'External');
+  const asFile = ({ DeliveryUrl, Language, Title, DisplayTitle }: Fields) => ({
+    url: deliveryUrl(place, serverText(DeliveryUrl)),
+    language: firstText(Language),
+    title: firstText(Title, DisplayTitle),
+  });
+  const isPicture = ({ IsTextSubtitleStream, Codec }: Fields) =>
+    IsTextSubtitleStream === false || IMAGE_SUBTITLE_CODECS.test(serverText(Codec));
+  const conversion = firstText(source.TranscodingUrl);
+  const size = numberOrNull(source.Size) ?? 0;
+  const defaultAudio = numberOrNull(source.DefaultAudioStreamIndex) ?? -1;
+  return {
+    id: serverText(source.Id),
+    itemId: firstText(source.ItemId) ?? askedItemId,
+    name: firstText(source.Name),
+    container: firstText(source.Container),
+    supportsDirectPlay: playsDirectly(source),
+    sizeBytes: size > 0 ? size : null,
+    tech: techLine(streams),
+    subtitles: delivered.filter(({ IsExternal }) => IsExternal === true).map(asFile),
+    textSubtitlesWhenConverted: delivered.map(asFile),
+    transcodingUrl: conversion && deliveryUrl(place, conversion),
+    defaultAudioIndex: defaultAudio >= 0 ? defaultAudio : null,
+    audioStreams: indexed(
+      streams.filter(({ Type }) => Type === 'Audio'),
+      (index) => t('~1w3i7yf', { index }),
+    ),
+    imageSubtitleStreams: indexed(subtitles.filter(isPicture), (index) => t('~vpahlt', { index })),
+  };
+}
+
+/** Emby has no segments: it marks the intro and the credits among the chapters. */
+export function embyMarkerSegments(chapters: readonly Fields[], runTimeTicks: number | null): MediaSegmentRecord[] {
+  const marker = (type: string) =>
+    numberOrNull(
+      chapters.find(
+        ({ MarkerType, StartPositionTicks }) => MarkerType === type && typeof StartPositionTicks === 'number',
+      )?.StartPositionTicks,
+    );
+  return [
+    { Type: 'Intro', StartTicks: marker('IntroStart'), EndTicks: marker('IntroEnd') },
+    { Type: 'Outro', StartTicks: marker('CreditsStart'), EndTicks: runTimeTicks },
+  ].filter(({ StartTicks, EndTicks }) => StartTicks !== null && EndTicks !== null && EndTicks > StartTicks);
+}

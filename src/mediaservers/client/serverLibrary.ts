@@ -1,0 +1,176 @@
+import { asRecord, numberOrNull } from '#/core/records';
+import {
+  matchByIds,
+  matchEpisode,
+  PROVIDERS,
+  readServerItem,
+  readServerItems,
+  type ServerArtRef,
+  type ServerItem,
+  type TitleIds,
+} from '../rules/serverItems';
+import { ServerSession } from './serverSession';
+import type { Query } from './serverTransport';
+
+const LIST_FIELDS = 'ProviderIds,ProductionYear,PrimaryImageAspectRatio';
+const RESUME_FIELDS =
+  'ProviderIds,ProductionYear,SeriesId,SeriesName,ParentIndexNumber,IndexNumber,IndexNumberEnd,RunTimeTicks,ImageTags,BackdropImageTags,SeriesPrimaryImageTag,ParentBackdropItemId,ParentBackdropImageTags,ParentThumbItemId,ParentThumbImageTag';
+const ITEM_FIELDS = 'ProviderIds,MediaSources,Overview,ProductionYear';
+const MATCH_FIELDS = 'ProviderIds,ProductionYear';
+
+export interface ServerItemQuery {
+  parentId?: string | undefined;
+  types?: readonly string[] | undefined;
+  startIndex?: number | undefined;
+  limit?: number | undefined;
+  searchTerm?: string | undefined;
+  /** As "imdb.tt0133093". Only Emby knows it. */
+  anyProviderIdEquals?: string | undefined;
+  fields?: string | undefined;
+  newest?: boolean | undefined;
+}
+
+/** A library of the user. */
+export interface ServerView {
+  id: string;
+  name: string;
+  collectionType: string | null;
+}
+
+export interface ServerSeason {
+  id: string;
+  index: number | null;
+  name: string;
+}
+
+export interface ServerTitleQuery extends TitleIds {
+  type: 'movie' | 'series';
+  title?: string | undefined;
+  originalTitle?: string | undefined;
+}
+
+const segment = encodeURIComponent;
+
+function sorting({ newest, searchTerm, anyProviderIdEquals }: ServerItemQuery): Query {
+  if (newest) return { SortBy: 'DateCreated,SortName', SortOrder: 'Descending,Ascending' };
+  return searchTerm || anyProviderIdEquals ? {} : { SortBy: 'SortName' };
+}
+
+/** Reading the user's libraries. */
+export class ServerLibrary extends ServerSession {
+  private readonly series = new Map<string, Promise<ServerItem | null>>();
+
+  async views(): Promise<ServerView[]> {
+    const views = readServerItems(await this.getAsUser('/UserViews', '/Views'));
+    return views.map(({ Id, Name = '', CollectionType }) => ({
+      id: Id,
+      name: Name,
+      collectionType: CollectionType ?? null,
+    }));
+  }
+
+  async items(query: ServerItemQuery): Promise<{ items: ServerItem[]; total: number }> {
+    const answer = await this.getAsUser('/Items', '/Items', {
+      Recursive: true,
+      ParentId: query.parentId,
+      IncludeItemTypes: query.types?.join(','),
+      StartIndex: query.startIndex,
+      Limit: query.limit,
+      searchTerm: query.searchTerm,
+      AnyProviderIdEquals: query.anyProviderIdEquals,
+      Fields: query.fields ?? LIST_FIELDS,
+      ...sorting(query),
+    });
+    const items = readServerItems(answer);
+    return { items, total: numberOrNull(asRecord(answer).TotalRecordCount) ?? items.length };
+  }
+
+  async resume(limit = 20): Promise<ServerItem[]> {
+    const query = { IncludeItemTypes: 'Movie,Episode', EnableUserData: true, Limit: limit, Fields: RESUME_FIELDS };
+    return readServerItems(await this.getAsUser('/UserItems/Resume', '/Items/Resume', query));
+  }
+
+  async nextUp(limit = 20): Promise<ServerItem[]> {
+    const UserId = this.requireUser();
+    const query = { UserId, EnableUserData: true, EnableResumable: false, Limit: limit, Fields: RESUME_FIELDS };
+    return readServerItems(await this.call('GET', '/Shows/NextUp', { query }));
+  }
+
+  /** Asked once for each series; a failure is not kept. */
+  seriesItem(seriesId: string): Promise<ServerItem | null> {
+    const asked =
+      this.series.get(seriesId) ??
+      this.item(seriesId, MATCH_FIELDS).catch((error) => {
+        this.series.delete(seriesId);
+        throw error;
+      });
+    this.series.set(seriesId, asked);
+    return asked;
+  }
+
+  async seasons(seriesId: string): Promise<ServerSeason[]> {
+    const query = { userId: this.requireUser(), Fields: 'ProviderIds' };
+    const seasons = readServerItems(await this.call('GET', `/Shows/${segment(seriesId)}/Seasons`, { query }));
+    return seasons.map(({ Id, IndexNumber, Name }) => ({
+      id: Id,
+      index: IndexNumber ?? null,
+      name: Name || `Season ${IndexNumber ?? ''}`.trim(),
+    }));
+  }
+
+  async episodes(seriesId: string, season?: number | null): Promise<ServerItem[]> {
+    const query = { userId: this.requireUser(), season, Fields: 'ProviderIds' };
+    return readServerItems(await this.call('GET', `/Shows/${segment(seriesId)}/Episodes`, { query }));
+  }
+
+  async item(itemId: string, fields = ITEM_FIELDS): Promise<ServerItem | null> {
+    const path = `/Items/${segment(itemId)}`;
+    return readServerItem(await this.getAsUser(path, path, { Fields: fields }));
+  }
+
+  imageUrl(itemId: string, height = 450): string {
+    return this.url(`/Items/${segment(itemId)}/Images/Primary`, { maxHeight: height, quality: 90 });
+  }
+
+  artUrl({ itemId, type, index = 0, tag }: ServerArtRef, width: number): string {
+    const path = `/Items/${segment(itemId)}/Images/${type}${type === 'Backdrop' ? `/${index}` : ''}`;
+    return this.url(path, { tag, maxWidth: width, quality: 90 });
+  }
+
+  /** The server's id of a film or series. Emby is asked by its ids; Jellyfin can only be searched by its names. */
+  async lookup(title: ServerTitleQuery): Promise<string | null> {
+    const kind = title.type === 'movie' ? 'Movie' : 'Series';
+    const isJellyfin = this.flavor === 'jellyfin';
+    for (const query of isJellyfin ? searchesByName(title, kind) : searchesById(title)) {
+      const found = matchByIds((await this.items(query)).items, kind, { ...title, yearCheck: isJellyfin });
+      if (found) return found;
+    }
+    return null;
+  }
+
+  async lookupEpisode(seriesId: string, season: number, episode: number): Promise<string | null> {
+    return matchEpisode(await this.episodes(seriesId, season), season, episode);
+  }
+
+  /** Jellyfin names the user in the query, Emby in the path. */
+  private getAsUser(jellyfinPath: string, embyPath: string, query: Query = {}): Promise<unknown> {
+    return this.flavor === 'jellyfin'
+      ? this.call('GET', jellyfinPath, { query: { userId: this.requireUser(), ...query } })
+      : this.call('GET', this.userPath(embyPath), { query });
+  }
+}
+
+function searchesByName({ title = '', originalTitle = '' }: ServerTitleQuery, kind: string): ServerItemQuery[] {
+  const [name, original] = [title.trim(), originalTitle.trim()];
+  if (!name) return [];
+  const names = original && original.toLowerCase() !== name.toLowerCase() ? [name, original] : [name];
+  return names.map((searchTerm) => ({ types: [kind], searchTerm, fields: MATCH_FIELDS, limit: 25 }));
+}
+
+function searchesById(title: ServerTitleQuery): ServerItemQuery[] {
+  return PROVIDERS.flatMap((provider) => {
+    const id = title[`${provider}Id`];
+    if (!id) return [];
+    return { types: ['Movie', 'Series'], anyProviderIdEquals: `${provider}.${id}`, fields: 'ProviderIds', limit: 10 };
+  });
+}

@@ -1,0 +1,156 @@
+import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { type HttpAnswer, HttpFailure, type HttpFunction, type HttpRequest } from '#/platform/http';
+import { breadcrumbFor, isUnderBase, withoutTrailingSlashes } from '../rules/serverAddresses';
+import { type MediaServerStatus, statusFromResult } from '../rules/serverStatus';
+import { MediaServerError } from './mediaServerError';
+
+export const PUBLIC_INFO_PATH = '/System/Info/Public';
+
+const MAX_BODY_BYTES = 2 ** 24;
+const TIMEOUT_MS = 10_000;
+const BYTES_TIMEOUT_MS = 8000;
+
+/** What a client says of itself in every request. */
+export interface MediaServerIdentity {
+  device: string;
+  deviceId: string;
+  version: string;
+  token?: string | undefined;
+}
+
+export interface TransportOptions {
+  flavor: MediaServerFlavor;
+  base: string;
+  identity: MediaServerIdentity;
+  userId?: string | undefined;
+  http: HttpFunction;
+  timeoutMs?: number | undefined;
+  /** Told how each request ended, with a line for the breadcrumb trail. */
+  onStatus?: ((status: MediaServerStatus, breadcrumb: string) => void) | undefined;
+}
+
+export type Query = Record<string, string | number | boolean | null | undefined>;
+
+interface CallOptions {
+  query?: Query;
+  body?: unknown;
+  timeoutMs?: number | undefined;
+}
+
+export const apiBaseOf = (flavor: MediaServerFlavor, base: string): string =>
+  withoutTrailingSlashes(base) + (flavor === 'emby' ? '/emby' : '');
+
+export function authHeader(flavor: MediaServerFlavor, identity: MediaServerIdentity): Record<string, string> {
+  const { device, deviceId, version, token } = identity;
+  const fields = {
+    Client: 'Kinzo',
+    Device: device,
+    DeviceId: deviceId,
+    Version: version,
+    ...(token && { Token: token }),
+  };
+  const pairs = Object.entries(fields).map(([name, value]) => `${name}="${value.replace(/[",]/g, ' ')}"`);
+  return { [flavor === 'jellyfin' ? 'Authorization' : 'X-Emby-Authorization']: `MediaBrowser ${pairs.join(', ')}` };
+}
+
+/** Nothing for an empty body, and the text itself for one that is not JSON. */
+export function parseBody(answer: HttpAnswer): unknown {
+  const text = answer.text();
+  try {
+    return text === '' ? undefined : JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+const failureKind = (error: unknown) => (error instanceof HttpFailure ? error.kind : 'network');
+
+/** Redirects on the same host have been followed; one that is left leads to another host, where token and password must not go. */
+const leadsElsewhere = ({ status, headers }: HttpAnswer) => status >= 300 && status < 400 && !!headers.location;
+
+/** Addresses, sends and judges the requests to one address of a server, and holds the session that they carry. */
+export class ServerTransport {
+  readonly flavor: MediaServerFlavor;
+  readonly apiBase: string;
+  protected identity: MediaServerIdentity;
+  private userId: string | undefined;
+
+  constructor(private readonly options: TransportOptions) {
+    this.flavor = options.flavor;
+    this.apiBase = apiBaseOf(options.flavor, options.base);
+    this.identity = options.identity;
+    this.userId = options.userId;
+  }
+
+  /** The one header that carries the token. No address ever does. */
+  requestHeaders(): Record<string, string> {
+    return authHeader(this.flavor, this.identity);
+  }
+
+  setSession(token: string | null, userId: string | null): void {
+    this.identity = { ...this.identity, token: token ?? undefined };
+    this.userId = userId ?? undefined;
+  }
+
+  requireUser(): string {
+    if (!this.userId || !this.identity.token) throw new MediaServerError('AUTH_REQUIRED');
+    return this.userId;
+  }
+
+  url(path: string, query: Query = {}): string {
+    const pairs = Object.entries(query).flatMap(([name, value]) =>
+      value == null || value === '' ? [] : `${encodeURIComponent(name)}=${encodeURIComponent(value)}`,
+    );
+    return this.apiBase + path + (pairs.length > 0 ? `?${pairs.join('&')}` : '');
+  }
+
+  /** Only a GET is sent again: once after a broken connection, and once more for a server that is starting. */
+  async call(method: 'GET' | 'POST' | 'DELETE', path: string, options: CallOptions = {}): Promise<unknown> {
+    const { query, body, timeoutMs = this.options.timeoutMs ?? TIMEOUT_MS } = options;
+    const isJson = body !== undefined;
+    const request: HttpRequest = {
+      url: this.url(path, query),
+      method,
+      headers: {
+        Accept: 'application/json',
+        ...this.requestHeaders(),
+        ...(isJson && { 'Content-Type': 'application/json' }),
+      },
+      ...(isJson && { body: JSON.stringify(body) }),
+      timeoutMs,
+      maxBytes: MAX_BODY_BYTES,
+    };
+    const mayRepeat = method === 'GET';
+    const answer = await this.send(request, mayRepeat).catch((error: MediaServerError) =>
+      mayRepeat && error.status === 'STARTING' ? this.send(request, true) : Promise.reject(error),
+    );
+    this.tell(request.url, 'ONLINE');
+    return parseBody(answer);
+  }
+
+  /** A picture or a file of thumbnails. */
+  async fetchBytes(url: string, timeoutMs = BYTES_TIMEOUT_MS): Promise<Uint8Array> {
+    if (!isUnderBase(url, this.apiBase)) throw new MediaServerError('FORBIDDEN');
+    return (await this.send({ url, headers: this.requestHeaders(), timeoutMs }, false)).body;
+  }
+
+  private async send(request: HttpRequest, mayRetry: boolean): Promise<HttpAnswer> {
+    let answer: HttpAnswer;
+    try {
+      answer = await this.options.http({ ...request, redirect: 'same-host' });
+    } catch (error) {
+      if (failureKind(error) === 'too_large') throw new MediaServerError('ERROR');
+      if (mayRetry && failureKind(error) === 'network') return this.send(request, false);
+      this.tell(request.url, 'OFFLINE');
+      throw new MediaServerError('OFFLINE');
+    }
+    const status = leadsElsewhere(answer) ? 'FORBIDDEN' : statusFromResult(answer.status);
+    if (status === 'ONLINE') return answer;
+    this.tell(request.url, status);
+    throw new MediaServerError(status, answer.status);
+  }
+
+  private tell(url: string, status: MediaServerStatus): void {
+    this.options.onStatus?.(status, breadcrumbFor(url, this.apiBase, status));
+  }
+}

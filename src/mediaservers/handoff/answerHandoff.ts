@@ -1,0 +1,23 @@
+import { reportMediaServerFailure } from '#/core/reports/telemetry';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { mediaServerRegistry } from '../registry/mediaServerRegistry';
+import type { HandoffRequest } from './handoffText';
+import { mediaServerHandoff } from './mediaServerHandoff';
+
+/** Signs the asking device in with what the profile holds here. False when that failed, which is reported. */
+export async function approveFromHere(
+  profileId: string | null,
+  entry: MediaServerEntry,
+  request: HandoffRequest,
+): Promise<boolean> {
+  try {
+    const secret = await mediaServerRegistry.getMediaServerSecret(profileId, entry.id);
+    const client = await mediaServerRegistry.clientFor(profileId, entry);
+    if (!secret || !client) throw new Error('not signed in here');
+    await mediaServerHandoff.approveHandoff(request, entry, client, secret);
+    return true;
+  } catch (error) {
+    reportMediaServerFailure('handoff', error, 'step=approve');
+    return false;
+  }
+}

@@ -1,0 +1,114 @@
+import { asRecord, recordsIn, textOrNull } from '#/core/records';
+import { newestFirst, timeOf } from '#/core/times';
+import { t } from '#/i18n/messages';
+
+/** One device's wish to be signed in to a server by another device of the account. */
+export interface HandoffRequest {
+  requestId: string;
+  entryId: string;
+  flavor: string;
+  deviceName: string;
+  platform: string;
+  /** "pending", "approved", or any other word for one that has ended. */
+  status: string;
+  expiresAt: string;
+  createdAt: string;
+  /** Jellyfin: the Quick Connect code to approve. */
+  qcCode: string;
+  /** Emby: the key to seal the sign-in for, and once approved the sealed sign-in. */
+  requesterPublicKey: string;
+  approverPublicKey: string;
+  iv: string;
+  ciphertext: string;
+}
+
+const REQUEST_FIELDS: readonly (keyof HandoffRequest)[] = [
+  'requestId',
+  'entryId',
+  'flavor',
+  'deviceName',
+  'platform',
+  'status',
+  'expiresAt',
+  'createdAt',
+  'qcCode',
+  'requesterPublicKey',
+  'approverPublicKey',
+  'iv',
+  'ciphertext',
+];
+
+/** What the backend left out is the empty text. */
+export function readHandoffRequest(value: unknown): HandoffRequest {
+  const given = asRecord(value);
+  const fields = REQUEST_FIELDS.map((name) => [name, textOrNull(given[name]) ?? '']);
+  return Object.fromEntries(fields) as HandoffRequest;
+}
+
+export const readHandoffRequests = (value: unknown): HandoffRequest[] => recordsIn(value).map(readHandoffRequest);
+
+export const HANDOFF_TEXT = {
+  request: 'Sign in with my other device',
+  waiting: (mmss: string) => t('~4c2vvy', { mmss }),
+  hint: (server: string) => t('~1j3ca6d', { server }),
+  cancel: 'Cancel',
+  approve: 'Approve',
+  deny: 'Deny',
+  success: 'Signed in.',
+  failure: 'Not approved. Try again or sign in another way.',
+};
+
+const PLATFORM_LABELS = new Map([
+  ['tv', 'TV'],
+  ['app', 'Phone'],
+  ['pc', 'PC'],
+  ['web', 'Web'],
+]);
+
+export const promptText = ({ deviceName, platform }: HandoffRequest, server: string): string =>
+  t('~weux2c', { deviceName, platformLabel: PLATFORM_LABELS.get(platform) ?? platform, server });
+
+export function handoffCountdown(ms: number): string {
+  const seconds = Math.max(0, Math.ceil(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+export const buildHandoffPayload = ({ token, userId, serverId }: Record<'token' | 'userId' | 'serverId', string>) =>
+  JSON.stringify({ token, userId, serverId });
+
+/** Null for anything but a sign-in to that very server. */
+export function parseHandoffPayload(text: string, serverId: string): { token: string; userId: string } | null {
+  try {
+    const payload = asRecord(JSON.parse(text));
+    const [token, userId] = [textOrNull(payload.token), textOrNull(payload.userId)];
+    return token && userId && payload.serverId === serverId ? { token, userId } : null;
+  } catch {
+    return null;
+  }
+}
+
+export function pollOutcome(answer: HandoffRequest | null): 'pending' | 'approved' | 'sealed' | 'ended' {
+  if (answer?.status === 'pending') return 'pending';
+  if (answer?.status !== 'approved') return 'ended';
+  return answer.approverPublicKey && answer.iv && answer.ciphertext ? 'sealed' : 'approved';
+}
+
+/** The requests for these servers that still run. `settled` are those that this device has made or answered. */
+export function approvablePrompts(
+  requests: readonly HandoffRequest[],
+  entryIds: readonly string[],
+  settled: ReadonlySet<string>,
+  now: number,
+): HandoffRequest[] {
+  return requests.filter(
+    ({ entryId, requestId, expiresAt }) =>
+      entryIds.includes(entryId) && !settled.has(requestId) && (timeOf(expiresAt) ?? 0) > now,
+  );
+}
+
+export const pendingForEntry = (
+  requests: readonly HandoffRequest[],
+  entryId: string,
+  settled: ReadonlySet<string>,
+  now: number,
+): HandoffRequest[] => newestFirst(approvablePrompts(requests, [entryId], settled, now), ({ createdAt }) => createdAt);

@@ -1,0 +1,121 @@
+import { isoTime } from '#/core/times';
+import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
+import { imdbOfServerItem, parseServerDate, type ServerItem, ticksToMs } from '../rules/serverItems';
+import { kinzoContinueKey } from './serverRowIds';
+
+/** What one server has in progress. */
+export interface ContinueLists {
+  entryId: string;
+  resume: readonly ServerItem[];
+  nextUp: readonly ServerItem[];
+  /** IMDb ids by the server's series id. */
+  seriesImdb: Readonly<Record<string, string | null>>;
+}
+
+export interface ServerContinueEntry {
+  entryId: string;
+  item: ServerItem;
+  nextUp: boolean;
+  /** Epoch milliseconds; 0 when the server does not tell. */
+  lastPlayed: number;
+  /** Percent. */
+  progress: number;
+  positionSec: number;
+  durationSec: number;
+  /** The same for one film or episode on every server. */
+  key: string;
+  imdbId: string | null;
+  type: 'movie' | 'series';
+  /** Of an episode, its series'. */
+  title: string;
+  season?: number | undefined;
+  episode?: number | undefined;
+  /** The last episode of a file that holds several. */
+  episodeEnd?: number | undefined;
+  episodeName?: string | undefined;
+}
+
+function titleOf({ seriesImdb }: ContinueLists, item: ServerItem) {
+  const {
+    Type,
+    Name,
+    SeriesId = '',
+    SeriesName,
+    ParentIndexNumber: season,
+    IndexNumber: episode,
+    IndexNumberEnd = 0,
+  } = item;
+  if (Type === 'Movie') return { imdbId: imdbOfServerItem(item), type: 'movie', title: Name ?? '' } as const;
+  if (Type !== 'Episode' || season === undefined || episode === undefined) return null;
+  return {
+    imdbId: seriesImdb[SeriesId] ?? null,
+    type: 'series',
+    title: SeriesName || Name || '',
+    season,
+    episode,
+    episodeEnd: IndexNumberEnd > episode ? IndexNumberEnd : undefined,
+    episodeName: Name,
+  } as const;
+}
+
+function entriesOf(lists: ContinueLists, item: ServerItem, nextUp: boolean): ServerContinueEntry[] {
+  const title = titleOf(lists, item);
+  if (!title) return [];
+  const { entryId } = lists;
+  const { PlaybackPositionTicks, PlayedPercentage, LastPlayedDate } = item.UserData ?? {};
+  const durationSec = ticksToMs(item.RunTimeTicks) / 1000;
+  const positionSec = nextUp ? 0 : ticksToMs(PlaybackPositionTicks) / 1000;
+  const progress = nextUp ? 0 : (PlayedPercentage ?? (durationSec > 0 ? (positionSec / durationSec) * 100 : 0));
+  const key = title.imdbId ? kinzoContinueKey(title.imdbId, title.season, title.episode) : `${entryId}:${item.Id}`;
+  const lastPlayed = parseServerDate(LastPlayedDate) || 0;
+  return [{ ...title, entryId, item, nextUp, lastPlayed, progress, positionSec, durationSec, key }];
+}
+
+/**
+ * What is in progress, the latest first, then the next episodes of the shows that have none in progress on any server.
+ * Each title stands once. Those without an IMDb id are left out unless asked for.
+ */
+export function serverContinueEntries(
+  servers: readonly ContinueLists[],
+  { includeUnmatched = false } = {},
+): ServerContinueEntry[] {
+  const showOf = ({ entryId, seriesImdb }: ContinueLists, { SeriesId }: ServerItem) =>
+    SeriesId && (seriesImdb[SeriesId] ?? `${entryId}|${SeriesId}`);
+  const episodes = (items: readonly ServerItem[]) => items.filter(({ Type }) => Type === 'Episode');
+  const begun = new Set(
+    servers.flatMap((lists) => episodes(lists.resume).flatMap((item) => showOf(lists, item) || [])),
+  );
+  const resumed = servers
+    .flatMap((lists) => lists.resume.flatMap((item) => entriesOf(lists, item, false)))
+    .sort((a, b) => b.lastPlayed - a.lastPlayed);
+  const next = servers.flatMap((lists) =>
+    episodes(lists.nextUp).flatMap((item) =>
+      begun.has(showOf(lists, item) ?? '') ? [] : entriesOf(lists, item, true),
+    ),
+  );
+  return [...resumed, ...next].filter(
+    (entry, index, all) =>
+      (entry.imdbId || includeUnmatched) && all.findIndex(({ key }) => key === entry.key) === index,
+  );
+}
+
+/** The entry as a card of a continue row, under the id and with the poster that the row knows it by. */
+export function continueItemOf(entry: ServerContinueEntry, imdbId: string, poster?: string): ContinueWatchingItem {
+  const { type, title, season, episode, progress } = entry;
+  return {
+    imdbId,
+    type,
+    title,
+    episodeTitle: entry.episodeName,
+    season,
+    episode,
+    ...(entry.nextUp &&
+      season !== undefined &&
+      episode !== undefined && { isNextUp: true, nextSeason: season, nextEpisode: episode }),
+    poster,
+    progress,
+    duration: entry.durationSec,
+    currentTime: entry.positionSec,
+    watchedAt: isoTime(entry.lastPlayed),
+  };
+}

@@ -1,0 +1,64 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import type { MediaServerEntry, ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { canonicalSubtitleLanguage } from '#/subtitles/languages/languageLookup';
+import type { MediaServerClient, ServerPlaybackInfo } from '../client/mediaServerClient';
+import type { ServerMediaSource } from '../client/mediaSources';
+
+export type ServerStreamOption = AddonStream & { url: string; mediaServer: ServerPlayRef };
+
+/** What the server was asked for. */
+type Asked = Pick<ServerPlayRef, 'retried' | 'audioStreamIndex' | 'subtitleStreamIndex'>;
+
+/** The first stream in the preferred language, unless the server would take that one anyway. */
+export function preferredAudioIndex(source: ServerMediaSource, language: string | undefined): number | undefined {
+  const wanted = canonicalSubtitleLanguage(language);
+  if (!wanted) return undefined;
+  const { audioStreams, defaultAudioIndex } = source;
+  const usual = defaultAudioIndex ?? audioStreams.find(({ isDefault }) => isDefault)?.index;
+  const index = audioStreams.find((stream) => canonicalSubtitleLanguage(stream.language) === wanted)?.index;
+  return index === usual ? undefined : index;
+}
+
+/** One row for each file that the server can send, as it is or converted. The token is in the headers alone. */
+export function serverStreamOptions(
+  client: MediaServerClient,
+  entry: Pick<MediaServerEntry, 'id' | 'name'>,
+  { sources, playSessionId }: ServerPlaybackInfo,
+  asked: Asked = {},
+): ServerStreamOption[] {
+  return sources.flatMap((source) => {
+    const isDirect = source.supportsDirectPlay && !asked.retried;
+    const url = isDirect ? client.streamUrl(source, playSessionId) : source.transcodingUrl;
+    if (!url) return [];
+    const mediaServer: ServerPlayRef = {
+      entryId: entry.id,
+      itemId: source.itemId,
+      mediaSourceId: source.id,
+      playSessionId,
+      serverName: entry.name,
+      method: isDirect ? 'direct' : 'transcode',
+      subtitles: isDirect ? source.subtitles : source.textSubtitlesWhenConverted,
+      audioStreams: source.audioStreams.map(({ index, label }) => ({ index, label })),
+      imageSubtitleStreams: source.imageSubtitleStreams.map(({ index, label, language }) => ({
+        index,
+        label,
+        language,
+      })),
+      ...asked,
+    };
+    return {
+      url,
+      name: 'Your server',
+      title: sources.length > 1 && source.name ? `${entry.name} · ${source.name}` : entry.name,
+      addonId: `mediaserver:${entry.id}`,
+      addonName: entry.name,
+      description: [source.tech, isDirect ? 'Direct play' : 'Converted by your server'].filter(Boolean).join('\n'),
+      size: source.sizeBytes ?? undefined,
+      behaviorHints: {
+        proxyHeaders: { request: client.requestHeaders() },
+        ...(isDirect && source.container && { filename: `${source.name ?? 'video'}.${source.container}` }),
+      },
+      mediaServer,
+    };
+  });
+}

@@ -1,0 +1,203 @@
+import { createStore } from 'zustand/vanilla';
+import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import { activeMediaServers } from '#/core/servers/activeMediaServers';
+import { readAlternates } from '#/core/servers/learnedAddresses';
+import { type MediaServerSecret, mediaServerSecrets } from '#/core/servers/mediaServerSecrets';
+import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { deviceFacts } from '#/platform/device/deviceFacts';
+import { nativeModules } from '#/platform/device/nativeModules';
+import { type HttpFunction, httpRequest } from '#/platform/http';
+import { createListeners } from '#/platform/subscription';
+import { decodesDolbyVision } from '#/playback/dolbyVision/dolbyVisionRules';
+import { detectServer } from '../client/detectServer';
+import { deviceProfileFromDecoders } from '../client/deviceProfile';
+import { type DeviceCapabilities, MediaServerClient } from '../client/mediaServerClient';
+import { statusOf } from '../client/mediaServerError';
+import type { MediaServerStatus, SignInState } from '../rules/serverStatus';
+import { createAddressChoice } from './serverAddressChoice';
+
+type ProfileId = string | null | undefined;
+
+export interface RegistryState {
+  /** By `signInKey`. Absent until the secret was looked for. */
+  signIns: Readonly<Record<string, SignInState>>;
+  /** By entry id: how the last request ended that says something of the server as a whole. */
+  statuses: Readonly<Record<string, MediaServerStatus | undefined>>;
+}
+
+export interface RegistryServices {
+  secrets: typeof mediaServerSecrets;
+  storage: KeyValueStorage;
+  http: HttpFunction;
+  now(): number;
+  capabilities(): Promise<DeviceCapabilities>;
+  breadcrumb(text: string): void;
+}
+
+const ONLINE_NOTICE_GAP_MS = 10_000;
+
+export const signInKey = (profileId: ProfileId, entryId: string): string => `${profileId || 'guest'}|${entryId}`;
+export const deviceName = (): string => deviceFacts.model || 'Android phone';
+/** For the device id of a sign-in, and the id of a new entry. */
+export const newDeviceId = (): string => crypto.randomUUID();
+
+const identityOf = (deviceId: string) => ({ device: deviceName(), deviceId, version: deviceFacts.appVersion || '0' });
+
+/** What this device knows of the linked servers beyond their entries, and the only maker of signed-in clients. */
+export function createMediaServerRegistry(services: RegistryServices) {
+  const { secrets, storage, http, now, capabilities } = services;
+  const store = createStore<RegistryState>(() => ({ signIns: {}, statuses: {} }));
+  const addresses = createAddressChoice(http, (entryId) => readAlternates(storage, entryId));
+  /** By entry id, then by address and token. */
+  const clients = new Map<string, Map<string, MediaServerClient>>();
+  const online = createListeners<[entryId: string]>('MediaServers');
+  const announcedAt = new Map<string, number>();
+
+  function setStatus(entryId: string, status: MediaServerStatus | undefined): void {
+    const { statuses } = store.getState();
+    if (statuses[entryId] !== status) store.setState({ statuses: { ...statuses, [entryId]: status } });
+  }
+
+  function setSignIn(profileId: ProfileId, entryId: string, state: SignInState): void {
+    const { signIns } = store.getState();
+    const key = signInKey(profileId, entryId);
+    if (signIns[key] !== state) store.setState({ signIns: { ...signIns, [key]: state } });
+  }
+
+  function dropState(entryId: string): void {
+    addresses.forget(entryId);
+    clients.delete(entryId);
+    setStatus(entryId, undefined);
+  }
+
+  secrets.onWiped(() => {
+    addresses.forgetAll();
+    clients.clear();
+    store.setState({ signIns: {}, statuses: {} });
+  });
+
+  async function getMediaServerSecret(profileId: ProfileId, entryId: string): Promise<MediaServerSecret | null> {
+    const secret = await secrets.get(profileId, entryId);
+    const without = secrets.wasRejected(profileId, entryId) ? 'rejected' : 'none';
+    setSignIn(profileId, entryId, secret ? 'signedIn' : without);
+    return secret;
+  }
+
+  async function deleteMediaServerSecret(profileId: ProfileId, entryId: string, rejected = false): Promise<void> {
+    const removed = secrets.remove(profileId, entryId, rejected);
+    setSignIn(profileId, entryId, rejected ? 'rejected' : 'none');
+    dropState(entryId);
+    await removed;
+  }
+
+  function announce(entryId: string): void {
+    if (now() - (announcedAt.get(entryId) ?? Number.NEGATIVE_INFINITY) < ONLINE_NOTICE_GAP_MS) return;
+    announcedAt.set(entryId, now());
+    online.emit(entryId);
+  }
+
+  function leaveBreadcrumb(status: MediaServerStatus, text: string): void {
+    if (status !== 'ONLINE') services.breadcrumb(text);
+  }
+
+  function entryClient(profileId: ProfileId, entry: MediaServerEntry, base: string, secret: MediaServerSecret) {
+    const own = clients.get(entry.id) ?? new Map<string, MediaServerClient>();
+    clients.set(entry.id, own);
+    const key = `${base}|${secret.token}`;
+    const client =
+      own.get(key) ??
+      new MediaServerClient({
+        flavor: entry.type,
+        base,
+        identity: { ...identityOf(secret.deviceId), token: secret.token },
+        userId: secret.userId,
+        http: addresses.guarded(entry, base),
+        capabilities,
+        onStatus(status, text) {
+          leaveBreadcrumb(status, text);
+          // A late answer to an earlier sign-in says nothing of the present one.
+          if (clients.get(entry.id) !== own || status === 'NOT_FOUND' || status === 'ERROR') return;
+          if (status === 'OFFLINE') addresses.forget(entry.id, base);
+          if (status === 'AUTH_REQUIRED') void deleteMediaServerSecret(profileId, entry.id, true);
+          setStatus(entry.id, status);
+          if (status === 'ONLINE') announce(entry.id);
+        },
+      });
+    own.set(key, client);
+    return client;
+  }
+
+  /** Null when the profile is not signed in to the server on this device. */
+  async function clientFor(profileId: ProfileId, entry: MediaServerEntry): Promise<MediaServerClient | null> {
+    if (!(await getMediaServerSecret(profileId, entry.id))) return null;
+    const base = await addresses.choose(entry);
+    // The sign-in may have changed while the addresses were tried.
+    const secret = await secrets.get(profileId, entry.id);
+    return secret && entryClient(profileId, entry, base, secret);
+  }
+
+  return {
+    store,
+    clientFor,
+    getMediaServerSecret,
+    deleteMediaServerSecret,
+
+    /** Fails when the device can't keep it. */
+    async setMediaServerSecret(profileId: ProfileId, entryId: string, secret: MediaServerSecret): Promise<void> {
+      // Before the write too: a 401 for the old token that comes meanwhile must not delete the new one.
+      dropState(entryId);
+      await secrets.set(profileId, entryId, secret);
+      dropState(entryId);
+      setSignIn(profileId, entryId, 'signedIn');
+    },
+
+    /** Tries the stored sign-in. */
+    async probeMediaServer(profileId: ProfileId, entry: MediaServerEntry): Promise<MediaServerStatus> {
+      const client = await clientFor(profileId, entry);
+      return client ? client.currentUser().then(() => 'ONLINE' as const, statusOf) : 'AUTH_REQUIRED';
+    },
+
+    /** A client that is not signed in yet. */
+    linkClient: (flavor: MediaServerFlavor, base: string, deviceId: string) =>
+      new MediaServerClient({ flavor, base, identity: identityOf(deviceId), http, onStatus: leaveBreadcrumb }),
+
+    detectServer: (base: string) => detectServer({ base, http, onStatus: leaveBreadcrumb }),
+
+    /** Told when a server answers, at most every ten seconds for each. */
+    subscribeServerOnline: online.add,
+
+    /** For a device that has joined another network. */
+    forgetAddresses: addresses.forgetAll,
+  };
+}
+
+export type MediaServerRegistry = ReturnType<typeof createMediaServerRegistry>;
+
+let capabilities: Promise<DeviceCapabilities> | undefined;
+
+async function readCapabilities(): Promise<DeviceCapabilities> {
+  // A device that does not tell its decoders is sent everything as it is.
+  const decoders = (await nativeModules.KinzoServerDiscovery?.decoders().catch(() => [])) ?? [];
+  const dolbyVision = decodesDolbyVision(decoders);
+  return { profile: deviceProfileFromDecoders(decoders, dolbyVision), dolbyVision };
+}
+
+export const mediaServerRegistry = createMediaServerRegistry({
+  secrets: mediaServerSecrets,
+  storage: keyValueStorage,
+  http: httpRequest,
+  now: Date.now,
+  capabilities() {
+    capabilities ??= readCapabilities();
+    return capabilities;
+  },
+  breadcrumb: (text) => sessionBreadcrumbs.mediaServer(text),
+});
+
+/** Null unless the server is among the profile's active ones and this device is signed in to it. */
+export async function clientForEntry(entryId: string): Promise<MediaServerClient | null> {
+  const { profileId, entries } = activeMediaServers();
+  const entry = entries.find(({ id }) => id === entryId);
+  return entry ? mediaServerRegistry.clientFor(profileId, entry) : null;
+}

@@ -1,0 +1,75 @@
+import { createSingleFlight } from '#/core/caching';
+import { asRecord } from '#/core/records';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { type HttpAnswer, HttpFailure, type HttpFunction } from '#/platform/http';
+import { apiBaseOf, PUBLIC_INFO_PATH, parseBody } from '../client/serverTransport';
+import { distinctAddresses } from '../rules/serverAddresses';
+import { serverText } from '../rules/serverItems';
+
+const PROBE_MS = 1500;
+const MAX_INFO_BYTES = 64 * 1024;
+
+/**
+ * Which address each server is reached at. On another network a stranger may answer at the same address, so no token
+ * goes to one before it has told the id of the linked server.
+ */
+export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: string) => string[]) {
+  /** By entry id: the address that has told the server's id, and has not failed since. */
+  const chosen = new Map<string, string>();
+  const shared = createSingleFlight<HttpAnswer>();
+
+  function askWhoAnswers(entry: MediaServerEntry, base: string, timeoutMs: number): Promise<HttpAnswer> {
+    const url = apiBaseOf(entry.type, base) + PUBLIC_INFO_PATH;
+    const headers = { Accept: 'application/json' };
+    return shared(`${url}|${timeoutMs}`, () =>
+      http({ url, headers, timeoutMs, redirect: 'same-host', maxBytes: MAX_INFO_BYTES }),
+    );
+  }
+
+  const isServerOf = (entry: MediaServerEntry, answer: HttpAnswer) =>
+    answer.status === 200 && serverText(asRecord(parseBody(answer)).Id) === entry.serverId;
+
+  return {
+    /** The first of home, away and learned addresses where the server answers. With none it is the home address. */
+    async choose(entry: MediaServerEntry): Promise<string> {
+      const candidates = distinctAddresses([entry.address, entry.awayAddress, ...alternatesOf(entry.id)]);
+      const known = chosen.get(entry.id);
+      if (known && candidates.includes(known)) return known;
+      chosen.delete(entry.id);
+      // A single address is checked by its first request, which has the time for a slow server.
+      if (candidates.length === 1) return entry.address;
+      for (const base of candidates) {
+        const answer = await askWhoAnswers(entry, base, PROBE_MS).catch(() => null);
+        if (!answer || !isServerOf(entry, answer)) continue;
+        chosen.set(entry.id, base);
+        return base;
+      }
+      return entry.address;
+    },
+
+    /** Sends only to the entry's own server, and believes a 401 only from it. A stranger counts as no answer. */
+    guarded(entry: MediaServerEntry, base: string): HttpFunction {
+      /** Gives the answer of a server that is starting: it can't tell its id yet. */
+      async function check(timeoutMs = PROBE_MS): Promise<HttpAnswer | null> {
+        const answer = await askWhoAnswers(entry, base, timeoutMs);
+        if (answer.status === 503) return answer;
+        if (!isServerOf(entry, answer)) throw new HttpFailure('aborted', 'Another server answers at this address');
+        if (!chosen.has(entry.id)) chosen.set(entry.id, base);
+        return null;
+      }
+      return async (request) => {
+        const starting = chosen.get(entry.id) === base ? null : await check(request.timeoutMs);
+        if (starting) return starting;
+        const answer = await http(request);
+        return (answer.status === 401 && (await check(request.timeoutMs))) || answer;
+      };
+    },
+
+    /** With a base, only when that is the one in use. */
+    forget(entryId: string, base?: string): void {
+      if (base === undefined || chosen.get(entryId) === base) chosen.delete(entryId);
+    },
+
+    forgetAll: () => chosen.clear(),
+  };
+}

@@ -1,0 +1,111 @@
+import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import type { MediaServerStatus } from './serverStatus';
+
+export type HostClass = 'private' | 'vpn' | 'public';
+export type NormalizedAddress = { ok: true; url: string } | { ok: false; error: 'EMPTY' | 'INVALID' };
+
+interface AddressParts {
+  scheme: string;
+  /** With the port and any user part. */
+  authority: string;
+  host: string;
+  port: string;
+  path: string;
+}
+
+/** All but the path in lower case. Null for a text without a scheme. */
+export function addressParts(address: string): AddressParts | null {
+  const match = /^([a-z][a-z\d+.-]*):\/\/([^/?#]*)([^?#]*)/i.exec(address);
+  if (!match) return null;
+  const [, scheme = '', written = '', path = ''] = match;
+  const authority = written.toLowerCase();
+  const [, host = '', port = ''] = /^(?:[^@]*@)?(\[[^\]]*\]|[^:]*)(?::(.*))?/.exec(authority) ?? [];
+  return { scheme: scheme.toLowerCase(), authority, host, port, path };
+}
+
+export const withoutTrailingSlashes = (text: string): string => text.replace(/\/+$/, '');
+
+function ipv4Class([a = 0, b = 0]: number[]): HostClass {
+  const isPrivate =
+    a === 10 || a === 127 || (a === 172 && b >= 16 && b <= 31) || (a === 192 && b === 168) || (a === 169 && b === 254);
+  if (isPrivate) return 'private';
+  return a === 100 && b >= 64 && b <= 127 ? 'vpn' : 'public';
+}
+
+export function hostClass(written: string): HostClass {
+  const host = written.toLowerCase().replace(/^\[|\]$/g, '');
+  if (host === 'localhost' || host === '::1' || host.endsWith('.local')) return 'private';
+  const groups = /^\d{1,3}(\.\d{1,3}){3}$/.test(host) ? host.split('.').map(Number) : null;
+  if (groups?.every((group) => group <= 255)) return ipv4Class(groups);
+  if (!host.includes(':')) return 'public';
+  const first = Number.parseInt(host.split(':')[0] || '0', 16);
+  if (first >= 0xfe80 && first <= 0xfebf) return 'private';
+  return first >> 8 === 0xfd ? 'vpn' : 'public';
+}
+
+/** Plain http is worth a warning only where it crosses the internet. */
+export function classifyHost(address: string): { class: HostClass; needsHttpNote: boolean } {
+  const parts = addressParts(address);
+  const kind = parts ? hostClass(parts.host) : 'public';
+  return { class: kind, needsHttpNote: parts?.scheme === 'http' && kind === 'public' };
+}
+
+const TYPED_ADDRESS = /^(?:([a-z][a-z\d+.-]*):\/\/)?(\[[\da-f:.]+\]|[a-z\d.-]+)(?::(\d{1,5}))?(\/[^?#]*)?(?:[?#].*)?$/i;
+const isLabel = (label: string) => label !== '' && !label.startsWith('-') && !label.endsWith('-');
+
+/** The base address in what someone typed, or copied from the server's own web page. */
+export function normalizeAddress(input: string, flavor?: MediaServerFlavor): NormalizedAddress {
+  const text = input.trim();
+  if (text === '') return { ok: false, error: 'EMPTY' };
+  const [, typedScheme, typedHost, port, typedPath = ''] = (!/\s/.test(text) && TYPED_ADDRESS.exec(text)) || [];
+  const host = typedHost?.toLowerCase() ?? '';
+  const scheme = typedScheme?.toLowerCase() ?? (hostClass(host) === 'public' ? 'https' : 'http');
+  const isValid =
+    (scheme === 'http' || scheme === 'https') &&
+    (host.startsWith('[') || host.split('.').every(isLabel)) &&
+    (port === undefined || (Number(port) >= 1 && Number(port) <= 65_535));
+  if (!isValid) return { ok: false, error: 'INVALID' };
+  const endings = [/\/web\/index\.html$/i, /\/web$/i, ...(flavor === 'emby' ? [/\/emby$/i] : [])];
+  const path = endings.reduce(
+    (rest, ending) => withoutTrailingSlashes(rest.replace(ending, '')),
+    withoutTrailingSlashes(typedPath),
+  );
+  return { ok: true, url: `${scheme}://${host}${port ? `:${port}` : ''}${path}` };
+}
+
+/** A base does not cover a longer port or host name that merely begins like it. */
+export const isUnderBase = (address: string, base: string): boolean =>
+  address === base || address.startsWith(`${base}/`) || address.startsWith(`${base}?`);
+
+/** Each address once, whatever its letter case. */
+export function distinctAddresses(addresses: readonly (string | null | undefined)[]): string[] {
+  const kept = new Map<string, string>();
+  for (const address of addresses) {
+    if (address && !kept.has(address.toLowerCase())) kept.set(address.toLowerCase(), address);
+  }
+  return [...kept.values()];
+}
+
+type Probe = { kind: 'tls' } | { kind: 'redirect'; location: string } | null | undefined;
+
+export function probeKindFrom(probe: Probe, address: string): 'TLS' | 'REDIRECTED' | 'OFFLINE' {
+  if (probe?.kind === 'tls') return 'TLS';
+  const target = probe && addressParts(probe.location);
+  return target && target.authority !== addressParts(address)?.authority ? 'REDIRECTED' : 'OFFLINE';
+}
+
+const ID_SEGMENT = /^(?:[\da-f]{32}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|(?:mediasource_)?\d+)$/i;
+
+/** The route of a request, with nothing that tells the server, the user or the item. */
+export function logRoute(address: string, apiBase = ''): string {
+  const path = addressParts(address)?.path ?? address.replace(/[?#].*$/s, '');
+  const basePath = withoutTrailingSlashes(addressParts(apiBase)?.path ?? '');
+  const route = path.toLowerCase().startsWith(basePath.toLowerCase()) ? path.slice(basePath.length) : path;
+  return route
+    .split('/')
+    .filter((segment) => segment !== '' && !ID_SEGMENT.test(segment))
+    .join('/');
+}
+
+export const breadcrumbFor = (address: string, apiBase: string, status: MediaServerStatus): string =>
+  `media_server:${logRoute(address, apiBase)}:${status}`;

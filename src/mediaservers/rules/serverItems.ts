@@ -1,0 +1,193 @@
+import { asRecord, type Fields, recordsIn } from '#/core/records';
+import { timeOf } from '#/core/times';
+
+const TEXT_FIELDS = [
+  'Name',
+  'Type',
+  'Overview',
+  'CollectionType',
+  'SeriesId',
+  'SeriesName',
+  'SeriesPrimaryImageTag',
+  'ParentBackdropItemId',
+  'ParentThumbItemId',
+  'ParentThumbImageTag',
+] as const;
+const NUMBER_FIELDS = [
+  'ProductionYear',
+  'ParentIndexNumber',
+  'IndexNumber',
+  'IndexNumberEnd',
+  'RunTimeTicks',
+  'CommunityRating',
+] as const;
+
+export interface ServerUserData {
+  Played?: boolean;
+  PlaybackPositionTicks?: number;
+  PlayedPercentage?: number;
+  LastPlayedDate?: string;
+}
+
+/** A film, series, season, episode, collection or library, in the server's own words. */
+export interface ServerItem
+  extends Partial<Record<(typeof TEXT_FIELDS)[number], string>>,
+    Partial<Record<(typeof NUMBER_FIELDS)[number], number>> {
+  Id: string;
+  ProviderIds?: Record<string, string>;
+  ImageTags?: Record<string, string>;
+  BackdropImageTags?: string[];
+  ParentBackdropImageTags?: string[];
+  UserData?: ServerUserData;
+}
+
+/** Servers write ids as texts or as numbers. Anything else is the empty text. */
+export const serverText = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+
+const ofType = (given: Fields, type: string, names: readonly string[]) =>
+  Object.fromEntries(names.filter((name) => typeof given[name] === type).map((name) => [name, given[name]]));
+const textsByName = (value: unknown) =>
+  Object.fromEntries(Object.entries(asRecord(value)).map(([name, text]) => [name, serverText(text)]));
+const textList = (value: unknown) => (Array.isArray(value) ? value.map(serverText).filter(Boolean) : []);
+
+/** Null without an id. A field of the wrong type is left out. */
+export function readServerItem(value: unknown): ServerItem | null {
+  const given = asRecord(value);
+  const Id = serverText(given.Id);
+  if (!Id) return null;
+  const userData = asRecord(given.UserData);
+  return {
+    ...ofType(given, 'string', TEXT_FIELDS),
+    ...ofType(given, 'number', NUMBER_FIELDS),
+    Id,
+    ProviderIds: textsByName(given.ProviderIds),
+    ImageTags: textsByName(given.ImageTags),
+    BackdropImageTags: textList(given.BackdropImageTags),
+    ParentBackdropImageTags: textList(given.ParentBackdropImageTags),
+    UserData: {
+      ...ofType(userData, 'boolean', ['Played']),
+      ...ofType(userData, 'number', ['PlaybackPositionTicks', 'PlayedPercentage']),
+      ...ofType(userData, 'string', ['LastPlayedDate']),
+    },
+  };
+}
+
+export const readServerItems = (answer: unknown): ServerItem[] =>
+  recordsIn(asRecord(answer).Items).flatMap((item) => readServerItem(item) ?? []);
+
+export const PROVIDERS = ['imdb', 'tvdb', 'tmdb'] as const;
+type Provider = (typeof PROVIDERS)[number];
+
+/** Servers spell a provider's name in any letter case. */
+export function providerId(item: ServerItem, provider: Provider): string | null {
+  const found = Object.entries(item.ProviderIds ?? {}).find(
+    ([name, id]) => name.toLowerCase() === provider && id.trim() !== '',
+  );
+  return found ? found[1].trim().toLowerCase() : null;
+}
+
+export const imdbOfServerItem = (item: ServerItem): string | null => providerId(item, 'imdb');
+
+export interface TitleIds {
+  imdbId?: string | undefined;
+  tvdbId?: string | undefined;
+  tmdbId?: string | undefined;
+  year?: number | undefined;
+}
+
+/** The id of the first item of the kind with one of the title's ids. With `yearCheck`, all but IMDb's need the year to fit too. */
+export function matchByIds(
+  items: readonly ServerItem[],
+  kind: 'Movie' | 'Series',
+  query: TitleIds & { yearCheck: boolean },
+): string | null {
+  const yearFits = ({ ProductionYear }: ServerItem) =>
+    !query.yearCheck || !query.year || !ProductionYear || Math.abs(ProductionYear - query.year) <= 1;
+  for (const provider of PROVIDERS) {
+    const wanted = query[`${provider}Id`]?.trim().toLowerCase();
+    const found = items.find(
+      (item) => item.Type === kind && providerId(item, provider) === wanted && (provider === 'imdb' || yearFits(item)),
+    );
+    if (found) return found.Id;
+  }
+  return null;
+}
+
+/** A file that holds episodes 3 to 4 is found for both. */
+export function matchEpisode(episodes: readonly ServerItem[], season: number, episode: number): string | null {
+  const found = episodes.find(
+    ({ ParentIndexNumber, IndexNumber, IndexNumberEnd }) =>
+      ParentIndexNumber === season &&
+      IndexNumber !== undefined &&
+      IndexNumber <= episode &&
+      episode <= (IndexNumberEnd ?? IndexNumber),
+  );
+  return found?.Id ?? null;
+}
+
+export function firstYear(value: unknown): number | null {
+  const year = Number(/^\s*(\d{4})/.exec(serverText(value))?.[1]);
+  return year > 1800 ? year : null;
+}
+
+const TICKS_PER_MS = 10_000;
+
+export const msToTicks = (ms: number): number => Math.max(0, Math.floor(ms)) * TICKS_PER_MS;
+export const ticksToMs = (ticks = 0): number => Math.floor(ticks / TICKS_PER_MS);
+
+/** Servers write seven digits of a second, and at times no zone: that is UTC. NaN for any other text. */
+export function parseServerDate(text = ''): number {
+  const match = /^(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d)(?:\.(\d+))?(?:Z|([+-]\d\d):?(\d\d))?$/.exec(text.trim());
+  if (!match) return Number.NaN;
+  const [, time, fraction = '', hours, minutes] = match;
+  return Date.parse(`${time}.${fraction.padEnd(3, '0').slice(0, 3)}${hours ? `${hours}:${minutes}` : 'Z'}`);
+}
+
+/** Where the server left off, when that was later than this device did. */
+export function serverResumeSeconds(
+  userData: ServerUserData | undefined,
+  local?: { watchedAt: string } | null,
+): number | null {
+  const ms = ticksToMs(userData?.PlaybackPositionTicks);
+  const playedAt = parseServerDate(userData?.LastPlayedDate);
+  if (userData?.Played || ms <= 0 || Number.isNaN(playedAt)) return null;
+  return (timeOf(local?.watchedAt) ?? 0) >= playedAt ? null : Math.floor(ms / 1000);
+}
+
+export interface ServerArtRef {
+  itemId: string;
+  type: 'Thumb' | 'Backdrop' | 'Primary';
+  index?: number;
+  tag: string;
+}
+
+/** The pictures for a wide card, the most fitting first. */
+export function serverArtChain(item: ServerItem): ServerArtRef[] {
+  const art = (itemId: string | undefined, type: ServerArtRef['type'], tag: string | undefined): ServerArtRef[] =>
+    itemId && tag ? [{ itemId, type, ...(type === 'Backdrop' && { index: 0 }), tag }] : [];
+  const thumb = art(item.Id, 'Thumb', item.ImageTags?.Thumb);
+  const primary = art(item.Id, 'Primary', item.ImageTags?.Primary);
+  if (item.Type !== 'Episode') return [...thumb, ...art(item.Id, 'Backdrop', item.BackdropImageTags?.[0]), ...primary];
+  return [
+    ...(thumb.length > 0 ? thumb : primary),
+    ...art(item.ParentBackdropItemId || item.SeriesId || item.Id, 'Backdrop', item.ParentBackdropImageTags?.[0]),
+    ...art(item.ParentThumbItemId, 'Thumb', item.ParentThumbImageTag),
+    ...art(item.SeriesId, 'Primary', item.SeriesPrimaryImageTag),
+  ];
+}
+
+const LONGEST_OVERVIEW = 400;
+
+/** Year, length and rating, and under them the overview. */
+export function serverDetailsLine({ ProductionYear, RunTimeTicks, CommunityRating = 0, Overview }: ServerItem): string {
+  const minutes = Math.round(ticksToMs(RunTimeTicks) / 60_000);
+  const facts = [
+    ProductionYear,
+    minutes > 0 && (minutes >= 60 ? `${Math.floor(minutes / 60)}h ${minutes % 60}m` : `${minutes}m`),
+    CommunityRating > 0 && CommunityRating.toFixed(1),
+  ];
+  const whole = Overview?.trim() ?? '';
+  const overview = whole.length > LONGEST_OVERVIEW ? `${whole.slice(0, LONGEST_OVERVIEW).trimEnd()}…` : whole;
+  return [facts.filter(Boolean).join(' · '), overview].filter(Boolean).join('\n\n');
+}

@@ -1,0 +1,56 @@
+import { useEffect, useMemo, useState } from 'react';
+import { useProfiles } from '#/account/ProfileProvider';
+import { activeMediaServers } from '#/core/servers/activeMediaServers';
+import { isEntryEnabled, serverDisplayNames } from '#/core/servers/mediaServerEntries';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { useSettings, useSettingsStore } from '#/core/settings/SettingsProvider';
+import { keyValueStorage } from '#/core/storage';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { learnServerAddresses } from './registry/mediaServerDiscovery';
+import { mediaServerRegistry as registry, signInKey } from './registry/mediaServerRegistry';
+import { createServerLinks } from './registry/serverLinks';
+import { type MediaServerStatus, serverRowState } from './rules/serverStatus';
+
+export interface LinkedServer {
+  /** Under the name that tells it from the others. */
+  entry: MediaServerEntry;
+  signedIn: boolean;
+  /** Null while it is not known. */
+  state: MediaServerStatus | null;
+}
+
+const NO_ENTRIES: readonly MediaServerEntry[] = [];
+
+/** The active profile's linked servers as this device sees them. The operations stay the same from draw to draw. */
+export function useMediaServers() {
+  const settingsStore = useSettingsStore();
+  const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
+  const entries = useSettings(({ settings }) => settings.mediaServers ?? NO_ENTRIES);
+  const { signIns, statuses } = useStoreInSight(registry.store, (state) => state);
+  const [links] = useState(() =>
+    createServerLinks({
+      registry,
+      storage: keyValueStorage,
+      settings: settingsStore.getState,
+      profileId: () => activeMediaServers().profileId,
+      learnAddresses: learnServerAddresses,
+    }),
+  );
+
+  useEffect(() => {
+    for (const { id } of entries) {
+      if (!signIns[signInKey(profileId, id)]) void registry.getMediaServerSecret(profileId, id);
+    }
+  }, [entries, profileId, signIns]);
+
+  // Screens load anew when their entry is another one, which a new status must not make it.
+  const named = useMemo(() => {
+    const names = serverDisplayNames(entries);
+    return entries.map((entry) => ({ ...entry, name: names.get(entry.id) ?? entry.name }));
+  }, [entries]);
+  const servers = named.map((entry): LinkedServer => {
+    const signIn = signIns[signInKey(profileId, entry.id)];
+    return { entry, signedIn: signIn === 'signedIn', state: serverRowState(signIn, statuses[entry.id]) };
+  });
+  return { servers, activeServers: servers.filter(({ entry }) => isEntryEnabled(entry)), profileId, ...links };
+}
