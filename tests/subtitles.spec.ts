@@ -22,13 +22,16 @@ const ENGINES = { exo: 'Exo', mpv: 'MPV' };
 const bottomText = (page: Page) => page.getByTestId('subtitle-bottom');
 const radio = (page: Page, name: string | RegExp) => page.getByRole('radio', { name, exact: true });
 
-async function enterOn(page: Page, videoPlayerEngine: string): Promise<void> {
-  await enterAsGuest(page);
+/** Ends on Home. */
+async function chooseEngine(page: Page, engine: string, profileId = 'guest'): Promise<void> {
   await page.goto('/dev.html?page=device');
   await page.getByRole('heading', { name: 'Device' }).waitFor();
   await page.evaluate(
-    (settings) => device.keyValueStore.set('settings_guest', settings),
-    JSON.stringify({ videoPlayerEngine }),
+    ({ key, videoPlayerEngine }) => {
+      const stored = JSON.parse(device.keyValueStore.getString(key) ?? '{}');
+      return device.keyValueStore.set(key, JSON.stringify({ ...stored, videoPlayerEngine }));
+    },
+    { key: `settings_${profileId}`, videoPlayerEngine: engine },
   );
   await page.goto('/');
 }
@@ -62,7 +65,8 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
     page,
     world,
   }) => {
-    await enterOn(page, engine);
+    await enterAsGuest(page);
+    await chooseEngine(page, engine);
     await play(page, world, WITHOUT_TEXT);
     await pauseAt(page, 18);
     await expect(page.getByText(badge, { exact: true })).toBeVisible();
@@ -90,7 +94,8 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
     world,
   }) => {
     test.slow();
-    await enterOn(page, engine);
+    await enterAsGuest(page);
+    await chooseEngine(page, engine);
     await play(page, world, WITH_TEXT);
     await pauseAt(page, 32);
     const due = 'And behind it, somebody with a lamp.';
@@ -101,6 +106,58 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
     await expect(bottomText(page)).toHaveText(due);
     await button(page, 'Undo subtitle timing adjustment').click();
     await expect(bottomText(page)).toHaveText('There is always one more hill.');
+  });
+
+  test(`${engine}: bigger and yellow subtitles show in the preview and the player, and reach the account`, async ({
+    page,
+    world,
+  }) => {
+    const account = await backendClient(world.backend).createAccount();
+    const stored = async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings;
+    const yellow = 'rgb(255, 255, 0)';
+    const fontPx = (text: string) =>
+      page.getByText(text).evaluate((line) => parseFloat(getComputedStyle(line).fontSize));
+    await page.setViewportSize({ width: 412, height: 915 });
+    await signIn(page, account);
+    await page.goto('/dev.html?page=app&route=SubtitleSettings');
+    const sample = 'This is how your subtitles will look.';
+    const usualPx = await fontPx(sample);
+
+    const size = page.getByRole('slider', { name: 'Size' });
+    await size.tap();
+    await expect(size).toHaveAttribute('aria-valuetext', '125%');
+    await size.press('ArrowRight');
+    await radio(page, 'Yellow').click();
+    await expect(page.getByText(sample)).toHaveCSS('color', yellow);
+    expect((await fontPx(sample)) / usualPx).toBeCloseTo(1.3, 1);
+    await expectAccessible(page);
+    await expect.poll(stored).toMatchObject({
+      subtitleAppearance: { textColor: '#FFFF00' },
+      subtitleLayout: { phone: { sizePercent: 130 } },
+    });
+
+    await page.setViewportSize({ width: 915, height: 412 });
+    await chooseEngine(page, engine, account.profileId);
+    await play(page, world, WITHOUT_TEXT);
+    await pauseAt(page, 18);
+    await expect(page.getByText(badge, { exact: true })).toBeVisible();
+    const line = 'That is why there are so many.';
+    await expect(page.getByText(line)).toHaveCSS('color', yellow);
+    expect(await fontPx(line)).toBeCloseTo(0.0533 * 412 * 1.3, 1);
+
+    // In the player a drag on the picture raises them, here by a tenth of its height.
+    await pressControl(page, 'Subtitles');
+    await radio(page, 'Style').click();
+    const height = page.getByRole('slider', { name: 'Height above bottom' });
+    const raised = Math.round(Number(await height.getAttribute('aria-valuenow')) + 10);
+    await page.mouse.move(200, 250);
+    await page.mouse.down();
+    await page.mouse.move(200, 209, { steps: 6 });
+    await expect(page.getByText(`Height above bottom ${raised}%`)).toBeVisible();
+    await page.mouse.up();
+    await expect
+      .poll(stored)
+      .toMatchObject({ subtitleLayout: { phone: { sizePercent: 130, positionPercent: raised } } });
   });
 }
 
@@ -135,52 +192,4 @@ test('a zip bomb leaves the film playing, and markup in a cue stays text', async
   } finally {
     host.close().closeAllConnections();
   }
-});
-
-test('bigger and yellow subtitles show in the preview and in the player, and reach the account', async ({
-  page,
-  world,
-}) => {
-  const account = await backendClient(world.backend).createAccount();
-  const stored = async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings;
-  const yellow = 'rgb(255, 255, 0)';
-  const fontPx = (text: string) => page.getByText(text).evaluate((line) => parseFloat(getComputedStyle(line).fontSize));
-  await page.setViewportSize({ width: 412, height: 915 });
-  await signIn(page, account);
-  await page.goto('/dev.html?page=app&route=SubtitleSettings');
-  const sample = 'This is how your subtitles will look.';
-  const usualPx = await fontPx(sample);
-
-  const size = page.getByRole('slider', { name: 'Size' });
-  await size.tap();
-  await expect(size).toHaveAttribute('aria-valuetext', '125%');
-  await size.press('ArrowRight');
-  await radio(page, 'Yellow').click();
-  await expect(page.getByText(sample)).toHaveCSS('color', yellow);
-  expect((await fontPx(sample)) / usualPx).toBeCloseTo(1.3, 1);
-  await expectAccessible(page);
-  await expect.poll(stored).toMatchObject({
-    subtitleAppearance: { textColor: '#FFFF00' },
-    subtitleLayout: { phone: { sizePercent: 130 } },
-  });
-
-  await page.setViewportSize({ width: 915, height: 412 });
-  await page.goto('/');
-  await play(page, world, WITHOUT_TEXT);
-  await pauseAt(page, 18);
-  const line = 'That is why there are so many.';
-  await expect(page.getByText(line)).toHaveCSS('color', yellow);
-  expect(await fontPx(line)).toBeCloseTo(0.0533 * 412 * 1.3, 1);
-
-  // In the player a drag on the picture raises them, here by a tenth of its height.
-  await pressControl(page, 'Subtitles');
-  await radio(page, 'Style').click();
-  const height = page.getByRole('slider', { name: 'Height above bottom' });
-  const raised = Math.round(Number(await height.getAttribute('aria-valuenow')) + 10);
-  await page.mouse.move(200, 250);
-  await page.mouse.down();
-  await page.mouse.move(200, 209, { steps: 6 });
-  await expect(page.getByText(`Height above bottom ${raised}%`)).toBeVisible();
-  await page.mouse.up();
-  await expect.poll(stored).toMatchObject({ subtitleLayout: { phone: { sizePercent: 130, positionPercent: raised } } });
 });

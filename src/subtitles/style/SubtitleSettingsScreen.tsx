@@ -234,7 +234,7 @@ const themedStyles = themed((colors) => ({
   underRow: { paddingHorizontal: spacing.lg, paddingBottom: 14 },
   pressed: { opacity: 0.7 },
   label: { color: colors.text, fontSize: 15, fontWeight: '600' },
-  chosen: { flex: 1, color: colors.textSecondary, fontSize: 13, textAlign: 'right' },
-  divider: { height: StyleSheet.hairlineWidth, marginLeft: spacing.lg, backgroundColor: 'rgba(255, 255, 255, 0.06)' },
+  chosen: { flexShrink: 1, marginStart: 'auto', color: colors.textSecondary, fontSize: 13 },
+  divider: { height: StyleSheet.hairlineWidth, marginStart: spacing.lg, backgroundColor: 'rgba(255, 255, 255, 0.06)' },
   reset: { marginTop: spacing.xxl, marginHorizontal: spacing.xl },
 }));
