@@ -2,7 +2,6 @@ import type { Server as HttpServer } from 'node:http';
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
-import { isFromThisComputer } from '../server/thisComputer';
 import { authRoutes } from './accounts/accountRoutes';
 import { createAccounts } from './accounts/accounts';
 import { createEmailCodes, type SendMail } from './accounts/emailCodes';
@@ -10,6 +9,9 @@ import { passwordSite } from './accounts/passwordSite';
 import { createSessions } from './accounts/sessions';
 import { appFactsRoutes, plainFacts } from './appFacts';
 import { systemClock } from './clock';
+import { friendRoutes } from './friends/friendRoutes';
+import { createFriends } from './friends/friends';
+import { createAdmission } from './http/admission';
 import { Refusal, refusal } from './http/refusal';
 import { createRequireAccount } from './http/signedIn';
 import { insightsRoutes } from './insights/insightsRoutes';
@@ -43,6 +45,8 @@ export interface BackendOptions {
   sendMail: SendMail;
   /** The samples, whose films and series it can tell about. */
   samplesUrl?: string | undefined;
+  /** The address under which other computers reach it, through a proxy. */
+  publicUrl?: string | undefined;
   withTestKnobs?: boolean;
 }
 
@@ -52,11 +56,12 @@ const TRACKERS: TrackerKind[] = [
 ];
 const LARGEST_BODY = 32 * 1024 * 1024;
 
-export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = false }: BackendOptions) {
+export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTestKnobs = false }: BackendOptions) {
   const knobs = withTestKnobs ? createTestKnobs() : undefined;
   const clock = knobs?.clock ?? systemClock;
   const store = createStore(journal);
-  const sockets = createLiveSockets();
+  const admits = createAdmission(publicUrl);
+  const sockets = createLiveSockets(admits);
 
   const accounts = createAccounts(store, clock);
   const sessions = createSessions(store, clock, sockets.endSession);
@@ -75,10 +80,12 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
   const dismissals = createDismissals(store, clock, changes);
   const library = createLibrary(store, clock, changes, dismissals);
   const history = createHistory(store, clock, changes, dismissals);
+  const friends = createFriends(store, clock, accounts, profiles);
 
   const getTitles = createTitles(samplesUrl);
 
   function forgetAccount(accountId: string) {
+    friends.forget(accountId);
     for (const { id } of profiles.list(accountId)) store.forget(id);
     store.forget(accountId);
     accounts.remove(accountId);
@@ -88,7 +95,7 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
 
   app.use(async (context, next) => {
     const { req } = context;
-    if (!isFromThisComputer({ host: req.header('host'), origin: req.header('origin') })) return context.body(null, 403);
+    if (!admits({ host: req.header('host'), origin: req.header('origin') })) return context.body(null, 403);
     await next();
   });
   app.use(
@@ -133,6 +140,7 @@ export function createBackend({ journal, sendMail, samplesUrl, withTestKnobs = f
     app.route(`/sites/${kind.id}`, trackerSite(tracker));
   }
   app.route('/insights', insightsRoutes(createViewings(store), profileOf, requireAccount));
+  app.route('/friends', friendRoutes({ clock, accounts, friends, isFindableByName: () => true, requireAccount }));
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
   if (knobs) app.route('/test', knobs.routes({ accounts, sessions, sockets, library, history }));

@@ -8,6 +8,11 @@ import { siteOf } from './trackers/trackerSite';
 
 const isTest = process.env.KINZO_TEST === '1';
 const inMemory = isTest || process.argv.includes('--memory');
+const publicUrl = process.env.KINZO_PUBLIC_URL || undefined;
+if (publicUrl && !(URL.canParse(publicUrl) && /^https?:/.test(publicUrl))) {
+  console.error('KINZO_PUBLIC_URL must be an address such as https://kinzo.example.org');
+  process.exit(1);
+}
 const home = openHome();
 
 let stop = async () => {};
@@ -29,6 +34,7 @@ async function run(port: number): Promise<string> {
   const backend = createBackend({
     ...(!inMemory && { journal: openJournal(join(home, 'accounts.jsonl')) }),
     samplesUrl: process.env.SAMPLES_URL,
+    publicUrl,
     withTestKnobs: isTest,
     // There is no post office here: whoever runs Kinzo reads the code on the console.
     sendMail: ({ to, code }) => console.log(`The code for ${to} is ${code}`),

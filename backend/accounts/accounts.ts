@@ -43,6 +43,8 @@ export function createAccounts(store: Store, clock: Clock) {
   const everyone = () => [...accounts.of('everyone').values()];
   const save = (account: Account) => accounts.set('everyone', account.id, account);
   const byEmail = (email: string) => everyone().find((account) => account.email === email.trim().toLowerCase());
+  const byUsername = (name: string) =>
+    everyone().find((account) => account.username.toLowerCase() === name.trim().toLowerCase());
   // By address, so that one without an account is treated alike.
   const guesses = createThrottle(clock, PASSWORD_GUESSES);
   const isPasswordOf = (email: string, password: string) =>
@@ -56,6 +58,8 @@ export function createAccounts(store: Store, clock: Clock) {
   return {
     get,
     byEmail,
+    byUsername,
+    exists: (accountId: string) => accounts.of('everyone').has(accountId),
 
     async register(details: { email: string; username: string; password: string; language: string }): Promise<Account> {
       const email = details.email.trim().toLowerCase();
@@ -69,9 +73,7 @@ export function createAccounts(store: Store, clock: Clock) {
       const kept = await keepSecret(password);
       // Looked up after the wait, since someone else may have taken the name meanwhile.
       if (byEmail(email)) throw refusal(409, 'emailAlreadyRegistered');
-      if (everyone().some((account) => account.username.toLowerCase() === username.toLowerCase())) {
-        throw refusal(409, 'usernameAlreadyTaken');
-      }
+      if (byUsername(username)) throw refusal(409, 'usernameAlreadyTaken');
       const account: Account = {
         id: randomUUID(),
         email,

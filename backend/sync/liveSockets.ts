@@ -1,7 +1,7 @@
 import type { Server as HttpServer } from 'node:http';
 import { type DefaultEventsMap, Server } from 'socket.io';
-import { isFromThisComputer } from '../../server/thisComputer';
 import type { SessionRef, Sessions } from '../accounts/sessions';
+import type { Admission } from '../http/admission';
 
 interface Connected extends SessionRef {
   deviceId: string | null;
@@ -10,7 +10,7 @@ interface Connected extends SessionRef {
 export type LiveSockets = ReturnType<typeof createLiveSockets>;
 
 /** The open sockets of the signed-in devices. */
-export function createLiveSockets() {
+export function createLiveSockets(admits: Admission) {
   let server: Server<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected> | undefined;
 
   const socketsOf = (accountId: string) =>
@@ -20,7 +20,7 @@ export function createLiveSockets() {
     attach(http: HttpServer, sessions: Sessions) {
       server = new Server(http, {
         cors: { origin: true },
-        allowRequest: ({ headers }, decide) => decide(null, isFromThisComputer(headers)),
+        allowRequest: ({ headers }, decide) => decide(null, admits(headers)),
       });
       server.use((socket, next) => {
         const { token, deviceId } = socket.handshake.auth;

@@ -1,0 +1,31 @@
+import { randomInt } from 'node:crypto';
+import type { Store } from '../store/store';
+
+/** Without 0, 1, I and O, which people mistake for each other. */
+const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
+
+export const randomCode = (length: number) =>
+  Array.from({ length }, () => ALPHABET[randomInt(ALPHABET.length)]).join('');
+
+export type FriendCodes = ReturnType<typeof createFriendCodes>;
+
+/** Each account has one code for good; it is made when first asked for. */
+export function createFriendCodes(store: Store) {
+  const codes = store.table<string>('friendCodes');
+  const owners = store.table<string>('friendCodeOwners');
+  const ownerOf = (code: string) => owners.get('everyone', code);
+
+  return {
+    ownerOf,
+    of(accountId: string): string {
+      const known = codes.get(accountId, 'code');
+      if (known) return known;
+      let code = randomCode(8);
+      while (ownerOf(code)) code = randomCode(8);
+      codes.set(accountId, 'code', code);
+      owners.set('everyone', code, accountId);
+      return code;
+    },
+    forget: (accountId: string) => owners.delete('everyone', codes.get(accountId, 'code') ?? ''),
+  };
+}

@@ -1,0 +1,61 @@
+import { afterAll, expect, test } from 'vitest';
+import { serve } from '../../server/serve';
+import { type AccountDevice, backendClient } from '../../tests/backend';
+import { createBackend } from '../backend';
+
+const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+const { server, address } = await serve(backend.app, 0);
+const client = backendClient(address);
+afterAll(async () => {
+  server.close();
+  await backend.close();
+});
+
+const two = () => Promise.all([client.createAccount(), client.createAccount()]);
+const read = async (device: AccountDevice, path = '') => (await device.ask('GET', `/friends${path}`)).data;
+const ask = async (from: AccountDevice, to: AccountDevice) =>
+  from.call('POST', '/friends/request', { friendCode: (await read(to, '/code')).friendCode });
+
+test('only the one who was asked can accept, and only once', async () => {
+  const [[ann, ben], stranger] = await Promise.all([two(), client.createAccount()]);
+  await ask(ann, ben);
+  expect((await ask(ann, ben)).status).toBe(409);
+  const [request] = await read(ben, '/requests');
+  expect(request).toMatchObject({ fromUsername: ann.user.username, status: 'pending' });
+  const statuses = [];
+  for (const who of [ann, stranger, ben, ben]) {
+    statuses.push((await who.call('POST', `/friends/accept/${request.friendshipId}`)).status);
+  }
+  expect(statuses).toEqual([404, 404, 200, 404]);
+  expect(await read(ann)).toMatchObject([{ userId: ben.user.id, isOnline: false }]);
+  expect(await read(ann, '/sent')).toEqual([]);
+});
+
+test('a block ends the friendship, and the blocked one finds nobody until it is lifted', async () => {
+  const [ann, ben] = await two();
+  await ask(ann, ben);
+  expect((await ask(ben, ann)).body.data.status).toBe('accepted');
+  await ann.ask('POST', `/friends/block/${ben.user.id}`);
+  expect([await read(ann), await read(ben), await read(ben, '/blocked')]).toEqual([[], [], []]);
+  expect((await ask(ben, ann)).body.error).toBe('User not found');
+  expect((await ben.call('POST', `/friends/unblock/${ann.user.id}`)).status).toBe(404);
+  await ann.ask('POST', `/friends/unblock/${ben.user.id}`);
+  expect((await ask(ben, ann)).status).toBe(200);
+});
+
+test('guessing at codes comes to an end', async () => {
+  const ann = await client.createAccount();
+  const guess = async () => (await ann.call('POST', '/friends/request', { friendCode: 'AAAAAAAA' })).status;
+  for (let count = 0; count < 30; count++) expect(await guess()).toBe(404);
+  expect(await guess()).toBe(429);
+});
+
+test('a deleted account leaves the lists of others, and its code leads nowhere', async () => {
+  const [ann, ben] = await two();
+  const code = await read(ben, '/code');
+  await ask(ann, ben);
+  await ask(ben, ann);
+  await ben.ask('POST', '/auth/account/delete', { password: ben.password, confirmation: 'DELETE' });
+  expect(await read(ann)).toEqual([]);
+  expect((await ann.call('POST', '/friends/request', code)).status).toBe(404);
+});

@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto';
+import type { Accounts } from '../accounts/accounts';
+import type { Clock } from '../clock';
+import { Refusal, refusal } from '../http/refusal';
+import type { Profiles } from '../profiles/profiles';
+import type { Store } from '../store/store';
+import { createFriendCodes } from './friendCodes';
+
+/** Kept twice, once for each of the two accounts, under the other's id. */
+interface Friendship {
+  id: string;
+  state: 'friends' | 'sent' | 'received';
+  since: number;
+}
+
+export interface FriendsChange {
+  /** `ended` is a friendship or a request that is no more. */
+  kind: 'requested' | 'accepted' | 'ended' | 'blocked';
+  /** Who did it. */
+  by: string;
+  other: string;
+}
+
+/** What a friend's open sockets tell of them. */
+export interface Presence {
+  isOnline: boolean;
+  activities: unknown[];
+  hostedParty?: unknown;
+}
+
+const MOST_FRIENDS = 100;
+const MOST_PENDING = 50;
+
+const conflict = (error: string) => new Refusal(409, { success: false, error });
+
+export type Friends = ReturnType<typeof createFriends>;
+
+/** Who is whose friend, who has asked to be, and who has blocked whom. */
+export function createFriends(store: Store, clock: Clock, accounts: Accounts, profiles: Profiles) {
+  const friendships = store.table<Friendship>('friendships');
+  const blocks = store.table<true>('blocks');
+  const lastActive = store.table<number>('lastActive');
+  const codes = createFriendCodes(store);
+  const listeners = new Set<(change: FriendsChange) => void>();
+  let presenceOf = (_friendId: string, _viewerId: string): Presence => ({ isOnline: false, activities: [] });
+
+  function tell(kind: FriendsChange['kind'], by: string, other: string) {
+    for (const listener of listeners) listener({ kind, by, other });
+  }
+
+  const list = (accountId: string, state: Friendship['state']) =>
+    [...friendships.of(accountId)].flatMap(([userId, one]) => (one.state === state ? [{ ...one, userId }] : []));
+  const hasBlocked = (accountId: string, other: string) => blocks.of(accountId).has(other);
+  const areFriends = (one: string, other: string) => friendships.get(one, other)?.state === 'friends';
+
+  function end(by: string, other: string) {
+    if (!friendships.get(by, other)) return;
+    friendships.delete(by, other);
+    friendships.delete(other, by);
+    tell('ended', by, other);
+  }
+
+  function checkRoomForOneMore(by: string, other: string) {
+    if (list(by, 'friends').length >= MOST_FRIENDS) throw conflict(`You can have up to ${MOST_FRIENDS} friends`);
+    if (list(other, 'friends').length >= MOST_FRIENDS) throw refusal(409, 'thisUserCannotAcceptMoreFriends');
+  }
+
+  function befriend(by: string, other: string, id: string) {
+    checkRoomForOneMore(by, other);
+    const friendship: Friendship = { id, state: 'friends', since: clock.now() };
+    friendships.set(by, other, friendship);
+    friendships.set(other, by, friendship);
+    tell('accepted', by, other);
+  }
+
+  function pending(accountId: string, state: 'sent' | 'received', friendshipId: string): string {
+    const request = list(accountId, state).find(({ id }) => id === friendshipId);
+    if (!request) throw refusal(404, 'friendRequestNotFoundOrAlready');
+    return request.userId;
+  }
+
+  return {
+    codes,
+    list,
+    areFriends,
+    friendIdsOf: (accountId: string) => list(accountId, 'friends').map(({ userId }) => userId),
+    /** Whichever of the two blocked the other. */
+    isBlocked: (one: string, other: string) => hasBlocked(one, other) || hasBlocked(other, one),
+    blockedBy: (accountId: string) => [...blocks.of(accountId).keys()].filter(accounts.exists),
+
+    /** How an account appears to others: by its name and its main profile's picture. */
+    appearanceOf(accountId: string) {
+      const [main] = profiles.list(accountId);
+      return {
+        username: accounts.get(accountId).username,
+        avatar: main ? { color: main.avatarColor, icon: main.avatarIcon, image: main.avatarImage } : null,
+      };
+    },
+
+    onChange: (listener: (change: FriendsChange) => void) => void listeners.add(listener),
+    presenceOf: (friendId: string, viewerId: string) => presenceOf(friendId, viewerId),
+    /** The party's sockets know who is there and what they show of themselves. */
+    takePresenceFrom(source: typeof presenceOf) {
+      presenceOf = source;
+    },
+    lastActiveAt: (accountId: string) => lastActive.get(accountId, 'at'),
+    markActive(accountId: string) {
+      // A socket may close after its account has gone.
+      if (accounts.exists(accountId)) lastActive.set(accountId, 'at', clock.now());
+    },
+
+    /** Two who ask each other are friends at once. */
+    request(by: string, other: string): 'pending' | 'accepted' {
+      if (by === other) throw refusal(400, 'youCannotAddYourselfAsA');
+      // Nobody learns that they are blocked.
+      if (hasBlocked(other, by)) throw refusal(404, 'userNotFound');
+      if (hasBlocked(by, other)) throw conflict('You have blocked this user. Unblock them first.');
+      const existing = friendships.get(by, other);
+      if (existing?.state === 'friends') throw conflict('You are already friends');
+      if (existing?.state === 'sent') throw conflict('Friend request already sent');
+      if (existing) {
+        befriend(by, other, existing.id);
+        return 'accepted';
+      }
+      checkRoomForOneMore(by, other);
+      if (list(by, 'sent').length >= MOST_PENDING) throw refusal(429, 'youHaveTooManyPendingFriend');
+      if (list(other, 'received').length >= MOST_PENDING) throw refusal(429, 'thisUserHasTooManyPending');
+      const request = { id: randomUUID(), since: clock.now() };
+      friendships.set(by, other, { ...request, state: 'sent' });
+      friendships.set(other, by, { ...request, state: 'received' });
+      tell('requested', by, other);
+      return 'pending';
+    },
+    accept: (by: string, friendshipId: string) => befriend(by, pending(by, 'received', friendshipId), friendshipId),
+    decline: (by: string, friendshipId: string) => end(by, pending(by, 'received', friendshipId)),
+    cancel: (by: string, friendshipId: string) => end(by, pending(by, 'sent', friendshipId)),
+    remove(by: string, other: string) {
+      if (!areFriends(by, other)) throw refusal(404, 'friendshipNotFound');
+      end(by, other);
+    },
+    block(by: string, other: string) {
+      if (by === other) throw refusal(400, 'youCannotBlockYourself');
+      if (!accounts.exists(other)) throw refusal(404, 'userNotFound');
+      blocks.set(by, other, true);
+      end(by, other);
+      tell('blocked', by, other);
+    },
+    unblock(by: string, other: string) {
+      if (by === other) throw refusal(400, 'youCannotUnblockYourself');
+      if (!hasBlocked(by, other)) throw refusal(404, 'blockNotFound');
+      blocks.delete(by, other);
+    },
+
+    /** Takes an account that is about to go out of everybody's lists. */
+    forget(accountId: string) {
+      for (const other of [...friendships.of(accountId).keys()]) end(accountId, other);
+      codes.forget(accountId);
+    },
+  };
+}

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { createAdmission } from './admission';
+
+const PUBLIC = 'https://kinzo.example';
+
+test.each([
+  [undefined, 'kinzo.example', undefined, false],
+  [PUBLIC, 'kinzo.example', 'http://127.0.0.1:4100', true],
+  [PUBLIC, 'kinzo.example', PUBLIC, true],
+  [PUBLIC, '127.0.0.1:4200', undefined, true],
+  [PUBLIC, 'kinzo.example', 'https://other.example', false],
+  [PUBLIC, 'kinzo.example.other.example', undefined, false],
+])('public address %s, host %s, page %s: %s', (publicUrl, host, origin, isTaken) => {
+  expect(createAdmission(publicUrl)({ host, origin })).toBe(isTaken);
+});

@@ -1,0 +1,9 @@
+// Starts the account backend by itself, for several computers to share.
+import { checkNode, installPackages } from './prepare.mjs';
+
+checkNode();
+installPackages();
+import('tsx/esm/api').then(({ register }) => {
+  register();
+  return import('../backend/main.ts');
+});
