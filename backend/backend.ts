@@ -18,6 +18,8 @@ import { insightsRoutes } from './insights/insightsRoutes';
 import { createViewings } from './insights/viewings';
 import { metadataRoutes } from './metadata/metadataRoutes';
 import { createTitles } from './metadata/titles';
+import { createPrivacy } from './privacy/privacy';
+import { privacyRoutes } from './privacy/privacyRoutes';
 import { createParentalPin } from './profiles/parentalPin';
 import { createProfileOfCall } from './profiles/profileOfCall';
 import { profileRoutes } from './profiles/profileRoutes';
@@ -75,6 +77,7 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
   const profiles = createProfiles(store, clock, changes);
   const profileOf = createProfileOfCall(profiles);
   const pin = createParentalPin(store, clock, accounts, profiles);
+  const privacy = createPrivacy(store);
   const settings = createSettings(store, changes);
   const addons = createAddons(store, clock, changes);
   const dismissals = createDismissals(store, clock, changes);
@@ -128,6 +131,7 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
   app.route('/auth', authRoutes({ accounts, sessions, emailCodes, profiles, requireAccount, forgetAccount }));
   app.route('/sites/password', passwordSite(clock, accounts, emailCodes, sessions));
   app.route('/profiles', profileRoutes(profiles, pin, requireAccount));
+  app.route('/', privacyRoutes({ privacy, profiles, profileOf, requireAccount }));
   app.route(
     '/sync',
     syncRoutes({ clock, changes, profiles, settings, addons, library, history, profileOf, requireAccount }),

@@ -7,9 +7,9 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
-import { NimboButton } from '#/ui/controls/NimboButton';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
-import { CloudUpload, ExternalLink, Home, Link2, ListChecks, RefreshCw, Trash2 } from '#/ui/icons/icons';
+import { CloudUpload, ExternalLink, Home, Link2, ListChecks, RefreshCw } from '#/ui/icons/icons';
+import { DetailDangerButton } from '#/ui/settingRows/detailParts';
 import { Row, ToggleRow } from '#/ui/settingRows/Row';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -188,13 +188,7 @@ function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGrou
           last
         />
       </SettingsGroup>
-      <NimboButton
-        kind="danger"
-        icon={Trash2}
-        label={t('~1g751ie', { name })}
-        onPress={askToDisconnect}
-        style={styles.disconnect}
-      />
+      <DetailDangerButton label={t('~1g751ie', { name })} onPress={askToDisconnect} />
     </>
   );
 }
@@ -217,7 +211,6 @@ function CatchUpRow({ name, state, send }: { name: string; state: TrackerPageSta
 
 const themedStyles = themed((colors) => ({
   error: { marginTop: 12, marginHorizontal: 24, color: colors.error, fontSize: 13, lineHeight: 18 },
-  disconnect: { marginTop: 24, marginHorizontal: 20 },
   credit: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: 6, paddingVertical: 16 },
   pressed: { opacity: 0.7 },
   creditText: { color: colors.textSecondary, fontSize: 12 },

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { createConfirmedValue } from './confirmedValue';
+
+function setUp() {
+  const seen: string[] = [];
+  return { seen, value: createConfirmedValue<string>('start', (shown) => seen.push(shown)) };
+}
+
+function heldAnswer() {
+  let give: (value: string) => void = () => {};
+  const answer = new Promise<string>((resolve) => {
+    give = resolve;
+  });
+  return { answer, give };
+}
+
+test.each([
+  [true, true, 'second'],
+  [false, true, 'second'],
+  [true, false, 'first'],
+  [false, false, 'start'],
+])('of two quick moves the first is taken: %s, the second: %s; it ends at %s', async (first, second, end) => {
+  const { seen, value } = setUp();
+  const move = (wanted: string, isTaken: boolean) =>
+    value.move(wanted, () => (isTaken ? Promise.resolve(wanted) : Promise.reject(new Error('refused'))));
+  const outcomes = await Promise.allSettled([move('first', first), move('second', second)]);
+  expect(seen).toEqual(['first', 'second', 'second', end]);
+  expect(outcomes.map(({ status }) => status === 'fulfilled')).toEqual([first, second]);
+});
+
+test('a read that crosses a move is dropped, a later one counts', async () => {
+  const { seen, value } = setUp();
+  const { answer, give } = heldAnswer();
+  const before = value.read(() => answer);
+  const move = value.move('moved', async () => 'moved');
+  const during = value.read(() => answer);
+  await move;
+  give('stale');
+  await Promise.all([before, during]);
+  await value.read(async () => 'changed elsewhere');
+  expect(seen).toEqual(['moved', 'moved', 'changed elsewhere']);
+});
+
+test('a write waits for the one before, so it cannot overtake it', async () => {
+  const { value } = setUp();
+  const { answer, give } = heldAnswer();
+  const arrived: string[] = [];
+  const arrive = (wanted: string) => {
+    arrived.push(wanted);
+    return wanted;
+  };
+  const moves = [value.move('slow', () => answer.then(arrive)), value.move('quick', async () => arrive('quick'))];
+  await Promise.resolve();
+  give('slow');
+  await Promise.all(moves);
+  expect(arrived).toEqual(['slow', 'quick']);
+});
