@@ -10,8 +10,8 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   ProfileSelect: screen(async () => (await import('#/account/picker/ProfileSelectScreen')).ProfileSelectScreen),
   Metadata: screen(async () => (await import('#/details/title/MetadataScreen')).MetadataScreen),
   Person: screen(async () => (await import('#/details/person/PersonScreen')).PersonScreen),
-  BrowseCatalog: PlainScreen,
-  LibraryRow: PlainScreen,
+  BrowseCatalog: screen(async () => (await import('#/browse/search/BrowseCatalogScreen')).BrowseCatalogScreen),
+  LibraryRow: screen(async () => (await import('#/browse/library/LibraryRowScreen')).LibraryRowScreen),
   Streams: screen(async () => {
     const { StreamsScreen } = await import('#/sources/screen/StreamsScreen');
     // While the add-ons answer, so that a press on a source waits for the film alone.
@@ -34,8 +34,8 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
 
 export const tabScreens: Record<TabRoute, AppScreen> = {
   Home: screen(async () => (await import('#/browse/home/HomeScreen')).HomeScreen),
-  Search: PlainTab,
-  Library: PlainTab,
+  Search: screen(async () => (await import('#/browse/search/SearchScreen')).SearchScreen),
+  Library: screen(async () => (await import('#/browse/library/LibraryScreen')).LibraryScreen),
   Calendar: PlainTab,
   Settings: PlainTab,
 };

@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { useProfiles } from '#/account/ProfileProvider';
 import { useAddons, useAddonsStore } from '#/addons/AddonProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { buildHomeCatalogRows, catalogRowService } from '#/addons/catalogs/catalogRowService';
@@ -8,6 +7,7 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
+import { useAudience } from '../useAudience';
 import type { EnrichEntries } from './hero/enrichCache';
 import { createHeroEnrichment, enrichedIdsOf } from './hero/heroEnrichment';
 import { catalogHomeRows, featuredItems, type HomeListEntry, homeListData, type RowItems } from './homeFeed';
@@ -38,9 +38,7 @@ function useCatalogRows() {
   const addons = useAddons((state) => state.addons);
   const pullFailed = useAddons((state) => state.pullFailed);
   const isPulling = useAddons((state) => state.isLoading);
-  const owner = useProfiles(
-    ({ activeProfile }) => `${activeProfile?.id ?? ''}|${activeProfile?.isKid ? 'kid' : 'all'}`,
-  );
+  const owner = useAudience();
   const [home] = useState(() =>
     createHomeRowsStore({
       catalogs: catalogRowService,

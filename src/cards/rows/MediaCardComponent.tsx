@@ -4,13 +4,12 @@ import type { CatalogItem } from '#/addons/addonTypes';
 import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { useCardArt } from '#/cards/artwork/useCardArt';
-import { BADGE, BadgePlate } from '#/cards/badges/BadgePlate';
 import { FinishedBadge } from '#/cards/badges/FinishedBadge';
+import { RatingBadge } from '#/cards/badges/RatingBadge';
 import { releaseYearText } from '#/cards/cardText';
 import { useCardLayout } from '#/cards/useCardLayout';
 import { posterBadgeRating } from '#/core/settings/values/posterRating';
-import { Star } from '#/ui/icons/icons';
-import type { PosterShape } from '#/ui/layout/cardShape';
+import { type PosterShape, posterHeightFor } from '#/ui/layout/cardShape';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -24,6 +23,8 @@ export interface MediaCardProps {
   showRating?: boolean;
   /** Of the row that the card stands in. */
   rowShape?: PosterShape;
+  /** In a grid. Without it the card is as wide as in a row. */
+  width?: number;
   onLongPress?: ((item: CatalogItem) => void) | undefined;
 }
 
@@ -38,10 +39,12 @@ function MediaCardComponent({
   finished = false,
   showRating = true,
   rowShape = 'poster',
+  width,
   onLongPress,
 }: MediaCardProps) {
   const themedSheet = useThemedStyles(themedStyles);
-  const size = mediaCardSize(useCardLayout(), rowShape);
+  const layout = useCardLayout();
+  const size = width ? { width, height: posterHeightFor(width, rowShape) } : mediaCardSize(layout, rowShape);
   const { onLoad, ...picture } = useCardArt(item, rowShape);
   const rating = posterBadgeRating(Number.parseFloat(String(item.imdbRating)), true);
   const year = releaseYearText(item.releaseInfo);
@@ -64,12 +67,7 @@ function MediaCardComponent({
           transition={FADE_MS}
           style={StyleSheet.absoluteFill}
         />
-        {showRating && rating && (
-          <BadgePlate style={styles.rating} blurSource={{ uri: picture.uri, ...size }}>
-            <Star size={BADGE.icon} color={BADGE.rating} />
-            <Text style={styles.ratingText}>{rating.toFixed(1)}</Text>
-          </BadgePlate>
-        )}
+        {showRating && rating && <RatingBadge rating={rating} blurSource={{ uri: picture.uri, ...size }} />}
         {finished && <FinishedBadge />}
       </View>
       <Text numberOfLines={2} style={styles.name}>
@@ -92,8 +90,6 @@ const styles = StyleSheet.create({
   card: { borderRadius: radius.md },
   pressed: { opacity: 0.75 },
   box: { overflow: 'hidden', borderRadius: radius.md },
-  rating: { position: 'absolute', top: BADGE.inset, end: BADGE.inset },
-  ratingText: { color: BADGE.rating, fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
   name: { marginTop: 7, color: colors.text, fontSize: 13, lineHeight: 17, fontWeight: '600' },
   year: { marginTop: 1, color: colors.textSecondary, fontSize: 12, lineHeight: 16 },
 });

@@ -12,9 +12,11 @@ interface RowHeadingProps {
   source?: string | null | undefined;
   logo?: ReactNode;
   onViewMorePress?: (() => void) | undefined;
+  /** The link leads to the rest of a row that ends: "View all". */
+  showsAll?: boolean;
 }
 
-export function RowHeading({ title, edgePadding, source, logo, onViewMorePress }: RowHeadingProps) {
+export function RowHeading({ title, edgePadding, source, logo, onViewMorePress, showsAll }: RowHeadingProps) {
   return (
     <View style={[styles.line, { paddingHorizontal: edgePadding }]}>
       <RowAccent />
@@ -30,13 +32,13 @@ export function RowHeading({ title, edgePadding, source, logo, onViewMorePress }
       {onViewMorePress && (
         <Pressable
           role="button"
-          aria-label={t('~1adgfbz', { title })}
+          aria-label={showsAll ? t('~vs2k13', { title }) : t('~1adgfbz', { title })}
           hitSlop={{ top: 10, bottom: 10, left: 8, right: 8 }}
           onPress={onViewMorePress}
           style={({ pressed }) => [styles.more, pressed && styles.pressed]}
         >
           <Text numberOfLines={1} style={styles.moreText}>
-            {t('~17pdjru')}
+            {showsAll ? t('~d9noa') : t('~17pdjru')}
           </Text>
           <ChevronRight size={14} color={colors.textSecondary} />
         </Pressable>

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { AddonVideo } from '#/addons/addonTypes';
 import { timeOf } from '#/core/times';
 import type { HistoryItem } from '../history/historyItem';
@@ -73,5 +73,6 @@ export function useEpisodeSignals(
     };
   }, [followed]);
 
-  return summariesOf(lists, history, libraryAddedAt);
+  // The rows of a whole library are worked out anew for another answer.
+  return useMemo(() => summariesOf(lists, history, libraryAddedAt), [lists, history, libraryAddedAt]);
 }

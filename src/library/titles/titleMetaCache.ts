@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { parseRuntimeMinutes, parseYear } from '../items/yearAndRuntimeParsing';
@@ -101,5 +101,6 @@ export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
       isWanted = false;
     };
   }, [key]);
-  return held.key === key ? held.found : titleMetaCache.entriesOf(items);
+  // The rows of a whole library are worked out anew for another answer.
+  return useMemo(() => (held.key === key ? held.found : titleMetaCache.entriesOf(titlesOf(key))), [held, key]);
 }

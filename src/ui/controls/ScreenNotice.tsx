@@ -10,16 +10,18 @@ interface ScreenNoticeProps {
   icon: Icon;
   title: string;
   text?: string;
-  children: ReactNode;
+  /** Without the light behind it, where it stands below a heading or among other things. */
+  plain?: boolean;
+  children?: ReactNode;
 }
 
 /** Fills a screen that has nothing to show, with the reason and the buttons that lead on. */
-export function ScreenNotice({ icon: NoticeIcon, title, text, children }: ScreenNoticeProps) {
+export function ScreenNotice({ icon: NoticeIcon, title, text, plain = false, children }: ScreenNoticeProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary } = useThemeColors();
   return (
     <View style={styles.screen}>
-      <NimboAurora intensity={0.7} />
+      {!plain && <NimboAurora intensity={0.7} />}
       <NimboIn style={styles.notice}>
         <View style={styles.mark}>
           <NoticeIcon size={28} color={primary} />

@@ -1,0 +1,76 @@
+import { LegendList } from '@legendapp/list/react-native';
+import { Fragment, type ReactElement, type ReactNode } from 'react';
+import { StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { tabBarClearance } from '#/ui/layout/tabBarSize';
+import type { useSnowScroll } from '#/ui/winter/WinterSnow';
+
+export type ScrollProps = ReturnType<typeof useSnowScroll>['scrollProps'];
+
+export interface CardGridProps<Item> {
+  items: readonly Item[];
+  keyOf: (item: Item) => string;
+  renderCard: (item: Item) => ReactNode;
+  columns: number;
+  cardWidth: number;
+  /** Of a card with its texts and the room below them. */
+  rowHeight: number;
+  gap: number;
+  /** Room for what floats over the grid's top. */
+  top?: number;
+  header?: ReactElement | null;
+  footer?: ReactElement | null;
+  onEndReached?: () => void;
+  scrollProps?: ScrollProps;
+}
+
+/** Room for the line around the card that has the keyboard. */
+const FOCUS_ROOM = 4;
+
+function inRows<Item>(items: readonly Item[], columns: number): Item[][] {
+  const count = Math.ceil(items.length / columns);
+  return Array.from({ length: count }, (_, row) => items.slice(row * columns, (row + 1) * columns));
+}
+
+/** Cards of one size, of which only the rows near the window exist. It scrolls across the whole window's width. */
+export function CardGrid<Item>(props: CardGridProps<Item>) {
+  const { items, keyOf, renderCard, columns, cardWidth, rowHeight, gap, top = 0 } = props;
+  const { header, footer, onEndReached, scrollProps } = props;
+  const window = useWindowDimensions();
+  const clearance = tabBarClearance(useSafeAreaInsets().bottom);
+  const row = { width: columns * cardWidth + (columns - 1) * gap, height: rowHeight, columnGap: gap };
+  const renderRow = ({ item: cards }: { item: Item[] }) => (
+    <View style={[styles.row, row]}>
+      {cards.map((item) => (
+        <Fragment key={keyOf(item)}>{renderCard(item)}</Fragment>
+      ))}
+    </View>
+  );
+
+  return (
+    <LegendList
+      key={`${columns} ${rowHeight}`}
+      {...scrollProps}
+      data={inRows(items, columns)}
+      // The list draws a row again only when it, or this, has changed.
+      extraData={renderRow}
+      keyExtractor={(_, place) => String(place)}
+      renderItem={renderRow}
+      getFixedItemSize={() => rowHeight}
+      estimatedListSize={window}
+      drawDistance={rowHeight}
+      onEndReached={onEndReached}
+      onEndReachedThreshold={0.6}
+      showsVerticalScrollIndicator={false}
+      keyboardShouldPersistTaps="handled"
+      style={[styles.list, { scrollPaddingTop: top, scrollPaddingBottom: clearance } as ViewStyle]}
+      ListHeaderComponent={<View style={{ paddingTop: top + FOCUS_ROOM }}>{header}</View>}
+      ListFooterComponent={<View style={{ minHeight: clearance }}>{footer}</View>}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  list: { flex: 1, willChange: 'transform' } as ViewStyle,
+  row: { flexDirection: 'row', alignItems: 'flex-start', alignSelf: 'center' },
+});

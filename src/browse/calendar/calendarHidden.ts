@@ -1,0 +1,67 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useProfiles } from '#/account/ProfileProvider';
+import { asRecord } from '#/core/records';
+import { authService } from '#/core/session/authService';
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
+import { subscribeAccessToken } from '#/core/session/tokenStore';
+import { keyValueStorage } from '#/core/storage';
+import { syncService } from '#/library/sync/syncService';
+
+export interface CalendarHiddenState {
+  /** Of the series that the profile has put aside. */
+  ids: readonly string[];
+  /** The list can be trusted, or is not waited for any longer. */
+  ready: boolean;
+}
+
+interface Held extends CalendarHiddenState {
+  /** Null where there is no account to ask. */
+  profileId: string | null;
+}
+
+const PATIENCE_MS = 1500;
+const calendarHiddenKey = (profileId: string) => `calendar_hidden_${profileId}`;
+const idsIn = (list: unknown): string[] =>
+  Array.isArray(list) ? list.filter((id) => typeof id === 'string' && id !== '') : [];
+
+function storedFor(profileId: string | null): Held {
+  const stored = profileId ? keyValueStorage.getJSON(calendarHiddenKey(profileId)) : [];
+  return { profileId, ids: idsIn(stored), ready: Array.isArray(stored) };
+}
+
+/** The account's list, and until it answers the last one. Another `refreshKey` asks again. */
+export function useCalendarHidden(refreshKey = 0): CalendarHiddenState {
+  const activeId = useProfiles(({ activeProfile }) => activeProfile?.id ?? null);
+  const isSignedIn = useSyncExternalStore(subscribeAccessToken, authService.isAuthenticated);
+  const profileId = isSignedIn && activeId !== GUEST_PROFILE_ID ? activeId : null;
+  const [held, setHeld] = useState(() => storedFor(profileId));
+  if (held.profileId !== profileId) setHeld(storedFor(profileId));
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key is the event
+  useEffect(() => {
+    if (!profileId) return;
+    let isCurrent = true;
+    const settle = (ids?: string[]) => {
+      if (!isCurrent) return;
+      setHeld((last) => {
+        if (ids && ids.join() !== last.ids.join()) return { ...last, ids, ready: true };
+        return last.ready ? last : { ...last, ready: true };
+      });
+    };
+    const timer = setTimeout(() => settle(), PATIENCE_MS);
+    syncService.pullCalendarHidden(profileId).then(
+      (answer) => {
+        const ids = idsIn(asRecord(asRecord(answer).data).imdbIds);
+        keyValueStorage.setJSON(calendarHiddenKey(profileId), ids);
+        settle(ids);
+      },
+      () => settle(),
+    );
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [profileId, refreshKey]);
+
+  return held;
+}

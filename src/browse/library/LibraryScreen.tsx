@@ -1,0 +1,95 @@
+import { type ReactNode, startTransition, useState } from 'react';
+import { StyleSheet, View } from 'react-native';
+import { retryFailedArt } from '#/cards/artwork/artEnv';
+import { t } from '#/i18n/messages';
+import { useTrackers } from '#/library/trackers/TrackerProviders';
+import { isTrackerListed, TRACKER_LIST } from '#/library/trackers/trackerRegistry';
+import { type PillOption, SegmentedPills } from '#/ui/controls/SegmentedPills';
+import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
+import { FestiveScope } from '#/ui/winter/FestiveScope';
+import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
+import { Column, Pane, TabHeading } from '../screenParts';
+import { useAudience } from '../useAudience';
+import { KinzoPane } from './KinzoPane';
+import { TrackerSourcePane } from './TrackerSourcePane';
+import { useKinzoLibraryRows } from './useKinzoLibraryRows';
+import { hasLiveTrackerConnection } from './useTrackerRows';
+
+interface LibrarySource extends PillOption {
+  /** Its pane is first built once the pills' indicator has arrived, which it would make stutter. */
+  isHeavy: boolean;
+  renderPane(active: boolean): ReactNode;
+}
+
+const OWN = 'kinzo';
+
+/** The third tab: what a profile has saved and watched, here and elsewhere. */
+export function LibraryScreen() {
+  useTopLevelBack('Library');
+  return <Sources key={useAudience()} />;
+}
+
+function Sources() {
+  const snow = useSnowScroll();
+  const library = useKinzoLibraryRows();
+  const trackers = useTrackers();
+  const [chosen, setChosen] = useState(OWN);
+  const [opened, setOpened] = useState([OWN]);
+
+  const ownPane = <KinzoPane library={library} snow={snow} />;
+  const sources: LibrarySource[] = [
+    { value: OWN, label: 'Kinzo', isHeavy: false, renderPane: () => ownPane },
+    ...TRACKER_LIST.filter((tracker) => isTrackerListed(tracker, trackers[tracker.id].status)).map(({ id, name }) => ({
+      value: id,
+      label: name,
+      isHeavy: !trackers[id].status || hasLiveTrackerConnection(trackers[id].status),
+      renderPane: (active: boolean) => <TrackerSourcePane trackerId={id} active={active} library={library} />,
+    })),
+  ];
+  const shown = sources.some(({ value }) => value === chosen) ? chosen : OWN;
+  const choose = (value: string) => {
+    retryFailedArt();
+    startTransition(() => {
+      setChosen(value);
+      setOpened((last) => (last.includes(value) ? last : [...last, value]));
+    });
+  };
+
+  return (
+    <FestiveScope>
+      <View style={styles.whole}>
+        <WinterSnow fill scrollY={snow.scrollY} />
+        <Column>
+          <TabHeading title={t('~ngwso1')} />
+          <View style={styles.pills}>
+            <SegmentedPills
+              dense
+              scrollWhenCrowded
+              aria-label={t('~ngwso1')}
+              options={sources}
+              value={shown}
+              onChange={choose}
+              commitOnPress={(value) =>
+                opened.includes(value) || sources.some((source) => source.value === value && !source.isHeavy)
+              }
+            />
+          </View>
+        </Column>
+        <View style={styles.whole}>
+          {sources
+            .filter(({ value }) => opened.includes(value))
+            .map(({ value, renderPane }) => (
+              <Pane key={value} active={value === shown}>
+                {renderPane(value === shown)}
+              </Pane>
+            ))}
+        </View>
+      </View>
+    </FestiveScope>
+  );
+}
+
+const styles = StyleSheet.create({
+  whole: { flex: 1, overflow: 'hidden' },
+  pills: { paddingHorizontal: 16, paddingBottom: 6 },
+});

@@ -1,0 +1,143 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { TrackerLogo } from '#/library/trackers/TrackerLogo';
+import { useTrackers } from '#/library/trackers/TrackerProviders';
+import { trackerItemKey } from '#/library/trackers/trackerItems';
+import { TRACKERS, type TrackerId } from '#/library/trackers/trackerRegistry';
+import type { TrackerState } from '#/library/trackers/trackerStore';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { PullToRefresh } from '#/ui/controls/PullToRefresh';
+import { ScreenNotice } from '#/ui/controls/ScreenNotice';
+import { ExternalLink, Film, RefreshCw } from '#/ui/icons/icons';
+import { useDelayedFlag } from '#/ui/motion/delayedFlag';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { colors } from '#/ui/theme/colors';
+import { openTrackerPage, TrackerItemCard } from './LibraryCards';
+import { InProgressRow, LibraryRowsSkeleton, PaneHeading, PaneRow, PaneScroll } from './paneParts';
+import type { KinzoLibrary } from './useKinzoLibraryRows';
+import { hasLiveTrackerConnection, useTrackerRows } from './useTrackerRows';
+
+const PLAYBACKS_PATIENCE_MS = 2500;
+
+/**
+ * Loads anew whenever the pane comes into sight. The rows wait a moment for what is in progress, which would push them
+ * down. The failure of the lists is kept here: the tracker forgets it with the next answer of any kind.
+ */
+function useTrackerLoads(tracker: TrackerState, active: boolean, name: string) {
+  const { status, library, playbacks, error, loadLibrary, loadPlaybacks } = tracker;
+  const [hasAnswered, setAnswered] = useState(false);
+  const [isSettled, setSettled] = useState(false);
+  const load = useEffectEvent(async () => {
+    const playing = hasLiveTrackerConnection(status) ? loadPlaybacks() : null;
+    const answer = await loadLibrary({ background: true });
+    setAnswered(true);
+    await (playing ?? (hasLiveTrackerConnection(answer) && loadPlaybacks()));
+    setSettled(true);
+  });
+  useEffect(() => {
+    if (active) void load();
+  }, [active]);
+  const isLate = useDelayedFlag(active && !isSettled, PLAYBACKS_PATIENCE_MS);
+
+  const [lastError, setLastError] = useState(error);
+  if (error && error !== lastError) setLastError(error);
+  const isLinked =
+    hasLiveTrackerConnection(library) || (!library && (status ? hasLiveTrackerConnection(status) : !!lastError));
+  const hasFailed = isLinked && !library && (hasAnswered || !!error);
+  const failure = error ?? (hasFailed ? (lastError ?? t('~e81q5d', { name })) : null);
+  const waitsForLists = !library && !hasAnswered && (!status || isLinked);
+  const waitsForPlaybacks = !!library && isLinked && !playbacks && !isSettled && !isLate;
+  return { isLinked, failure, isWaiting: !failure && (waitsForLists || waitsForPlaybacks) };
+}
+
+interface TrackerSourcePaneProps {
+  trackerId: TrackerId;
+  active: boolean;
+  library: KinzoLibrary;
+}
+
+/** The lists that a profile keeps on a tracker. */
+export function TrackerSourcePane({ trackerId, active, library }: TrackerSourcePaneProps) {
+  const navigation = useRootNavigation();
+  const tracker = useTrackers()[trackerId];
+  const { name, logo, libraryCredit, copy } = TRACKERS[trackerId];
+  const { isLinked, isWaiting, failure } = useTrackerLoads(tracker, active, name);
+  const { rows, inProgress } = useTrackerRows(trackerId, library.orderSources);
+  const { isSyncing } = tracker;
+  const sync = async () => {
+    await tracker.syncNow();
+    if (hasLiveTrackerConnection(await tracker.loadLibrary())) await tracker.loadPlaybacks();
+  };
+
+  if (isWaiting || (isLinked && tracker.isLoading && tracker.items.length === 0)) {
+    return <LibraryRowsSkeleton label={t('~a5xv6j', { name })} />;
+  }
+  if (!isLinked) {
+    return (
+      <ScreenNotice
+        plain
+        icon={Film}
+        title={t('~72j2h0', { name })}
+        text={t('~h3731e', { name, dataNoun: copy.dataNoun })}
+      >
+        <NimboButton
+          label={t('~vjed3v')}
+          accessibilityLabel={t('~gxgyys')}
+          onPress={() => navigation.navigate('MainTabs', { screen: 'Settings' })}
+        />
+      </ScreenNotice>
+    );
+  }
+  return (
+    <PullToRefresh refreshing={isSyncing} onRefresh={sync}>
+      <PaneScroll>
+        <PaneHeading title={name} subtitle={tracker.library?.username} error={failure}>
+          <NimboButton
+            kind="secondary"
+            icon={RefreshCw}
+            label={isSyncing ? t('~18eeyj7') : t('~rz8irx')}
+            accessibilityLabel={t('~1rai5ry', { name })}
+            disabled={isSyncing}
+            onPress={sync}
+            style={styles.button}
+          />
+        </PaneHeading>
+        <InProgressRow entries={inProgress} library={library} />
+        {rows.map((row) => (
+          <PaneRow
+            key={row.id}
+            row={row}
+            source={trackerId}
+            keyOf={trackerItemKey}
+            renderCard={(item, size) => (
+              <TrackerItemCard item={item} {...size} trackerName={name} signals={library.episodeSignals} />
+            )}
+          />
+        ))}
+        {!failure && rows.length + inProgress.length === 0 && (
+          <View style={styles.notice}>
+            <ScreenNotice plain icon={Film} title={t('~sx3c81')} text={t('~jpuwbe', { name })} />
+          </View>
+        )}
+        <Pressable
+          role="link"
+          aria-label={t('~eij7kk', { name })}
+          onPress={() => openTrackerPage(libraryCredit.url)}
+          style={styles.credit}
+        >
+          <TrackerLogo logo={logo} />
+          <Text style={styles.creditText}>{libraryCredit.text}</Text>
+          <ExternalLink size={13} color={colors.textSecondary} />
+        </Pressable>
+      </PaneScroll>
+    </PullToRefresh>
+  );
+}
+
+const styles = StyleSheet.create({
+  button: { minHeight: 40 },
+  notice: { flex: 1, minHeight: 260 },
+  credit: { flexDirection: 'row', alignItems: 'center', alignSelf: 'center', gap: 8, maxWidth: '100%', padding: 16 },
+  creditText: { flexShrink: 1, color: colors.textSecondary, fontSize: 12 },
+});

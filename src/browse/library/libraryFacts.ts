@@ -1,0 +1,101 @@
+import { timeOf } from '#/core/times';
+import type { HistoryItem } from '#/library/history/historyItem';
+import { finishedMoviesFromIndex, type WatchedIndex, watchedKeyForRow } from '#/library/history/watchedIndexRules';
+import type { LibraryItem } from '#/library/items/libraryItem';
+import { compareIds, type OrderSources, orderKeyFor } from '#/library/titles/libraryOrder';
+import {
+  finishedEpisodeCounts,
+  type KnownTitle,
+  type LibraryFacts,
+  lastWatchedById,
+} from '#/library/titles/libraryRows';
+import type { TitleId } from '#/library/titles/titleMetaCache';
+import type { TrackerItem } from '#/library/trackers/trackerItems';
+
+/** By IMDb id: what trackers have told, so that a watched title keeps its name while their lists are not loaded. */
+export type KnownTitles = Readonly<Record<string, KnownTitle | undefined>>;
+
+/** What was known stands, save that the later time wins. */
+export function mergeKnownTitles(stored: KnownTitles, items: readonly TrackerItem[]): KnownTitles {
+  const merged = { ...stored };
+  for (const { imdbId, title, poster, year, lastWatchedAt } of items) {
+    if (!imdbId) continue;
+    const known = merged[imdbId];
+    merged[imdbId] = {
+      title: known?.title || title,
+      poster: known?.poster || poster,
+      year: known?.year ?? year,
+      lastWatchedAt: Math.max(known?.lastWatchedAt ?? 0, timeOf(lastWatchedAt) ?? 0),
+    };
+  }
+  return merged;
+}
+
+/** All by IMDb id. */
+export interface Watched {
+  episodeCounts: ReadonlyMap<string, number>;
+  movies: ReadonlySet<string>;
+  /** Epoch milliseconds. */
+  lastAt: ReadonlyMap<string, number>;
+}
+
+export function watchedOf(history: readonly HistoryItem[], index: WatchedIndex, known: KnownTitles): Watched {
+  const keys = [...index, ...history.flatMap((row) => watchedKeyForRow(row) ?? [])];
+  const lastAt = lastWatchedById(history);
+  for (const [imdbId, title] of Object.entries(known)) {
+    const at = title?.lastWatchedAt ?? 0;
+    if (at > (lastAt.get(imdbId) ?? 0)) lastAt.set(imdbId, at);
+  }
+  return { episodeCounts: finishedEpisodeCounts(keys), movies: new Set(finishedMoviesFromIndex(keys)), lastAt };
+}
+
+/** What has to be asked for before every title can stand in its row; what was watched last comes first. */
+export function lookUpsFor(
+  library: readonly LibraryItem[],
+  history: readonly HistoryItem[],
+  watched: Watched,
+  known: KnownTitles,
+) {
+  const saved = new Set(library.map(({ imdbId }) => imdbId));
+  const named = new Set(history.filter(({ title }) => title).map(({ imdbId }) => imdbId));
+  const lastAt = ({ imdbId }: TitleId) => watched.lastAt.get(imdbId) ?? 0;
+  const unsaved = [
+    ...[...watched.episodeCounts.keys()].map((imdbId) => ({ type: 'series', imdbId })),
+    ...[...watched.movies].map((imdbId) => ({ type: 'movie', imdbId })),
+  ]
+    .filter(({ imdbId }) => !saved.has(imdbId))
+    .sort((a, b) => lastAt(b) - lastAt(a) || compareIds(a.imdbId, b.imdbId));
+  const isSeries = ({ type }: TitleId) => type === 'series';
+  const savedSeries = library.filter(isSeries);
+  return {
+    nameless: unsaved.filter(({ imdbId }) => !named.has(imdbId) && !known[imdbId]?.title),
+    seriesIds: [...unsaved.filter(isSeries), ...savedSeries].map(({ imdbId }) => imdbId),
+    addedAt: Object.fromEntries(savedSeries.map(({ imdbId, addedAt }) => [imdbId, addedAt])),
+  };
+}
+
+export interface FactSources {
+  watched: Watched;
+  inProgressIds: ReadonlySet<string>;
+  hiddenIds: ReadonlySet<string>;
+  seriesFacts(imdbId: string): Pick<LibraryFacts, 'airedEpisodes' | 'ended'>;
+}
+
+export function factsOf(
+  { imdbId, type }: LibraryItem,
+  { watched, inProgressIds, hiddenIds, seriesFacts }: FactSources,
+): LibraryFacts {
+  return {
+    inProgress: inProgressIds.has(imdbId),
+    finishedEpisodes: watched.episodeCounts.get(imdbId) ?? 0,
+    ...(type === 'series' ? seriesFacts(imdbId) : { airedEpisodes: null, ended: null }),
+    lastWatchedAt: watched.lastAt.get(imdbId) ?? null,
+    finishedPlay: watched.movies.has(imdbId),
+    dropped: hiddenIds.has(imdbId),
+  };
+}
+
+export const kinzoOrderKey = (
+  sources: OrderSources,
+  { imdbId, watchedAt, addedAt }: Pick<LibraryItem, 'imdbId' | 'watchedAt'> & { addedAt?: string },
+): number => orderKeyFor(sources, { imdbId, lastWatchedAt: watchedAt, addedAt });

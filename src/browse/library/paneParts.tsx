@@ -1,0 +1,201 @@
+import { type ReactNode, useState } from 'react';
+import { ScrollView, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import ContinueWatchingRow from '#/cards/continueWatching/ContinueWatchingRow';
+import type { ContinueEntry } from '#/cards/continueWatching/continueCardData';
+import { CardStrip } from '#/cards/rows/CardStrip';
+import { RowHeading } from '#/cards/rows/RowHeading';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { useDownloadedIds } from '#/downloads/useDownloadedIds';
+import { t } from '#/i18n/messages';
+import { historyItemKey } from '#/library/history/historyItem';
+import { sortByLibraryOrder } from '#/library/titles/libraryOrder';
+import type { LibraryRow } from '#/library/titles/libraryRows';
+import type { CardSize } from '#/ui/layout/cardShape';
+import { tabBarClearance } from '#/ui/layout/tabBarSize';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { NimboSkeleton } from '#/ui/motion/skeletons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { colors } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { SnowListEdge } from '#/ui/winter/SnowListEdge';
+import { useSnowScroll } from '#/ui/winter/WinterSnow';
+import { ContinueMenu } from '../home/continue/ContinueMenu';
+import { useOpenContinueEntry } from '../home/continue/useContinueFeed';
+import { Column } from '../screenParts';
+import { LIBRARY_EDGE, LIBRARY_GAP, LIBRARY_TEXT_HEIGHT, useLibraryCardSize } from './LibraryCards';
+import { kinzoOrderKey } from './libraryFacts';
+import type { KinzoLibrary } from './useKinzoLibraryRows';
+import { visibleCardCount } from './viewAll';
+
+interface PaneScrollProps {
+  /** The screen's own, when its snow is to follow this pane. */
+  snow?: ReturnType<typeof useSnowScroll>;
+  children: ReactNode;
+}
+
+/** What every source of the Library tab stands in. */
+export function PaneScroll({ snow, children }: PaneScrollProps) {
+  const own = useSnowScroll();
+  const { scrollY, scrollProps } = snow ?? own;
+  const clearance = tabBarClearance(useSafeAreaInsets().bottom);
+  return (
+    <View style={styles.whole}>
+      <ScrollView
+        {...scrollProps}
+        showsVerticalScrollIndicator={false}
+        style={{ scrollPaddingBottom: clearance } as ViewStyle}
+        contentContainerStyle={[styles.grown, { paddingBottom: clearance }]}
+      >
+        <Column style={styles.grown}>{children}</Column>
+      </ScrollView>
+      <SnowListEdge scrollY={scrollY} />
+    </View>
+  );
+}
+
+interface PaneHeadingProps {
+  title: string;
+  subtitle?: string | undefined;
+  error: string | null;
+  /** The pane's one button. */
+  children: ReactNode;
+}
+
+export function PaneHeading({ title, subtitle, error, children }: PaneHeadingProps) {
+  return (
+    <View style={styles.heading}>
+      <View style={styles.headingLine}>
+        <View style={styles.whole}>
+          <Text role="heading" aria-level={2} numberOfLines={1} style={styles.title}>
+            {title}
+          </Text>
+          {!!subtitle && (
+            <Text numberOfLines={1} style={styles.subtitle}>
+              {subtitle}
+            </Text>
+          )}
+        </View>
+        {children}
+      </View>
+      {!!error && (
+        <Text role="alert" style={styles.error}>
+          {error}
+        </Text>
+      )}
+    </View>
+  );
+}
+
+/** An entry without an IMDb id neither opens nor has a menu: removing it would name no title. */
+export function InProgressRow({ entries, library }: { entries: readonly ContinueEntry[]; library: KinzoLibrary }) {
+  const open = useOpenContinueEntry(false);
+  const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
+  const downloadedIds = useDownloadedIds();
+  const [menuOf, setMenuOf] = useState<ContinueEntry | null>(null);
+  const { orderSources, episodeSignals } = library;
+  return (
+    <>
+      {entries.length > 0 && (
+        <View style={styles.section}>
+          <ContinueWatchingRow
+            title={t('~1la3ifu')}
+            items={sortByLibraryOrder(
+              entries,
+              (entry) => kinzoOrderKey(orderSources, entry),
+              ({ title }) => title,
+              historyItemKey,
+            )}
+            layout={layout}
+            edgePadding={16}
+            releaseSignals={episodeSignals}
+            downloadedIds={downloadedIds}
+            onPress={open}
+            onLongPress={(entry) => entry.imdbId && setMenuOf(entry)}
+          />
+        </View>
+      )}
+      <ContinueMenu entry={menuOf} onClose={() => setMenuOf(null)} />
+    </>
+  );
+}
+
+interface PaneRowProps<Item> {
+  row: LibraryRow<Item>;
+  /** "kinzo" or a tracker's id: whose grid "View all" opens. Without it there is no such link. */
+  source?: string;
+  keyOf: (item: Item) => string;
+  renderCard: (item: Item, size: CardSize) => ReactNode;
+}
+
+export function PaneRow<Item>({ row: { id, title, items }, source, keyOf, renderCard }: PaneRowProps<Item>) {
+  const navigation = useRootNavigation();
+  const size = useLibraryCardSize();
+  const available = useResponsiveLayout().contentMaxWidth - 2 * LIBRARY_EDGE;
+  const hasMore = items.length > visibleCardCount(available, size.width, LIBRARY_GAP);
+  return (
+    <View role="group" aria-label={title} style={styles.section}>
+      <RowHeading
+        title={title}
+        edgePadding={LIBRARY_EDGE}
+        showsAll
+        onViewMorePress={
+          source && hasMore ? () => navigation.navigate('LibraryRow', { source, rowId: id, title }) : undefined
+        }
+      />
+      <CardStrip
+        title={title}
+        items={items}
+        keyOf={keyOf}
+        cardWidth={size.width}
+        height={size.height + LIBRARY_TEXT_HEIGHT}
+        pictureHeight={size.height}
+        gap={LIBRARY_GAP}
+        edgePadding={LIBRARY_EDGE}
+        renderCard={(item) => renderCard(item, size)}
+      />
+    </View>
+  );
+}
+
+export function LibraryRowsSkeleton({ label }: { label: string }) {
+  const size = useLibraryCardSize();
+  const { columns } = useResponsiveLayout();
+  return (
+    <Column>
+      <View role="progressbar" aria-label={label} style={styles.skeleton}>
+        <NimboSkeleton width={110} height={26} borderRadius={radius.md} />
+        <NimboSkeleton width={120} height={20} borderRadius={radius.sm} style={styles.skeletonTitle} />
+        <NimboSkeleton
+          width={2 * size.width + LIBRARY_GAP}
+          height={Math.round(size.width * 0.75)}
+          borderRadius={radius.lg}
+        />
+        {[0, 1].map((row) => (
+          <View key={row}>
+            <NimboSkeleton width={140} height={20} borderRadius={radius.sm} style={styles.skeletonTitle} />
+            <View style={styles.skeletonRow}>
+              {[...Array(columns).keys()].map((place) => (
+                <NimboSkeleton key={place} {...size} borderRadius={radius.lg} />
+              ))}
+            </View>
+          </View>
+        ))}
+      </View>
+    </Column>
+  );
+}
+
+const styles = StyleSheet.create({
+  whole: { flex: 1 },
+  grown: { flexGrow: 1 },
+  heading: { paddingHorizontal: 16, paddingVertical: 12, gap: 6 },
+  headingLine: { flexDirection: 'row', alignItems: 'center', gap: 12 },
+  title: { color: colors.text, fontSize: 21, fontWeight: '800' },
+  subtitle: { color: colors.textSecondary, fontSize: 13 },
+  error: { color: colors.error, fontSize: 13, lineHeight: 18 },
+  section: { paddingBottom: 26 },
+  skeleton: { paddingHorizontal: 16, paddingTop: 20 },
+  skeletonTitle: { marginTop: 24, marginBottom: 12 },
+  skeletonRow: { flexDirection: 'row', gap: 8 },
+});

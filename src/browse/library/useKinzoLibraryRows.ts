@@ -1,0 +1,121 @@
+import { useEffect, useMemo } from 'react';
+import { useProfiles } from '#/account/ProfileProvider';
+import { asRecord } from '#/core/records';
+import { keyValueStorage } from '#/core/storage';
+import { buildContinueWatchingList } from '#/library/continue/continueWatchingList';
+import { getCachedSeriesFacts } from '#/library/episodes/seriesEpisodeCache';
+import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
+import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
+import type { LibraryItem } from '#/library/items/libraryItem';
+import { useLibrary } from '#/library/LibraryProvider';
+import { collectOrderSources, type OrderSources } from '#/library/titles/libraryOrder';
+import {
+  historyOnlyItems,
+  lastWatchedById,
+  libraryInProgress,
+  projectLibraryRows,
+  rowsWhenReady,
+} from '#/library/titles/libraryRows';
+import { useTitleMeta } from '#/library/titles/titleMetaCache';
+import { usePindle, useSimkl } from '#/library/trackers/TrackerProviders';
+import type { TrackerItem } from '#/library/trackers/trackerItems';
+import type { TrackerState } from '#/library/trackers/trackerStore';
+import { useCalendarHidden } from '../calendar/calendarHidden';
+import { useAllowedTitles } from '../useAudience';
+import { factsOf, type KnownTitles, kinzoOrderKey, lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
+
+// Each step here goes through thousands of titles, so each is kept by hand until its own inputs change.
+
+const NO_ITEMS: readonly TrackerItem[] = [];
+const NONE: readonly never[] = [];
+const connectedItems = ({ status, items }: TrackerState) => (status?.connected ? items : NO_ITEMS);
+
+function useLibraryOrderSources(): OrderSources {
+  const library = useLibrary((state) => state.library);
+  const history = useLibrary((state) => state.history);
+  const simkl = useSimkl(connectedItems);
+  const pindle = usePindle(connectedItems);
+  return useMemo(
+    () =>
+      collectOrderSources({
+        historyLastWatched: lastWatchedById(history),
+        library: library.map(({ imdbId, watchedAt, addedAt }) => ({ imdbId, lastWatchedAt: watchedAt, addedAt })),
+        trackers: [simkl, pindle],
+      }),
+    [library, history, simkl, pindle],
+  );
+}
+
+const loaderOf = ({ status, loadLibrary }: TrackerState) => (status?.connected ? loadLibrary : null);
+
+/** The trackers' holders drop their lists in the very moment of a change of profile, so these are always the active one's. */
+function useKnownTitles(): KnownTitles {
+  const key = useProfiles(({ activeProfile }) => activeProfile && `library_known_titles_${activeProfile.id}`);
+  const simkl = useSimkl((state) => state.items);
+  const pindle = usePindle((state) => state.items);
+  const loadSimkl = useSimkl(loaderOf);
+  const loadPindle = usePindle(loaderOf);
+  useEffect(() => void loadSimkl?.({ background: true }), [loadSimkl]);
+  useEffect(() => void loadPindle?.({ background: true }), [loadPindle]);
+
+  const known = useMemo(
+    () => (key ? mergeKnownTitles(asRecord(keyValueStorage.getJSON(key)) as KnownTitles, [...simkl, ...pindle]) : {}),
+    [key, simkl, pindle],
+  );
+  const hasItems = simkl.length + pindle.length > 0;
+  useEffect(() => {
+    if (key && hasItems) keyValueStorage.setJSON(key, known);
+  }, [key, hasItems, known]);
+  return known;
+}
+
+export type KinzoLibrary = ReturnType<typeof useKinzoLibraryRows>;
+
+/** The profile's own titles, each in the row that its library, history and trackers give it. */
+export function useKinzoLibraryRows() {
+  const library = useLibrary((state) => state.library);
+  const history = useLibrary((state) => state.history);
+  const index = useLibrary((state) => state.watchedIndex);
+  const dismissals = useLibrary((state) => state.cwDismissals);
+  const known = useKnownTitles();
+  const orderSources = useLibraryOrderSources();
+  const { ids, ready } = useCalendarHidden();
+
+  const watched = useMemo(() => watchedOf(history, index, known), [history, index, known]);
+  const lookUps = useMemo(() => lookUpsFor(library, history, watched, known), [library, history, watched, known]);
+  const metas = useTitleMeta(lookUps.nameless);
+  const episodeSignals = useEpisodeSignals(history, lookUps.seriesIds, lookUps.addedAt);
+
+  const { inProgress, factsFor } = useMemo(() => {
+    const hiddenIds = new Set(ids);
+    const started = filterDismissedContinueWatching(
+      buildContinueWatchingList(history, episodeSignals),
+      history,
+      dismissals,
+    );
+    const entries = libraryInProgress(started, hiddenIds);
+    const inProgressIds = new Set(entries.map(({ imdbId }) => imdbId));
+    // The episodes that these facts count come in with the signals.
+    const sources = { watched, hiddenIds, inProgressIds, seriesFacts: getCachedSeriesFacts };
+    return { inProgress: entries, factsFor: (item: LibraryItem) => factsOf(item, sources) };
+  }, [history, episodeSignals, dismissals, ids, watched]);
+
+  const items = useAllowedTitles(
+    useMemo(() => {
+      const describe = (id: string) => ({
+        title: known[id]?.title || metas[id]?.name,
+        poster: known[id]?.poster || metas[id]?.poster,
+        year: known[id]?.year ?? metas[id]?.year,
+        lastWatchedAt: watched.lastAt.get(id),
+      });
+      return [...library, ...historyOnlyItems(library, history, watched.episodeCounts, watched.movies, describe)];
+    }, [library, history, watched, known, metas]),
+  );
+  const rows = useMemo(
+    () => projectLibraryRows(items, factsFor, (item) => kinzoOrderKey(orderSources, item)),
+    [items, factsFor, orderSources],
+  );
+  const continueWatching = useAllowedTitles(ready ? inProgress : NONE);
+
+  return { rows: rowsWhenReady(rows, ready), continueWatching, ready, episodeSignals, factsFor, orderSources };
+}

@@ -1,0 +1,46 @@
+import { getPosterUrl } from '#/cards/artwork/imageAddresses';
+import type { ContinueEntry } from '#/cards/continueWatching/continueCardData';
+import { presentFields } from '#/core/records';
+import { isoTime } from '#/core/times';
+import { t } from '#/i18n/messages';
+import { libraryCardTitle } from '#/library/episodes/seriesEpisodeCache';
+import { isStartedPercent } from '#/library/history/historyProgressRules';
+import { type OrderSources, orderKeyFor } from '#/library/titles/libraryOrder';
+import { type TitleMetas, useTitleMeta } from '#/library/titles/titleMetaCache';
+import { useTrackers } from '#/library/trackers/TrackerProviders';
+import { projectTrackerRows } from '#/library/trackers/trackerItems';
+import { TRACKERS, type TrackerId } from '#/library/trackers/trackerRegistry';
+import type { TrackerPlayback } from '#/library/trackers/trackerServices';
+import { useAllowedTitles } from '../useAudience';
+
+export const hasLiveTrackerConnection = (...links: ({ connected: boolean; enabled: boolean } | null)[]): boolean =>
+  links.some((link) => link?.connected && link.enabled);
+
+function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas): ContinueEntry {
+  const { type, season, episode, episodeTitle, progress, pausedAt } = playback;
+  const imdbId = playback.imdbId ?? '';
+  const runtimeSeconds = playback.runtimeSeconds || (metas[imdbId]?.runtimeMinutes ?? 0) * 60 || undefined;
+  return {
+    ...{ imdbId, type, progress, duration: 0, currentTime: 0 },
+    ...presentFields({ season, episode, episodeTitle, runtimeSeconds, poster: getPosterUrl({ imdbId }) }),
+    title: libraryCardTitle(imdbId, playback.title) || t('~qqxwv6'),
+    watchedAt: pausedAt ?? isoTime(Date.now()),
+  };
+}
+
+/** A tracker's lists as rows, and what it has as in progress. */
+export function useTrackerRows(trackerId: TrackerId, orderSources: OrderSources) {
+  const { items, playbacks } = useTrackers()[trackerId];
+  const allowed = useAllowedTitles(items);
+  const started = useAllowedTitles((playbacks ?? []).filter(({ progress }) => isStartedPercent(progress)));
+  const metas = useTitleMeta(
+    started.flatMap(({ imdbId, type, runtimeSeconds }) => (imdbId && !runtimeSeconds ? [{ imdbId, type }] : [])),
+  );
+  const startedIds = new Set(started.flatMap(({ imdbId }) => imdbId ?? []));
+  return {
+    rows: projectTrackerRows(allowed, TRACKERS[trackerId].statusRows, startedIds, undefined, (item) =>
+      orderKeyFor(orderSources, item),
+    ),
+    inProgress: started.map((playback) => continueEntryOf(playback, metas)),
+  };
+}

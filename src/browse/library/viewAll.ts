@@ -1,0 +1,43 @@
+import { compareIds, compareTitlesDevice } from '#/library/titles/libraryOrder';
+
+/** Each with the message that names it. */
+export const VIEW_ALL_SORTS = {
+  default: '~57vjgz',
+  lastWatched: '~117gwm8',
+  dateAdded: '~15l9n5k',
+  title: '~12l9kmg',
+} as const;
+export const VIEW_ALL_TYPES = { all: '~b2ixgd', movie: '~jdu5uf', series: '~6toeqf' } as const;
+
+export type ViewAllSort = keyof typeof VIEW_ALL_SORTS;
+
+export interface ViewAllEntry<Item> {
+  key: string;
+  type: string;
+  title: string;
+  /** Epoch milliseconds, like the next. */
+  addedAt: number;
+  lastWatchedAt: number;
+  item: Item;
+}
+
+type Compare = (a: ViewAllEntry<unknown>, b: ViewAllEntry<unknown>) => number;
+
+const ORDERS: Record<Exclude<ViewAllSort, 'default'>, Compare> = {
+  lastWatched: (a, b) => b.lastWatchedAt - a.lastWatchedAt,
+  dateAdded: (a, b) => b.addedAt - a.addedAt,
+  title: (a, b) => compareTitlesDevice(a.title, b.title),
+};
+
+export function arrangeViewAll<Item>(
+  entries: readonly ViewAllEntry<Item>[],
+  sort: ViewAllSort,
+  type: string,
+): ViewAllEntry<Item>[] {
+  const kept = entries.filter((entry) => type === 'all' || entry.type === type);
+  return sort === 'default' ? kept : kept.sort((a, b) => ORDERS[sort](a, b) || compareIds(a.key, b.key));
+}
+
+/** How many cards of a row are seen whole. A row of more offers "View all". */
+export const visibleCardCount = (available: number, cardWidth: number, gap: number): number =>
+  cardWidth > 0 ? Math.max(1, Math.floor((available + gap) / (cardWidth + gap))) : 1;

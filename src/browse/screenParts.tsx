@@ -1,0 +1,70 @@
+import type { ReactNode } from 'react';
+import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { t } from '#/i18n/messages';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { ArrowLeft } from '#/ui/icons/icons';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { colors } from '#/ui/theme/colors';
+
+/** The centred column that a screen's content keeps to. */
+export function Column({ style, children }: { style?: StyleProp<ViewStyle>; children: ReactNode }) {
+  const { contentMaxWidth } = useResponsiveLayout();
+  return <View style={[styles.column, { maxWidth: contentMaxWidth }, style]}>{children}</View>;
+}
+
+/** One of several that share a place. A hidden one keeps its layout, and with it where it was scrolled to. */
+export function Pane({ active, children }: { active: boolean; children: ReactNode }) {
+  return (
+    <View aria-hidden={!active} style={[StyleSheet.absoluteFill, !active && styles.hidden]}>
+      {children}
+    </View>
+  );
+}
+
+/** The name of a tab, with what belongs at the end of its line. */
+export function TabHeading({ title, children }: { title: string; children?: ReactNode }) {
+  const { top } = useSafeAreaInsets();
+  return (
+    <View style={[styles.line, { marginTop: top }]}>
+      <Text role="heading" numberOfLines={1} style={[styles.title, styles.tabTitle]}>
+        {title}
+      </Text>
+      {children}
+    </View>
+  );
+}
+
+interface BackHeadingProps {
+  title: string;
+  accent?: ReactNode;
+  children?: ReactNode;
+}
+
+/** The name of a screen that lies over the tabs, behind the button that leads back. */
+export function BackHeading({ title, accent, children }: BackHeadingProps) {
+  const navigation = useRootNavigation();
+  const { top } = useSafeAreaInsets();
+  return (
+    <View style={[styles.line, { marginTop: top }]}>
+      <View style={styles.back}>
+        <RoundButton icon={ArrowLeft} label={t('~1ccas5j')} onPress={() => navigation.goBack()} />
+      </View>
+      {accent}
+      <Text role="heading" numberOfLines={1} style={styles.title}>
+        {title}
+      </Text>
+      {children}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  column: { width: '100%', alignSelf: 'center' },
+  hidden: { visibility: 'hidden', opacity: 0, pointerEvents: 'none' } as ViewStyle,
+  line: { flexDirection: 'row', alignItems: 'center', paddingHorizontal: 16, paddingTop: 16, paddingBottom: 12 },
+  back: { marginEnd: 12 },
+  title: { flex: 1, color: colors.text, fontSize: 21, lineHeight: 28, fontWeight: '800' },
+  tabTitle: { fontSize: 28, lineHeight: 40 },
+});

@@ -1,0 +1,48 @@
+import { StyleSheet, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { ScreenNotice } from '#/ui/controls/ScreenNotice';
+import { Film, Layers } from '#/ui/icons/icons';
+import { useRouteParams } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { BackHeading, Column } from '../screenParts';
+import { BrowseFilters } from './BrowseFilters';
+import { TitleGrid, TitleGridSkeleton } from './TitleGrid';
+import { type CatalogBrowse, useCatalogBrowse } from './useCatalogBrowse';
+
+/** All of one catalogue, from a row of Home. */
+export function BrowseCatalogScreen() {
+  useHardwareBackGoBack();
+  const { title, rowKey = '', genre = '' } = useRouteParams<'BrowseCatalog'>();
+  const browse = useCatalogBrowse('catalog', { rowKey, genre });
+  return (
+    <View style={styles.screen}>
+      <Column>
+        <BackHeading title={browse.row && !browse.isChosenRowGone ? browse.row.title : title} />
+        <BrowseFilters browse={browse} place="catalog" style={styles.filters} />
+      </Column>
+      <Titles browse={browse} />
+    </View>
+  );
+}
+
+function Titles({ browse }: { browse: CatalogBrowse }) {
+  const { row, items, shape, loading } = browse;
+  if (loading === 'first') return <TitleGridSkeleton shape={shape} rows={3} />;
+  if (!row || browse.isChosenRowGone)
+    return <ScreenNotice plain icon={Layers} title={t('~1e51df0')} text={t('~1s341nt')} />;
+  if (items.length === 0) return <ScreenNotice plain icon={Film} title={t('~124d1ve')} text={t('~yniq4w')} />;
+  return (
+    <TitleGrid
+      key={browse.requestKey}
+      items={items}
+      shape={shape}
+      isLoadingMore={loading === 'more'}
+      onEndReached={browse.loadMore}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  screen: { flex: 1, overflow: 'hidden' },
+  filters: { marginHorizontal: 16, marginBottom: 12 },
+});

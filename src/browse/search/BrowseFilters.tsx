@@ -1,0 +1,73 @@
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { buildDiscoverCatalogGroups, catalogTypeLabel } from '#/addons/catalogs/catalogChoices';
+import { t } from '#/i18n/messages';
+import { type DropdownOption, KinzoDropdown } from '#/ui/dialogs/KinzoDropdown';
+import type { BrowsePlace } from './browseChoice';
+import type { CatalogBrowse } from './useCatalogBrowse';
+
+interface Filter {
+  name: string;
+  options: DropdownOption[];
+  selectedId: string;
+  onSelect: (id: string) => void;
+  minWidth: number;
+}
+
+const named = (names: readonly string[]) => names.map((name) => ({ id: name, label: name }));
+
+function filtersOf(browse: CatalogBrowse, place: BrowsePlace): Filter[] {
+  const isTab = place === 'discover';
+  const allGenres = isTab ? t('~yfks97') : t('~11y5hx6');
+  const allYears = isTab ? t('~ojjnv') : t('~1bjnftc');
+  const types = browse.types.map((id) => ({
+    id,
+    label: isTab && id === 'series' ? t('~6toeqf') : catalogTypeLabel(id),
+  }));
+  const catalogs = buildDiscoverCatalogGroups(browse.rowsOfType).flatMap(({ addonName, options }) =>
+    options.map(({ key, label }) => ({ id: key, label, group: addonName })),
+  );
+  const filters: Filter[] = [];
+  if (isTab || types.length > 1) {
+    filters.push({ name: 'type', options: types, selectedId: browse.type, onSelect: browse.chooseType, minWidth: 130 });
+  }
+  if (catalogs.length > (isTab ? 0 : 1)) {
+    const selectedId = browse.row?.key ?? '';
+    filters.push({ name: 'catalog', options: catalogs, selectedId, onSelect: browse.chooseRow, minWidth: 180 });
+  }
+  if (browse.isGenreSelectable) {
+    const options = named(browse.row?.genreOptions ?? []);
+    // A dropdown shows its first option for no choice, and the one that it shows can't be picked.
+    if (browse.needsChoice) options.unshift({ id: '', label: browse.hasYears ? t('~1msrhqv') : t('~w3anyp') });
+    if (!browse.isGenreRequired) options.unshift({ id: '', label: browse.hasYears ? allYears : allGenres });
+    filters.push({ name: 'genre', options, selectedId: browse.genre, onSelect: browse.chooseGenre, minWidth: 150 });
+  } else if (browse.localGenres.length > 0) {
+    const options = [{ id: '', label: allGenres }, ...named(browse.localGenres)];
+    const { localGenre: selectedId, chooseLocalGenre: onSelect } = browse;
+    filters.push({ name: 'genre', options, selectedId, onSelect, minWidth: 150 });
+  }
+  return filters;
+}
+
+interface BrowseFiltersProps {
+  browse: CatalogBrowse;
+  place: BrowsePlace;
+  style?: StyleProp<ViewStyle>;
+}
+
+/** Type, catalogue and genre, as far as there is anything to choose. */
+export function BrowseFilters({ browse, place, style }: BrowseFiltersProps) {
+  const filters = filtersOf(browse, place);
+  if (filters.length === 0) return null;
+  return (
+    <View style={[styles.bar, style]}>
+      {filters.map(({ name, ...filter }) => (
+        <KinzoDropdown key={name} {...filter} compact style={styles.filter} />
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: { flexDirection: 'row', gap: 6, maxWidth: 680 },
+  filter: { flexGrow: 1, flexShrink: 1, minWidth: 0, minHeight: 46 },
+});

@@ -1,0 +1,90 @@
+import { type ReactNode, useDeferredValue } from 'react';
+import { View } from 'react-native';
+import { useStore } from 'zustand';
+import { useAddons } from '#/addons/AddonProvider';
+import { buildSearchCatalogRows } from '#/addons/catalogs/catalogRowService';
+import { t } from '#/i18n/messages';
+import { ScreenNotice } from '#/ui/controls/ScreenNotice';
+import { Calendar, Film, Layers, Search as SearchIcon, Tag } from '#/ui/icons/icons';
+import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
+import { useDelayedFlag } from '#/ui/motion/delayedFlag';
+import type { ScrollProps } from '../CardGrid';
+import { isSearchable, isSearchBusy, type Search } from './searchStore';
+import { GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
+import type { CatalogBrowse } from './useCatalogBrowse';
+
+interface BodyProps {
+  /** The height of the heading that floats over it. */
+  top: number;
+  scrollProps: ScrollProps;
+}
+
+const Below = ({ top, children }: { top: number; children: ReactNode }) => (
+  <View style={{ flex: 1, paddingTop: top }}>{children}</View>
+);
+
+/** Quick answers show no placeholder. */
+function Waiting({ shape }: { shape: PosterShape }) {
+  return useDelayedFlag(true) ? <TitleGridSkeleton shape={shape} rows={2} /> : null;
+}
+
+function BrowseNotice({ browse: { hasRows, needsChoice, hasYears } }: { browse: CatalogBrowse }) {
+  if (!hasRows) return <ScreenNotice plain icon={Layers} title={t('~18r00a2')} text={t('~voho80')} />;
+  if (!needsChoice) return <ScreenNotice plain icon={Film} title={t('~aka7cn')} text={t('~1avjf8h')} />;
+  if (hasYears) return <ScreenNotice plain icon={Calendar} title={t('~1msrhqv')} text={t('~px8m11')} />;
+  return <ScreenNotice plain icon={Tag} title={t('~w3anyp')} text={t('~12a2vub')} />;
+}
+
+/** The chosen catalogue, while the field is empty. */
+export function BrowseBody({ browse, ...body }: BodyProps & { browse: CatalogBrowse }) {
+  const { items, shape, loading } = browse;
+  if (items.length === 0) {
+    return <Below top={body.top}>{loading ? <Waiting shape={shape} /> : <BrowseNotice browse={browse} />}</Below>;
+  }
+  return (
+    <TitleGrid
+      key={browse.requestKey}
+      {...body}
+      withRatings
+      items={items}
+      shape={shape}
+      isLoadingMore={loading === 'more'}
+      onEndReached={browse.loadMore}
+    />
+  );
+}
+
+function SearchNotice({ search }: { search: Search }) {
+  const text = useStore(search.store, (state) => state.text);
+  const canSearch = useAddons(({ addons }) => buildSearchCatalogRows(addons).length > 0);
+  if (!canSearch) return <ScreenNotice plain icon={SearchIcon} title={t('~181dwpu')} text={t('~3zhtty')} />;
+  if (!isSearchable(text)) return null;
+  return <ScreenNotice plain icon={SearchIcon} title={t('~2bfngr')} text={t('~1wva9uz', { query: text.trim() })} />;
+}
+
+/** What was found for the words in the field. */
+export function SearchBody({ search, ...body }: BodyProps & { search: Search }) {
+  const newest = useStore(search.store, (state) => state.results);
+  // Drawing the cards gives way to the next key.
+  const results = useDeferredValue(newest);
+  const isBusy = useStore(search.store, isSearchBusy);
+  const query = useStore(search.store, (state) => state.query);
+  const shape = rowCardShape(results);
+  if (results.length === 0) {
+    return (
+      <Below top={body.top}>
+        {isBusy || newest.length > 0 ? <Waiting shape={shape} /> : <SearchNotice search={search} />}
+      </Below>
+    );
+  }
+  return (
+    <TitleGrid
+      key={query}
+      {...body}
+      withRatings
+      items={results}
+      shape={shape}
+      header={isBusy ? <GridSpinner /> : null}
+    />
+  );
+}

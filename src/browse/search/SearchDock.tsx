@@ -1,0 +1,106 @@
+import { type ReactNode, useState } from 'react';
+import { Pressable, TextInput, type TextStyle, View, type ViewStyle } from 'react-native';
+import Animated, { type CSSStyle } from 'react-native-reanimated';
+import { useStore } from 'zustand';
+import { t } from '#/i18n/messages';
+import { useReducedMotion } from '#/platform/device/motion';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { Search as SearchIcon, X } from '#/ui/icons/icons';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import type { Search } from './searchStore';
+
+const SIZE = 46;
+
+interface SearchDockProps {
+  search: Search;
+  isOpen: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  /** Stands beside the button, and gives way to the field. */
+  children: ReactNode;
+}
+
+/** A round button that grows into the search field. Only this is drawn anew by a key. */
+export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDockProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { text: textColor, textSecondary, primary } = useThemeColors();
+  const still = useReducedMotion();
+  const text = useStore(search.store, (state) => state.text);
+  const [width, setWidth] = useState(SIZE);
+  const close = () => {
+    search.clear();
+    onOpenChange(false);
+  };
+
+  return (
+    <View
+      style={styles.dock}
+      onLayout={({ nativeEvent }) => nativeEvent.layout.width > 0 && setWidth(nativeEvent.layout.width)}
+    >
+      <Animated.View style={[styles.box, { width: isOpen ? width : SIZE }, !still && growing]}>
+        {isOpen ? (
+          <>
+            <View style={styles.icon}>
+              <SearchIcon size={20} color={primary} />
+            </View>
+            <TextInput
+              // At once: a phone's browser brings up its keyboard only in answer to a press, and no key is lost.
+              autoFocus
+              role="searchbox"
+              aria-label={t('~qbv79x')}
+              placeholder={t('~qbv79x')}
+              placeholderTextColor={textSecondary}
+              selectionColor={primary}
+              value={text}
+              onChangeText={search.setText}
+              onSubmitEditing={search.submit}
+              onBlur={() => search.store.getState().text === '' && onOpenChange(false)}
+              returnKeyType="search"
+              autoCorrect={false}
+              autoCapitalize="none"
+              style={styles.field}
+            />
+            <RoundButton bare icon={X} label={t('~1vyy6dr')} size={SIZE - 4} onPress={close} />
+          </>
+        ) : (
+          <Pressable role="button" aria-label={t('~qbv79x')} onPress={() => onOpenChange(true)} style={styles.icon}>
+            <SearchIcon size={20} color={textColor} />
+          </Pressable>
+        )}
+      </Animated.View>
+      <Animated.View aria-hidden={isOpen} style={[styles.beside, isOpen && styles.covered, !still && fading]}>
+        {children}
+      </Animated.View>
+    </View>
+  );
+}
+
+const growing: CSSStyle<ViewStyle> = {
+  transitionProperty: 'width',
+  transitionDuration: 200,
+  transitionTimingFunction: 'ease',
+};
+const fading: CSSStyle<ViewStyle> = { transitionProperty: 'opacity', transitionDuration: 120 };
+
+const themedStyles = themed((colors) => ({
+  dock: { height: SIZE, marginHorizontal: 16 },
+  box: {
+    zIndex: 1,
+    flexDirection: 'row',
+    alignItems: 'center',
+    height: SIZE,
+    borderRadius: radius.full,
+    backgroundColor: colors.buttonSlate,
+  },
+  icon: { width: SIZE, height: SIZE, alignItems: 'center', justifyContent: 'center', borderRadius: radius.full },
+  field: {
+    flex: 1,
+    minWidth: 0,
+    height: SIZE,
+    color: colors.text,
+    fontSize: 16,
+    outlineStyle: 'none' as TextStyle['outlineStyle'],
+  },
+  beside: { position: 'absolute', top: 0, start: SIZE + 6, end: 0, opacity: 1 },
+  covered: { opacity: 0, visibility: 'hidden' } as ViewStyle,
+}));

@@ -1,0 +1,96 @@
+import { useEffect, useState } from 'react';
+import { View } from 'react-native';
+import { useStore } from 'zustand';
+import { searchCatalogs } from '#/addons/catalogs/catalogRowService';
+import { systemClock } from '#/core/clock';
+import { t } from '#/i18n/messages';
+import { SegmentedPills } from '#/ui/controls/SegmentedPills';
+import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
+import { Column, Pane, TabHeading } from '../screenParts';
+import { useAudience } from '../useAudience';
+import { BrowseFilters } from './BrowseFilters';
+import { BrowseBody, SearchBody } from './SearchBodies';
+import { SearchDock } from './SearchDock';
+import { createSearchStore, type SearchKind } from './searchStore';
+import { useCatalogBrowse } from './useCatalogBrowse';
+
+/** The second tab: the add-ons' catalogues, and a search through all of them. */
+export function SearchScreen() {
+  return <Discover key={useAudience()} />;
+}
+
+function Discover() {
+  const styles = useThemedStyles(themedStyles);
+  const { scrollY, scrollProps } = useSnowScroll();
+  const browse = useCatalogBrowse('discover', { type: 'movie' });
+  const [search] = useState(() => createSearchStore(searchCatalogs, systemClock));
+  const isSearching = useStore(search.store, ({ text }) => text.trim() !== '');
+  const kind = useStore(search.store, (state) => state.kind);
+  const [isFieldOpen, setFieldOpen] = useState(false);
+  // Apart, so that the catalogue stays where it is when the kinds come and go.
+  const [headingHeight, setHeadingHeight] = useState(126);
+  const [kindsHeight, setKindsHeight] = useState(56);
+
+  useEffect(() => search.end, [search]);
+  useTopLevelBack('Search', {
+    has: () => search.store.getState().text !== '',
+    run() {
+      search.clear();
+      setFieldOpen(false);
+    },
+  });
+
+  return (
+    <View style={styles.screen}>
+      <WinterSnow fill scrollY={scrollY} />
+      <View style={styles.overlay}>
+        <Column>
+          <View
+            style={styles.heading}
+            onLayout={({ nativeEvent }) => nativeEvent.layout.height > 0 && setHeadingHeight(nativeEvent.layout.height)}
+          >
+            <TabHeading title={t('~1rf03y9')} />
+            <SearchDock search={search} isOpen={isFieldOpen} onOpenChange={setFieldOpen}>
+              {browse.hasRows && <BrowseFilters browse={browse} place="discover" />}
+            </SearchDock>
+          </View>
+          {isSearching && (
+            <View
+              style={styles.kinds}
+              onLayout={({ nativeEvent }) => nativeEvent.layout.height > 0 && setKindsHeight(nativeEvent.layout.height)}
+            >
+              <SegmentedPills
+                dense
+                options={[
+                  { value: 'all', label: t('~b2ixgd') },
+                  { value: 'movie', label: t('~jdu5uf') },
+                  { value: 'series', label: t('~6toeqf') },
+                ]}
+                value={kind}
+                commitOnPress={() => true}
+                onChange={(value) => search.setKind(value as SearchKind)}
+              />
+            </View>
+          )}
+        </Column>
+      </View>
+      <Pane active={!isSearching}>
+        <BrowseBody browse={browse} top={headingHeight} scrollProps={scrollProps} />
+      </Pane>
+      {isSearching && (
+        <Pane active>
+          <SearchBody search={search} top={headingHeight + kindsHeight} scrollProps={scrollProps} />
+        </Pane>
+      )}
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  screen: { flex: 1, overflow: 'hidden' },
+  overlay: { zIndex: 1, backgroundImage: `linear-gradient(to bottom, ${colors.darkBackground} 62%, transparent 100%)` },
+  heading: { paddingBottom: 12 },
+  kinds: { paddingHorizontal: 16, paddingBottom: 12 },
+}));

@@ -1,0 +1,79 @@
+import { ActivityIndicator, Keyboard, StyleSheet } from 'react-native';
+import type { CatalogItem } from '#/addons/addonTypes';
+import { drawnUnits } from '#/cards/artwork/drawnUnits';
+import MediaCardComponent, { CARD_TEXT_HEIGHT, cardKey } from '#/cards/rows/MediaCardComponent';
+import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { t } from '#/i18n/messages';
+import { useCardFinished } from '#/library/titles/useCardFinished';
+import { gridColumnsFor, type PosterShape, posterHeightFor } from '#/ui/layout/cardShape';
+import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
+import { PosterGridSkeleton } from '#/ui/motion/skeletons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import { CardGrid, type CardGridProps } from '../CardGrid';
+import { openTitle } from '../home/homePresses';
+
+const EDGE = drawnUnits(16);
+const GAP = drawnUnits(12);
+
+function useGridGeometry(shape: PosterShape) {
+  const layout = useResponsiveLayout();
+  const columns = gridColumnsFor(shape, layout.columns);
+  return { columns, cardWidth: (layout.contentMaxWidth - 2 * EDGE - (columns - 1) * GAP) / columns };
+}
+
+export function TitleGridSkeleton({ shape, rows }: { shape: PosterShape; rows: number }) {
+  const { columns, cardWidth } = useGridGeometry(shape);
+  return <PosterGridSkeleton {...{ columns, rows, shape }} gap={GAP} itemWidth={cardWidth} style={styles.skeleton} />;
+}
+
+export function GridSpinner() {
+  const { primary } = useThemeColors();
+  return <ActivityIndicator aria-label={t('~1xlvc4w')} size="small" color={primary} style={styles.spinner} />;
+}
+
+interface TitleGridProps
+  extends Pick<CardGridProps<CatalogItem>, 'items' | 'top' | 'header' | 'onEndReached' | 'scrollProps'> {
+  shape: PosterShape;
+  isLoadingMore?: boolean;
+  withRatings?: boolean;
+}
+
+/** Titles of catalogues, each of which opens its page. */
+export function TitleGrid({ shape, isLoadingMore = false, withRatings = false, ...grid }: TitleGridProps) {
+  const navigation = useRootNavigation();
+  const { columns, cardWidth } = useGridGeometry(shape);
+  const showRating = useSettings(({ settings }) => withRatings && settings.showRatingsOnPosters);
+  const isFinished = useCardFinished(grid.items);
+  const open = useSteadyCallback((item: CatalogItem) => {
+    Keyboard.dismiss();
+    openTitle(navigation, item);
+  });
+  return (
+    <CardGrid
+      {...grid}
+      keyOf={cardKey}
+      columns={columns}
+      cardWidth={cardWidth}
+      gap={GAP}
+      rowHeight={posterHeightFor(cardWidth, shape) + CARD_TEXT_HEIGHT + drawnUnits(8)}
+      footer={isLoadingMore ? <GridSpinner /> : null}
+      renderCard={(item) => (
+        <MediaCardComponent
+          item={item}
+          width={cardWidth}
+          rowShape={shape}
+          finished={isFinished(item)}
+          showRating={showRating}
+          onPress={open}
+        />
+      )}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  skeleton: { alignSelf: 'center', marginTop: 4 },
+  spinner: { paddingVertical: 12 },
+});

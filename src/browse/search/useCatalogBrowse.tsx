@@ -1,0 +1,51 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useAddons } from '#/addons/AddonProvider';
+import { localGenreOptions, matchesLocalGenre } from '#/addons/catalogs/catalogChoices';
+import { carryCatalogToType } from '#/addons/catalogs/catalogPaging';
+import { buildBrowseCatalogRows, fetchCatalogRowItems } from '#/addons/catalogs/catalogRowService';
+import { useAudience } from '../useAudience';
+import { type BrowseChoice, type BrowsePlace, choiceAfter, selectionOf } from './browseChoice';
+import { createCatalogPagesStore } from './catalogPagesStore';
+
+export type CatalogBrowse = ReturnType<typeof useCatalogBrowse>;
+
+/** A choice among the installed catalogues, with the titles that it leads to. */
+export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice>) {
+  const rows = buildBrowseCatalogRows(useAddons((state) => state.addons));
+  const audience = useAudience();
+  const [choice, setChoice] = useState<BrowseChoice>({ type: '', rowKey: '', genre: '', localGenre: '', ...first });
+  const [pages] = useState(() => createCatalogPagesStore(fetchCatalogRowItems));
+  const { items, shape, loading } = useStore(pages.store);
+
+  const selection = selectionOf(rows, choice, place);
+  const { row, genre, year, needsChoice } = selection;
+  const requestKey = [audience, row?.key, row?.baseUrl, genre, year, needsChoice].join('|');
+  const show = useEffectEvent(() => pages.show(row && !needsChoice ? { row, genre, year } : null));
+  // Before the next frame: the titles of one choice are never seen under the name of another.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same catalogue needs no new load when the list is made anew
+  useLayoutEffect(() => void show(), [requestKey]);
+  useEffect(() => pages.end, [pages]);
+
+  const localGenres = row && !row.supportsGenre ? localGenreOptions(items) : [];
+  const localGenre = localGenres.includes(choice.localGenre) ? choice.localGenre : '';
+  const moveTo = (type: string, next: typeof row) => setChoice(choiceAfter(selection, choice.localGenre, type, next));
+
+  return {
+    ...selection,
+    ...{ requestKey, shape, loading, localGenres, localGenre },
+    hasRows: rows.length > 0,
+    /** The catalogue that was asked for is not there any more. */
+    isChosenRowGone: !!choice.rowKey && choice.rowKey !== row?.key,
+    items: localGenre ? items.filter((item) => matchesLocalGenre(item, localGenre)) : items,
+    loadMore: pages.loadMore,
+    chooseType: (type: string) => moveTo(type, carryCatalogToType(rows, row, type)),
+    chooseRow: (rowKey: string) =>
+      moveTo(
+        selection.type,
+        rows.find(({ key }) => key === rowKey),
+      ),
+    chooseGenre: (next: string) => setChoice({ ...choice, genre: next }),
+    chooseLocalGenre: (next: string) => setChoice({ ...choice, localGenre: next }),
+  };
+}
