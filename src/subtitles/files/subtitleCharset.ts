@@ -1,9 +1,12 @@
 import { canonicalSubtitleLanguage } from '../languages/languageLookup';
+import type { Work } from '../slicedWork';
 
 export interface DecodedSubtitle {
   text: string;
   charset: string;
 }
+
+const BYTES_PER_TURN = 65_536;
 
 const MARKS: readonly [charset: string, mark: number[]][] = [
   ['utf-8', [0xef, 0xbb, 0xbf]],
@@ -26,17 +29,26 @@ function codePageOf(language: string): string {
   return Object.entries(CODE_PAGES).find(([, codes]) => codes.includes(code))?.[0] ?? 'windows-1252';
 }
 
+function* decodeAs(charset: string, bytes: Uint8Array, fatal = false): Work<DecodedSubtitle> {
+  const decoder = new TextDecoder(charset, { fatal });
+  let text = '';
+  for (let at = 0; at < bytes.length; at += BYTES_PER_TURN) {
+    yield;
+    text += decoder.decode(bytes.subarray(at, at + BYTES_PER_TURN), { stream: true });
+  }
+  return { charset, text: text + decoder.decode() };
+}
+
 /** A byte-order mark decides; else well-formed UTF-8 is that; else the file is in its language's usual code page. */
-export function decodeSubtitleBytes(bytes: Uint8Array, language = ''): DecodedSubtitle {
+export function* decodeSubtitleBytes(bytes: Uint8Array, language = ''): Work<DecodedSubtitle> {
   const marked = MARKS.find(([, mark]) => mark.every((byte, at) => bytes[at] === byte))?.[0];
   if (marked) {
     const whole = marked === 'utf-8' ? bytes : bytes.subarray(0, bytes.length - (bytes.length % 2));
-    return { charset: marked, text: new TextDecoder(marked).decode(whole) };
+    return yield* decodeAs(marked, whole);
   }
   try {
-    return { charset: 'utf-8', text: new TextDecoder('utf-8', { fatal: true }).decode(bytes) };
+    return yield* decodeAs('utf-8', bytes, true);
   } catch {
-    const charset = codePageOf(language);
-    return { charset, text: new TextDecoder(charset).decode(bytes) };
+    return yield* decodeAs(codePageOf(language), bytes);
   }
 }

@@ -28,8 +28,7 @@ const READ_TIMEOUT_MS = 120_000;
 export function* readSubtitleFile(bytes: Uint8Array, language: string): Work<SubtitleFile | null> {
   const unpacked = yield* unpackSubtitleBytes(bytes);
   if (!unpacked.ok) return null;
-  yield;
-  const { text } = decodeSubtitleBytes(unpacked.bytes, language);
+  const { text } = yield* decodeSubtitleBytes(unpacked.bytes, language);
   yield;
   return { cues: yield* parseSubtitleFile(text), textKey: yield* subtitleTimingSubKey(text) };
 }

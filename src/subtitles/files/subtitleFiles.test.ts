@@ -1,12 +1,13 @@
 import { gzipSync, strFromU8, strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { wait } from '#/core/clock';
+import { sha256Hex } from '#/core/sha256';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { finished, openAnswer } from '../../../tests/support/subtitleFixtures';
 import type { OnlineSubtitle } from '../trackTypes';
 import { joinBytes } from './bytes';
 import { decodeSubtitleBytes } from './subtitleCharset';
-import { loadSubtitleFile } from './subtitleDownload';
+import { loadSubtitleFile, readSubtitleFile } from './subtitleDownload';
 import { SUBTITLE_ARCHIVE_CAP as CAP, unpackSubtitleBytes } from './subtitleUnpack';
 
 const SRT = Array.from({ length: 900 }, (_, line) => `00:01,0 --> 00:02,0\nLine ${line ** 3}`).join('\n\n');
@@ -51,7 +52,14 @@ test.each([
   [[0xfe, 0xff, 0, 0x41], '', 'A'],
   [[0xef, 0xbb, 0xbf, 0xe9, 0x0a, 0x41], 'fre', '\uFFFD\nA'],
 ])('the bytes %j in %j', (bytes, language, decoded) => {
-  expect(decodeSubtitleBytes(Uint8Array.from(bytes), language).text).toBe(decoded);
+  expect(finished(decodeSubtitleBytes(Uint8Array.from(bytes), language)).text).toBe(decoded);
+});
+
+test('a long file is read in pieces without cutting a character in two', () => {
+  const line = 'a🎵'.repeat(50_000);
+  const whole = `00:01,0 --> 00:02,0\n${line}`;
+  const file = finished(readSubtitleFile(strToU8(whole), 'eng'));
+  expect([file?.cues[0]?.text === line, file?.textKey]).toEqual([true, sha256Hex(whole).slice(0, 16)]);
 });
 
 const entry = { downloadUrl: 'https://host/a.srt', languageCode: 'eng' } as OnlineSubtitle;

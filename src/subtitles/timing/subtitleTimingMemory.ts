@@ -8,19 +8,21 @@ import type { Work } from '../slicedWork';
 const STORAGE_KEY = 'kinzo.subtitleTimingMemory.v1';
 const CAPACITY = 300;
 const KEY_DIGITS = 16;
-const BYTES_PER_TURN = 16_384;
+const CHARACTERS_PER_TURN = 16_384;
 
 /** Without the query, where a host's ever-changing tokens stand. */
 export const subtitleTimingFileKey = (streamUrl: string): string =>
   sha256Hex(streamUrl.split(/[#?]/, 1)[0]!).slice(0, KEY_DIGITS);
 
 export function* subtitleTimingSubKey(text: string): Work<string> {
-  yield;
-  const bytes = utf8ToBytes(text);
   const digest = sha256.create();
-  for (let at = 0; at < bytes.length; at += BYTES_PER_TURN) {
+  for (let at = 0; at < text.length; ) {
     yield;
-    digest.update(bytes.subarray(at, at + BYTES_PER_TURN));
+    let end = at + CHARACTERS_PER_TURN;
+    // The two halves of one character stay together.
+    if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end += 1;
+    digest.update(utf8ToBytes(text.slice(at, end)));
+    at = end;
   }
   return bytesToHex(digest.digest()).slice(0, KEY_DIGITS);
 }
