@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync } from 'node:fs';
-import { mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -22,7 +22,7 @@ const CLOCK = Array.from(
   { length: 8 },
   (_, bit) => `drawbox=x=${bit * 20}:y=0:w=20:h=20:color=white:t=fill:enable='mod(floor(t*4/${2 ** bit}),2)'`,
 );
-const PICTURE = ['drawbox=x=0:y=0:w=160:h=20:color=black:t=fill', ...CLOCK].join(',');
+export const PICTURE = ['drawbox=x=0:y=0:w=160:h=20:color=black:t=fill', ...CLOCK].join(',');
 
 const CUES = `WEBVTT
 
@@ -83,22 +83,27 @@ const LANGUAGES = ['-metadata:s:a:0', 'language=eng', '-metadata:s:a:1', 'langua
 const BOTH = ['-map', '0:v', '-map', '1:a', '-map', '2:a', ...LANGUAGES, '-vf', PICTURE];
 const SEGMENTS = ['-f', 'hls', '-hls_time', '4', '-hls_playlist_type', 'vod'];
 
-/** Makes the films once; they stay in the system's folder for passing things, until their recipe changes. */
-export async function makeFilms(): Promise<string> {
-  const recipe = JSON.stringify([SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, String(cook)]);
-  const folder = join(tmpdir(), `kinzo-films-${createHash('sha256').update(recipe).digest('hex').slice(0, 12)}`);
+/** Makes films once; they stay in the system's temporary folder until their recipe changes. */
+export async function makeOnce(recipe: unknown[], make: (folder: string) => Promise<void>): Promise<string> {
+  const hash = createHash('sha256').update(JSON.stringify(recipe)).digest('hex');
+  const folder = join(tmpdir(), `kinzo-films-${hash.slice(0, 12)}`);
   if (existsSync(folder)) return folder;
-  const kitchen = `${folder}-${process.pid}`;
-  await mkdir(kitchen, { recursive: true });
-  await cook(kitchen);
+  const unfinished = `${folder}-${process.pid}`;
+  await mkdir(unfinished, { recursive: true });
+  await make(unfinished);
   // Another run may have been quicker.
-  await rename(kitchen, folder).catch(() => rm(kitchen, { recursive: true, force: true }));
+  await rename(unfinished, folder).catch(() => rm(unfinished, { recursive: true, force: true }));
   return folder;
 }
 
-async function cook(folder: string): Promise<void> {
-  const ffmpeg = (...args: string[]) =>
-    run(findProgram('ffmpeg')!, ['-hide_banner', '-loglevel', 'error', '-y', ...args], { cwd: folder });
+export const runFfmpeg = (folder: string, args: string[]) =>
+  run(findProgram('ffmpeg')!, ['-hide_banner', '-loglevel', 'error', '-y', ...args], { cwd: folder });
+
+export const makeFilms = () =>
+  makeOnce([SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, String(encode)], encode);
+
+async function encode(folder: string): Promise<void> {
+  const ffmpeg = (...args: string[]) => runFfmpeg(folder, args);
   const write = (name: string, text: string) => writeFile(join(folder, name), text);
   await Promise.all([
     write('cues.vtt', CUES),
@@ -173,7 +178,6 @@ async function cook(folder: string): Promise<void> {
       'film.mpd',
     ),
   ]);
-  const { readFile } = await import('node:fs/promises');
   const manifest = await readFile(join(folder, 'film.mpd'), 'utf8');
   await write('film.mpd', manifest.replace('</Period>', `${DASH_CUES}</Period>`));
 }
@@ -218,31 +222,30 @@ export interface Films {
   requests: IncomingMessage[];
 }
 
+/** A host for the films of a folder. The first word of a path chooses how it behaves. */
+export async function hostFilms(folder: string, use: (films: Films) => Promise<void>): Promise<void> {
+  const requests: IncomingMessage[] = [];
+  const server = createServer((request, answer) => {
+    requests.push(request);
+    const [, way = '', name = ''] = new URL(request.url ?? '/', 'http://x').pathname.split('/');
+    const path = join(folder, name);
+    if (way === 'status')
+      answer.writeHead(Number(name), { 'content-type': 'text/plain', 'retry-after': '7' }).end('No');
+    else if (way === 'locked' && request.headers['x-key'] !== 'open') answer.writeHead(401).end();
+    else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
+    else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
+    else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
+    else sendFilm(path, request, answer);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  await use({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, folder, requests });
+  server.closeAllConnections();
+  server.close();
+}
+
 export const test = base.extend<object, { films: Films }>({
-  films: [
-    // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
-    async ({}, use) => {
-      const folder = await makeFilms();
-      const requests: IncomingMessage[] = [];
-      const server = createServer((request, answer) => {
-        requests.push(request);
-        const [, way = '', name = ''] = new URL(request.url ?? '/', 'http://x').pathname.split('/');
-        const path = join(folder, name);
-        if (way === 'status')
-          answer.writeHead(Number(name), { 'content-type': 'text/plain', 'retry-after': '7' }).end('No');
-        else if (way === 'locked' && request.headers['x-key'] !== 'open') answer.writeHead(401).end();
-        else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
-        else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
-        else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
-        else sendFilm(path, request, answer);
-      });
-      await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-      await use({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, folder, requests });
-      server.closeAllConnections();
-      server.close();
-    },
-    { scope: 'worker', timeout: 60_000 },
-  ],
+  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
+  films: [async ({}, use) => hostFilms(await makeFilms(), use), { scope: 'worker', timeout: 60_000 }],
 });
 
 export { expect } from '@playwright/test';

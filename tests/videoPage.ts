@@ -20,6 +20,7 @@ export interface ViewProps {
   selectedAudioTrack?: object;
   selectedTextTrack?: object;
   paused?: boolean;
+  bufferConfig?: object;
   source?: object;
 }
 

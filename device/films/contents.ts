@@ -1,11 +1,7 @@
 import type { Film } from './film';
-import { listPlaylistTexts } from './playlistTexts';
-import type { FilmContents } from './wire';
-
-/** ffmpeg reads the film from the companion alone; "crypto" opens the encrypted segments of some playlists. */
-export function inputOptions(hasOddNames = false): string[] {
-  return ['-protocol_whitelist', 'http,tcp,crypto', ...(hasOddNames ? ['-extension_picky', '0'] : [])];
-}
+import { type InputKind, inputArguments } from './input';
+import { listPlaylistTexts } from './playlists/playlistTexts';
+import { clockSeconds, type FilmContents, type ProbeFailure } from './wire';
 
 const BITMAP_CODECS = new Set(['hdmv_pgs_subtitle', 'dvd_subtitle', 'dvb_subtitle', 'xsub']);
 /** Only those that ffmpeg can read: every text track comes along with the picture, and one that it can't ends both. */
@@ -26,6 +22,8 @@ interface ProbedStream {
   id?: string;
   codec_type?: string;
   codec_name?: string;
+  start_time?: string;
+  duration?: string;
   profile?: string;
   level?: number;
   width?: number;
@@ -41,7 +39,7 @@ interface ProbedStream {
 
 export interface Probed {
   streams?: ProbedStream[];
-  format?: { format_name?: string; duration?: string; start_time?: string };
+  format?: { format_name?: string; duration?: string; start_time?: string; tags?: Record<string, string> };
   chapters?: { start_time?: string; tags?: Record<string, string> }[];
 }
 
@@ -50,14 +48,38 @@ function known<T extends object>(fields: T): { [K in keyof T]?: NonNullable<T[K]
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== '')) as never;
 }
 
-export function readContents({ streams = [], format = {}, chapters = [] }: Probed): FilmContents {
+/** These state where their clock ends as their duration, also when it does not begin at zero. */
+const STATES_END = /matroska|mp4|nut|asf/;
+
+/** The film's length in seconds, or NaN. */
+function readDuration({ streams = [], format = {} }: Probed, firstTime: number): number {
+  const stated = Number(format.duration ?? Number.NaN);
+  // Matroska's own tools state the length.
+  const isEnd = STATES_END.test(format.format_name ?? '') && !/libebml/.test(format.tags?.encoder ?? '');
+  if (!isEnd || firstTime <= 0 || !(stated > firstTime)) return stated;
+  // Whether a header holds the one or the other shows in the streams, where they have lengths of their own.
+  const longest = Math.max(0, ...streams.map(({ duration }) => Number(duration) || 0));
+  return Math.max(stated - firstTime, Math.min(longest, stated));
+}
+
+export function readContents(probed: Probed): FilmContents {
+  const { streams = [], format = {}, chapters = [] } = probed;
   const isMatroska = format.format_name?.includes('matroska') ?? false;
-  const common = ({ index, codec_name = '', disposition = {}, tags = {} }: ProbedStream) => {
+  const firstTime = Number(format.start_time) || 0;
+  const duration = readDuration(probed, firstTime);
+  const span = ({ start_time, duration: length, tags = {} }: ProbedStream) => {
+    const start = Number(start_time) - firstTime;
+    const end = tags.DURATION && isMatroska ? clockSeconds(tags.DURATION) - firstTime : start + Number(length);
+    return { ...(start > 0 ? { start } : {}), ...(end > 0 && end < duration ? { end } : {}) };
+  };
+  const common = (stream: ProbedStream) => {
+    const { index, codec_name = '', disposition = {}, tags = {} } = stream;
     const language = tags.language === 'und' ? undefined : tags.language;
     return {
       stream: index,
       codec: codec_name,
       ...known({ language, title: tags.title }),
+      ...span(stream),
       isDefault: disposition.default === 1,
       isForced: disposition.forced === 1,
       isHearingImpaired: disposition.hearing_impaired === 1,
@@ -66,11 +88,10 @@ export function readContents({ streams = [], format = {}, chapters = [] }: Probe
   const tag = (stream: ProbedStream, name: string) =>
     Object.entries(stream.tags ?? {}).find(([key]) => key === name || key.startsWith(`${name}-`))?.[1];
   const ofType = (type: string) => streams.filter((stream) => stream.codec_type === type && stream.codec_name);
-  const duration = Number(format.duration ?? Number.NaN);
   return {
     container: format.format_name ?? '',
     ...(duration > 0 ? { duration } : {}),
-    firstTime: Number(format.start_time) || 0,
+    firstTime,
     video: ofType('video')
       .filter((stream) => stream.disposition?.attached_pic !== 1)
       .map((stream) => ({
@@ -103,7 +124,7 @@ export function readContents({ streams = [], format = {}, chapters = [] }: Probe
         }),
       })),
     chapters: chapters.map(({ start_time, tags }) => ({
-      start: Number(start_time ?? 0),
+      start: Math.max(0, Number(start_time ?? 0) - firstTime),
       ...known({ title: tags?.title }),
     })),
   };
@@ -120,33 +141,40 @@ function parseProbed(output: string): Probed | null {
   }
 }
 
-/** Looks into the film; rejects with ffprobe's own words when it can't. */
-export async function probeFilm(film: Film, ffprobe: string, address: string): Promise<FilmContents> {
-  const contents = await probe(film, ffprobe, address, false).catch((error: Error) => {
-    if (!/allowed_\w*extensions|extension_picky/.test(error.message)) throw error;
-    return probe(film, ffprobe, address, true);
-  });
-  return contents.container === 'hls' && contents.duration
-    ? { ...contents, text: await listPlaylistTexts(film) }
-    : contents;
+/** Its message is ffprobe's own. */
+export class ProbeError extends Error {
+  override name = 'ProbeError';
+  constructor(
+    readonly reason: ProbeFailure,
+    message: string,
+  ) {
+    super(message);
+  }
 }
 
-function probe(film: Film, ffprobe: string, address: string, hasOddNames: boolean): Promise<FilmContents> {
-  const child = film.run(
-    ffprobe,
-    [
-      '-v',
-      'error',
-      ...inputOptions(hasOddNames),
-      '-show_streams',
-      '-show_format',
-      '-show_chapters',
-      '-of',
-      'json',
-      address,
-    ],
-    2,
-  );
+/** Containers of broadcasts. They are live when neither they nor their host state an end. */
+const BROADCASTS = /^(mpegts|(live_)?flv|mp3|aac)$/;
+
+export async function probeFilm(film: Film, ffprobe: string): Promise<FilmContents> {
+  const probeAs = (isPlaylist: boolean) =>
+    probe(film, ffprobe, { isPlaylist }).catch((error: Error) => {
+      if (!/allowed_\w*extensions|extension_picky/.test(error.message)) throw error;
+      return probe(film, ffprobe, { isPlaylist, hasOddNames: true });
+    });
+  // An address that looks like a playlist may lead to a file, and the other way round.
+  const contents = await probeAs(film.expectsPlaylist).catch((error: ProbeError) => {
+    if (error.reason !== 'unreadable' || film.traffic.now().failure || film.playlists.kind) throw error;
+    return probeAs(!film.expectsPlaylist);
+  });
+  if (film.playlists.isTooLarge) throw new ProbeError('unreadable', 'The playlists are too large');
+  const { container, duration } = contents;
+  if (duration) return container === 'hls' ? { ...contents, text: await listPlaylistTexts(film) } : contents;
+  return { ...contents, isLive: film.playlists.kind !== null || (BROADCASTS.test(container) && !film.hasLength) };
+}
+
+function probe(film: Film, ffprobe: string, kind: InputKind): Promise<FilmContents> {
+  const shown = ['-show_streams', '-show_format', '-show_chapters', '-of', 'json'];
+  const child = film.run(ffprobe, ['-v', 'warning', ...shown, ...inputArguments(film, kind)], 2);
   const collect = (index: 1 | 2) => {
     let text = '';
     child.stdio[index]?.on('data', (chunk: Buffer) => {
@@ -157,11 +185,19 @@ function probe(film: Film, ffprobe: string, address: string, hasOddNames: boolea
   const output = collect(1);
   const complaints = collect(2);
   return new Promise((resolve, reject) => {
-    child.once('error', reject);
+    child.once('error', (error) => reject(new ProbeError('noProgram', error.message)));
     child.once('close', (code) => {
       const found = code === 0 ? parseProbed(output()) : null;
-      if (found) resolve({ ...readContents(found), ...(hasOddNames ? { hasOddNames } : {}) });
-      else reject(new Error(film.withoutAddresses(complaints()).trim() || 'The film could not be read'));
+      if (!found) {
+        const message = film.withoutAddresses(complaints()).trim() || 'The film could not be read';
+        return reject(new ProbeError(code === null ? 'crashed' : 'unreadable', message));
+      }
+      // Such a guess goes by the sound's bit rate alone, and is many times too long for a film with a picture.
+      const hasPicture = found.streams?.some(({ codec_type }) => codec_type === 'video');
+      if (hasPicture && complaints().includes('Estimating duration from bitrate')) {
+        for (const part of [found.format, ...(found.streams ?? [])]) delete part?.duration;
+      }
+      resolve({ ...readContents(found), ...(kind.hasOddNames ? { hasOddNames: true } : {}) });
     });
   });
 }

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { headersForOtherHost } from '../outside';
+import { Playlists, withMark } from './playlists/playlists';
 import { TrafficMeter } from './traffic';
 import type { FilmContents, FilmRequest } from './wire';
 
@@ -13,6 +14,11 @@ export class Film {
   readonly traffic = new TrafficMeter();
   readonly source: URL;
   readonly headers: Record<string, string>;
+  readonly playlists = new Playlists((address) => this.pathOf(address));
+  /** Whether the page expects a playlist. The host's answer decides. */
+  readonly expectsPlaylist: boolean;
+  /** Whether the host has said how many bytes the film has. */
+  hasLength = false;
   contents: Promise<FilmContents> | undefined;
   /** How often in a row we have been sent on. */
   redirects = 0;
@@ -21,7 +27,12 @@ export class Film {
   private readonly ending = new AbortController();
   private readonly processes = new Set<ChildProcess>();
 
-  constructor({ url, headers }: FilmRequest) {
+  constructor(
+    { url, headers, isPlaylist = false }: FilmRequest,
+    /** Where this companion listens. */
+    readonly companion: string,
+  ) {
+    this.expectsPlaylist = isPlaylist;
     this.source = new URL(url);
     this.headers = { ...headers };
     const { username, password } = this.source;
@@ -31,7 +42,17 @@ export class Film {
       this.source.username = '';
       this.source.password = '';
     }
-    this.ownPaths.add(this.pathOf(this.source.href));
+    this.ownPaths.add(this.path);
+  }
+
+  /** Where the film's bytes are handed out as they come. */
+  get path(): string {
+    return this.pathOf(this.source.href);
+  }
+
+  /** Where the film is handed out as a rewritten playlist, from `start` seconds on. */
+  playlistPath(start = 0): string {
+    return withMark(this.path, { variant: 0, start });
   }
 
   /** Whether an address is that of the film, and not of a part that a playlist names. */
@@ -74,10 +95,10 @@ export class Film {
 
   /** Starts a program that ends with the film at the latest. It gets its arguments as they are, through no shell. */
   run(program: string, args: string[], pipes: number): ChildProcess {
-    // It reads from this companion alone, and no proxy of the user's is to come in between.
-    const { http_proxy: _proxy, ...env } = process.env;
+    // With the companion as its proxy, a request for any other host comes here too, and is refused.
+    const { no_proxy: _exceptions, ...env } = process.env;
     const child = spawn(program, args, {
-      env,
+      env: { ...env, http_proxy: this.companion },
       stdio: ['ignore', ...Array.from({ length: pipes }, () => 'pipe' as const)],
       windowsHide: true,
     });

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { readFile, symlink, writeFile } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
@@ -10,10 +12,11 @@ const { companion, home, ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
 
 /** Opens a film as the page does; it stays open until the tests end. */
-async function openFilm(url: string, headers: Record<string, string> = {}): Promise<string> {
-  const line = (await ask('/films', { body: JSON.stringify({ url, headers }) })).body!.getReader();
+async function openFilm(url: string, headers: Record<string, string> = {}, isPlaylist = false): Promise<string> {
+  const line = (await ask('/films', { body: JSON.stringify({ url, headers, isPlaylist }) })).body!.getReader();
   const text = new TextDecoder().decode((await line.read()).value);
-  return companion + (JSON.parse(text.split('\n')[0]!) as FilmOpened).address;
+  const { address, playlistAddress } = JSON.parse(text.split('\n')[0]!) as FilmOpened;
+  return companion + (isPlaylist ? playlistAddress : address);
 }
 
 const askFilm = (address: string, path: string, request: object = {}) =>
@@ -80,27 +83,63 @@ test.each([
     else if (request.url === '/cut.m3u8') answer.write('#EXTM3U\n', () => answer.destroy());
     else answer.writeHead(302, { location }).end();
   });
-  const address = await openFilm(`${host}/film.mp4`);
+  const address = await openFilm(`${host}/film`, {}, location.endsWith('.m3u8'));
   await (await fetch(address)).text();
   const traffic = await askFilm(address, 'traffic');
   expect((await traffic.json()) as FilmTraffic).toMatchObject(expected);
 });
 
-test('a playlist is known by its words, whatever its host calls it', async () => {
+test("a playlist in a file's place is not handed to the browser, whatever its host calls it", async () => {
   const host = await startHost((_request, answer) => {
     answer.setHeader('content-type', 'video/mp4').end('#EXTM3U\n#EXTINF:4,\n/part.ts\n');
   });
-  const address = await openFilm(`${host}/live`);
-  const part = `${new URL(address).pathname.replace('/live', '')}/part.ts`;
-  expect(await (await fetch(address)).text()).toBe(`#EXTM3U\n#EXTINF:4,\n${part}\n`);
+  expect((await fetch(await openFilm(`${host}/live`))).status).toBe(415);
 });
 
 test('a playlist that has grown by our addresses does not keep the length that its host gave it', async () => {
   const host = await startHost((_request, answer) => {
     answer.writeHead(206, { 'content-range': 'bytes 0-16/17' }).end('#EXTM3U\n/part.ts\n');
   });
-  const answer = await fetch(await openFilm(`${host}/film.m3u8`), { headers: { range: 'bytes=0-' } });
+  const answer = await fetch(await openFilm(`${host}/film.m3u8`, {}, true), { headers: { range: 'bytes=0-' } });
   expect([answer.status, answer.headers.get('content-range')]).toEqual([200, null]);
+});
+
+const segment = (tags: string, address = 'a.ts') =>
+  `#EXTM3U\n#EXT-X-TARGETDURATION:4\n${tags}\n#EXTINF:4,\n${address}\n#EXT-X-ENDLIST\n`;
+const manifest = (inside: string) =>
+  `<MPD xmlns="urn:mpeg:dash:schema:mpd:2011" profiles="urn:mpeg:dash:profile:isoff-live:2011" type="static" mediaPresentationDuration="PT4S"><Period><AdaptationSet contentType="video"><Representation id="0" mimeType="video/mp4" bandwidth="1">${inside}</Representation></AdaptationSet></Period></MPD>`;
+
+test.each([
+  ['a segment', segment('', 'RAW/a.ts')],
+  ['an unquoted key', segment('#EXT-X-KEY:METHOD=AES-128,URI=RAW')],
+  ['a key behind an escaped quote', segment('#EXT-X-KEY:METHOD=AES-128,X="\\",Y=",URI=RAW,"')],
+  ['an encrypted segment', segment('', 'crypto+RAW/a.ts')],
+  ['lines that end in CR', segment('', 'RAW/a.ts').replaceAll('\n', '\r')],
+  ['a variant', '#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nRAW/a.m3u8\n'],
+  ['a list of files', "ffconcat version 1.0\nfile 'RAW'\n"],
+  ['single quotes', manifest("<SegmentTemplate duration='4' initialization='RAW/i.mp4' media='RAW/$Number$.mp4'/>")],
+  ['CDATA', manifest('<BaseURL><![CDATA[RAW/a.mp4]]></BaseURL>')],
+])('a playlist does not make ffmpeg connect by itself through %s', async (_how, playlist) => {
+  let connections = 0;
+  const target = createServer((socket) => {
+    connections++;
+    socket.destroy();
+  });
+  await once(target.listen(0, '127.0.0.1'), 'listening');
+  const text = playlist.replaceAll('RAW', `tcp://127.0.0.1:${(target.address() as AddressInfo).port}`);
+  let asked = 0;
+  const host = await startHost((request, answer) => {
+    if (!request.url?.startsWith('/film')) return void answer.writeHead(404).end();
+    asked++;
+    // The first piece is too short to tell what it is.
+    answer.write(text.slice(0, 3), () => setTimeout(() => answer.end(text.slice(3)), 20));
+  });
+  for (const isPlaylist of [true, false]) {
+    const probe = await askFilm(await openFilm(`${host}/film.m3u8`, {}, isPlaylist), 'contents');
+    expect(probe.status).toBe(502);
+  }
+  target.close();
+  expect([asked > 1, connections]).toEqual([true, 0]);
 });
 
 /** A short Matroska film with one text track, as a text of its bytes. */

@@ -4,12 +4,14 @@ import { PassThrough, Readable } from 'node:stream';
 import { type Context, Hono } from 'hono';
 import { findProgram } from '../../server/findProgram.mjs';
 import { sendStream } from '../sendStream';
-import { probeFilm } from './contents';
+import { type ProbeError, probeFilm } from './contents';
 import { readCueTimes } from './cueTimes';
-import { canToneMap, needsToneMapping, startFeed, startText } from './feed';
+import { startFeed, startText } from './feed';
+import { canToneMap, needsToneMapping } from './feedArguments';
 import { Film } from './film';
 import { answerPart } from './parts';
-import { readPlaylistText } from './playlistTexts';
+import { splitMark } from './playlists/playlists';
+import { readPlaylistText } from './playlists/playlistTexts';
 import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
 const TELL_EVERY_MS = 500;
@@ -37,18 +39,21 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   const beside = ffmpeg && join(dirname(ffmpeg), process.platform === 'win32' ? 'ffprobe.exe' : 'ffprobe');
   const ffprobe = beside && existsSync(beside) ? beside : 'ffprobe';
   const open = new Map<string, Film>();
-  const addressOf = (film: Film) => ownAddress() + film.pathOf(film.source.href);
 
   const control = new Hono();
   // The film lives as long as the page reads this answer, which tells it how the bytes come in.
   control.post('/', async (context) => {
     const request = await context.req.json<FilmRequest>();
     if (!isFilmAddress(request.url)) return context.json({ message: 'No address' }, 400);
-    const film = new Film(request);
+    const film = new Film(request, ownAddress());
     open.set(film.token, film);
     const line = new PassThrough();
     const tell = (message: unknown) => line.write(`${JSON.stringify(message)}\n`);
-    tell({ address: film.pathOf(film.source.href), canConvert: ffmpeg !== null } satisfies FilmOpened);
+    tell({
+      address: film.path,
+      playlistAddress: film.playlistPath(),
+      canConvert: ffmpeg !== null,
+    } satisfies FilmOpened);
     const clock = setInterval(() => tell(film.traffic.now()), TELL_EVERY_MS);
     line.once('close', () => {
       clearInterval(clock);
@@ -65,10 +70,11 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   const contentsOf = (film: Film) => {
     const key = JSON.stringify([film.source.href, film.headers]);
     const known = kept.get(key);
-    film.contents ??= known ? Promise.resolve(known) : probeFilm(film, ffprobe, addressOf(film));
+    film.contents ??= known ? Promise.resolve(known) : probeFilm(film, ffprobe);
     film.contents.then(
       (contents) => {
-        if (contents.duration) kept.set(key, contents);
+        // The probe of an HLS film also tells this opening where its segments begin.
+        if (contents.duration && contents.container !== 'hls') kept.set(key, contents);
         for (const oldest of kept.keys()) if (kept.size > KEPT_CONTENTS) kept.delete(oldest);
       },
       () => {},
@@ -84,7 +90,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     if (!film || !ffmpeg) return context.notFound();
     return contentsOf(film).then(
       (contents) => context.json(contents),
-      (error: Error) => context.json({ message: error.message }, 502),
+      ({ reason, message }: ProbeError) => context.json({ reason, message }, 502),
     );
   });
   control.post('/:token/cue-times', async (context) => {
@@ -92,7 +98,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     if (!film || !ffmpeg) return context.notFound();
     const read = async (start: number, length: number) => {
       const range = `bytes=${start}-${start + length - 1}`;
-      const answer = await fetch(addressOf(film), { headers: { range }, signal: film.ended });
+      const answer = await fetch(film.companion + film.path, { headers: { range }, signal: film.ended });
       if (answer.status !== 206) {
         await answer.body?.cancel();
         throw new Error('The host gives no parts of the film');
@@ -108,7 +114,11 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     };
     const contents = await contentsOf(film).catch(() => null);
     const times = await readCueTimes(contents?.container ?? '', read).catch(() => new Map<number, CueTimes>());
-    const tracks = (contents?.text ?? []).map(({ trackId = -1 }) => times.get(trackId) ?? null);
+    const firstMs = Math.round((contents?.firstTime ?? 0) * 1000);
+    const tracks = (contents?.text ?? []).map(({ trackId = -1 }) => {
+      const known = times.get(trackId);
+      return known ? { ...known, starts: known.starts.map((start) => start - firstMs) } : null;
+    });
     return context.json(tracks satisfies (CueTimes | null)[]);
   });
   control.post('/:token/text', async (context) => {
@@ -121,7 +131,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const lines =
       contents.container === 'hls'
         ? Readable.from(readPlaylistText(film, track.stream, from, contents.firstTime), { objectMode: false })
-        : startText(film, ffmpeg, addressOf(film), from, track, contents);
+        : startText(film, ffmpeg, from, track, contents);
     return sendStream(context, lines, UNKEPT);
   });
   control.post('/:token/feed', async (context) => {
@@ -131,13 +141,14 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const contents = await contentsOf(film).catch(() => null);
     if (!contents) return context.notFound();
     const toneMap = needsToneMapping(request, contents) && (await canToneMap(ffmpeg));
-    return sendStream(context, startFeed(film, ffmpeg, addressOf(film), request, contents, toneMap), UNKEPT);
+    return sendStream(context, startFeed(film, ffmpeg, request, contents, toneMap), UNKEPT);
   });
 
   const bytes = new Hono();
   bytes.on(['GET', 'HEAD'], '/:token/:scheme/:host/*', async (context) => {
     const film = filmOf(context);
-    const { pathname, search } = new URL(context.req.url);
+    const { pathname: marked, search } = new URL(context.req.url);
+    const { pathname, mark } = splitMark(marked);
     const [, , , scheme = '', host = '', ...path] = pathname.split('/');
     // A playlist from outside names no files.
     const isOpen = scheme === 'file' ? film?.source.protocol === 'file:' : scheme === 'http' || scheme === 'https';
@@ -145,6 +156,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const range = context.req.header('range');
     return answerPart(context, film, {
       address: `${scheme}://${scheme === 'file' ? '' : host}/${path.join('/')}${search}`,
+      mark,
       method: context.req.method,
       ...(range ? { range } : {}),
       signal: AbortSignal.any([context.req.raw.signal, film.ended]),

@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Context } from 'hono';
@@ -7,20 +6,30 @@ import { sendStream } from '../sendStream';
 import { watchSilence } from '../silence';
 import type { Film } from './film';
 import { askFile } from './localFiles';
-import { isPlaylist, isPlaylistText, ownAddresses } from './playlists';
+import {
+  MAX_PLAYLIST_BYTES,
+  PLAYLIST_HEAD_BYTES,
+  type PlaylistMark,
+  playlistKind,
+  withMark,
+} from './playlists/playlists';
 import type { FilmFailure } from './wire';
 
 /** Over eight seconds, for which the player has something in hand. */
 const MAX_RETRIES = 5;
-const MAX_PLAYLIST_BYTES = 16 * 1024 * 1024;
 /** In a row; ffmpeg follows no more either. */
 const MAX_REDIRECTS = 8;
-const LOOK_MS = 5000;
+const PEEK_MS = 5000;
+const HLS_HEAD_BYTES = 16;
+/** For an answer that is not of the kind that its path asks for. The host is not at fault. */
+const WRONG_KIND = 415;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
 export interface PartRequest {
   /** The outside address. */
   address: string;
+  /** Present when a playlist is asked for. */
+  mark?: PlaylistMark | undefined;
   method: string;
   range?: string;
   signal: AbortSignal;
@@ -30,7 +39,8 @@ export interface PartRequest {
 
 /** Answers a player's request for a part of the film: the film itself, a playlist, or a segment that one names. */
 export async function answerPart(context: Context, film: Film, request: PartRequest): Promise<Response> {
-  const { address } = request;
+  const { address, mark } = request;
+  if (mark && film.playlists.isTooLarge) return new Response(null, { status: WRONG_KIND });
   const isFilm = film.isOwn(address);
   const began = performance.now();
   const note = (failure: Partial<FilmFailure>) => {
@@ -41,7 +51,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     if (!request.signal.aborted) note({ cause: reason, message });
     return new Response(null, { status: 502 });
   };
-  const answer = await ask(film, request, request.range).catch(outsideFailure);
+  const answer = await ask(film, request, mark ? undefined : request.range).catch(outsideFailure);
   if (answer instanceof Error) return lost(answer);
   const { status, headers, body: raw } = answer;
   if (status >= 300 && status < 400 && headers.location) {
@@ -55,7 +65,8 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     }
     if (isFilm) film.movedTo(next.href);
     // The player follows by itself, so what a playlist names is sought beside the address that really answered.
-    return new Response(null, { status: 302, headers: { location: film.pathOf(next.href) } });
+    const path = film.pathOf(next.href);
+    return new Response(null, { status: 302, headers: { location: mark ? withMark(path, mark) : path } });
   }
   film.redirects = 0;
   if (isFilm && headers['content-type']) film.traffic.contentType = headers['content-type'];
@@ -66,22 +77,33 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     return new Response(null, { status });
   }
   film.traffic.answered(address);
+  if (isFilm && headers['content-length']) film.hasLength = true;
   // A page that a host hands out in a film's place would otherwise run as one of Kinzo's own, if somebody opened it.
-  const passed: Record<string, string> = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
+  const guarded = { 'cache-control': 'no-store', 'content-security-policy': 'sandbox' };
+  const passed: Record<string, string> = { ...guarded };
   for (const name of PASSED_ON) if (headers[name] !== undefined) passed[name] = headers[name];
   if (request.method === 'HEAD') {
     raw.destroy();
     return new Response(null, { status, headers: passed });
   }
-  if (isPlaylist(headers['content-type'], new URL(address).pathname) || (await beginsLikePlaylist(answer, request))) {
+  const wrongKind = () => {
+    raw.destroy();
+    return new Response(null, { status: WRONG_KIND });
+  };
+  if (mark) {
+    // A file in a playlist's place may be a stream without end.
+    const head = await peek(raw, PLAYLIST_HEAD_BYTES, request.signal);
+    if (head.length >= PLAYLIST_HEAD_BYTES && !playlistKind(head.toString('utf8'))) return wrongKind();
     const text = await readText(raw, MAX_PLAYLIST_BYTES, (bytes) => film.traffic.add(bytes)).catch(outsideFailure);
     if (text instanceof Error) return lost(text);
-    // Our addresses make it longer, and ffmpeg would stop reading at the length that the host gave.
-    for (const name of ['content-length', 'content-range', 'accept-ranges']) delete passed[name];
-    return new Response(
-      ownAddresses(text, address, (part) => film.pathOf(part)),
-      { headers: passed },
-    );
+    const playlist = film.playlists.rewrite(text, address, mark);
+    if (!playlist) return wrongKind();
+    return new Response(playlist.text, { headers: { ...guarded, 'content-type': playlist.type } });
+  }
+  // The browser would play a playlist in a file's place by itself, and fetch its parts past the companion.
+  if (isFilm && (!request.range || request.range.startsWith('bytes=0-'))) {
+    const head = await peek(raw, HLS_HEAD_BYTES, AbortSignal.any([request.signal, AbortSignal.timeout(PEEK_MS)]));
+    if (playlistKind(head.toString('utf8', 0, HLS_HEAD_BYTES)) === 'hls') return wrongKind();
   }
   const body = Readable.from(carry(film, request, answer, note), { objectMode: false });
   return sendStream(context, body, passed, status);
@@ -160,15 +182,27 @@ function isPart({ status, headers }: OutsideAnswer, start: number, maxBytes: num
   return status === 206 && begins && Number(headers['content-length']) <= maxBytes;
 }
 
-/** Hosts give playlists any type, so what might be one is looked at. */
-async function beginsLikePlaylist({ body }: OutsideAnswer, request: PartRequest): Promise<boolean> {
-  const isStart = !request.range || request.range.startsWith('bytes=0-');
-  if (!isStart || request.address.startsWith('file:')) return false;
-  const signal = AbortSignal.any([request.signal, AbortSignal.timeout(LOOK_MS)]);
-  await Promise.race([once(body, 'readable', { signal }), once(body, 'end', { signal })]).catch(() => {});
-  const head = body.read() as Buffer | null;
-  if (head) body.unshift(head);
-  return head !== null && isPlaylistText(head.toString('utf8', 0, 1000));
+/** The first bytes of a body, which keeps them. Fewer than `length` when it ends, breaks or is given up before. */
+function peek(body: Readable, length: number, signal: AbortSignal): Promise<Buffer> {
+  return new Promise((resolve) => {
+    const settle = (head: Buffer = Buffer.alloc(0)) => {
+      body.off('readable', look).off('close', giveUp);
+      signal.removeEventListener('abort', giveUp);
+      resolve(head);
+    };
+    const giveUp = () => settle();
+    const look = () => {
+      const head = body.read(length) as Buffer | null;
+      if (!head) return;
+      body.unshift(head);
+      settle(head);
+    };
+    // Whoever reads the body next learns of its failure.
+    body.on('error', () => {});
+    body.on('readable', look).once('close', giveUp);
+    signal.addEventListener('abort', giveUp);
+    if (signal.aborted || body.destroyed) giveUp();
+  });
 }
 
 async function describeRefusal({ status, headers, body }: OutsideAnswer): Promise<Partial<FilmFailure>> {

@@ -3,6 +3,8 @@
 export interface FilmRequest {
   url: string;
   headers: Record<string, string>;
+  /** Whether HLS or DASH is expected. */
+  isPlaylist?: boolean;
 }
 
 /** How the bytes of a film have been coming in, for the reader's progress and failure reports. */
@@ -39,6 +41,8 @@ export interface FilmFailure {
 export interface FilmOpened {
   /** Where the film's bytes are. */
   address: string;
+  /** Where it is as a playlist whose parts come through the companion. */
+  playlistAddress: string;
   /** Whether ffmpeg is there, to look into the film and to play what the browser can't. */
   canConvert: boolean;
 }
@@ -52,6 +56,9 @@ interface FilmStream {
   isDefault: boolean;
   isForced: boolean;
   isHearingImpaired: boolean;
+  /** When the stream begins and ends, in seconds from the film's start, where the file tells. */
+  start?: number;
+  end?: number;
 }
 
 export interface FilmVideo extends FilmStream {
@@ -81,13 +88,14 @@ export interface FilmText extends FilmStream {
   trackId?: number;
 }
 
-/** What a look into the film found. */
+/** What the probe of the film found. */
 export interface FilmContents {
   container: string;
   /** The parts of a playlist are not named like media; newer versions of ffmpeg want to be told that this is all right. */
   hasOddNames?: boolean;
-  /** Seconds; absent for a live stream. */
+  /** Seconds; absent for a live stream and for a file that does not state it. */
   duration?: number;
+  isLive?: boolean;
   /** What the film's own clock shows at its beginning, in seconds. */
   firstTime?: number;
   video: FilmVideo[];
@@ -95,6 +103,9 @@ export interface FilmContents {
   text: FilmText[];
   chapters: { title?: string; start: number }[];
 }
+
+/** Why a film could not be probed: it is none that ffmpeg reads, ffprobe did not start, or it died. */
+export type ProbeFailure = 'unreadable' | 'noProgram' | 'crashed';
 
 /** ffmpeg ends a DASH film with the last cue of any text that it reads along, and does not read those of an HLS film. */
 export function hasTextApart({ container, duration }: FilmContents): boolean {

@@ -3,6 +3,8 @@ import { Pressable, ScrollView, StyleSheet, Text, TextInput, View } from 'react-
 import { KinzoExoPlayerView } from '#/platform/video/KinzoExoPlayerView';
 import { KinzoMpvPlayerView } from '#/platform/video/KinzoMpvPlayerView';
 import type { VideoEvents, VideoProps, VideoSource, VideoViewHandle, VideoViewProps } from '#/platform/video/videoView';
+import { noSwitchReason } from '#/playback/failures/engineFallback';
+import { categorizePlayerError } from '#/playback/failures/playerErrors';
 
 const EVENTS: (keyof VideoEvents)[] = [
   'onLoad',
@@ -61,8 +63,11 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
       name,
       ({ nativeEvent }: { nativeEvent: unknown }) =>
         setLines((earlier) => {
+          const payload = JSON.stringify(
+            name === 'onError' ? withVerdict(nativeEvent as VideoEvents['onError']) : nativeEvent,
+          );
           const kept = STEADY.has(name) ? earlier.filter((line) => line.name !== name) : earlier;
-          return [{ id: (earlier[0]?.id ?? 0) + 1, name, payload: JSON.stringify(nativeEvent) }, ...kept].slice(0, 200);
+          return [{ id: (earlier[0]?.id ?? 0) + 1, name, payload }, ...kept].slice(0, 200);
         }),
     ]),
   ) as Partial<VideoViewProps>;
@@ -90,6 +95,13 @@ export default function VideoPage({ query }: { query: URLSearchParams }) {
       </ScrollView>
     </View>
   );
+}
+
+/** Adds what the player would make of a failure, had it come from the first engine in the middle of a film. */
+function withVerdict({ error }: VideoEvents['onError']) {
+  const { category } = categorizePlayerError(error);
+  const facts = { activeEngine: 'exo', allowMpvFallback: true, alreadyTried: false, hasLoadedOnce: true } as const;
+  return { error, category, changesEngine: noSwitchReason({ ...facts, category }) === null };
 }
 
 function read(text: string): (VideoProps & { engine?: string }) | null {

@@ -1,8 +1,16 @@
 import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
 import type { SourceAdapter } from './adapter';
 import { CueList } from './cues';
-import { decoderFailure, decodingFailure, hostFailure } from './failures';
+import {
+  decoderFailure,
+  decodingFailure,
+  hostFailure,
+  missingDecoder,
+  playlistFailure,
+  stoppedFailure,
+} from './failures';
 import type { OpenFilm } from './film';
+import { bestVideo, browserDecodes } from './formats';
 import type { MediaController } from './mediaController';
 import { chooseAudio, chooseText, known, plainLanguage } from './tracks';
 import type { VideoFailure } from './videoView';
@@ -10,6 +18,7 @@ import type { VideoFailure } from './videoView';
 const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
 /** The library's number for "there is nothing in it that this browser decodes". */
 const NOTHING_DECODABLE = 4032;
+const CATEGORY = { network: 1, media: 3, drm: 6 };
 const SOUND_FORMAT = /^(mp4a|[ae]c-[34]|opus|flac|dts|mha|mhm)/i;
 const HARD_OF_HEARING = /caption|hard.of.hearing/i;
 
@@ -52,7 +61,7 @@ export function playAdaptive(
       // one chosen after the last segment would stay empty. So one is always loaded, requested or not.
       if (first) own.configure({ preferredText: [{ language: first.language, forced: first.forced }] });
     });
-    await own.load(film.address, startAt > 0 ? startAt : null, TYPES[type]);
+    await own.load(film.playlistAddress, startAt > 0 ? startAt : null, TYPES[type]);
     if (isClosed) return;
     audio = own.getAudioTracks();
     text = own.getTextTracks();
@@ -165,14 +174,16 @@ export function playAdaptive(
   async function reportFailure(error: shaka.util.Error): Promise<void> {
     // Severity 1 is a hitch that the player mends by itself.
     if (isClosed || error.severity === 1) return;
-    const traffic = await film.askTraffic();
-    const format = error.category === 3 || error.code === NOTHING_DECODABLE ? await undecodableFormat() : undefined;
-    if (!isClosed) controller.failed(explain(error, traffic, format));
+    logFailure(`Error ${error.code}`);
+    const failure = await explain(error);
+    if (!isClosed) controller.failed(failure);
   }
+
+  const logFailure = (text: string) => controller.emit('onPlayerLog', { level: 'error', source: 'stream', text });
 
   /** The library drops what the browser can't decode without a word, so the playlist itself is asked. */
   async function undecodableFormat(): Promise<string | undefined> {
-    const playlist = await fetch(film.address).then(
+    const playlist = await fetch(film.playlistAddress).then(
       (answer) => answer.text(),
       () => '',
     );
@@ -182,29 +193,29 @@ export function playAdaptive(
       .find((format) => !MediaSource.isTypeSupported(`${kindOf(format)}/mp4; codecs="${format}"`));
   }
 
-  function explain(
-    { category, code, message }: shaka.util.Error,
-    traffic: OpenFilm['traffic'],
-    format: string | undefined,
-  ): VideoFailure {
-    const host = category === 1 ? hostFailure('exo', traffic) : null;
-    if (host) return traffic.failure?.isFilm ? { ...host, dataType: 'manifest' } : { ...host, dataType: 'media' };
-    if (format) return decoderFailure(kindOf(format), codecName(format));
-    if (category === 6)
+  /** Null where there is no ffmpeg to ask, or it can't read the film either. */
+  const probe = () => (film.canConvert ? film.contents().catch(() => null) : null);
+
+  async function explain({ category, code }: shaka.util.Error): Promise<VideoFailure> {
+    const traffic = await film.askTraffic();
+    const host = category === CATEGORY.network ? hostFailure('exo', traffic) : null;
+    if (host) return { ...host, dataType: traffic.failure?.isFilm ? 'manifest' : 'media' };
+    if (category === CATEGORY.drm) {
       return { errorCode: 'ERROR_CODE_DRM_UNSPECIFIED', errorString: 'The film is locked', causeKind: 'drm' };
-    if (category === 3) return decodingFailure(message);
-    return {
-      errorCode: 'ERROR_CODE_PARSING_MANIFEST_MALFORMED',
-      errorString: `The playlist can not be read (${code})`,
-      causeKind: 'parser',
-      dataType: 'manifest',
-      ...known({ contentType: traffic.contentType }),
-    };
+    }
+    if (category !== CATEGORY.media && code !== NOTHING_DECODABLE) return playlistFailure(traffic);
+    const format = await undecodableFormat();
+    if (format) return decoderFailure(kindOf(format), codecName(format));
+    // Many playlists name no formats.
+    const contents = await probe();
+    return (contents && missingDecoder(bestVideo(contents), contents.audio[0], browserDecodes)) ?? decodingFailure();
   }
 
   start().catch((error: unknown) => {
-    if (error instanceof Error && !('category' in error)) controller.failed(decodingFailure(error.message));
-    else reportFailure(error as shaka.util.Error);
+    if (!(error instanceof Error) || 'category' in error) return reportFailure(error as shaka.util.Error);
+    if (isClosed) return;
+    logFailure(error.message);
+    controller.failed(decodingFailure());
   });
 
   return {
@@ -215,6 +226,12 @@ export function playAdaptive(
     applyTracks() {
       if (audio.length > 0) applyAudio();
       if (text.length > 0) applyText();
+    },
+    async recover(fault) {
+      if (fault === 'endedEarly') return controller.failed(stoppedFailure('exo'));
+      // The library passes over sound that it does not know or that the playlist does not name.
+      const [sound] = (await probe())?.audio ?? [];
+      if (sound && !isClosed) controller.failed(decoderFailure('audio', sound.codec));
     },
     close() {
       isClosed = true;

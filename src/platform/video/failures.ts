@@ -1,12 +1,23 @@
-import type { FilmFailure, FilmTraffic } from '../../../device/films/wire';
+import type { FilmAudio, FilmFailure, FilmTraffic, FilmVideo } from '../../../device/films/wire';
+import { type CanDecode, canPlayAudio, canPlayVideo, isBareDolbyVision } from './formats';
 import type { VideoFailure } from './videoView';
 
 export type Engine = 'exo' | 'mpv';
 
 const SERVERS = ['cloudflare', 'openresty', 'nginx', 'apache', 'caddy', 'envoy', 'gws'];
 
-/** Numbers that read like an HTTP status, anywhere in a text. */
-const STATUS_DIGITS = /403|404|410|500|502|503/;
+/**
+ * A failure that is not the host's is sorted by a search of its whole text. These would be taken for an HTTP status,
+ * a lost connection or a missing decoder.
+ */
+const MISLEADING =
+  /403|404|410|451|500|502|503|network|connection|dns|ssl|tls|certificate|codec|decoder|drm|timeout|gone/i;
+
+/** What the host has sent, as far as nothing in it can be mistaken. */
+function plainEvidence({ failure: _failure, contentType, ...traffic }: FilmTraffic): Partial<VideoFailure> {
+  const fields = evidence({ ...traffic, ...(contentType ? { contentType: contentType.split(';')[0]! } : {}) });
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => !MISLEADING.test(String(value))));
+}
 
 function evidence({ bytes, firstByteMs, failure, contentType }: FilmTraffic): Partial<VideoFailure> {
   const { server } = failure ?? {};
@@ -68,17 +79,36 @@ export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure 
 
 /** The file is none that can be opened: no known container, or a page in a film's place. */
 export function containerFailure(engine: Engine, traffic: FilmTraffic): VideoFailure {
-  const failure: VideoFailure = {
+  return {
     errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED',
     errorString: opening(engine, 'unrecognized file format'),
     causeKind: 'parser',
-    ...evidence(traffic),
+    ...plainEvidence(traffic),
     ...(engine === 'mpv' ? { endReason: 'error' } : {}),
   };
-  // This kind is told by its words alone, and a byte count that holds "404" would make it the host's fault.
-  return Object.fromEntries(
-    Object.entries(failure).filter(([, value]) => typeof value !== 'number' || !STATUS_DIGITS.test(String(value))),
-  ) as unknown as VideoFailure;
+}
+
+export function playlistFailure(traffic: FilmTraffic): VideoFailure {
+  return {
+    errorCode: 'ERROR_CODE_PARSING_MANIFEST_MALFORMED',
+    errorString: 'The playlist can not be read',
+    causeKind: 'parser',
+    dataType: 'manifest',
+    ...plainEvidence(traffic),
+  };
+}
+
+/** ffmpeg has died, or the film's media ran out long before its stated end. */
+export function stoppedFailure(engine: Engine): VideoFailure {
+  return {
+    errorCode: 'ERROR_CODE_UNSPECIFIED',
+    errorString: 'Playback stopped before the end of the film',
+    ...(engine === 'mpv' ? { endReason: 'error' } : {}),
+  };
+}
+
+export function startFailure(code: 'MPV_UNAVAILABLE' | 'MPV_INIT_FAILED'): VideoFailure {
+  return { errorCode: code, errorString: code };
 }
 
 const DECODER_NAMES: Record<string, string> = {
@@ -103,7 +133,19 @@ export function decoderFailure(kind: 'video' | 'audio', codec: string): VideoFai
   };
 }
 
-/** The browser began to decode and gave up. */
-export function decodingFailure(message: string): VideoFailure {
-  return { errorCode: 'ERROR_CODE_DECODING_FAILED', errorString: message || 'Decoding failed', causeKind: 'decoder' };
+/** Null when the browser decodes both. */
+export function missingDecoder(
+  video: FilmVideo | undefined,
+  audio: FilmAudio | undefined,
+  canDecode: CanDecode,
+): VideoFailure | null {
+  if (video && !canPlayVideo(video, canDecode)) {
+    return decoderFailure('video', isBareDolbyVision(video) ? 'dolby-vision' : video.codec);
+  }
+  return audio && !canPlayAudio(audio, canDecode) ? decoderFailure('audio', audio.codec) : null;
+}
+
+/** The browser began to decode and gave up. Its own words go to the log: they are full of numbers and codec names. */
+export function decodingFailure(): VideoFailure {
+  return { errorCode: 'ERROR_CODE_DECODING_FAILED', errorString: 'Decoding failed', causeKind: 'decoder' };
 }

@@ -1,7 +1,8 @@
-import { FEED_SHIFT_S, type FeedMessage } from '../../../device/films/wire';
+import { FEED_SHIFT_S, type FeedMessage, type FilmContents } from '../../../device/films/wire';
 import type { OpenFilm } from './film';
 import type { FeedPlan } from './formats';
 import type { MediaController } from './mediaController';
+import { isNearEnd } from './playbackChecks';
 
 const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
@@ -9,10 +10,18 @@ const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
 /** A live stream comes in pieces of some seconds; nearer to its end the picture would wait for each. */
 const LIVE_SLACK_S = 6;
 
+const LONGEST_FILM_S = 100 * 3600;
+/** A feed begins at least so many seconds before the end of its shortest stream, or it would bring nothing of that. */
+const BEFORE_END_S = 2;
+/** Seconds by which a feed may begin after the wanted moment. */
+const LATE_S = 0.4;
+
 export interface FeedListener {
   /** The film is read from this moment on. */
   begins(at: number): void;
   message(message: FeedMessage): void;
+  /** The browser has thrown away the copied pictures at the wanted moment. */
+  beginsLate(): void;
   /** The feed ended early and nothing is left to play. */
   brokeOff(): void;
 }
@@ -29,16 +38,17 @@ export class Feed {
   private isFed = false;
   /** Whether the present run has left something unread for want of room. */
   private wasFull = false;
+  /** A live stream can be had from now on alone, and its clock begins anew each time. */
+  private readonly isLive: boolean;
   private readonly onWaiting = () => this.skipHole();
 
   constructor(
     private readonly controller: MediaController,
     private readonly film: OpenFilm,
-    private readonly duration: number | undefined,
-    /** A live stream can be had from now on alone, and its clock begins anew each time. */
-    private readonly isLive: boolean,
+    private readonly contents: FilmContents,
     private readonly listener: FeedListener,
   ) {
+    this.isLive = contents.isLive ?? false;
     this.opened = new Promise((resolve) => this.media.addEventListener('sourceopen', resolve, { once: true }));
     controller.element.src = this.address;
     controller.element.addEventListener('waiting', this.onWaiting);
@@ -65,7 +75,8 @@ export class Feed {
     this.prepare(plan.type, hasChanged, signal)
       .then(() => this.fill(plan, at, signal))
       .catch((error: unknown) => {
-        if (signal.aborted) return;
+        // An element that has failed refuses all data, and reports that itself.
+        if (signal.aborted || this.controller.element.error) return;
         this.listener.message({ kind: 'log', text: error instanceof Error ? error.message : String(error) });
         this.listener.brokeOff();
       });
@@ -103,7 +114,9 @@ export class Feed {
     if (signal.aborted) return;
     if (!this.buffer) {
       this.buffer = this.media.addSourceBuffer(type);
-      this.media.duration = this.duration ?? Number.POSITIVE_INFINITY;
+      this.media.duration = this.contents.duration ?? Number.POSITIVE_INFINITY;
+      // Without a duration the element would seek no further than its buffer.
+      if (!this.isLive) this.media.setLiveSeekableRange(0, LONGEST_FILM_S);
     } else {
       // An earlier seek may still be emptying the buffer, which nothing breaks off.
       await this.settled();
@@ -123,7 +136,13 @@ export class Feed {
     // A converted picture begins at the very moment asked for, which must not lie behind the element's own; and a
     // subtitle that is drawn into it must have come in before.
     const lead = plan.request.burn !== undefined ? 5 : plan.request.video?.convert ? 0.2 : 0;
-    const start = Math.max(0, at - lead);
+    const { video, audio, duration = Number.POSITIVE_INFINITY } = this.contents;
+    const fed = [...video, ...audio].filter(({ stream }) =>
+      [plan.request.video?.stream, plan.request.audio?.stream].includes(stream),
+    );
+    const start = Math.max(0, Math.min(at - lead, ...fed.map(({ end = duration }) => end - BEFORE_END_S)));
+    const dueAt = Math.max(at, ...fed.map((stream) => stream.start ?? 0)) + LATE_S;
+    let isStartChecked = start === 0 || plan.request.video?.convert !== false;
     for await (const part of this.film.feed({ ...plan.request, start }, signal)) {
       if (signal.aborted) return;
       if (!(part instanceof Uint8Array)) {
@@ -133,13 +152,22 @@ export class Feed {
       }
       await this.append(part, signal);
       if (signal.aborted) return;
+      const { buffered } = this.controller.element;
+      if (!isStartChecked && buffered.length > 0) {
+        isStartChecked = true;
+        if (buffered.start(0) > dueAt) return this.listener.beginsLate();
+      }
       this.isFed = true;
       bytes += part.length;
       this.skipHole();
       await this.roomAhead(at, bytes, signal);
     }
     if (signal.aborted) return;
-    if (hasEnded && bytes > 0) {
+    // ffmpeg also ends well where a file is cut short, or where it has lost its place.
+    const dueEnd = Math.min(...fed.map(({ end = duration }) => end));
+    const { buffered } = this.controller.element;
+    const fedEnd = buffered.length > 0 ? buffered.end(buffered.length - 1) : 0;
+    if (hasEnded && bytes > 0 && (!Number.isFinite(dueEnd) || isNearEnd(fedEnd, dueEnd))) {
       if (this.media.readyState === 'open') this.media.endOfStream();
       return;
     }
@@ -194,7 +222,7 @@ export class Feed {
   }
 
   /**
-   * Goes on behind a hole: what comes later never fills it. A film whose key frames lie far apart begins behind one,
+   * Goes on behind a hole: what comes later never fills it. A damaged film has some,
    * and a live stream that was paused for long has lost what it did not show.
    */
   private skipHole(): void {

@@ -8,12 +8,19 @@ import {
   type FilmOpened,
   type FilmRequest,
   type FilmTraffic,
+  type ProbeFailure,
 } from '../../../device/films/wire';
 import { askDevice } from '../launch';
 
 /** Why the companion's ffmpeg could not read a film, in its own words. */
 export class UnreadableFilm extends Error {
   override name = 'UnreadableFilm';
+  constructor(
+    message: string,
+    readonly reason: ProbeFailure = 'unreadable',
+  ) {
+    super(message);
+  }
 }
 
 /** A film held open by the companion. It is let go, with all that works for it, by `close` or with the page. */
@@ -43,7 +50,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
   const ask = async <Answer>(path: string): Promise<Answer> => {
     const { response, done } = await askDevice(`/films/${token}/${path}`, { signal: ending.signal });
     const answer = await response.json().finally(done);
-    if (!response.ok) throw new UnreadableFilm(answer.message);
+    if (!response.ok) throw new UnreadableFilm(answer.message, answer.reason);
     return answer;
   };
   async function* askOn<Part>(

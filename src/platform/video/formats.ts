@@ -3,6 +3,9 @@ import type { FeedRequest, FilmAudio, FilmContents, FilmVideo } from '../../../d
 /** Whether the browser decodes a format, named as in `video/mp4; codecs="avc1.640028"`. */
 export type CanDecode = (type: string) => boolean;
 
+export const browserDecodes: CanDecode = (type) =>
+  MediaSource.isTypeSupported(type) || document.createElement('video').canPlayType(type) !== '';
+
 const hex = (value: number) => value.toString(16).padStart(2, '0');
 const decimal = (value: number) => String(value).padStart(2, '0');
 
@@ -59,6 +62,8 @@ const NUMBERED_LAYOUTS = new Set(['3.0', '4.0', '5.0', '5.1', '7.1(wide)']);
 
 /** The name of a sound format that a feed can bring as it is. */
 function fedAudio(audio: FilmAudio, canDecode: CanDecode): string | null {
+  // The time before late sound has to be filled with silence.
+  if ((audio.start ?? 0) > UNNOTICED_S * 3) return null;
   if (audio.codec === 'aac' && audio.channels > 2 && !NUMBERED_LAYOUTS.has(audio.layout ?? '')) return null;
   return named('audio', audioFormat(audio), canDecode);
 }
@@ -83,7 +88,23 @@ export const canPlayAudio = (audio: FilmAudio, canDecode: CanDecode) =>
   named('audio', audioFormat(audio), canDecode) !== null ||
   (audio.codec === 'mp3' && canDecode('audio/mpeg')) ||
   (audio.codec === 'vorbis' && canDecode('audio/webm; codecs="vorbis"')) ||
-  audio.codec.startsWith('pcm_');
+  /^pcm_(u8|s16[lb]e|s24[lb]e|s32le|f32le|alaw|mulaw)$/.test(audio.codec);
+
+/** Seconds by which a clock or a stream may begin late without anybody noticing. */
+const UNNOTICED_S = 0.3;
+
+/** The browser counts such a file's time from zero in some containers and from its first picture in others. */
+export const hasLateClock = ({ firstTime = 0 }: FilmContents) => firstTime >= UNNOTICED_S;
+
+/**
+ * Whether the browser, left alone with the file, plays the audio track at `audioIndex` on a clock that begins at zero.
+ * It takes the first track of some containers and the default one of others, so both have to be the same.
+ */
+export function isPlainToBrowser(contents: FilmContents, audioIndex: number): boolean {
+  const { audio, duration } = contents;
+  const isOwnChoice = audioIndex <= 0 && audio.findIndex((track) => track.isDefault) <= 0;
+  return isOwnChoice && duration !== undefined && !hasLateClock(contents);
+}
 
 export interface FeedPlan {
   request: Omit<FeedRequest, 'start'>;
@@ -97,6 +118,9 @@ export function bestVideo(contents: FilmContents): FilmVideo | undefined {
   return bySize.find((video) => video.height <= 1080) ?? bySize.at(-1);
 }
 
+/** These tell when a frame is decoded but not when it is shown, so a copy would show them out of order. */
+const WITHOUT_PICTURE_TIMES = /^(avi|asf|h264|hevc)$/;
+
 /** What is copied as it is, because the browser decodes it, and what is converted first. */
 export function planFeed(
   contents: FilmContents,
@@ -105,7 +129,8 @@ export function planFeed(
   canDecode: CanDecode,
 ): FeedPlan {
   const video = bestVideo(contents);
-  const keptVideo = video && burn === undefined ? named('video', videoFormat(video), canDecode) : null;
+  const canKeep = burn === undefined && !WITHOUT_PICTURE_TIMES.test(contents.container);
+  const keptVideo = video && canKeep ? named('video', videoFormat(video), canDecode) : null;
   const keptAudio = audio ? fedAudio(audio, canDecode) : null;
   const formats = [...(video ? [keptVideo ?? CONVERTED_VIDEO] : []), ...(audio ? [keptAudio ?? CONVERTED_AUDIO] : [])];
   return {

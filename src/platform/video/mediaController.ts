@@ -1,5 +1,6 @@
 import type { CueList } from './cues';
 import type { OpenFilm } from './film';
+import { isNearEnd, type PlaybackFault, playsSilently } from './playbackChecks';
 import { createSound } from './sound';
 import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoProps } from './videoView';
 
@@ -20,10 +21,12 @@ export interface MediaController {
   now(): number;
   /** Begins with a new source, at a time of its own: nothing of the last one is reported any more. */
   begin(film: OpenFilm, startAt: number): void;
+  /** The element is about to load the same source anew. Until it has, the film's time stands at `time`. */
+  restartAt(time: number): void;
   /** Lets the source go: its picture stands still, and nothing more is reported of it. */
   leave(): void;
-  /** The source can play; reported once for each source. */
-  loaded(facts: { duration?: number; isLive?: boolean }): void;
+  /** The source can play; reported once for each source. Playback that stops well before `pictureEnd` has not ended. */
+  loaded(facts: { duration?: number; pictureEnd?: number; isLive?: boolean }): void;
   /** The source is given up; reported once for each source. */
   failed(error: VideoFailure): void;
   /** The cues to show from now on; null for none. */
@@ -41,6 +44,7 @@ export function createMediaController(
   element: HTMLVideoElement,
   emit: EmitVideoEvent,
   initialProps: VideoProps,
+  onFault: (fault: PlaybackFault) => void,
 ): MediaController {
   const sound = createSound(element);
   element.preload = 'auto';
@@ -51,6 +55,10 @@ export function createMediaController(
   let isOver = false;
   let isLive = false;
   let duration = 0;
+  let pictureEnd = 0;
+  /** Where playback last stood. An element that runs out of media may jump to the duration. */
+  let reached = 0;
+  let isSoundChecked = false;
   let hasFrame = false;
   let buffering: boolean | null = null;
   let skippedTo: number | null = null;
@@ -141,9 +149,16 @@ export function createMediaController(
     props: initialProps,
     origin: 0,
     now() {
-      const time = pendingStart ?? Math.max(0, element.currentTime - controller.origin);
+      if (pendingStart !== null) return pendingStart;
+      const time = Math.max(0, element.currentTime - controller.origin);
+      if (!element.ended) return time;
       // Subtitles or sound may outlast the picture. Whoever waits for the end looks for the duration.
-      return element.ended && pendingStart === null ? Math.max(time, duration) : time;
+      return isNearEnd(reached, pictureEnd) ? Math.max(time, duration) : reached;
+    },
+    restartAt(time) {
+      pendingStart = time;
+      if (!buffering) emit('onBuffer', { isBuffering: true });
+      buffering = true;
     },
     begin(next, startAt) {
       film = next;
@@ -152,6 +167,7 @@ export function createMediaController(
       isOver = false;
       isLive = false;
       duration = 0;
+      pictureEnd = 0;
       hasFrame = false;
       reportedBytes = 0;
       reportedRate = -1;
@@ -172,6 +188,7 @@ export function createMediaController(
       isLoaded = true;
       isLive = facts.isLive ?? false;
       duration = facts.duration ?? 0;
+      pictureEnd = facts.pictureEnd ?? duration;
       emit('onLoad', {
         ...(facts.duration ? { duration: facts.duration } : {}),
         currentTime: controller.now(),
@@ -226,13 +243,31 @@ export function createMediaController(
     on(name, reportBuffering);
   on('loadedmetadata', () => {
     metadataAt ||= performance.now();
+    reached = pendingStart ?? 0;
     pendingStart = null;
+    isSoundChecked = false;
+  });
+  const isPlaying = () => isLoaded && !isOver && pendingStart === null;
+  on('timeupdate', () => {
+    if (!isPlaying()) return;
+    if (!element.ended) reached = controller.now();
+    if (isSoundChecked || !playsSilently(element)) return;
+    isSoundChecked = true;
+    onFault('silent');
+  });
+  // A film that states no duration shows it once it has been read to its end.
+  on('durationchange', () => {
+    if (isPlaying() && !isLive && duration === 0 && Number.isFinite(element.duration)) duration = element.duration;
+  });
+  on('ended', () => {
+    if (isPlaying() && !isNearEnd(reached, pictureEnd)) onFault('endedEarly');
   });
   // A film that is fed in another way from now on begins anew for the element, which then stands still.
   on('loadeddata', () => {
     if (isLoaded && !isOver) controller.applyProps();
   });
   on('seeking', () => {
+    reached = element.currentTime - controller.origin;
     const isOwn = skippedTo !== null && Math.abs(element.currentTime - skippedTo) < 0.01;
     skippedTo = null;
     if (isOwn || !film || isOver || pendingStart !== null) return;

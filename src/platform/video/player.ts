@@ -20,7 +20,7 @@ export function createPlayer(
   emit: EmitVideoEvent,
   first: VideoProps,
 ): VideoPlayer {
-  const controller = createMediaController(element, emit, first);
+  const controller = createMediaController(element, emit, first, (fault) => adapter?.recover(fault));
   let adapter: SourceAdapter | null = null;
   let film: OpenFilm | null = null;
   let run = 0;
@@ -40,7 +40,7 @@ export function createPlayer(
     leave();
     const own = run;
     const { uri, headers = {}, type, startPositionSeconds = 0 } = controller.props.source;
-    const opening = openFilm({ url: uri, headers }).catch((error: unknown) =>
+    const opening = openFilm({ url: uri, headers, isPlaylist: type !== undefined }).catch((error: unknown) =>
       error instanceof UnreadableFilm ? 'address' : 'reset',
     );
     const [opened] = await Promise.all([opening, left]);

@@ -1,13 +1,15 @@
 // The subtitles of an HLS film. ffmpeg passes them over, so they are read here.
-import { askOutside } from '../outside';
-import type { Film } from './film';
-import { readText } from './parts';
-import { clockSeconds, type FilmText } from './wire';
+import { askOutside } from '../../outside';
+import type { Film } from '../film';
+import { readText } from '../parts';
+import { clockSeconds, type FilmText } from '../wire';
+import { readAttributes } from './hls';
 
 /** They are numbered far behind the streams that ffmpeg knows. */
 const FIRST_STREAM = 10_000;
 const MAX_BYTES = 4 * 1024 * 1024;
 const PATIENCE_MS = 15_000;
+const MAX_RENDITIONS = 200;
 const AT_ONCE = 6;
 
 /** Null for what the host does not give: the film plays without it. */
@@ -29,8 +31,8 @@ async function renditionsOf(film: Film): Promise<{ base: string; renditions: Rec
   const { url = '', text = '' } = (await read(film, film.source.href, film.source.href)) ?? {};
   const renditions = linesOf(text)
     .filter((line) => line.startsWith('#EXT-X-MEDIA:'))
-    .map((line) => [...line.matchAll(/[:,]\s?([A-Z-]+)=(?:"([^"]*)"|([^,]*))/g)])
-    .map((pairs) => Object.fromEntries(pairs.map(([, name, quoted, plain]) => [name, quoted ?? plain])))
+    .slice(0, MAX_RENDITIONS)
+    .map((line) => readAttributes(line.slice('#EXT-X-MEDIA:'.length)))
     .filter(({ TYPE, URI }) => TYPE === 'SUBTITLES' && URI);
   return { base: url, renditions };
 }

@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest';
-import { startTestDevice } from '../testDevice';
-import { Film } from './film';
+import { startTestDevice } from '../../testDevice';
+import { Film } from '../film';
 import { eventsOf, listPlaylistTexts, readPlaylistText } from './playlistTexts';
 
 const { startHost, stop } = await startTestDevice();
@@ -31,7 +31,7 @@ test("subtitles come with the film's headers, from where the viewer is, and past
   const host = await startHost(({ url = '', headers }, answer) => {
     answer.writeHead(files[url] && headers['x-key'] === 'open' ? 200 : 404).end(files[url]);
   });
-  const film = new Film({ url: `${host}/film.m3u8`, headers: { 'x-key': 'open' } });
+  const film = new Film({ url: `${host}/film.m3u8`, headers: { 'x-key': 'open' } }, '');
   const tracks = await listPlaylistTexts(film);
   expect(tracks).toMatchObject([{ title: 'Signs, songs', isForced: true, isDefault: false }]);
   let events = '';

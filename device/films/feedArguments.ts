@@ -1,0 +1,137 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { TEXT_CODECS } from './contents';
+import type { TimedInput } from './input';
+import { FEED_SHIFT_S, type FeedRequest, type FilmContents, type FilmText, hasTextApart } from './wire';
+
+const SAMPLE_RATE = 48_000;
+const MAX_HEIGHT = 1080;
+/** Bringing down a high range of brightness costs three times the rest of the work, which must not fall behind the film. */
+const MAX_TONE_MAPPED_HEIGHT = 720;
+/** The picture's brightness and colours as a plain screen shows them. */
+const TO_STANDARD_RANGE =
+  'zscale=t=linear:npl=100,format=gbrpf32le,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:m=bt709:r=tv';
+const HIGH_RANGE = new Set(['smpte2084', 'arib-std-b67']);
+
+/** Whether the film needs `TO_STANDARD_RANGE`; not every ffmpeg has its filters. */
+export function needsToneMapping({ video }: FeedRequest, contents: FilmContents): boolean {
+  const { transfer = '' } = contents.video.find(({ stream }) => stream === video?.stream) ?? {};
+  return video?.convert === true && HIGH_RANGE.has(transfer);
+}
+
+const filterLists = new Map<string, Promise<string>>();
+
+export async function canToneMap(ffmpeg: string): Promise<boolean> {
+  const list =
+    filterLists.get(ffmpeg) ??
+    promisify(execFile)(ffmpeg, ['-hide_banner', '-filters']).then(
+      ({ stdout }) => stdout,
+      () => '',
+    );
+  filterLists.set(ffmpeg, list);
+  return / zscale .*/.test(await list) && / tonemap /.test(await list);
+}
+
+function videoArguments(request: FeedRequest, contents: FilmContents, toneMap: boolean, trimAt: number): string[] {
+  const { video: plan, burn, burnDelayMs = 0 } = request;
+  const video = contents.video.find(({ stream }) => stream === plan?.stream);
+  if (!plan || !video) return [];
+  if (!plan.convert)
+    return ['-map', `0:${plan.stream}`, '-c:v', 'copy', ...(video.codec === 'hevc' ? ['-tag:v', 'hvc1'] : [])];
+  const height = toneMap ? MAX_TONE_MAPPED_HEIGHT : MAX_HEIGHT;
+  const steps = [
+    ...(trimAt > 0 ? [`trim=start=${trimAt.toFixed(3)}`] : []),
+    // The encoder takes even sizes only.
+    `scale=-2:'2*trunc(min(${height},ih)/2)'`,
+  ];
+  if (toneMap) steps.push(TO_STANDARD_RANGE);
+  steps.push('format=yuv420p');
+  const drawn = contents.text.some(({ stream, isBitmap }) => stream === burn && isBitmap);
+  const picture = drawn
+    ? [
+        '-filter_complex',
+        `[0:${burn}]setpts=PTS+${burnDelayMs / 1000}/TB[sub];[sub][0:${plan.stream}]scale2ref[s][v];[v][s]overlay,${steps.join(',')}[out]`,
+        '-map',
+        '[out]',
+      ]
+    : ['-map', `0:${plan.stream}`, '-vf', steps.join(',')];
+  // The way to the page costs nothing, so size gives way to speed.
+  const quality = ['-preset', 'superfast', '-crf', '20', '-maxrate', '25M', '-bufsize', '25M', '-profile:v', 'high'];
+  // At a constant rate, ffmpeg would fill the time before the first frame with copies of it.
+  return [...picture, '-vsync', 'vfr', '-c:v', 'libx264', ...quality, '-g', '48', '-tune', 'zerolatency'];
+}
+
+function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmContents, zero: number): string[] {
+  const audio = contents.audio.find(({ stream }) => stream === plan?.stream);
+  if (!plan || !audio) return [];
+  const map = ['-map', `0:${plan.stream}`];
+  if (plan.convert) {
+    const lateFrom = (audio.start ?? 0) > start ? `:first_pts=${Math.round((start - zero) * SAMPLE_RATE)}` : '';
+    const steps = [
+      `aformat=sample_rates=${SAMPLE_RATE}`,
+      // The browser would stand still at a gap in the sound, so gaps become silence.
+      `aresample=async=1${lateFrom}`,
+      // It takes more than two channels apart only when they stand in one of the usual orders.
+      'aformat=channel_layouts=mono|stereo|5.1',
+    ];
+    return [...map, '-c:a', 'aac', '-b:a', audio.channels > 2 ? '448k' : '192k', '-af', steps.join(',')];
+  }
+  return [...map, '-c:a', 'copy', ...(audio.codec === 'aac' ? ['-bsf:a', 'aac_adtstoasc'] : [])];
+}
+
+/** The text tracks that come along with the picture, each through a pipe of its own. */
+export function textStreams(contents: FilmContents): FilmText[] {
+  if (hasTextApart(contents)) return [];
+  return contents.text.filter(({ isBitmap, codec }) => !isBitmap && TEXT_CODECS.has(codec));
+}
+
+/** One text track as the lines of an ASS file, each as soon as it is read. */
+export function textArguments({ stream, codec }: FilmText, pipe: number): string[] {
+  const isAss = codec === 'ass' || codec === 'ssa';
+  return [
+    ...['-map', `0:${stream}`, '-c:s', isAss ? 'copy' : 'ass', '-ignore_readorder', '1', '-flush_packets', '1'],
+    ...['-f', 'ass', `pipe:${pipe}`],
+  ];
+}
+
+export const KEY_FRAME_PIPE = 3;
+export const FIRST_TEXT_PIPE = 4;
+
+/** The first key frame that ffmpeg comes upon, as a line with its times. A copy begins with no other frame. */
+function keyFrameArguments(stream: number): string[] {
+  return [
+    ...['-map', `0:${stream}`, '-c:v', 'copy', '-frames:v', '1', '-avoid_negative_ts', 'disabled'],
+    ...['-flush_packets', '1', '-f', 'framecrc', `pipe:${KEY_FRAME_PIPE}`],
+  ];
+}
+
+export function feedArguments(
+  input: TimedInput,
+  request: FeedRequest,
+  contents: FilmContents,
+  { toneMap, reportsKeyFrame }: { toneMap: boolean; reportsKeyFrame: boolean },
+): string[] {
+  const text = textStreams(contents).flatMap((track, index) => textArguments(track, FIRST_TEXT_PIPE + index));
+  return [
+    ...input.arguments,
+    ...videoArguments(request, contents, toneMap, request.start - input.zero),
+    ...audioArguments(request, contents, input.zero),
+    ...['-map_chapters', '-1', '-map_metadata', '-1', '-max_muxing_queue_size', '4096'],
+    // Where all else is copied, cues in an old alphabet would make a film that has played to its end a failure.
+    ...['-max_error_rate', '1'],
+    // Older versions call some formats in an MP4 an experiment, lossless sound among them.
+    ...['-strict', '-2'],
+    ...['-movflags', 'frag_discont+delay_moov+default_base_moof', '-frag_duration', '400000', '-use_editlist', '0'],
+    ...[
+      '-avoid_negative_ts',
+      'disabled',
+      '-output_ts_offset',
+      (FEED_SHIFT_S + input.zero).toFixed(3),
+      '-flush_packets',
+      '1',
+    ],
+    ...['-f', 'mp4', 'pipe:1'],
+    ...(reportsKeyFrame && request.video ? keyFrameArguments(request.video.stream) : []),
+    ...text,
+  ];
+}

@@ -1,0 +1,121 @@
+// Reads an HLS playlist and writes it anew. Only what was understood is written, so no player finds more in it.
+
+export interface HlsOptions {
+  /** Seconds. A finished playlist then begins with the segment that holds this moment. */
+  start: number;
+  /** Named values for addresses. A master playlist defines them for its variants too. */
+  variables: Map<string, string>;
+  /** The playlist's own address. */
+  base: URL;
+  /** The companion's path for an address as the playlist has it. */
+  pathOf(address: string, kind: 'playlist' | 'media'): string;
+}
+
+const MAX_LINES = 100_000;
+const MAX_LINE_LENGTH = 16_000;
+
+const FLAGS = new Set(['ENDLIST', 'DISCONTINUITY', 'GAP', 'INDEPENDENT-SEGMENTS']);
+const PLAIN_VALUES = new Set([
+  'VERSION',
+  'TARGETDURATION',
+  'PLAYLIST-TYPE',
+  'DISCONTINUITY-SEQUENCE',
+  'PROGRAM-DATE-TIME',
+]);
+const ATTRIBUTE_LISTS = new Set(['STREAM-INF', 'MEDIA', 'KEY', 'SESSION-KEY', 'MAP', 'START']);
+/** These go with their segment when it is left out; the others hold for all that follow. */
+const OF_ONE_SEGMENT = /^(?!#EXT-X-)|^#EXT-X-(BYTERANGE:|PROGRAM-DATE-TIME:|DISCONTINUITY$|GAP$)/;
+const PLAIN = /^[\w.:+@/-]+$/;
+const ATTRIBUTE = /(?:^|,)\s*([A-Z0-9-]{1,40})=(?:"([^"]*)"|'([^']*)'|([^,]*))/g;
+
+export function readAttributes(list: string): Record<string, string> {
+  return Object.fromEntries(
+    [...list.matchAll(ATTRIBUTE)].map(([, name, double, single, bare]) => [name, double ?? single ?? bare?.trim()]),
+  );
+}
+
+const UNQUOTED =
+  /^(TYPE|METHOD|IV|DEFAULT|AUTOSELECT|FORCED|(AVERAGE-)?BANDWIDTH|RESOLUTION|FRAME-RATE|VIDEO-RANGE|HDCP-LEVEL|TIME-OFFSET|PRECISE)$/;
+
+function writeAttributes(attributes: Record<string, string>): string {
+  return Object.entries(attributes)
+    .map(([name, value]) =>
+      PLAIN.test(value) && (UNQUOTED.test(name) || value === 'NONE')
+        ? `${name}=${value}`
+        : // For ffmpeg a backslash would carry the value on past its closing quote.
+          `${name}="${value.replace(/["\\]/g, '')}"`,
+    )
+    .join(',');
+}
+
+function* linesOf(text: string): Generator<string> {
+  let count = 0;
+  for (const [line] of text.matchAll(/[^\r\n\0]+/g)) {
+    if (++count > MAX_LINES || line.length > MAX_LINE_LENGTH) throw new RangeError('The playlist is too large');
+    if (line.trim() !== '') yield line.trim();
+  }
+}
+
+/** `segmentStarts` are seconds, of all segments of a finished playlist; none for a live or a master playlist. */
+export function rewriteHls(text: string, options: HlsOptions): { text: string; segmentStarts: number[] } {
+  const { start, variables, base } = options;
+  const pathOf: HlsOptions['pathOf'] = (address, kind) => {
+    const filled = address.replace(/\{\$([\w-]{1,64})\}/g, (all, name: string) => variables.get(name) ?? all);
+    if (filled.length > MAX_LINE_LENGTH) throw new RangeError('The playlist is too large');
+    return options.pathOf(filled, kind);
+  };
+  const lines: string[] = [];
+  const segmentStarts: number[] = [];
+  let sequence = 0;
+  let time = 0;
+  let duration = 0;
+  let rangeEnd = 0;
+  let isVariant = false;
+  /** What lies wholly before `start`. The last segment never does. */
+  let skipped = { lines: 0, segments: 0 };
+  let linesBeforeSegment = 0;
+
+  for (const line of linesOf(text)) {
+    if (!line.startsWith('#')) {
+      lines.push(pathOf(line, isVariant ? 'playlist' : 'media'));
+      if (!isVariant) {
+        if (start > 0 && time <= start) skipped = { lines: linesBeforeSegment, segments: segmentStarts.length };
+        segmentStarts.push(time);
+        time += duration;
+        linesBeforeSegment = lines.length;
+      }
+      isVariant = false;
+      duration = 0;
+      continue;
+    }
+    const [, tag = '', value = ''] = /^#EXT(?:-X-)?([A-Z-]+)(?::\s*(.*))?$/s.exec(line) ?? [];
+    if (tag === 'INF') {
+      duration = Math.max(0, Number.parseFloat(value) || 0);
+      lines.push(`#EXTINF:${duration},`);
+    } else if (tag === 'MEDIA-SEQUENCE') sequence = Number.parseInt(value, 10) || 0;
+    else if (tag === 'BYTERANGE') {
+      const [length = 0, offset = rangeEnd] = value.split('@').map((part) => Number.parseInt(part, 10) || 0);
+      rangeEnd = offset + length;
+      lines.push(`#EXT-X-BYTERANGE:${length}@${offset}`);
+    } else if (tag === 'DEFINE') {
+      const { NAME, VALUE, QUERYPARAM } = readAttributes(value);
+      if (NAME && VALUE !== undefined && variables.size < 100) variables.set(NAME, VALUE);
+      if (QUERYPARAM && variables.size < 100) variables.set(QUERYPARAM, base.searchParams.get(QUERYPARAM) ?? '');
+    } else if (FLAGS.has(tag)) lines.push(`#EXT-X-${tag}`);
+    else if (PLAIN_VALUES.has(tag) && PLAIN.test(value)) lines.push(`#EXT-X-${tag}:${value}`);
+    else if (ATTRIBUTE_LISTS.has(tag)) {
+      const { URI, ...others } = readAttributes(value);
+      // The address goes first, since ffmpeg cuts a long line short.
+      const address: Record<string, string> = URI ? { URI: pathOf(URI, tag === 'MEDIA' ? 'playlist' : 'media') } : {};
+      lines.push(`#EXT-X-${tag}:${writeAttributes({ ...address, ...others })}`);
+      isVariant ||= tag === 'STREAM-INF';
+    }
+  }
+
+  const isFinished = lines.includes('#EXT-X-ENDLIST');
+  if (!isFinished) skipped = { lines: 0, segments: 0 };
+  // An encrypted segment is opened with its number, which must stay what it was.
+  const first = segmentStarts.length > 0 ? [`#EXT-X-MEDIA-SEQUENCE:${sequence + skipped.segments}`] : [];
+  const kept = lines.filter((line, index) => index >= skipped.lines || !OF_ONE_SEGMENT.test(line));
+  return { text: ['#EXTM3U', ...first, ...kept, ''].join('\n'), segmentStarts: isFinished ? segmentStarts : [] };
+}

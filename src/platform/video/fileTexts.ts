@@ -1,0 +1,83 @@
+import { type FeedMessage, type FilmContents, hasTextApart } from '../../../device/films/wire';
+import { CueList, readEvent } from './cues';
+import type { OpenFilm } from './film';
+import type { MediaController } from './mediaController';
+
+/** Who seeks into a cue misses nothing that began so long before. */
+const LONGEST_CUE_MS = 30_000;
+
+/** The cues of a film's text tracks, as the companion reads them: along with the feed, or apart from it. */
+export class FileTexts {
+  private readonly lists = new Map<number, CueList>();
+  private readonly readApart = new Set<number>();
+  private selected = -1;
+  /** From where the feed reads, and whose cues of before that moment have been caught up with. */
+  private readFrom = 0;
+  private caughtUp = '';
+
+  constructor(
+    private readonly controller: MediaController,
+    private readonly film: OpenFilm,
+    private readonly contents: FilmContents,
+    private readonly signal: AbortSignal,
+  ) {
+    for (const { stream, codec } of contents.text) this.lists.set(stream, new CueList(/^(ass|ssa)$/.test(codec)));
+  }
+
+  /** Shows the track at `index`, or none for -1, while the film is at `at`. */
+  select(index: number, at: number): void {
+    this.selected = index;
+    const track = this.contents.text[index];
+    const isText = track !== undefined && !track.isBitmap;
+    this.controller.showCues(isText ? (this.lists.get(track.stream) ?? null) : null);
+    // Those of an HLS film come whole from wherever they are begun, and that can take a while.
+    if (isText && hasTextApart(this.contents)) this.readWhole(track.stream, this.contents.container === 'hls' ? at : 0);
+    this.catchUp();
+  }
+
+  feedBegins(at: number): void {
+    this.readFrom = at;
+    this.catchUp();
+  }
+
+  add({ stream, line }: Pick<Extract<FeedMessage, { kind: 'cue' }>, 'stream' | 'line'>): void {
+    this.lists.get(stream)?.addLine(line.trimEnd());
+    if (line.startsWith('Dialogue:')) this.controller.cuesChanged();
+  }
+
+  private async readWhole(stream: number, from: number): Promise<void> {
+    if (this.readApart.has(stream)) return;
+    this.readApart.add(stream);
+    try {
+      for await (const line of this.film.text(stream, from, this.signal)) this.add({ stream, line });
+    } catch {
+      // The film plays on without the rest of them.
+    }
+  }
+
+  /** A cue that shows where the feed begins, but began before, is not in what the feed reads; the file's index tells of it. */
+  private async catchUp(): Promise<void> {
+    const { selected, readFrom } = this;
+    const track = this.contents.text[selected];
+    const wanted = `${selected} ${readFrom}`;
+    if (!track || track.isBitmap || readFrom === 0 || wanted === this.caughtUp) return;
+    this.caughtUp = wanted;
+    const at = readFrom * 1000;
+    const { starts = [], durations = [] } = (await this.film.cueTimes().catch(() => []))[selected] ?? {};
+    const recent = starts.filter((start) => start > at - LONGEST_CUE_MS && start < at);
+    const first = recent.find((start) => start + durations[starts.indexOf(start)]! > at);
+    if (first === undefined || wanted !== this.caughtUp || this.signal.aborted) return;
+    let missing = recent.filter((start) => start >= first).length;
+    try {
+      for await (const line of this.film.text(track.stream, first / 1000, this.signal)) {
+        this.add({ stream: track.stream, line });
+        const { start = 0 } = readEvent(line.trimEnd(), false) ?? {};
+        // The file's own times are finer than those of the lines.
+        if (start * 1000 > first - 20) missing--;
+        if (missing === 0 || wanted !== this.caughtUp) return;
+      }
+    } catch {
+      // The next cue comes with the feed.
+    }
+  }
+}
