@@ -1,7 +1,7 @@
 import { expect, type Films, hostFilms, PITCH } from './films';
 import { playThrough, ViewFailed } from './videoChecks';
 import { makeOddFilms } from './videoOddFilms';
-import { expectPitch, open, reported, test as withPlayer } from './videoPage';
+import { expectPitch, open, plays, reported, test as withPlayer } from './videoPage';
 
 const test = withPlayer.extend<object, { odd: Films }>({
   // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
@@ -17,6 +17,8 @@ for (const [name, engines] of [
   ['unnamed-sound.m3u8', 'exo, mpv'],
   ['hevc.m3u8', 'exo, mpv'],
   ['cut-anywhere.m3u8', 'exo, mpv'],
+  ['mpeg2.m3u8', 'exo, mpv'],
+  ['listed.mpd', 'mpv'],
   ['fmp4.m3u8', 'mpv'],
   ['locked.m3u8', 'mpv'],
   ['two-clocks.m3u8', 'mpv'],
@@ -39,6 +41,11 @@ for (const [name, engines] of [
     await playOn(engines.slice(-3));
   });
 }
+
+test('a film goes on behind the end of its sound', async ({ player, odd }) => {
+  await open(player, odd, 'mpv', 'films/short-sound.mkv', { source: { startPositionSeconds: 37 } });
+  await plays(player, 39);
+});
 
 test('the audio track that is reported is the one that is heard', async ({ player, odd }) => {
   for (const [index, pitch] of [PITCH.eng, PITCH.ger].entries()) {

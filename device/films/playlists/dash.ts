@@ -102,6 +102,8 @@ export function rewriteDash(xml: string, { pathOf, base: own }: DashOptions): st
       open.push({ name: piece.name, text: '', base, isDropped });
       if (isDropped) continue;
       written += `<${piece.name}`;
+      // A list names each of its segments, yet ffmpeg would leave out as many as this number says.
+      if (name === 'segmentlist') piece.attributes.delete('startNumber');
       for (const [key, value] of piece.attributes) {
         const isClock = name === 'utctiming' && key === 'value' && /^https?:/i.test(value);
         const isAddress = isClock || (ADDRESS_ATTRIBUTES.has(localName(key)) && !/^(true|false|)$/.test(value));

@@ -71,9 +71,16 @@ export function playAdaptive(
     const isLive = own.isLive();
     if (isLive) controller.origin = own.seekRange().start;
     reportTracks();
-    const ready = () => controller.loaded(isLive ? { isLive } : { duration: element.duration });
+    const ready = async () => {
+      // The library passes over a picture that it does not know, and would play the sound alone.
+      const contents = element.videoWidth === 0 ? await probe() : null;
+      const picture = contents && bestVideo(contents);
+      if (isClosed) return;
+      if (picture) controller.failed(decoderFailure('video', picture.codec));
+      else controller.loaded(isLive ? { isLive } : { duration: element.duration });
+    };
     if (element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) ready();
-    else element.addEventListener('loadeddata', () => !isClosed && ready(), { once: true });
+    else element.addEventListener('loadeddata', ready, { once: true });
   }
 
   function displayer(): shaka.extern.TextDisplayer {

@@ -215,7 +215,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
       await probe;
       if (ends.signal.aborted) return;
       if (fault === 'silent') {
-        if (probed?.contents.audio.length) onDecodingFault();
+        const sound = probed?.contents.audio[requestedAudio(probed.contents)];
+        if (sound && controller.now() < (sound.end ?? Number.POSITIVE_INFINITY)) onDecodingFault();
       } else if (feed) onBrokenFeed();
       else if (probed) restart('copy');
       else fail(() => stoppedFailure(engine));
