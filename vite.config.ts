@@ -7,6 +7,7 @@ import { transformAsync } from '@babel/core';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 import packageJson from './package.json' with { type: 'json' };
+import { pseudoLocales } from './scripts/texts/pseudoLocales.mjs';
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
@@ -90,7 +91,7 @@ function preloadStart(): Plugin {
 const EXTENSIONS = ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
 
 export default defineConfig(({ mode }) => ({
-  plugins: [compileComponents(), react(), preloadStart()],
+  plugins: [compileComponents(), react(), preloadStart(), pseudoLocales()],
   define: {
     __DEV__: JSON.stringify(mode !== 'production'),
     global: 'globalThis',

@@ -1,7 +1,9 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
+import { pseudoLocales } from './scripts/texts/pseudoLocales.mjs';
 
 export default defineConfig({
+  plugins: [pseudoLocales()],
   define: { __DEV__: 'true', __APP_VERSION__: '"0.1.0"' },
   resolve: { alias: [{ find: /^#\//, replacement: fileURLToPath(new URL('./src/', import.meta.url)) }] },
   test: {

@@ -8,7 +8,7 @@ import { root } from './prepare.mjs';
 const OLD_FILES_STAY_MS = 14 * 24 * 3600 * 1000;
 
 function fingerprint() {
-  const hash = createHash('sha256').update(process.env.KINZO_DEV_PAGES ? 'with pages for developers' : '');
+  const hash = createHash('sha256').update(`${process.env.KINZO_DEV_PAGES} ${process.env.VITE_I18N_DEV}`);
   const visit = (path) => {
     const facts = statSync(path);
     if (facts.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name));

@@ -2,7 +2,8 @@
 // tablets, the language. So the app itself is imported only when they have run, whatever a bundler makes of the order.
 import '#/ui/layout/GlobalTextDefaults';
 import '#/ui/layout/tabletUiScale';
-import '#/i18n/bootLocale';
+import { bootLocale } from '#/i18n/bootLocale';
 
+await bootLocale();
 const { startApp } = await import('./startApp');
 startApp();

@@ -4,17 +4,17 @@ import { DEV_LOADERS, SHIPPED_LOADERS } from './loaders';
 import { probeLocales } from './localeProbe';
 import { I18N_DEV } from './locales';
 import { installPluralRules } from './pluralRules';
-import { DEVICE_LOCALE_KEY, registerLocaleLoader, resolveUiLanguage, setLocale } from './setLocale';
+import { DEVICE_LOCALE_KEY, registerLocaleLoader, switchLanguage } from './setLocale';
 
-export function bootLocale(): string {
+/** The first screen waits for this, so that it is never drawn in another language first. */
+export async function bootLocale(): Promise<string> {
   const own = readActiveSettings()?.uiLanguage;
-  return setLocale(resolveUiLanguage(typeof own === 'string' ? own : keyValueStorage.getItem(DEVICE_LOCALE_KEY)));
+  const code = await switchLanguage(typeof own === 'string' ? own : keyValueStorage.getItem(DEVICE_LOCALE_KEY));
+  if (I18N_DEV) await probeLocales();
+  return code;
 }
 
-// Loading this module sets the language, so it is loaded before the first module that draws.
 installPluralRules();
 for (const [code, loader] of Object.entries({ ...SHIPPED_LOADERS, ...(I18N_DEV && DEV_LOADERS) })) {
   registerLocaleLoader(code, loader);
 }
-bootLocale();
-if (I18N_DEV) probeLocales();

@@ -1,22 +1,31 @@
-import { I18N_DEV, MESSAGE_FILES } from './locales';
+import { MESSAGE_FILES } from './locales';
 import type { MessageCatalog } from './messagesEn';
 
-export type LocaleLoader = () => MessageCatalog;
+export type LocaleLoader = () => MessageCatalog | undefined;
+
+// The flag is spelled out, so that a build without it leaves all of these files out.
+const files: Record<string, () => Promise<{ default: MessageCatalog }>> =
+  import.meta.env.VITE_I18N_DEV === '1'
+    ? {
+        ...import.meta.glob<{ default: MessageCatalog }>('./catalogs/*.json'),
+        './catalogs/en-XA.json': () => import('virtual:catalogs/en-XA'),
+        './catalogs/ar-XB.json': () => import('virtual:catalogs/ar-XB'),
+      }
+    : {};
+
+const fetched = new Map<string, MessageCatalog>();
+
+/** A page gets each catalogue as a file of its own, which its loader can't wait for. Never fails. */
+export async function fetchCatalog(code: string): Promise<void> {
+  const file = await files[`./catalogs/${code}.json`]?.().catch(() => {
+    console.warn(`[i18n] ${code} could not be fetched`);
+  });
+  if (file) fetched.set(code, file.default);
+}
 
 /** Catalogues that every user can choose. */
 export const SHIPPED_LOADERS: Readonly<Record<string, LocaleLoader>> = {};
 
-// A language has a folder like English, one file a room. A build without the flag leaves all of them out.
-const files: Record<string, MessageCatalog> = I18N_DEV
-  ? import.meta.glob(['./*/*.json', '!./en/*'], { eager: true, import: 'default' })
-  : {};
-
-function loadFolder(code: string): MessageCatalog {
-  const rooms = Object.keys(files).filter((path) => path.startsWith(`./${code}/`));
-  if (rooms.length === 0) throw new Error(`No texts in ${code}`);
-  return Object.assign({}, ...rooms.map((path) => files[path]));
-}
-
 export const DEV_LOADERS: Readonly<Record<string, LocaleLoader>> = Object.fromEntries(
-  MESSAGE_FILES.map((code) => [code, () => loadFolder(code)]),
+  MESSAGE_FILES.map((code) => [code, () => fetched.get(code)]),
 );

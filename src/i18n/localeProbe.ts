@@ -1,12 +1,15 @@
+import { fetchCatalog } from './loaders';
 import { getLocale } from './localeState';
 import { ALL_LOCALES } from './locales';
 import { t } from './messages';
 import { setLocale } from './setLocale';
 
+const PROBED = ['en', 'en-XA', 'ar-XB'];
 const INSTANT = Date.UTC(2026, 0, 15, 18, 30);
 
 /** One console line that tells what this device can do with languages: for finding out why a text looks wrong. */
-export function probeLocales(): void {
+export async function probeLocales(): Promise<void> {
+  await Promise.all(PROBED.map(fetchCatalog));
   const boot = getLocale();
   try {
     const arabic = new Intl.PluralRules('ar');
@@ -20,7 +23,7 @@ export function probeLocales(): void {
       arabicPlurals: [0, 1, 2, 3, 11, 100].map((count) => arabic.select(count)),
       times: Object.fromEntries(planned.map((code) => [code, new Intl.DateTimeFormat(code, format).format(INSTANT)])),
       minutes: Object.fromEntries(
-        ['en', 'en-XA', 'ar-XB'].map((code) => [code, { spoken: setLocale(code), texts: [1, 2, 5].map(minutes) }]),
+        PROBED.map((code) => [code, { spoken: setLocale(code), texts: [1, 2, 5].map(minutes) }]),
       ),
     };
     console.log(`[i18n-probe] ${JSON.stringify(facts)}`);

@@ -33,7 +33,7 @@ test('without the flag everything is English', async () => {
   expect(setLocale('de')).toBe('en');
   expect(['ar', 'ar-XB', 'he'].map(localeDir)).toEqual(['rtl', 'rtl', 'ltr']);
   page.rightToLeft = true;
-  applyUiLanguage('ar');
+  await applyUiLanguage('ar');
   expect(page.rightToLeft).toBe(false);
   expect(storage.getItem('kinzo.uiLanguage')).toBe('ar');
 });
@@ -61,7 +61,7 @@ test('a language turns the page and takes the texts along; one that can not be l
   const told: string[] = [];
   subscribeLocale((code) => told.push(code));
   registerLocaleLoader('ar', () => ({ '~xzsg1i': 'النظام' }));
-  applyUiLanguage('ar');
+  await applyUiLanguage('ar');
   expect([t('~xzsg1i'), page.rightToLeft]).toEqual(['النظام', true]);
 
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -69,7 +69,7 @@ test('a language turns the page and takes the texts along; one that can not be l
     throw new Error('not here');
   });
   expect([setLocale('de'), setLocale('ar'), t('~xzsg1i')]).toEqual(['ar', 'ar', 'النظام']);
-  applyUiLanguage('en');
+  await applyUiLanguage('en');
   expect(page.rightToLeft).toBe(false);
   expect(told).toEqual(['ar', 'en']);
 });
@@ -84,13 +84,22 @@ test('a start speaks the language of the profile, else the one last used on the 
     ['{}', 'ar-XB'],
     ['no JSON', 'ar-XB'],
   ] as const) {
-    const { getLocale, registerLocaleLoader } = await startLocales({
+    const { getLocale } = await startLocales({
       dev: true,
       stored: { ...stored, settings_p1: settings },
     });
     const { bootLocale } = await import('./bootLocale');
-    for (const pseudo of ['en-XA', 'ar-XB']) registerLocaleLoader(pseudo, () => ({}));
-    bootLocale();
+    await bootLocale();
     expect([settings, getLocale()]).toEqual([settings, code]);
   }
+});
+
+test('a catalogue is fetched when it is chosen, and of two choices the later one wins', async () => {
+  const { applyUiLanguage, setLocale, t } = await startLocales({ dev: true });
+  await import('./bootLocale');
+  expect(setLocale('de')).toBe('en');
+  await applyUiLanguage('de');
+  expect(t('~xzsg1i')).toBe('Systemstandard');
+  await Promise.all([applyUiLanguage('en-XA'), applyUiLanguage('en')]);
+  expect(t('~xzsg1i')).toBe('System default');
 });

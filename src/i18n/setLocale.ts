@@ -1,6 +1,6 @@
 import { keyValueStorage } from '#/core/storage';
 import { deviceLocales, isRightToLeft, setRightToLeft } from '#/platform/device/locales';
-import type { LocaleLoader } from './loaders';
+import { fetchCatalog, type LocaleLoader } from './loaders';
 import { DEFAULT_LOCALE, getLocale, replaceLocale } from './localeState';
 import { isEnabledLocale, localeDir, negotiateLocale } from './locales';
 import { type MessageCatalog, messagesEn } from './messagesEn';
@@ -42,9 +42,21 @@ export function resolveUiLanguage(choice: string | null | undefined): string {
   }
 }
 
-/** Carries out what the active profile chose; the empty text leaves it to the device's languages. */
-export function applyUiLanguage(choice: string): void {
-  keyValueStorage.setItem(DEVICE_LOCALE_KEY, choice);
-  const rightToLeft = localeDir(setLocale(resolveUiLanguage(choice))) === 'rtl';
+let newestSwitch = 0;
+
+/** Fetches the language for a choice, then speaks it and turns the page its way. Of two at once the later wins. */
+export async function switchLanguage(choice: string | null | undefined): Promise<string> {
+  const own = ++newestSwitch;
+  const code = resolveUiLanguage(choice);
+  await fetchCatalog(code);
+  if (own !== newestSwitch) return getLocale();
+  const rightToLeft = localeDir(setLocale(code)) === 'rtl';
   if (isRightToLeft() !== rightToLeft) setRightToLeft(rightToLeft);
+  return getLocale();
+}
+
+/** Carries out what the active profile chose; the empty text leaves it to the device's languages. */
+export async function applyUiLanguage(choice: string): Promise<void> {
+  keyValueStorage.setItem(DEVICE_LOCALE_KEY, choice);
+  await switchLanguage(choice);
 }

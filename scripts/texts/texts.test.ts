@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { readEnglish } from './catalogs.mjs';
+import { shapeOf } from './messageShape.mjs';
+import { accentMessage, overrideMessage } from './pseudoLocales.mjs';
+import { checkTranslation, rowFaults } from './translationRules.mjs';
+
+const UP_TO_DATE = '{count, plural, one {Your addon is up to date.} other {All # addons are up to date.}}';
+
+test.each([
+  ['Not found', '[Ñöţ ƒöûñð one]'],
+  ["Kids profiles can''t join Watch Party", "[Ķîðš þŕöƒîļéš çáñ''ţ ĵöîñ Ŵáţçĥ Þáŕţý one two three]"],
+  ['TMDB is not configured on this server', '[TMDB îš ñöţ çöñƒîĝûŕéð öñ ţĥîš šéŕṽéŕ one two three]'],
+  ['{weekday} {from}:00 to {to}:00: nothing', '[{weekday} {from}:00 ţö {to}:00: ñöţĥîñĝ one]'],
+  ['{day}: {duration}', '[{day}: {duration}]'],
+  [
+    UP_TO_DATE,
+    '[{count, plural, one {Ýöûŕ áððöñ îš ûþ ţö ðáţé.} other {Áļļ # áððöñš áŕé ûþ ţö ðáţé.}} one two three four]',
+  ],
+])('accents %s', (english, expected) => {
+  expect(accentMessage(english)).toBe(expected);
+});
+
+test.each([
+  "⟦Keep⟧ ⟦the⟧ ⟦file⟧''⟦s⟧ ⟦styling⟧",
+  "⟦Ask⟧ ⟦who's⟧ ⟦watching⟧",
+  '⟦CSV⟧ ⟦(⟧Simkl ⟦/⟧ IMDb⟦)⟧',
+  'Dolby Vision ⟦handling⟧',
+  "⟦Status⟧ <text>{status}</text> '{'⟦#⟧'}'",
+  '{seasons} ⟦season⟧{when, select, true {⟦s⟧} other {}}',
+  '{daysCount, plural, one {{days}} other {# {days}⟦-day⟧ ⟦streak⟧}} ⟦now⟧',
+])('turns the words of %s', (marked) => {
+  const expected = marked.replaceAll('⟦', '\u202e').replaceAll('⟧', '\u202c');
+  expect(overrideMessage(marked.replace(/[⟦⟧]/g, ''))).toBe(expected);
+});
+
+test('every English text keeps its arguments, choices and tags in both test languages', () => {
+  for (const text of Object.values(readEnglish())) {
+    const shape = shapeOf(text);
+    expect([text, shapeOf(accentMessage(text)), shapeOf(overrideMessage(text))]).toEqual([text, shape, shape]);
+  }
+});
+
+const FILES = '{count} {n, plural, one {file} other {files}}';
+
+test.each([
+  ['de', '{count} {n, plural, one {Datei} other {Dateien}}', FILES, undefined],
+  ['hr', '{count} {n, plural, one {datoteka} other {datoteka}}', FILES, 'n needs few one other'],
+  ['id', '{count} {n} berkas', FILES, 'n is no plural'],
+  ['de', 'Hallo {name', 'Hello {name}', 'does not parse'],
+  ['de', 'Hallo {Name}', 'Hello {name}', 'its arguments'],
+  ['de', 'Hallo', '<text>Hello</text>', 'its tags'],
+  ['de', '{on, select, other {aus}}', '{on, select, true {on} other {off}}', 'its selects'],
+  ['de', 'Eins. Zwei.', 'One.\n\nTwo.', 'line feeds'],
+  ['de', 'Gib LÖSCHEN ein', 'Type DELETE', 'lacks "DELETE"'],
+  ['de', 'Dolby-Vision-Modus', 'Dolby Vision mode', undefined],
+  ['fr', "L'épisode", 'The episode', 'apostrophe'],
+])('the %s text %s', (code, text, english, fault) => {
+  expect(rowFaults(code, text, english)).toEqual(fault ? [expect.stringContaining(fault)] : []);
+});
+
+test('a catalogue may lack a text, but hold none that English lacks, and none out of order', () => {
+  const english = { '~a': 'A', '~7o4cct': UP_TO_DATE, '~b': 'B', '~c': 'C' };
+  expect(checkTranslation('de', { '~b': 'B', '~a': 'A', '~z': 'Z' }, english)).toEqual({
+    faults: ['de ~z: no such text is translated', 'de: not in the order of English'],
+    missing: ['~c'],
+  });
+});

@@ -1,0 +1,77 @@
+// What a translated text must keep of the English one.
+import { shapeOf } from './messageShape.mjs';
+
+/** The texts of adding and updating several add-ons at once, which every language shows in English. */
+export const UNTRANSLATED_IDS = new Set(
+  '~mf8sc4 ~7o4cct ~173ubc0 ~14yczsy ~7wcyhe ~1lfe91f ~1afyuk8 ~d1itwi ~1xr9ohy ~64x1s9 ~btslce ~9uz1f0 ~9kfumz ~hyemy ~btxzh6 ~nk9lpl ~1ipcfie'.split(
+    ' ',
+  ),
+);
+
+/** Where they are not English's one and other. */
+const PLURAL_BRANCHES = {
+  ar: ['zero', 'one', 'two', 'few', 'many', 'other'],
+  hr: ['one', 'few', 'other'],
+  id: ['other'],
+  ro: ['one', 'few', 'other'],
+};
+
+const NAMES =
+  'Kinzo|Nimbo|Simkl|Pindle|Jellyfin|Emby|TMDB|IMDb|Discord|P2P|JSON|HDR10|HDR|ExoPlayer|MPV|MyAnimeList|CSV';
+const FIELDS = 'DELETE|mediaType|mediaImdbId|mediaTitle|profileId|findableByName|shareKidsActivity|sha256';
+const KEPT_TERM = new RegExp(`\\b(Dolby Vision|${NAMES}|${FIELDS})\\b`, 'g');
+
+const listed = (items) => [...items].sort().join(' ');
+const lineFeeds = (text) => text.split('\n').length - 1;
+const selectKeys = ({ selects }) => listed([...selects].map(([name, keys]) => `${name}(${listed(keys)})`));
+const withoutQuoting = (text) => text.replace(/''|'[{}]'/g, '');
+
+function pluralFaults(code, own, english) {
+  const wanted = listed(PLURAL_BRANCHES[code] ?? ['one', 'other']);
+  const faults = english.plurals
+    .filter(({ name }) => !own.plurals.some((plural) => plural.name === name))
+    .map(({ name }) => `${name} is no plural`);
+  for (const { name, keys } of own.plurals) {
+    const isAsEnglish = english.plurals.some((plural) => plural.name === name && listed(plural.keys) === 'other');
+    if (listed(keys) !== wanted && !(isAsEnglish && listed(keys) === 'other')) faults.push(`${name} needs ${wanted}`);
+  }
+  return faults;
+}
+
+export function rowFaults(code, text, englishText) {
+  if (text === '' || text !== text.trim()) return ['it is empty, or has white space at an end'];
+  let own;
+  try {
+    own = shapeOf(text);
+  } catch (error) {
+    return [`it does not parse: ${error.message}`];
+  }
+  const english = shapeOf(englishText);
+  const differs = (what, one, other) => (one === other ? [] : [`its ${what} are [${one}], not [${other}]`]);
+  // A name of two words takes a hyphen in a compound.
+  const lost = (englishText.match(KEPT_TERM) ?? []).filter((term) => !text.replaceAll('-', ' ').includes(term));
+  return [
+    ...differs('arguments', listed(own.values), listed(english.values)),
+    ...differs('tags', listed(own.tags), listed(english.tags)),
+    ...differs('selects', selectKeys(own), selectKeys(english)),
+    ...differs('line feeds', lineFeeds(text), lineFeeds(englishText)),
+    ...pluralFaults(code, own, english),
+    ...lost.map((term) => `it lacks "${term}"`),
+    ...(own.hasOtherForms ? ['it has a typed argument, an offset, an ordinal, or a choice inside a branch'] : []),
+    ...(withoutQuoting(text).includes("'") ? ['it has a single straight apostrophe'] : []),
+  ];
+}
+
+/** A missing row is no fault: the app shows the English one. */
+export function checkTranslation(code, texts, english) {
+  const wanted = Object.keys(english).filter((id) => !UNTRANSLATED_IDS.has(id));
+  const isWanted = new Set(wanted);
+  const faults = Object.entries(texts).flatMap(([id, text]) =>
+    (isWanted.has(id) ? rowFaults(code, text, english[id]) : ['no such text is translated']).map(
+      (fault) => `${code} ${id}: ${fault}`,
+    ),
+  );
+  const order = Object.keys(texts).filter((id) => isWanted.has(id));
+  if (order.join() !== wanted.filter((id) => id in texts).join()) faults.push(`${code}: not in the order of English`);
+  return { faults, missing: wanted.filter((id) => !(id in texts)) };
+}
