@@ -69,8 +69,9 @@ export class TorrentStream {
     return this.ending.signal;
   }
 
+  /** Before a peer has sent the description, the engine holds an empty one that it would refuse to open. */
   get metadata(): Buffer | null {
-    return this.torrent.torrentFile ?? null;
+    return this.file ? (this.torrent.torrentFile ?? null) : null;
   }
 
   private noteLife(): void {

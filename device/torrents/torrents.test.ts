@@ -3,7 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Hono } from 'hono';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import WebTorrent, { type Torrent } from 'webtorrent';
 import { serve } from '../../server/serve';
 import { createTorrents } from './torrents';
@@ -100,4 +100,19 @@ test('a torrent that nobody shares is given up', async () => {
   const { id } = await open('ab'.repeat(20), 'nobody');
   expect((await statusOf(id)).verdict).toBeUndefined();
   await expect.poll(async () => (await statusOf(id)).verdict).toBe('no_sharers');
+});
+
+test('a torrent that is opened again at once, with or without a close before, is not refused as a double', async () => {
+  const warn = vi.spyOn(console, 'warn');
+  const hash = 'cd'.repeat(20);
+  for (let round = 0; round < 10; round++) {
+    const both = await Promise.all([open(hash, 'nobody'), open(hash, 'nobody')]);
+    const phases = await Promise.all(both.map(async ({ id }) => (await statusOf(id)).phase));
+    expect(phases.filter((phase) => phase !== 'failed')).toHaveLength(1);
+    const closed = both.map(({ id }) => ask('close', { id }));
+    const { id } = await open(hash, 'nobody');
+    await Promise.all(closed);
+    expect((await statusOf(id)).phase).not.toBe('failed');
+  }
+  expect(warn).not.toHaveBeenCalled();
 });

@@ -52,7 +52,15 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   let kept: KeptPieces | null = null;
   let restTimer: NodeJS.Timeout | undefined;
   let count = 0;
+  let changes: Promise<unknown> = Promise.resolve();
   removeLeftovers(folder);
+
+  /** Streams open and end one at a time: the engine refuses a torrent that it has not quite let go of. */
+  function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
+    const result = changes.then(change);
+    changes = result.catch(() => {});
+    return result;
+  }
 
   async function startClient(): Promise<WebTorrent> {
     const { default: Client } = await import('webtorrent');
@@ -120,7 +128,7 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   }
 
   async function endAll(): Promise<void> {
-    await Promise.all([...streams.values()].map(endStream));
+    for (const stream of streams.values()) await endStream(stream);
     await restClient();
   }
 
@@ -143,10 +151,10 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   control.post('/open', async (context) => {
     const request = await context.req.json<TorrentRequest>();
     if (!/^[0-9a-f]{40}$/.test(request.info_hash)) return context.text(`{"error":"bad_hash"}\n`);
-    const stream = await openStream(request);
+    const stream = await inTurn(() => openStream(request));
     const line = new PassThrough();
     line.write(`${JSON.stringify({ id: stream.id })}\n`);
-    line.once('close', () => endStream(stream));
+    line.once('close', () => inTurn(() => endStream(stream)));
     stream.ended.addEventListener('abort', () => line.end());
     return sendStream(context, line, { 'cache-control': 'no-store' });
   });
@@ -160,11 +168,11 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
   });
   control.post('/close', async (context) => {
     const stream = await streamOf(context);
-    if (stream) await endStream(stream);
+    if (stream) await inTurn(() => endStream(stream));
     return context.json(null);
   });
   control.post('/close-all', async (context) => {
-    await endAll();
+    await inTurn(endAll);
     return context.json(null);
   });
   control.post('/clear', async (context) => context.json(streams.size > 0 ? -1 : await clearKept()));
@@ -190,7 +198,7 @@ export function createTorrents(home: string, ownAddress: () => string, patienceM
     control,
     bytes,
     async stop() {
-      await endAll();
+      await inTurn(endAll);
       await clearKept();
       await rm(ownFolder, { recursive: true, force: true });
     },
