@@ -1,0 +1,246 @@
+import { randomInt, randomUUID } from 'node:crypto';
+import * as v from 'valibot';
+import type { CreatedRoom, HostedParty, InviteAnswer, RoomJoinAnswer } from '../../src/party/partyProtocol';
+import { Refusal } from '../http/refusal';
+import { createThrottle } from '../http/throttle';
+import { MESSAGES, type Message, type NewRoom } from './partyMessages';
+import type { Connection, People, TimerClock } from './partyTypes';
+import { createPresence } from './presence';
+import { createRoom, MOST_MEMBERS, type Room } from './room';
+
+const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
+const CODE_LENGTH = 6;
+const NOT_FOUND = 'Room not found or expired';
+
+type EventName = keyof typeof MESSAGES;
+type Seat = { room: Room; member: NonNullable<ReturnType<Room['member']>> };
+type Reply = (answer: unknown) => void;
+type Handlers = { [Event in EventName]: (from: Connection, message: Message<Event>, reply: Reply) => void };
+
+export type Parties = ReturnType<typeof createParties>;
+
+/** All rooms, and the party socket's events. Rooms live in memory: they end with the process. */
+export function createParties(clock: TimerClock, people: People) {
+  const presence = createPresence(people);
+  const rooms = new Map<string, Room>();
+  /** The room that a user sits in or knocks at. It may have let go of them since. */
+  const [seatedAt, knockingAt] = [new Map<string, string>(), new Map<string, string>()];
+  const hosted = new Map<string, { room: Room; profileId: string | null }>();
+  const limits = {
+    events: createThrottle(clock, { limit: 200, windowMs: 10_000 }),
+    talk: createThrottle(clock, { limit: 20, windowMs: 10_000 }),
+    joins: createThrottle(clock, { limit: 30, windowMs: 60_000 }),
+    invites: createThrottle(clock, { limit: 30, windowMs: 60_000 }),
+    rooms: createThrottle(clock, { limit: 20, windowMs: 60_000 }),
+  };
+
+  function seatOf(userId: string): Seat | undefined {
+    const room = rooms.get(seatedAt.get(userId) ?? '');
+    const member = room?.member(userId);
+    return room && member && { room, member };
+  }
+
+  function withdrawKnock(userId: string): void {
+    rooms.get(knockingAt.get(userId) ?? '')?.withdrawKnock(userId);
+    knockingAt.delete(userId);
+  }
+
+  function hostedPartyOf(userId: string): HostedParty | null {
+    const { room, profileId } = hosted.get(userId) ?? {};
+    if (!room || !people.showsActivity(userId, profileId)) return null;
+    const { title, poster = null, type: mediaType } = room.media();
+    return { code: room.code, title, poster, mediaType, approvalRequired: room.settings.approveJoins };
+  }
+
+  function announce(userId: string): void {
+    const party = hostedPartyOf(userId);
+    if (party) presence.friendsOf(userId)('friend:party_started', { userId, party });
+  }
+
+  function forget({ code, hostId, invited }: Room): void {
+    if (hostedPartyOf(hostId)) presence.friendsOf(hostId)('friend:party_ended', { userId: hostId, code });
+    presence.to(...invited)('friend:invite_revoked', { roomCode: code });
+    rooms.delete(code);
+    hosted.delete(hostId);
+  }
+
+  function join(from: Connection, code: string, reply: Reply): void {
+    const { userId } = from;
+    limits.joins.take(userId);
+    const room = rooms.get(code);
+    if (knockingAt.get(userId) !== code) withdrawKnock(userId);
+    const before = seatOf(userId);
+    const answer: RoomJoinAnswer = room?.join(from) ?? { error: NOT_FOUND };
+    reply(answer);
+    if ('error' in answer) {
+      // A device that comes back to a room which it has lost, by a restart for one, heeds no refusal but this.
+      const reason = room ? 'You are no longer in this party.' : 'This party is no longer running.';
+      from.tell('room:closed', { code, reason });
+    } else if ('room' in answer) {
+      if (before && before.room !== room) {
+        const { connection } = before.member;
+        const reason = 'You joined another party.';
+        if (connection !== from) connection?.tell('room:closed', { code: before.room.code, reason });
+        before.room.leave(userId);
+      }
+      seatedAt.set(userId, code);
+      room?.catchUp(from);
+    } else knockingAt.set(userId, code);
+  }
+
+  function invite({ userId }: Connection, { targetUserId, roomCode }: Message<'watchparty:invite'>): InviteAnswer {
+    limits.invites.take(userId);
+    const refuse = (error: string) => ({ success: false, error });
+    const { room, member } = seatOf(userId) ?? {};
+    if (!member || room?.code !== roomCode) return refuse(NOT_FOUND);
+    if (!people.friendsOf(userId).includes(targetUserId)) return refuse('You can only invite your friends.');
+    const { username } = people.describe(targetUserId);
+    if (room.member(targetUserId)) return refuse(`${username} is already in the party.`);
+    if (room.objectionTo(targetUserId)) return refuse(`${username} cannot join this party.`);
+    if (!presence.isOnline(targetUserId)) return refuse(`${username} isn't online right now.`);
+    if (member.isHost) room.admit(targetUserId);
+    room.invited.add(targetUserId);
+    const { title, imdbId, type, season = null, episode = null, poster = null } = room.media();
+    presence.to(targetUserId)('friend:invite_received', {
+      ...{ roomCode, fromUserId: userId, fromUsername: member.username, fromAvatar: member.avatar },
+      ...{ mediaTitle: title, imdbId, mediaType: type, season, episode, poster },
+    });
+    return { success: true, approvalRequired: room.settings.approveJoins && !member.isHost };
+  }
+
+  /**
+   * A handler for those who have the right. No event names its room: it is the sender's. What a device kept while it was
+   * away arrives before it has joined again, and counts only where it is still true by then (`late`).
+   */
+  const by =
+    <Sent>(who: 'member' | 'controller' | 'host', run: (seat: Seat, message: Sent) => void, { late = false } = {}) =>
+    (from: Connection, message: Sent) => {
+      const seat = seatOf(from.userId);
+      if (!seat) return;
+      const { room, member } = seat;
+      if (member.connection !== from && !(late && member.connection === null)) return;
+      const isOpen = who === 'member' || (who === 'controller' && room.settings.pauseMode === 'everyone');
+      if (isOpen || member.isHost) run(seat, message);
+    };
+
+  const handlers: Handlers = {
+    keepalive: by('member', ({ member }) => member.connection?.tell('room:alive')),
+    'time:sync': (_from, _deviceTime, reply) => reply({ serverTs: clock.now() }),
+    'activity:update': presence.setActivity,
+    'activity:clear': (from) => presence.setActivity(from, null),
+    'watchparty:invite': (from, message, reply) => reply(invite(from, message)),
+    'room:join': (from, { code }, reply) => join(from, code, reply),
+    'room:leave'({ userId }, named) {
+      withdrawKnock(userId);
+      const room = seatOf(userId)?.room;
+      if (room && room.code === named?.code) room.leave(userId);
+    },
+    'room:chat': by(
+      'member',
+      ({ room, member }, { text }) => {
+        limits.talk.take(member.userId);
+        room.chat(member, text);
+      },
+      { late: true },
+    ),
+    'room:reaction': by('member', ({ room, member }, { emote }) => {
+      limits.talk.take(`reaction ${member.userId}`);
+      room.react(member, emote);
+    }),
+    'room:ready': by('member', ({ room, member }, { ready }) => room.setReady(member, ready), { late: true }),
+    'room:playback_ready': by('member', ({ room, member }) => room.playback.ready(member.userId)),
+    'room:stall': by('member', ({ room, member }, stall) => room.playback.stall(member.userId, stall)),
+    'room:play': by('controller', ({ room, member }, { position }) => room.playback.play(member.userId, position)),
+    'room:pause': by('controller', ({ room, member }, { position }) => room.playback.pause(member.userId, position)),
+    'room:sync': by('host', ({ room }, sample) => room.playback.sample(sample)),
+    'room:seek': by('host', ({ room }, { position }) => room.playback.seek(position)),
+    'room:start_at': by('host', ({ room }, { position }) => room.playback.arm(position)),
+    'room:force_start': by('host', ({ room }) => room.playback.forceStart()),
+    'room:source_update': by('host', ({ room }, { source }) => room.setSource(source)),
+    'room:join_decision': by('host', ({ room }, decision) => room.decide(decision)),
+    'room:kick': by('host', ({ room }, { userId }) => room.kick(userId), { late: true }),
+    'room:media_change': by(
+      'host',
+      ({ room }, change) => {
+        room.changeMedia(change);
+        announce(room.hostId);
+      },
+      { late: true },
+    ),
+  };
+
+  function receive(from: Connection, event: unknown, values: unknown[]): void {
+    const last = values.at(-1);
+    const reply = typeof last === 'function' ? (last as Reply) : () => {};
+    try {
+      limits.events.take(from.userId);
+      if (typeof event !== 'string' || !Object.hasOwn(MESSAGES, event)) return;
+      const message = v.safeParse(MESSAGES[event as EventName], values[0], { abortEarly: true });
+      if (message.success) handlers[event as EventName](from, message.output as never, reply);
+      else reply({ error: { code: 'INVALID' } });
+    } catch (error) {
+      if (!(error instanceof Refusal)) console.error('A party event failed:', error);
+      reply({ error: error instanceof Refusal ? error.message : { code: 'INTERNAL' } });
+      // The sender's own screen already shows the message as said.
+      if (event !== 'room:chat') return;
+      const text = 'Your last message was not sent. Wait a moment.';
+      from.tell('room:chat', { id: randomUUID(), userId: from.userId, username: '', text, kind: 'system' });
+    }
+  }
+
+  return {
+    presence,
+    hostedPartyOf,
+
+    /** A user hosts one room at a time. */
+    open(userId: string, profileId: string | null, wanted: NewRoom): CreatedRoom {
+      limits.rooms.take(userId);
+      hosted.get(userId)?.room.close('The host started another party.');
+      let code = '';
+      while (!code || rooms.has(code)) {
+        code = Array.from({ length: CODE_LENGTH }, () => CODE_ALPHABET[randomInt(CODE_ALPHABET.length)]).join('');
+      }
+      const room: Room = createRoom(code, userId, wanted, { clock, people, onClosed: () => forget(room) });
+      rooms.set(code, room);
+      hosted.set(userId, { room, profileId });
+      announce(userId);
+      return { roomCode: code, matchKey: room.matchKey };
+    },
+
+    /** What a link to the room may tell whoever has it. */
+    preview(code: string) {
+      const room = rooms.get(code.toUpperCase());
+      if (!room) return undefined;
+      const { title, type, season, episode } = room.media();
+      const seats = { used: room.size(), max: MOST_MEMBERS };
+      const status = seats.used < seats.max ? 'open' : 'full';
+      return { status, title, type, season, episode, hostName: people.describe(room.hostId).username, seats };
+    },
+
+    /** After a block: neither stays in the other's party, nor keeps an invite to it. */
+    separate(a: string, b: string): void {
+      for (const [host, other] of [[a, b] as const, [b, a] as const]) {
+        const room = hosted.get(host)?.room;
+        room?.withdrawKnock(other);
+        room?.kick(other);
+        if (room?.invited.delete(other)) presence.to(other)('friend:invite_revoked', { roomCode: room.code });
+      }
+    },
+
+    connect(connection: Connection) {
+      const { userId } = connection;
+      presence.arrive(connection);
+      return {
+        receive: (event: unknown, ...values: unknown[]) => receive(connection, event, values),
+        /** Whoever signs out leaves at once; a lost connection is waited for. */
+        end(how: 'closed' | 'lost'): void {
+          const seat = seatOf(userId);
+          if (how === 'closed' && seat?.member.connection === connection) seat.room.leave(userId);
+          else seat?.room.lose(connection);
+          rooms.get(knockingAt.get(userId) ?? '')?.lose(connection);
+          presence.depart(connection);
+        },
+      };
+    },
+  };
+}

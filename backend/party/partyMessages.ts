@@ -1,0 +1,95 @@
+import * as v from 'valibot';
+import { DEFAULT_PARTY_SETTINGS, REACTION_EMOTES } from '../../src/party/partyDefaults';
+
+/** A text for people to read is cut, where an id that is too long is refused. */
+const words = (longest: number) =>
+  v.pipe(
+    v.string(),
+    v.transform((text) => text.trim().slice(0, longest)),
+  );
+const Id = v.pipe(v.string(), v.nonEmpty(), v.maxLength(300));
+const Title = v.nullish(words(200), '');
+const Kind = v.pipe(v.string(), v.maxLength(30));
+const Ordinal = v.pipe(v.number(), v.safeInteger(), v.minValue(0));
+const Seconds = v.pipe(v.number(), v.minValue(0), v.maxValue(7 * 24 * 3600));
+/** Other people's devices load it. */
+const Poster = v.fallback(v.optional(v.pipe(v.string(), v.maxLength(2000), v.regex(/^https?:\/\//i))), undefined);
+const Code = v.pipe(words(20), v.toUpperCase());
+const Source = v.object({
+  matchToken: v.exactOptional(v.pipe(v.string(), v.maxLength(128))),
+  tags: v.exactOptional(words(80)),
+  durationSec: v.exactOptional(Seconds),
+});
+const At = v.object({ position: Seconds });
+const Nothing = v.unknown();
+
+export const NewRoom = v.object({
+  mediaImdbId: Id,
+  mediaType: Kind,
+  mediaTitle: Title,
+  mediaSeason: v.nullish(Ordinal, null),
+  mediaEpisode: v.nullish(Ordinal, null),
+  mediaPoster: Poster,
+  mediaVideoId: v.nullish(Id, null),
+  hostDurationSec: v.optional(Seconds),
+  hostTags: v.optional(words(80)),
+  settings: v.optional(
+    v.object({
+      pauseMode: v.optional(v.picklist(['everyone', 'host']), DEFAULT_PARTY_SETTINGS.pauseMode),
+      friendsOnly: v.optional(v.boolean(), DEFAULT_PARTY_SETTINGS.friendsOnly),
+      approveJoins: v.optional(v.boolean(), DEFAULT_PARTY_SETTINGS.approveJoins),
+      autoplayNext: v.optional(v.boolean(), DEFAULT_PARTY_SETTINGS.autoplayNext),
+    }),
+    {},
+  ),
+});
+export type NewRoom = v.InferOutput<typeof NewRoom>;
+
+/** What a device may send. Anything else, and any other member, is dropped before it is looked at. */
+export const MESSAGES = {
+  keepalive: Nothing,
+  'time:sync': Nothing,
+  'room:join': v.object({ code: Code }),
+  'room:leave': v.nullish(v.object({ code: v.optional(Code) })),
+  'room:chat': v.object({ text: v.pipe(words(500), v.nonEmpty()) }),
+  'room:reaction': v.object({ emote: v.picklist(REACTION_EMOTES) }),
+  'room:ready': v.object({ ready: v.boolean() }),
+  'room:sync': v.object({ position: Seconds, paused: v.boolean(), hostTs: v.pipe(v.number(), v.finite()) }),
+  'room:play': At,
+  'room:pause': At,
+  'room:seek': At,
+  'room:start_at': At,
+  'room:force_start': Nothing,
+  'room:playback_ready': Nothing,
+  'room:stall': v.object({ stalled: v.boolean(), position: v.optional(Seconds) }),
+  'room:media_change': v.object({
+    imdbId: Id,
+    type: Kind,
+    title: Title,
+    season: v.nullish(Ordinal, null),
+    episode: v.nullish(Ordinal, null),
+    poster: Poster,
+    videoId: v.nullish(Id, null),
+    position: Seconds,
+    source: v.optional(Source),
+  }),
+  'room:source_update': v.object({ source: Source }),
+  'room:join_decision': v.object({ userId: Id, approve: v.boolean() }),
+  'room:kick': v.object({ userId: Id }),
+  'watchparty:invite': v.object({ targetUserId: Id, roomCode: Code }),
+  'activity:update': v.object({
+    imdbId: Id,
+    mediaType: Kind,
+    title: Title,
+    season: v.optional(Ordinal),
+    episode: v.optional(Ordinal),
+    episodeTitle: v.optional(words(200)),
+    poster: Poster,
+    profileId: v.optional(Id),
+    profileName: v.optional(words(60)),
+    watchParty: v.exactOptional(v.boolean()),
+  }),
+  'activity:clear': Nothing,
+};
+
+export type Message<Event extends keyof typeof MESSAGES> = v.InferOutput<(typeof MESSAGES)[Event]>;

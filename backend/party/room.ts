@@ -1,0 +1,244 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import type {
+  PartyMedia,
+  PartyMember,
+  RoomJoinAnswer,
+  WatchPartyRoom,
+  WireChatMessage,
+  WireSource,
+} from '../../src/party/partyProtocol';
+import type { Message, NewRoom } from './partyMessages';
+import type { Connection, People, Tell, TimerClock } from './partyTypes';
+import { createRoomPlayback } from './roomPlayback';
+
+export const MOST_MEMBERS = 10;
+const MOST_KNOCKS = 20;
+const KEPT_MESSAGES = 100;
+/** Devices try again after 20 s at the most, so this covers a good half minute without a network. */
+const GRACE_MS = 60_000;
+const APPROVAL_TIMEOUT_MS = 60_000;
+
+interface Member extends PartyMember {
+  /** Null while the member is waited for. */
+  connection: Connection | null;
+  cancelGrace?: () => void;
+  ready: boolean;
+}
+
+interface RoomServices {
+  clock: TimerClock;
+  people: People;
+  onClosed(): void;
+}
+
+export type Room = ReturnType<typeof createRoom>;
+
+/** One party: who is in it, who may come in, and what was said. Only its members hear anything of it. */
+export function createRoom(code: string, hostId: string, wanted: NewRoom, { clock, people, onClosed }: RoomServices) {
+  const { settings, hostTags: tags, hostDurationSec: durationSec } = wanted;
+  const matchKey = randomBytes(16).toString('hex');
+  const members = new Map<string, Member>();
+  const knocks = new Map<string, { connection: Connection; cancel(): void }>();
+  /** Those who need not knock, and those who may not come back. */
+  const [admitted, removed] = [new Set([hostId]), new Set<string>()];
+  let messages: WireChatMessage[] = [];
+  let source: WireSource | undefined =
+    tags || durationSec ? { ...(tags && { tags }), ...(durationSec && { durationSec }) } : undefined;
+  let media: PartyMedia = {
+    imdbId: wanted.mediaImdbId,
+    type: wanted.mediaType,
+    title: wanted.mediaTitle,
+    season: wanted.mediaSeason,
+    episode: wanted.mediaEpisode,
+    poster: wanted.mediaPoster,
+    videoId: wanted.mediaVideoId,
+  };
+
+  const to =
+    (hears?: (userId: string) => boolean): Tell =>
+    (event, ...payload) => {
+      for (const { userId, connection } of members.values()) {
+        if (!hears || hears(userId)) connection?.tell(event, ...payload);
+      }
+    };
+  const host = to((id) => id === hostId);
+  const guests = to((id) => id !== hostId);
+  const listenersOf = (speaker: string) => to((id) => !people.isBlocked(id, speaker));
+  const connectedIds = () => [...members.values()].flatMap(({ userId, connection }) => (connection ? [userId] : []));
+  const playback = createRoomPlayback(clock, { hostId, connectedIds, to });
+  const cancelExpiry = clock.after(GRACE_MS, () => close('The host never arrived.'));
+  const publicMember = ({ userId, username, isHost, avatar }: Member) => ({ userId, username, isHost, avatar });
+
+  function say({ userId, username }: Member, text: string, kind = 'chat'): void {
+    const message = { id: randomUUID(), userId, username, text, ts: clock.now(), kind };
+    messages = [...messages, message].slice(-KEPT_MESSAGES);
+    listenersOf(userId)('room:chat', message);
+  }
+
+  function snapshot(userId: string): WatchPartyRoom {
+    return {
+      ...{ roomCode: code, isHost: userId === hostId, matchKey, media, settings, serverTs: clock.now() },
+      ...(source && { source }),
+      participants: [...members.values()].map(publicMember),
+      readyUserIds: [...members.values()].filter(({ ready }) => ready).map((member) => member.userId),
+      chatHistory: messages.filter((message) => !people.isBlocked(userId, message.userId)),
+      ...playback.snapshot(),
+    };
+  }
+
+  /** Why somebody may not come in. A block is not given away. */
+  function objectionTo(userId: string): string | { code: string } | undefined {
+    if (userId === hostId || members.has(userId)) return undefined;
+    if (removed.has(userId)) return 'You were removed from this party.';
+    const isStranger = settings.friendsOnly && !people.friendsOf(hostId).includes(userId);
+    if (isStranger || [hostId, ...members.keys()].some((id) => people.isBlocked(id, userId))) {
+      return { code: 'NOT_ALLOWED' };
+    }
+    return members.size + Number(!members.has(hostId)) >= MOST_MEMBERS ? 'Room is full' : undefined;
+  }
+
+  function endKnock(userId: string): Connection | undefined {
+    const knock = knocks.get(userId);
+    if (!knock) return undefined;
+    knock.cancel();
+    knocks.delete(userId);
+    return knock.connection;
+  }
+
+  function withdrawKnock(userId: string): void {
+    if (endKnock(userId)) host('room:participant_left', { userId, username: people.describe(userId).username });
+  }
+
+  const tellKnock = (userId: string) => host('room:join_request', { userId, ...people.describe(userId) });
+
+  function knock(connection: Connection): RoomJoinAnswer {
+    const { userId } = connection;
+    endKnock(userId);
+    if (knocks.size >= MOST_KNOCKS) return { error: 'Too many people are waiting to join.' };
+    knocks.set(userId, { connection, cancel: clock.after(APPROVAL_TIMEOUT_MS, () => withdrawKnock(userId)) });
+    tellKnock(userId);
+    return { pendingApproval: true, approvalTimeoutMs: APPROVAL_TIMEOUT_MS };
+  }
+
+  function seat(connection: Connection): void {
+    const { userId } = connection;
+    const known = members.get(userId);
+    if (userId === hostId) cancelExpiry();
+    if (known) {
+      known.cancelGrace?.();
+      if (known.connection !== connection) {
+        known.connection?.tell('room:closed', { code, reason: 'You joined this party on another device.' });
+      }
+      known.connection = connection;
+      if (known.isHost) guests('room:host_reconnected');
+      return;
+    }
+    const member: Member = { userId, ...people.describe(userId), isHost: userId === hostId, connection, ready: false };
+    to()('room:participant_joined', publicMember(member));
+    if (!member.isHost) say(member, `${member.username} joined`, 'system');
+    members.set(userId, member);
+  }
+
+  function leave(userId: string, hostReason = 'The host ended the watch party.'): void {
+    const member = members.get(userId);
+    if (!member) return;
+    member.cancelGrace?.();
+    members.delete(userId);
+    if (member.isHost) {
+      close(hostReason);
+      return;
+    }
+    to()('room:participant_left', { userId, username: member.username });
+    say(member, `${member.username} left`, 'system');
+    playback.stopWaitingFor(userId);
+  }
+
+  function close(reason: string): void {
+    cancelExpiry();
+    playback.stop();
+    to()('room:closed', { code, reason });
+    for (const userId of [...knocks.keys()]) endKnock(userId)?.tell('room:closed', { code, reason });
+    for (const member of members.values()) member.cancelGrace?.();
+    members.clear();
+    onClosed();
+  }
+
+  return {
+    code,
+    hostId,
+    matchKey,
+    settings,
+    playback,
+    /** Who was told of the room by an invite. */
+    invited: new Set<string>(),
+    media: () => media,
+    size: () => members.size,
+    member: (userId: string) => members.get(userId),
+    admit: (userId: string) => void admitted.add(userId),
+    objectionTo,
+    withdrawKnock,
+    leave,
+    close,
+
+    join(connection: Connection): RoomJoinAnswer {
+      const error = objectionTo(connection.userId);
+      if (error) return { error };
+      if (settings.approveJoins && !admitted.has(connection.userId)) return knock(connection);
+      seat(connection);
+      return { room: snapshot(connection.userId) };
+    },
+
+    /** What a snapshot has no place for. It follows the answer to a join. */
+    catchUp({ userId, tell }: Connection): void {
+      if (userId === hostId) for (const id of knocks.keys()) tellKnock(id);
+      else if (members.get(hostId)?.connection === null) tell('room:host_disconnected', { graceMs: GRACE_MS });
+    },
+
+    /** The member keeps the seat for a while. */
+    lose(connection: Connection): void {
+      const { userId } = connection;
+      if (knocks.get(userId)?.connection === connection) withdrawKnock(userId);
+      const member = members.get(userId);
+      if (member?.connection !== connection) return;
+      member.connection = null;
+      member.cancelGrace = clock.after(GRACE_MS, () => leave(userId, 'The host lost the connection.'));
+      if (member.isHost) guests('room:host_disconnected', { graceMs: GRACE_MS });
+      playback.stopWaitingFor(userId);
+    },
+
+    decide({ userId, approve }: Message<'room:join_decision'>): void {
+      const waiting = endKnock(userId);
+      if (waiting && approve) {
+        admitted.add(userId);
+        waiting.tell('room:join_approved', { code });
+      } else waiting?.tell('room:join_denied');
+    },
+
+    kick(userId: string): void {
+      const member = members.get(userId);
+      if (!member || member.isHost) return;
+      removed.add(userId);
+      member.connection?.tell('room:kicked');
+      leave(userId);
+    },
+
+    chat: say,
+    react: ({ userId, username }: Member, emote: string) =>
+      listenersOf(userId)('room:reaction', { userId, username, emote, ts: clock.now() }),
+    setReady(member: Member, ready: boolean): void {
+      member.ready = ready;
+      to()('room:ready_state', { userId: member.userId, ready });
+    },
+
+    setSource(next: WireSource): void {
+      source = next;
+      guests('room:source_update', { source });
+    },
+
+    changeMedia({ position, source: next, ...title }: Message<'room:media_change'>): void {
+      [media, source] = [title, next];
+      guests('room:media_change', { media, position, ts: clock.now(), ...(source && { source }) });
+      playback.arm(position);
+    },
+  };
+}

@@ -1,0 +1,190 @@
+import type { PartyPlaybackState, StartReason, WatchPartyRoom } from '../../src/party/partyProtocol';
+import type { Message } from './partyMessages';
+import type { Tell, TimerClock } from './partyTypes';
+
+/** How far ahead a start is set: time for the news to arrive, and for the players to get to the place. */
+const LEAD_MS: Record<StartReason, number> = { start: 3000, resume: 900, resync: 1500, seek: 1500 };
+const WAITING_TOO_LONG_MS = 15_000;
+const LONGEST_ARMING_MS = 180_000;
+const LONGEST_HOLD_MS = 30_000;
+/** The host's samples that left before it heard of a pause would undo the pause. */
+const STALE_SAMPLES_MS = 1500;
+/** A guest may pause or hold the room, but not move it further than this. */
+const GUEST_RANGE_SEC = 2;
+
+type Phase =
+  | { kind: 'idle' }
+  | { kind: 'arming'; position: number; pending: Set<string>; waitingTooLong: boolean }
+  | { kind: 'holding'; position: number; stalled: Set<string> }
+  /** Playing or paused. A `ts` that lies ahead is a scheduled start. */
+  | { kind: 'running'; state: PartyPlaybackState };
+
+interface Audience {
+  hostId: string;
+  connectedIds(): string[];
+  /** The connected members, or those of them that pass the test. */
+  to(hears?: (userId: string) => boolean): Tell;
+}
+
+export type RoomPlayback = ReturnType<typeof createRoomPlayback>;
+
+/** Where a room stands in its film. Everybody starts at one time of this clock, and waits for whoever can't keep up. */
+export function createRoomPlayback(clock: TimerClock, { hostId, connectedIds, to }: Audience) {
+  let phase: Phase = { kind: 'idle' };
+  let timers: (() => void)[] = [];
+  let pausedAt = Number.NEGATIVE_INFINITY;
+
+  const guests = to((id) => id !== hostId);
+  const only = (userId: string) => to((id) => id === userId);
+  const isPlaying = () => phase.kind === 'running' && !phase.state.paused;
+  const isScheduled = () => phase.kind === 'running' && phase.state.ts > clock.now();
+
+  function enter(next: Phase): void {
+    for (const cancel of timers) cancel();
+    timers = [];
+    phase = next;
+  }
+
+  function positionAt(time: number): number {
+    if (phase.kind !== 'running') return phase.kind === 'idle' ? 0 : phase.position;
+    const { position, paused, ts } = phase.state;
+    return position + (paused ? 0 : Math.max(0, time - ts) / 1000);
+  }
+
+  function believed(userId: string, position: number | undefined): number {
+    const own = positionAt(clock.now());
+    if (position === undefined) return own;
+    return userId === hostId || Math.abs(position - own) <= GUEST_RANGE_SEC ? position : own;
+  }
+
+  function endHold(timedOut = false): void {
+    if (phase.kind === 'holding') to()('room:stall_state', { userIds: [], timedOut });
+  }
+
+  function start(position: number, reason: StartReason): void {
+    const startAt = clock.now() + LEAD_MS[reason];
+    enter({ kind: 'running', state: { position, paused: false, ts: startAt } });
+    to()('room:start_at', { startAt, position, reason });
+  }
+
+  /** For a member who stands still while the others play. */
+  function resync(userId: string): void {
+    const startAt = clock.now() + LEAD_MS.resync;
+    only(userId)('room:start_at', { startAt, position: positionAt(startAt), reason: 'resync' });
+  }
+
+  function forceStart(): void {
+    if (phase.kind === 'arming') start(phase.position, 'start');
+  }
+
+  function tellGate(): void {
+    if (phase.kind !== 'arming') return;
+    to()('room:arm_state', { pending: [...phase.pending], waitingTooLong: phase.waitingTooLong });
+    if (phase.pending.size === 0) forceStart();
+  }
+
+  function tellHold(): void {
+    if (phase.kind !== 'holding') return;
+    const { position, stalled } = phase;
+    if (stalled.size > 0) to()('room:stall_state', { userIds: [...stalled], timedOut: false, holdPosition: position });
+    else resumeFromHold(false);
+  }
+
+  function resumeFromHold(timedOut: boolean): void {
+    endHold(timedOut);
+    start(positionAt(clock.now()), 'resume');
+  }
+
+  function arm(position: number): void {
+      endHold();
+      const gate = { kind: 'arming' as const, position, pending: new Set(connectedIds()), waitingTooLong: false };
+      enter(gate);
+      const noteLongWait = () => {
+        gate.waitingTooLong = true;
+        tellGate();
+      };
+      timers = [clock.after(WAITING_TOO_LONG_MS, noteLongWait), clock.after(LONGEST_ARMING_MS, forceStart)];
+      to()('room:arm', { position, pending: [...gate.pending], armUntil: clock.now() + LONGEST_ARMING_MS });
+    }
+
+  return {
+    arm,
+    forceStart,
+
+    ready(userId: string): void {
+      if (phase.kind === 'arming' && phase.pending.delete(userId)) tellGate();
+      else if (isPlaying()) resync(userId);
+    },
+
+    sample({ position, paused, hostTs }: Message<'room:sync'>): void {
+      const now = clock.now();
+      if (phase.kind === 'arming' || phase.kind === 'holding' || isScheduled()) return;
+      if (!paused && now - pausedAt < STALE_SAMPLES_MS) return;
+      enter({ kind: 'running', state: { position, paused, ts: Math.min(hostTs, now) } });
+      guests('room:sync', { position, paused, hostTs, ts: now });
+    },
+
+    play(userId: string, position: number): void {
+      if (phase.kind === 'arming' || (phase.kind === 'idle' && userId !== hostId)) return;
+      if (phase.kind === 'holding') resumeFromHold(true);
+      else if (isScheduled()) start(positionAt(clock.now()), 'resume');
+      else if (isPlaying() && userId !== hostId) resync(userId);
+      else start(believed(userId, position), 'resume');
+    },
+
+    pause(userId: string, at: number): void {
+      if (phase.kind !== 'running') return;
+      const [position, ts] = [believed(userId, at), clock.now()];
+      pausedAt = ts;
+      enter({ kind: 'running', state: { position, paused: true, ts } });
+      to()('room:pause', { position, ts, userId });
+      // A sample that was on its way to the guest has set it playing again, and it ignores its own pause.
+      if (userId !== hostId) only(userId)('room:sync', { position, paused: true, ts });
+    },
+
+    /** The guests go there and wait, and a film that was playing goes on for all at once. */
+    seek(position: number): void {
+      if (phase.kind === 'idle') return;
+      if (phase.kind === 'arming') {
+arm(position);
+return;
+}
+      const goesOn = isPlaying() || phase.kind === 'holding';
+      const ts = clock.now();
+      endHold();
+      guests('room:seek', { position, paused: true, ts });
+      if (goesOn) start(position, 'seek');
+      else enter({ kind: 'running', state: { position, paused: true, ts } });
+    },
+
+    stall(userId: string, { stalled, position }: Message<'room:stall'>): void {
+      if (stalled && isPlaying()) {
+        enter({ kind: 'holding', position: believed(userId, position), stalled: new Set() });
+        timers = [clock.after(LONGEST_HOLD_MS, () => resumeFromHold(true))];
+      }
+      if (phase.kind !== 'holding' || phase.stalled.has(userId) === stalled) return;
+      if (stalled) phase.stalled.add(userId);
+      else phase.stalled.delete(userId);
+      tellHold();
+    },
+
+    /** Nobody waits for a guest who has left or lost the connection. The start does wait for the host. */
+    stopWaitingFor(userId: string): void {
+      if (phase.kind === 'arming' && userId !== hostId && phase.pending.delete(userId)) tellGate();
+      else if (phase.kind === 'holding' && phase.stalled.delete(userId)) tellHold();
+    },
+
+    snapshot(): Pick<WatchPartyRoom, 'state' | 'arming' | 'scheduledStart' | 'stalledUserIds'> {
+      const ts = clock.now();
+      const position = positionAt(ts);
+      return {
+        state: phase.kind === 'idle' ? null : { position, paused: !isPlaying() || isScheduled(), ts },
+        stalledUserIds: phase.kind === 'holding' ? [...phase.stalled] : [],
+        ...(phase.kind === 'arming' && { arming: { position, pending: [...phase.pending] } }),
+        ...(phase.kind === 'running' && isScheduled() && { scheduledStart: { startAt: phase.state.ts, position } }),
+      };
+    },
+
+    stop: () => enter({ kind: 'idle' }),
+  };
+}
