@@ -18,6 +18,7 @@ import { insightsRoutes } from './insights/insightsRoutes';
 import { createViewings } from './insights/viewings';
 import { metadataRoutes } from './metadata/metadataRoutes';
 import { createTitles } from './metadata/titles';
+import { createParty } from './party/party';
 import { createPrivacy } from './privacy/privacy';
 import { privacyRoutes } from './privacy/privacyRoutes';
 import { createParentalPin } from './profiles/parentalPin';
@@ -84,6 +85,7 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
   const library = createLibrary(store, clock, changes, dismissals);
   const history = createHistory(store, clock, changes, dismissals);
   const friends = createFriends(store, clock, accounts, profiles);
+  const party = createParty({ clock, friends, privacy, profiles, history, requireAccount });
 
   const getTitles = createTitles(samplesUrl);
 
@@ -145,6 +147,7 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
   }
   app.route('/insights', insightsRoutes(createViewings(store), profileOf, requireAccount));
   app.route('/friends', friendRoutes({ clock, accounts, friends, isFindableByName: () => true, requireAccount }));
+  app.route('/watchparty', party.routes);
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
   if (knobs) app.route('/test', knobs.routes({ accounts, sessions, sockets, library, history }));
@@ -160,7 +163,7 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
   return {
     app,
     /** Lets devices open their sockets at the server that answers the requests. */
-    attachSockets: (server: HttpServer) => sockets.attach(server, sessions),
+    attachSockets: (server: HttpServer) => sockets.attach(server, sessions, party.serve),
     async close() {
       sockets.close();
       await store.close();

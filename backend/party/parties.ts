@@ -1,6 +1,7 @@
-import { randomInt, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
 import type { CreatedRoom, HostedParty, InviteAnswer, RoomJoinAnswer } from '../../src/party/partyProtocol';
+import { randomCode } from '../friends/friendCodes';
 import { Refusal } from '../http/refusal';
 import { createThrottle } from '../http/throttle';
 import { MESSAGES, type Message, type NewRoom } from './partyMessages';
@@ -8,7 +9,6 @@ import type { Connection, People, TimerClock } from './partyTypes';
 import { createPresence } from './presence';
 import { createRoom, MOST_MEMBERS, type Room } from './room';
 
-const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 const CODE_LENGTH = 6;
 const NOT_FOUND = 'Room not found or expired';
 
@@ -192,14 +192,18 @@ export function createParties(clock: TimerClock, people: People) {
     presence,
     hostedPartyOf,
 
+    /** After a change of what the user shows. */
+    tellAgain(userId: string): void {
+      presence.tellActivities(userId);
+      if (hosted.has(userId)) presence.friendsOf(userId)('friend:list_changed');
+    },
+
     /** A user hosts one room at a time. */
     open(userId: string, profileId: string | null, wanted: NewRoom): CreatedRoom {
       limits.rooms.take(userId);
       hosted.get(userId)?.room.close('The host started another party.');
-      let code = '';
-      while (!code || rooms.has(code)) {
-        code = Array.from({ length: CODE_LENGTH }, () => CODE_ALPHABET[randomInt(CODE_ALPHABET.length)]).join('');
-      }
+      let code = randomCode(CODE_LENGTH);
+      while (rooms.has(code)) code = randomCode(CODE_LENGTH);
       const room: Room = createRoom(code, userId, wanted, { clock, people, onClosed: () => forget(room) });
       rooms.set(code, room);
       hosted.set(userId, { room, profileId });

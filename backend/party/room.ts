@@ -106,7 +106,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   }
 
   function withdrawKnock(userId: string): void {
-    if (endKnock(userId)) host('room:participant_left', { userId, username: people.describe(userId).username });
+    if (endKnock(userId)) host('room:participant_left', { userId, username: '' });
   }
 
   const tellKnock = (userId: string) => host('room:join_request', { userId, ...people.describe(userId) });

@@ -96,16 +96,16 @@ export function createRoomPlayback(clock: TimerClock, { hostId, connectedIds, to
   }
 
   function arm(position: number): void {
-      endHold();
-      const gate = { kind: 'arming' as const, position, pending: new Set(connectedIds()), waitingTooLong: false };
-      enter(gate);
-      const noteLongWait = () => {
-        gate.waitingTooLong = true;
-        tellGate();
-      };
-      timers = [clock.after(WAITING_TOO_LONG_MS, noteLongWait), clock.after(LONGEST_ARMING_MS, forceStart)];
-      to()('room:arm', { position, pending: [...gate.pending], armUntil: clock.now() + LONGEST_ARMING_MS });
-    }
+    endHold();
+    const gate = { kind: 'arming' as const, position, pending: new Set(connectedIds()), waitingTooLong: false };
+    enter(gate);
+    const noteLongWait = () => {
+      gate.waitingTooLong = true;
+      tellGate();
+    };
+    timers = [clock.after(WAITING_TOO_LONG_MS, noteLongWait), clock.after(LONGEST_ARMING_MS, forceStart)];
+    to()('room:arm', { position, pending: [...gate.pending], armUntil: clock.now() + LONGEST_ARMING_MS });
+  }
 
   return {
     arm,
@@ -146,9 +146,9 @@ export function createRoomPlayback(clock: TimerClock, { hostId, connectedIds, to
     seek(position: number): void {
       if (phase.kind === 'idle') return;
       if (phase.kind === 'arming') {
-arm(position);
-return;
-}
+        arm(position);
+        return;
+      }
       const goesOn = isPlaying() || phase.kind === 'holding';
       const ts = clock.now();
       endHold();

@@ -1,5 +1,5 @@
 import type { Server as HttpServer } from 'node:http';
-import { type DefaultEventsMap, Server } from 'socket.io';
+import { type DefaultEventsMap, Server, type Socket } from 'socket.io';
 import type { SessionRef, Sessions } from '../accounts/sessions';
 import type { Admission } from '../http/admission';
 
@@ -7,6 +7,7 @@ interface Connected extends SessionRef {
   deviceId: string | null;
 }
 
+export type LiveSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, Connected>;
 export type LiveSockets = ReturnType<typeof createLiveSockets>;
 
 /** The open sockets of the signed-in devices. */
@@ -17,7 +18,7 @@ export function createLiveSockets(admits: Admission) {
     [...(server?.sockets.sockets.values() ?? [])].filter((socket) => socket.data.accountId === accountId);
 
   return {
-    attach(http: HttpServer, sessions: Sessions) {
+    attach(http: HttpServer, sessions: Sessions, serveParty: (socket: LiveSocket) => void) {
       server = new Server(http, {
         cors: { origin: true },
         allowRequest: ({ headers }, decide) => decide(null, admits(headers)),
@@ -36,12 +37,14 @@ export function createLiveSockets(admits: Admission) {
         }
         next();
       });
+      // A device's party socket has the same address as its sync socket, which names the device.
+      server.on('connection', (socket) => socket.data.deviceId === null && serveParty(socket));
     },
 
     /** Sends to the account's devices, save the one that the news came from. */
     send(accountId: string, event: string, payload: unknown, { except = null }: { except?: string | null } = {}) {
       for (const socket of socketsOf(accountId)) {
-        if (except === null || socket.data.deviceId !== except) socket.emit(event, payload);
+        if (socket.data.deviceId !== null && socket.data.deviceId !== except) socket.emit(event, payload);
       }
     },
 

@@ -46,6 +46,7 @@ export interface PartyNotices {
   FRIEND_PARTY_ENDED: Heard<'friend:party_ended'>;
   FRIEND_REQUEST: Heard<'friend:request_received'>;
   FRIEND_ACCEPTED: Heard<'friend:request_accepted'>;
+  FRIENDS_CHANGED: undefined;
   PARTY_INVITE: Heard<'friend:invite_received'>;
   PARTY_INVITE_REVOKED: Heard<'friend:invite_revoked'>;
 }

@@ -235,6 +235,8 @@ export interface PartyServerEvents {
   'friend:party_ended'(end: { userId: string; code: string }): void;
   'friend:request_received'(request: { fromUsername: string }): void;
   'friend:request_accepted'(friend: { username: string }): void;
+  /** A friendship or a request has ended, or a friend shows more or less than before. */
+  'friend:list_changed'(): void;
   'friend:invite_received'(invite: {
     roomCode: string;
     fromUserId: string;

@@ -267,6 +267,7 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
       }),
       on('FRIEND_REQUEST', () => get().loadFriends()),
       on('FRIEND_ACCEPTED', () => get().loadFriends()),
+      on('FRIENDS_CHANGED', () => get().loadFriends()),
       on('PARTY_INVITE', (invite) => set(withInvite(get(), invite, clock.now()))),
       on('PARTY_INVITE_REVOKED', ({ roomCode }) => get().dismissInvite(roomCode)),
     ];

@@ -10,6 +10,7 @@ export const friendListeners = (emit: PartyEvents['emit']): ServerListeners => (
   'friend:party_ended': (end) => end.userId && emit('FRIEND_PARTY_ENDED', end),
   'friend:request_received': (request) => emit('FRIEND_REQUEST', request),
   'friend:request_accepted': (friend) => emit('FRIEND_ACCEPTED', friend),
+  'friend:list_changed': () => emit('FRIENDS_CHANGED', undefined),
   'friend:invite_received': (invite) => emit('PARTY_INVITE', invite),
   'friend:invite_revoked': (invite) => emit('PARTY_INVITE_REVOKED', invite),
 });

@@ -1,0 +1,101 @@
+import { Hono } from 'hono';
+import type { Clock } from '../clock';
+import type { Friends } from '../friends/friends';
+import { answer } from '../http/answer';
+import { readBody } from '../http/body';
+import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { Privacy } from '../privacy/privacy';
+import type { Profiles } from '../profiles/profiles';
+import { type History, rowKey } from '../sync/history';
+import type { LiveSocket } from '../sync/liveSockets';
+import { createParties } from './parties';
+import { NewRoom } from './partyMessages';
+import type { People, TimerClock } from './partyTypes';
+
+interface Needs {
+  clock: Clock;
+  friends: Friends;
+  privacy: Privacy;
+  profiles: Profiles;
+  history: History;
+  requireAccount: RequireAccount;
+}
+
+const PLAIN_AVATAR = { color: '#888888', icon: 'user', image: null };
+
+function peopleOf({ friends, privacy, profiles, history }: Needs): People {
+  const ownProfile = (userId: string, profileId: string | null | undefined) =>
+    profiles.list(userId).filter(({ id }) => id === profileId);
+  return {
+    friendsOf: friends.friendIdsOf,
+    isBlocked: friends.isBlocked,
+    describe(userId) {
+      const { username, avatar } = friends.appearanceOf(userId);
+      return { username, avatar: avatar ?? PLAIN_AVATAR };
+    },
+    showsActivity(userId, profileId) {
+      const named = ownProfile(userId, profileId);
+      return (named.length > 0 ? named : profiles.list(userId)).every(
+        ({ id, isKid }) => privacy.isActivityVisible(id) && (!isKid || privacy.sharesKidsActivity(userId)),
+      );
+    },
+    progressOf(userId, { profileId, imdbId, season, episode }) {
+      const [profile] = ownProfile(userId, profileId);
+      const { currentTime, duration } = (profile && history.get(profile.id, rowKey(imdbId, season, episode))) ?? {};
+      return currentTime && duration ? { progressSeconds: currentTime, durationSeconds: duration } : {};
+    },
+  };
+}
+
+/** Connects the parties to the accounts, their friends and their sockets. */
+export function createParty(needs: Needs) {
+  const { friends, privacy, requireAccount } = needs;
+  const clock: TimerClock = {
+    now: needs.clock.now,
+    after(ms, run) {
+      // A room does not keep the process alive.
+      const timer = setTimeout(run, ms).unref();
+      return () => clearTimeout(timer);
+    },
+  };
+  const people = peopleOf(needs);
+  const parties = createParties(clock, people);
+  const { presence } = parties;
+
+  friends.takePresenceFrom((friendId) => ({
+    isOnline: presence.isOnline(friendId),
+    activities: presence.activitiesOf(friendId),
+    hostedParty: parties.hostedPartyOf(friendId),
+  }));
+  friends.onChange(({ kind, by, other }) => {
+    const tell = presence.to(other);
+    if (kind === 'blocked') parties.separate(by, other);
+    else if (kind === 'ended') tell('friend:list_changed');
+    else if (kind === 'requested') tell('friend:request_received', { fromUsername: people.describe(by).username });
+    else tell('friend:request_accepted', { username: people.describe(by).username });
+  });
+  privacy.onChange(parties.tellAgain);
+
+  const routes = new Hono<SignedIn>();
+  routes.post('/rooms', requireAccount, async (context) => {
+    const { accountId, profileId } = context.var.caller;
+    return answer(context, parties.open(accountId, profileId, await readBody(context, NewRoom)));
+  });
+
+  return {
+    routes,
+    preview: parties.preview,
+
+    serve(socket: LiveSocket): void {
+      const userId = socket.data.accountId;
+      const { receive, end } = parties.connect({ userId, tell: (event, ...payload) => socket.emit(event, ...payload) });
+      friends.markActive(userId);
+      socket.onAny(receive);
+      socket.on('disconnect', (reason) => {
+        end(reason.endsWith('namespace disconnect') ? 'closed' : 'lost');
+        // The store is closing too.
+        if (reason !== 'server shutting down') friends.markActive(userId);
+      });
+    },
+  };
+}
