@@ -1,6 +1,37 @@
+import { t } from '#/i18n/messages';
 import { launchSetting } from '#/platform/launch';
+import { openLink } from '#/platform/links';
 
-/** Where people who use Kinzo help one another. */
+/** Where people who use Kinzo help one another, and its own site. A link without an address is not shown. */
 export const COMMUNITY = {
-  discord: launchSetting('COMMUNITY_DISCORD_URL') ?? 'https://discord.com/',
+  discord: launchSetting('COMMUNITY_DISCORD_URL'),
+  reddit: launchSetting('COMMUNITY_REDDIT_URL'),
+  website: launchSetting('WEBSITE_URL'),
+};
+
+export function openCommunityLink(place: keyof typeof COMMUNITY): void {
+  const address = COMMUNITY[place];
+  // A blocked window is the browser's to tell about.
+  if (address) openLink(address).catch(() => {});
+}
+
+export const COMMUNITY_COPY = {
+  get title() {
+    return t('~1yh6726');
+  },
+  get intro() {
+    return t('~5yg39i');
+  },
+  get discord() {
+    return t('~11m2yos');
+  },
+  get reddit() {
+    return t('~1yomyf');
+  },
+  get stuck() {
+    return t('~1aimadd');
+  },
+  get getHelp() {
+    return t('~dgwm7p');
+  },
 };

@@ -1,7 +1,13 @@
+import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { apiClient } from '#/core/requests/apiClient';
+import type { FeedbackKind } from './reports/feedbackRules';
+import { feedbackReceipts } from './reports/receiptStore';
+import { unseenReplyCount, unseenReplyHashes } from './reports/replies';
+import type { FeedbackCard, FeedbackStatusItem } from './reports/statusRules';
 
 export interface FeedbackFormRequest {
-  kind: 'bug' | 'idea' | 'question';
+  kind: FeedbackKind;
   /** Where it was opened: "settings" or "player_error". */
   context: string;
   errorCode: string | null;
@@ -11,16 +17,65 @@ export interface FeedbackFormRequest {
 
 export interface FeedbackUiState {
   form: FeedbackFormRequest | null;
+  reportsOpen: boolean;
+  boardOpen: boolean;
+  card: FeedbackCard;
+  /** Replies of the maker that the user has not seen. */
+  replyCount: number;
 }
 
-const store = createStore<FeedbackUiState>(() => ({ form: null }));
+const countReplies = () => unseenReplyCount(feedbackReceipts.pendingReplies(), feedbackReceipts.replySeen());
+
+const store = createStore<FeedbackUiState>(() => ({
+  form: null,
+  reportsOpen: false,
+  boardOpen: false,
+  card: { kind: 'none' },
+  replyCount: countReplies(),
+}));
 let lastSeq = 0;
 
-/** Which feedback overlay is open. */
+function acknowledgeItems(items: readonly FeedbackStatusItem[], status: 'fixed' | 'not_planned'): void {
+  const all = items.map(({ id }) => id);
+  feedbackReceipts.ack(all, status);
+  const receipts = all.flatMap((id) => feedbackReceipts.receiptFor(id) ?? []);
+  const ids = all.filter((id) => !feedbackReceipts.receiptFor(id));
+  // The device's own record is what keeps the card away, so a failure here changes nothing.
+  apiClient.post('/feedback/ack', { receipts, ids, status }).catch(() => {});
+}
+
+/** Which feedback overlay is open, and what news waits for the user. */
 export const feedbackUi = {
   subscribe: store.subscribe,
   get: store.getState,
   openForm({ kind = 'bug', context = 'settings', errorCode = null }: Partial<Omit<FeedbackFormRequest, 'seq'>> = {}) {
     store.setState({ form: { kind, context, errorCode, seq: ++lastSeq } });
   },
+  closeForm: () => store.setState({ form: null }),
+  openReports() {
+    feedbackReceipts.setPendingReplies({});
+    store.setState({ reportsOpen: true, replyCount: 0 });
+  },
+  closeReports: () => store.setState({ reportsOpen: false }),
+  openBoard: () => store.setState({ boardOpen: true }),
+  closeBoard: () => store.setState({ boardOpen: false }),
+  markRepliesSeen(items: readonly FeedbackStatusItem[]) {
+    feedbackReceipts.markRepliesSeen(unseenReplyHashes(items));
+    store.setState({ replyCount: countReplies() });
+  },
+  /** What a status check found. A card that is waiting stays when it found nothing. */
+  publishCheck(card: FeedbackCard) {
+    store.setState({ ...(card.kind !== 'none' && { card }), replyCount: countReplies() });
+  },
+  dismissCard() {
+    const { card } = store.getState();
+    if (card.kind === 'none') return;
+    if (card.kind !== 'reply') acknowledgeItems(card.items, card.kind);
+    // A card of several reports shows none of their replies.
+    if (card.items.length === 1) feedbackReceipts.markRepliesSeen(unseenReplyHashes(card.items));
+    store.setState({ card: { kind: 'none' }, replyCount: countReplies() });
+  },
 };
+
+export const useFeedbackUi = (): FeedbackUiState => useStore(store);
+export const useFeedbackReplyCount = (): number => useStore(store, (state) => state.replyCount);

@@ -1,4 +1,4 @@
-const SHARED_PATHS = /^\/(party|add)\/[^/]+$/;
+const SHARED_PATHS = /^\/(party|add)\/[^/]+\/?$/i;
 
 let link: string | null = null;
 if (typeof location !== 'undefined' && SHARED_PATHS.test(location.pathname)) {
@@ -16,3 +16,6 @@ export function takeLaunchLink(): string | null {
   link = null;
   return taken;
 }
+
+/** Where this page is served: links that begin with it open the app. */
+export const pageOrigin = (): string => (typeof location === 'undefined' ? 'http://localhost' : location.origin);

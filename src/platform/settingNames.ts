@@ -25,6 +25,11 @@ export const SETTING_NAMES = [
   'SIMKL_WEB_URL',
   'PINDLE_WEB_URL',
   'COMMUNITY_DISCORD_URL',
+  'COMMUNITY_REDDIT_URL',
+  'WEBSITE_URL',
+  'DOWNLOAD_PAGE_URL',
+  'UPDATE_HOST',
+  'SHARE_ORIGIN',
 ] as const;
 
 export type SettingName = (typeof SETTING_NAMES)[number];

@@ -2,6 +2,7 @@ import { launchSetting } from '#/platform/launch';
 import { openLink } from '#/platform/links';
 import { imagePicker } from '#/platform/pictures/imagePicker';
 import { pageIcon } from '#/platform/pictures/pageIcon';
+import type { Unsubscribe } from '#/platform/subscription';
 import { type P2pModule, p2p } from '#/platform/transfers/p2p';
 import { type ServerDiscovery, serverDiscovery } from '#/platform/transfers/serverDiscovery';
 import { decoders } from './decoders';
@@ -42,6 +43,31 @@ export interface NativeModules {
   KinzoImagePicker?: {
     pickImage(): Promise<{ mime: string; data: string; width: number; height: number; bytes: number } | null>;
   };
+  /** Installs a package of the app. A browser has none. */
+  ApkInstaller?: {
+    /** Ends once the system's installer has been started. */
+    install?(path: string): Promise<void>;
+    canRequestPackageInstalls?(): Promise<boolean>;
+    openInstallPermissionSettings?(): Promise<void>;
+    sha256?(path: string): Promise<string>;
+    /** Begins with "mismatch" or "unreadable" unless the package's signer is the app's own. */
+    signerVerdict?(path: string): Promise<string>;
+    addListener?(
+      event: 'KinzoUpdateInstallResult',
+      listener: (result?: { success: boolean; code?: number }) => void,
+    ): Unsubscribe;
+  };
+  /** The app's own documents, which the installer can read. A browser has none. */
+  KinzoDocuments?: {
+    /** A path that ends in a slash. */
+    folder: string;
+    makeFolder(path: string): Promise<void>;
+    /** 0 for a file that is not there. */
+    size(path: string): Promise<number>;
+    append(path: string, bytes: Uint8Array): Promise<void>;
+    /** Nothing happens when it is not there. */
+    delete(path: string): Promise<void>;
+  };
   KinzoP2p?: P2pModule;
   KinzoServerDiscovery?: ServerDiscovery;
 }
@@ -62,4 +88,6 @@ export const nativeModules: NativeModules = {
       openYouTube: (key) => openLink(`${VIDEO_SITE_BASE_URL}/watch?v=${encodeURIComponent(key)}`),
     },
   }),
+  // A shell around the page may bring what a browser lacks.
+  ...(globalThis as { kinzoNativeModules?: NativeModules }).kinzoNativeModules,
 };

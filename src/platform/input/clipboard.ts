@@ -6,3 +6,13 @@ export async function writeClipboard(text: string): Promise<void> {
 export async function readClipboard(): Promise<string> {
   return navigator.clipboard.readText();
 }
+
+/** Whether the clipboard can be read without a question to the user. */
+export async function mayReadClipboard(): Promise<boolean> {
+  try {
+    return (await navigator.permissions.query({ name: 'clipboard-read' as PermissionName })).state === 'granted';
+  } catch {
+    // A browser that knows no such permission asks at every read.
+    return false;
+  }
+}

@@ -1,10 +1,10 @@
 import { type ComponentRef, useEffect, useRef } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
-import { COMMUNITY } from '#/feedback/community';
+import { COMMUNITY, COMMUNITY_COPY, openCommunityLink } from '#/feedback/community';
 import { feedbackUi } from '#/feedback/feedbackUi';
+import { FEEDBACK_COPY } from '#/feedback/reports/feedbackCopy';
 import { t } from '#/i18n/messages';
 import { holdFocus } from '#/platform/input/focus';
-import { openLink } from '#/platform/links';
 import type { PlayerError } from '#/playback/engineTypes';
 import { playWithLabel } from '#/playback/failures/afterErrorPlan';
 import type { EngineName } from '#/playback/session/playerSession';
@@ -50,19 +50,20 @@ export function PlayerErrorOverlay({ error, onPlayWith, onChooseSource, onGoBack
             />
             <NimboButton label={t('~xx908f')} kind="secondary" onPress={onGoBack} />
           </View>
-          {/* A blocked window is the browser's to tell about. */}
-          <Pressable role="link" hitSlop={8} onPress={() => openLink(COMMUNITY.discord).catch(() => {})}>
-            <Text style={styles.help}>
-              {t('~1aimadd')} <Text style={styles.link}>{t('~dgwm7p')}</Text>
-            </Text>
-          </Pressable>
+          {COMMUNITY.discord && (
+            <Pressable role="link" hitSlop={8} onPress={() => openCommunityLink('discord')}>
+              <Text style={styles.help}>
+                {COMMUNITY_COPY.stuck} <Text style={styles.link}>{COMMUNITY_COPY.getHelp}</Text>
+              </Text>
+            </Pressable>
+          )}
           {canReportPlayerError(error) && (
             <Pressable
               role="button"
               hitSlop={8}
               onPress={() => feedbackUi.openForm({ kind: 'bug', context: 'player_error', errorCode: code })}
             >
-              <Text style={[styles.help, styles.link]}>Report a problem</Text>
+              <Text style={[styles.help, styles.link]}>{FEEDBACK_COPY.reportProblem}</Text>
             </Pressable>
           )}
         </NimboIn>

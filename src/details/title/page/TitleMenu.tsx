@@ -1,12 +1,11 @@
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { isoTime } from '#/core/times';
+import { shareLinkService } from '#/feedback/share/shareLinkService';
 import { t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { useFinishedTitles } from '#/library/titles/useFinishedTitles';
-import { shareText } from '#/platform/input/share';
 import { openLink } from '#/platform/links';
-import { showSystemToast } from '#/platform/toast';
 import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { CheckCircle, ExternalLink, RotateCcw, Share2, Sources, Star } from '#/ui/icons/icons';
@@ -25,14 +24,10 @@ interface TitleMenuProps {
   onClose: () => void;
 }
 
-/** Nothing depends on it: a share sheet or a window that does not open is left at that. */
+/** Nothing depends on it: a window that does not open is left at that. */
 const ignore = () => {};
 
-function share(name: string): void {
-  shareText(t('~hijzed', { name }), name).then((result) => {
-    if (result === 'copied') showSystemToast(t('~leo8cy'));
-  }, ignore);
-}
+const share = (name: string) => shareLinkService.shareText(t('~hijzed', { name }), name);
 
 const offer = (isOffered: unknown, label: string, icon: Icon, onPress: () => void): SheetAction[] =>
   isOffered ? [{ label, icon, onPress }] : [];

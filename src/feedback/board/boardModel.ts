@@ -1,0 +1,134 @@
+import { numberOf } from '#/core/numbers';
+import { asRecord, type Fields, isRecord, recordsIn, textOrNull } from '#/core/records';
+import { SHORT_MONTHS } from '#/i18n/localNames';
+import { t } from '#/i18n/messages';
+import { textsIn, trimmedOrNull } from '../outsideData';
+import { FEEDBACK_PLATFORM } from '../reports/feedbackRules';
+
+export const BOARD_COPY = {
+  entryLabel: 'Ideas & bugs',
+  entrySublabel: 'See what others reported and vote for what matters to you.',
+  empty: 'Nothing here yet.',
+  failed: "Couldn't load the board. Check your connection and try again.",
+  retry: 'Try again',
+  searchPlaceholder: 'Search ideas and bugs',
+  signInToVote: 'Sign in to vote.',
+  back: 'Back to the list',
+  voteFailed: "Couldn't save your vote. Try again.",
+  ownerReply: 'Kinzo',
+};
+
+/** Up, down or none. */
+export type Vote = 1 | -1 | 0;
+
+export interface VoteAnswer {
+  votes: number;
+  downvotes: number;
+  myVote: Vote;
+}
+
+export interface BoardItem extends VoteAnswer {
+  id: string;
+  title: string;
+  details: string;
+  kind: string;
+  status: string;
+  platforms: string[];
+  /** By platform, the version that carries the fix. */
+  fixedIn: Fields | null;
+  ownerNote: string | null;
+  createdAt: string;
+}
+
+const BOARD_GROUPS = [
+  { id: 'new', label: () => t('~x49eb0'), statuses: ['new', 'seen'] },
+  { id: 'planned', label: () => t('~gs642e'), statuses: ['planned'] },
+  { id: 'working', label: () => t('~17qnid5'), statuses: ['in_progress'] },
+  { id: 'next', label: () => t('~19698hd'), statuses: ['next_update'] },
+  { id: 'shipped', label: () => t('~o9yyt0'), statuses: ['fixed'] },
+];
+
+const PLATFORM_LABELS = Object.entries({ tv: 'TV', phone: 'Phone', pc: 'Desktop', web: 'Web' });
+
+export function boardPath(query: string): string {
+  const term = query.trim().toWellFormed();
+  return `/board?tab=all${term && `&q=${encodeURIComponent(term)}`}`;
+}
+
+export const isVote = (value: unknown): value is Vote => value === 1 || value === -1 || value === 0;
+
+function countsOf({ votes, downvotes, myVote, voted }: Fields, whenUntold: Vote): VoteAnswer {
+  const count = (value: unknown) => Math.max(0, Math.floor(numberOf(value) ?? 0));
+  const olderForm = typeof voted === 'boolean' ? (Number(voted) as Vote) : whenUntold;
+  return { votes: count(votes), downvotes: count(downvotes), myVote: isVote(myVote) ? myVote : olderForm };
+}
+
+/** Null when the answer holds no list. Where the backend does not tell the user's vote, the remembered one stands. */
+export function parseBoardItems(
+  answer: unknown,
+  remembered: ReadonlyMap<string, Vote> = new Map(),
+): BoardItem[] | null {
+  const { items, data } = asRecord(answer);
+  const list = [answer, items, data, asRecord(data).items].find(Array.isArray);
+  if (!list) return null;
+  return recordsIn(list).flatMap((entry) => {
+    const id = textOrNull(entry.id);
+    if (!id) return [];
+    return {
+      id,
+      title: trimmedOrNull(entry.title) ?? trimmedOrNull(entry.excerpt) ?? '',
+      details: trimmedOrNull(entry.details) ?? '',
+      kind: textOrNull(entry.kind) ?? 'idea',
+      status: textOrNull(entry.status) ?? 'new',
+      platforms: textsIn(entry.platforms),
+      fixedIn: isRecord(entry.fixedIn) ? entry.fixedIn : null,
+      ownerNote: trimmedOrNull(entry.ownerNote),
+      createdAt: textOrNull(entry.createdAt) ?? '',
+      ...countsOf(entry, remembered.get(id) ?? 0),
+    };
+  });
+}
+
+export function parseVoteAnswer(answer: unknown): VoteAnswer | null {
+  const payload = asRecord(asRecord(answer).data ?? answer);
+  return typeof payload.votes === 'number' ? countsOf(payload, 0) : null;
+}
+
+/** Pressing the vote that stands takes it back. */
+export const nextVote = (current: Vote, pressed: 1 | -1): Vote => (current === pressed ? 0 : pressed);
+
+/** The counts as they will be once the backend has the vote. */
+export function applyVote({ votes, downvotes, myVote }: VoteAnswer, value: Vote): VoteAnswer {
+  const moved = (count: number, side: Vote) =>
+    myVote === value ? count : Math.max(0, count - Number(myVote === side)) + Number(value === side);
+  return { votes: moved(votes, 1), downvotes: moved(downvotes, -1), myVote: value };
+}
+
+export function groupBoard(items: readonly BoardItem[]) {
+  return BOARD_GROUPS.map(({ id, label, statuses }) => ({
+    id,
+    label: label(),
+    items: items.filter(({ status }) => statuses.includes(status)),
+  })).filter((group) => group.items.length > 0);
+}
+
+export function boardStatusLabel({ status, fixedIn }: BoardItem): string {
+  const v = trimmedOrNull(fixedIn?.[FEEDBACK_PLATFORM]);
+  if (status === 'fixed' && v) return t('~g9ctl7', { v });
+  if (status === 'not_planned') return t('~1444zo2');
+  return BOARD_GROUPS.find(({ statuses }) => statuses.includes(status))?.label() ?? t('~x49eb0');
+}
+
+export function boardDate(text: string): string {
+  const date = new Date(text);
+  if (Number.isNaN(date.getTime())) return '';
+  return `${date.getUTCDate()} ${SHORT_MONTHS[date.getUTCMonth()]} ${date.getUTCFullYear()}`;
+}
+
+export const fixedInLine = (fixedIn: Fields | null) =>
+  PLATFORM_LABELS.flatMap(([key, label]) => (trimmedOrNull(fixedIn?.[key]) ? `${label} ${fixedIn?.[key]}` : [])).join(
+    ', ',
+  );
+
+export const platformsLine = (platforms: readonly string[]) =>
+  PLATFORM_LABELS.flatMap(([key, label]) => (platforms.includes(key) ? label : [])).join(', ');

@@ -1,0 +1,74 @@
+import { asRecord } from '#/core/records';
+import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { type KeyValueStorage, storage } from '#/core/storage';
+import { refusalOf, textsIn } from '../outsideData';
+import {
+  type BoardItem,
+  boardPath,
+  isVote,
+  parseBoardItems,
+  parseVoteAnswer,
+  type Vote,
+  type VoteAnswer,
+} from './boardModel';
+
+/** A list of ids that were voted up. Only read. */
+const OLDER_VOTES_KEY = 'board_votes_v1';
+const VOTES_KEY = 'board_votes_v2';
+const VOTES_KEPT = 500;
+
+export type VoteResult = { ok: true; answer: VoteAnswer | null } | { ok: false; status: number | null };
+
+export function createBoardService(api: Pick<ApiClient, 'get' | 'post' | 'delete'>, device: KeyValueStorage) {
+  let probe: Promise<boolean> | undefined;
+
+  const storedVotes = () =>
+    Object.entries(asRecord(device.getJSON(VOTES_KEY))).filter((entry): entry is [string, Vote] => isVote(entry[1]));
+
+  const localVotes = () =>
+    new Map([...textsIn(device.getJSON(OLDER_VOTES_KEY)).map((id): [string, Vote] => [id, 1]), ...storedVotes()]);
+
+  function rememberVote(id: string, value: Vote): void {
+    const votes = [...storedVotes().filter(([other]) => other !== id), [id, value]];
+    device.setJSON(VOTES_KEY, Object.fromEntries(votes.slice(-VOTES_KEPT)));
+  }
+
+  return {
+    /** Null when loading failed. */
+    fetchBoard: (query: string): Promise<BoardItem[] | null> =>
+      api.get(boardPath(query), { timeout: 12_000 }).then(
+        ({ data }) => parseBoardItems(data, localVotes()),
+        () => null,
+      ),
+
+    /** Asked once in a run; again only when no answer came. */
+    boardAvailable(): Promise<boolean> {
+      probe ??= api.get(boardPath(''), { timeout: 8000 }).then(
+        ({ data }) => parseBoardItems(data) !== null,
+        (error) => {
+          if (!refusalOf(error)) probe = undefined;
+          return false;
+        },
+      );
+      return probe;
+    },
+
+    async setVote(id: string, value: Vote): Promise<VoteResult> {
+      const path = `/board/${encodeURIComponent(id)}/vote`;
+      let answer: VoteAnswer | null = null;
+      try {
+        answer = parseVoteAnswer((await (value === 0 ? api.delete(path) : api.post(path, { value }))).data);
+      } catch (error) {
+        const status = refusalOf(error)?.status ?? null;
+        const isAlreadySo = status === (value === 0 ? 404 : 409);
+        if (!isAlreadySo) return { ok: false, status };
+      }
+      rememberVote(id, value);
+      return { ok: true, answer };
+    },
+  };
+}
+
+export type BoardService = ReturnType<typeof createBoardService>;
+
+export const boardService = createBoardService(apiClient, storage);

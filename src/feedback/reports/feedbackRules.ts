@@ -1,0 +1,153 @@
+import { t } from '#/i18n/messages';
+
+export const FEEDBACK_PLATFORM = 'phone';
+const FEEDBACK_TITLE_MIN = 3;
+export const FEEDBACK_TITLE_MAX = 80;
+const FEEDBACK_TEXT_MIN = 10;
+export const FEEDBACK_TEXT_MAX = 2000;
+export const FEEDBACK_CONTACT_MAX = 254;
+export const FEEDBACK_CREDIT_MAX = 40;
+const FEEDBACK_BREADCRUMBS_MAX = 20;
+const PLAYER_ERROR_TITLE = "Video won't play";
+
+export type FeedbackKind = 'bug' | 'idea' | 'question';
+
+export const FEEDBACK_KINDS: readonly { kind: FeedbackKind; label: () => string }[] = [
+  { kind: 'bug', label: () => t('~11onegk') },
+  { kind: 'idea', label: () => t('~1c8et8z') },
+  { kind: 'question', label: () => t('~fm4ppm') },
+];
+
+export const kindLabel = (kind: string | undefined) => FEEDBACK_KINDS.find((known) => known.kind === kind)?.label();
+
+export const FEEDBACK_PLATFORMS = [
+  { key: 'tv', label: () => t('~12bu9l7') },
+  { key: 'phone', label: () => t('~6ny86j') },
+  { key: 'pc', label: () => t('~1cr1nlf') },
+  { key: 'web', label: () => t('~16kuihp') },
+];
+
+const PLATFORM_KEYS = FEEDBACK_PLATFORMS.map(({ key }) => key);
+
+export interface FeedbackDraft {
+  kind: FeedbackKind;
+  title: string;
+  text: string;
+  platformMode: 'this' | 'all' | 'pick';
+  picked: string[];
+  creditName: string;
+  contact: string;
+  diagnostics: boolean;
+}
+
+export interface FeedbackInput extends Omit<FeedbackDraft, 'platformMode' | 'picked'> {
+  platforms: string[];
+  context: string;
+  errorCode: string | null;
+  screenshot: { mime: string; data: string } | null;
+}
+
+const ERROR_TEXTS = {
+  title_short: () => t('~14l8iw1', { FEEDBACK_TITLE_MIN: String(FEEDBACK_TITLE_MIN) }),
+  title_long: () => t('~kul41f', { FEEDBACK_TITLE_MAX: String(FEEDBACK_TITLE_MAX) }),
+  text_short: () => t('~t415eu', { FEEDBACK_TEXT_MIN: String(FEEDBACK_TEXT_MIN) }),
+  text_long: () => t('~1ufzexy', { FEEDBACK_TEXT_MAX: String(FEEDBACK_TEXT_MAX) }),
+  platforms_invalid: () => t('~u9els0'),
+  contact_invalid: () => t('~1x4ucca'),
+  credit_long: () => t('~1spqttf', { FEEDBACK_CREDIT_MAX: String(FEEDBACK_CREDIT_MAX) }),
+};
+
+type FeedbackError = keyof typeof ERROR_TEXTS;
+export type TextField = 'title' | 'text' | 'contact' | 'creditName';
+type CheckedFields = Pick<FeedbackInput, TextField | 'platforms'>;
+
+export const feedbackErrorMessage = (code: FeedbackError | null) => (code ? ERROR_TEXTS[code]() : null);
+
+function platformsInvalid(list: readonly string[]): boolean {
+  if (list.includes('all')) return list.length !== 1;
+  return list.length === 0 || new Set(list).size < list.length || list.some((key) => !PLATFORM_KEYS.includes(key));
+}
+
+const isAddress = (contact: string) =>
+  contact.length <= FEEDBACK_CONTACT_MAX && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(contact);
+
+/** The first problem, in the order of the form. */
+export function validateFeedback(input: CheckedFields): FeedbackError | null {
+  const [title, text, contact] = [input.title.trim(), input.text.trim(), input.contact.trim()];
+  if (title.length < FEEDBACK_TITLE_MIN) return 'title_short';
+  if (title.length > FEEDBACK_TITLE_MAX) return 'title_long';
+  if (text.length < FEEDBACK_TEXT_MIN) return 'text_short';
+  if (text.length > FEEDBACK_TEXT_MAX) return 'text_long';
+  if (platformsInvalid(input.platforms)) return 'platforms_invalid';
+  if (contact && !isAddress(contact)) return 'contact_invalid';
+  return input.creditName.trim().length > FEEDBACK_CREDIT_MAX ? 'credit_long' : null;
+}
+
+const PASSING: CheckedFields = {
+  title: 'x'.repeat(FEEDBACK_TITLE_MIN),
+  text: 'x'.repeat(FEEDBACK_TEXT_MIN),
+  platforms: [FEEDBACK_PLATFORM],
+  contact: '',
+  creditName: '',
+};
+
+/** A field's own problem, whatever is wrong with the others. */
+export const fieldProblem = (form: FeedbackDraft, field: TextField) =>
+  validateFeedback({ ...PASSING, [field]: form[field] });
+
+export const formProblem = (form: FeedbackDraft) =>
+  validateFeedback({ ...form, platforms: platformsFor(form.platformMode, form.picked) });
+
+export function initialFeedbackForm(context: string): FeedbackDraft {
+  return {
+    kind: 'bug',
+    title: context === 'player_error' ? PLAYER_ERROR_TITLE : '',
+    text: '',
+    platformMode: 'this',
+    picked: [FEEDBACK_PLATFORM],
+    creditName: '',
+    contact: '',
+    diagnostics: true,
+  };
+}
+
+export function platformsFor(mode: FeedbackDraft['platformMode'], picked: readonly string[]): string[] {
+  if (mode === 'pick') return PLATFORM_KEYS.filter((key) => picked.includes(key));
+  return mode === 'all' ? ['all'] : [FEEDBACK_PLATFORM];
+}
+
+type PlatformChoice = Pick<FeedbackDraft, 'platformMode' | 'picked'>;
+
+export function togglePlatform(form: PlatformChoice, key: string): PlatformChoice {
+  const current = { this: [FEEDBACK_PLATFORM], all: [] as string[], pick: form.picked }[form.platformMode];
+  const picked = current.includes(key) ? current.filter((other) => other !== key) : [...current, key];
+  return { platformMode: picked.length === 1 && picked[0] === FEEDBACK_PLATFORM ? 'this' : 'pick', picked };
+}
+
+const FACT_NAMES = ['os', 'osVersion', 'device', 'locale', 'screen', 'sessionId'] as const;
+type DeviceFacts = Partial<Record<(typeof FACT_NAMES)[number], string | undefined>> & { breadcrumbs: string[] };
+
+/** All that leaves the device with a report. Facts about the device go only with diagnostics. */
+export function buildFeedbackBody(input: FeedbackInput, appVersion: string, facts: DeviceFacts) {
+  const { kind, platforms, diagnostics, context, errorCode, screenshot } = input;
+  const [contact, creditName] = [input.contact.trim(), input.creditName.trim()];
+  return {
+    kind,
+    title: input.title.trim(),
+    text: input.text.trim(),
+    platforms,
+    platform: FEEDBACK_PLATFORM,
+    appVersion,
+    diagnostics,
+    context,
+    ...(contact && { contact }),
+    ...(creditName && { creditName }),
+    ...(errorCode && { errorCode: errorCode.slice(0, 80) }),
+    ...(screenshot && { screenshot: { mime: screenshot.mime, data: screenshot.data } }),
+    ...(diagnostics && Object.fromEntries(FACT_NAMES.filter((name) => facts[name]).map((name) => [name, facts[name]]))),
+    ...(diagnostics &&
+      facts.breadcrumbs.length > 0 && { breadcrumbs: facts.breadcrumbs.slice(-FEEDBACK_BREADCRUMBS_MAX) }),
+  };
+}
+
+export const localExcerpt = (text: string) => text.trim().replace(/\s+/g, ' ').slice(0, 80);

@@ -1,0 +1,121 @@
+import { asRecord, recordsIn, textOrNull } from '#/core/records';
+import { t } from '#/i18n/messages';
+import { textsIn, trimmedOrNull } from '../outsideData';
+import { compareVersions } from '../versions';
+import { FEEDBACK_PLATFORM, kindLabel } from './feedbackRules';
+import { type ReplyHashes, unseenReplyHashes } from './replies';
+
+export const STATUS_CHECK_INTERVAL_MS = 21_600_000;
+
+/** What the backend tells of a report. */
+export interface FeedbackStatusItem {
+  id: string;
+  status?: string;
+  /** By platform, the version that carries the fix. */
+  fixedIn?: Record<string, unknown>;
+  ownerNote?: string | null;
+  title?: string;
+  excerpt?: string;
+  tags?: string[];
+  kind?: string;
+  createdAt?: string;
+}
+
+export type FeedbackCard = { kind: 'none' } | { kind: 'fixed' | 'not_planned' | 'reply'; items: FeedbackStatusItem[] };
+
+export function parseStatusItems(list: unknown): FeedbackStatusItem[] | null {
+  if (!Array.isArray(list)) return null;
+  const text = (value: unknown) => textOrNull(value) ?? '';
+  return recordsIn(list)
+    .map((entry) => ({
+      id: text(entry.id),
+      status: text(entry.status),
+      fixedIn: asRecord(entry.fixedIn),
+      ownerNote: trimmedOrNull(entry.ownerNote),
+      title: text(entry.title),
+      excerpt: text(entry.excerpt),
+      tags: textsIn(entry.tags),
+      kind: text(entry.kind),
+      createdAt: text(entry.createdAt),
+    }))
+    .filter(({ id }) => id);
+}
+
+const TAG_LABELS = new Map([
+  ['playback', "Won't play"],
+  ['subtitles', 'Subtitles'],
+  ['performance', 'Slow or stutter'],
+  ['sync', 'Sync / trackers'],
+  ['addons', 'Addons'],
+  ['other', 'Something else'],
+]);
+
+export function itemTitle({ title, excerpt, tags = [], kind }: FeedbackStatusItem): string {
+  const tagLine = tags.flatMap((tag) => TAG_LABELS.get(tag) ?? []).join(', ');
+  return trimmedOrNull(title) || trimmedOrNull(excerpt)?.slice(0, 80) || tagLine || kindLabel(kind) || t('~11azvg6');
+}
+
+const fixedVersion = (item: FeedbackStatusItem) => trimmedOrNull(item.fixedIn?.[FEEDBACK_PLATFORM]);
+
+export function statusLabel(item: FeedbackStatusItem): string {
+  const v = fixedVersion(item);
+  switch (item.status) {
+    case 'seen':
+      return t('~9cfvio');
+    case 'planned':
+      return t('~gs642e');
+    case 'in_progress':
+      return t('~17qnid5');
+    case 'next_update':
+      return t('~19698hd');
+    case 'fixed':
+      return v ? t('~1yxda80', { v }) : t('~1q4ex53');
+    case 'not_planned':
+      return t('~1444zo2');
+    default:
+      return t('~bs192p');
+  }
+}
+
+/** A fix that ships in a later version waits until the user has that version. */
+const isFixedForThisVersion = (item: FeedbackStatusItem, appVersion: string) =>
+  item.status === 'fixed' && compareVersions(fixedVersion(item), appVersion) !== 1;
+
+/** Fixed reports come before those not planned, and both before a reply. Nothing is told twice. */
+export function decideFeedbackCard(
+  items: readonly FeedbackStatusItem[],
+  appVersion: string,
+  acks: Record<string, string>,
+  seen: ReplyHashes,
+): FeedbackCard {
+  const fixed = items.filter((item) => isFixedForThisVersion(item, appVersion) && acks[item.id] !== 'fixed');
+  if (fixed.length > 0) return { kind: 'fixed', items: fixed };
+  const notPlanned = items.filter((item) => item.status === 'not_planned' && acks[item.id] !== 'not_planned');
+  if (notPlanned.length > 0) return { kind: 'not_planned', items: notPlanned };
+  const unseen = unseenReplyHashes(items, seen);
+  const answered = items.find(({ id }) => Object.hasOwn(unseen, id));
+  return answered ? { kind: 'reply', items: [answered] } : { kind: 'none' };
+}
+
+export function cardText(card: FeedbackCard): { title: string; body: string | null } | null {
+  if (card.kind === 'none' || !card.items[0]) return null;
+  const about = itemTitle(card.items[0]).slice(0, 40);
+  const body = trimmedOrNull(card.items[0].ownerNote);
+  const length = String(card.items.length);
+  if (card.kind === 'reply') return { title: t('~24leb', { about }), body };
+  if (card.kind === 'fixed') {
+    return card.items.length > 1
+      ? { title: t('~1nme70j', { length }), body: t('~1ctro5y') }
+      : { title: t('~oocrp5', { about }), body };
+  }
+  return card.items.length > 1
+    ? { title: t('~7mf9en', { length }), body: null }
+    : { title: t('~hdj10v', { about }), body };
+}
+
+export function statusCheckDue(lastCheck: string | null, now: number, hasReceipts: boolean, signedIn: boolean) {
+  if (!hasReceipts && !signedIn) return false;
+  if (!/^\d+$/.test(lastCheck ?? '')) return true;
+  const age = now - Number(lastCheck);
+  return age < 0 || age >= STATUS_CHECK_INTERVAL_MS;
+}

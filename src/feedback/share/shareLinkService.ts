@@ -1,0 +1,79 @@
+import { apiClient } from '#/core/requests/apiClient';
+import { storage } from '#/core/storage';
+import { t } from '#/i18n/messages';
+import { installTimes } from '#/platform/device/deviceFacts';
+import { mayReadClipboard, readClipboard } from '#/platform/input/clipboard';
+import { shareText } from '#/platform/input/share';
+import { showSystemToast } from '#/platform/toast';
+import { textsIn } from '../outsideData';
+import {
+  type ConfirmCopy,
+  clipboardOfferKey,
+  decideClipboardOffer,
+  findShareLinkInText,
+  parseFriendPreview,
+  parsePartyPreview,
+  partyConfirmCopy,
+  type ShareLink,
+} from './shareLinks';
+
+const HOME_CHECKED_KEY = 'share_clipboard_home_checked';
+const OFFERED_KEY = 'share_clipboard_offered';
+const OFFERS_KEPT = 20;
+const PREVIEW_TIMEOUT_MS = 6000;
+
+/** Which copied links this device has offered already. */
+export const clipboardOfferMemory = {
+  homeChecked: () => storage.getJSON(HOME_CHECKED_KEY) === true,
+  setHomeChecked: () => storage.setJSON(HOME_CHECKED_KEY, true),
+  offered: () => textsIn(storage.getJSON(OFFERED_KEY)),
+  markOffered(link: ShareLink): void {
+    const keys = new Set([clipboardOfferKey(link), ...clipboardOfferMemory.offered()]);
+    storage.setJSON(OFFERED_KEY, [...keys].slice(0, OFFERS_KEPT));
+  },
+};
+
+/** A preview only improves the question's words, so every failure is no preview. */
+const fetchPreview = <Preview>(kind: ShareLink['kind'], code: string, parse: (body: unknown) => Preview | null) =>
+  apiClient.get(`/share/${kind}/${encodeURIComponent(code)}`, { timeout: PREVIEW_TIMEOUT_MS }).then(
+    ({ data }) => parse(data),
+    () => null,
+  );
+
+export const shareLinkService = {
+  fetchPartyPreview: (code: string) => fetchPreview('party', code, parsePartyPreview),
+  fetchFriendPreview: (code: string) => fetchPreview('friend', code, parseFriendPreview),
+
+  /** Opens the share sheet. A device without one copies the text, and the user is told so. */
+  shareText(message: string, title?: string): void {
+    shareText(message, title).then(
+      (result) => result === 'copied' && showSystemToast(t('~leo8cy')),
+      // Nothing depends on a sheet that did not open.
+      () => {},
+    );
+  },
+
+  /** Nobody has asked for this read, so it happens only where it raises no permission question. */
+  async readClipboardLink(): Promise<ShareLink | null> {
+    return (await mayReadClipboard()) ? readClipboard().then(findShareLinkInText, () => null) : null;
+  },
+
+  isFreshInstall(): boolean {
+    const { firstInstall, lastUpdate } = installTimes();
+    return Math.abs(lastUpdate - firstInstall) < 1000;
+  },
+
+  clipboardOfferMemory,
+};
+
+/** For a screen on which the user is about to join: the question for a copied party link, at most once for each. */
+export async function takeCopiedPartyOffer(
+  currentRoomCode: string | null,
+): Promise<{ code: string; copy: ConfirmCopy } | null> {
+  const link = await shareLinkService.readClipboardLink();
+  const offered = clipboardOfferMemory.offered();
+  if (!link || !decideClipboardOffer({ link, context: 'join', offered, currentRoomCode })) return null;
+  clipboardOfferMemory.markOffered(link);
+  const copy = partyConfirmCopy(link.code, await shareLinkService.fetchPartyPreview(link.code));
+  return copy.blocked ? null : { code: link.code, copy };
+}

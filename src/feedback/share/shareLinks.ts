@@ -1,0 +1,202 @@
+import { asRecord, type Fields, isRecord } from '#/core/records';
+import { t } from '#/i18n/messages';
+import { formatFriendCode, isValidFriendCode, normalizeFriendCode } from '#/party/rules/friendCodes';
+import { launchSetting } from '#/platform/launch';
+import { pageOrigin } from '#/platform/launchLink';
+import { trimmedOrNull } from '../outsideData';
+
+export const SHARE_ORIGIN = (launchSetting('SHARE_ORIGIN') ?? pageOrigin()).replace(/\/+$/, '');
+
+export interface ShareLink {
+  kind: 'party' | 'friend';
+  /** In upper case, without separators. */
+  code: string;
+}
+
+const PARTY_STATUSES = ['open', 'full', 'ended', 'unknown'] as const;
+
+export interface PartyPreview {
+  status: (typeof PARTY_STATUSES)[number];
+  title: string | null;
+  type: string | null;
+  season: number | null;
+  episode: number | null;
+  episodeTitle: string | null;
+  hostName: string | null;
+  seats: { used: number; max: number } | null;
+}
+
+export interface FriendPreview {
+  status: 'ok' | 'unknown';
+  displayName: string | null;
+}
+
+/** The question before a link is used. */
+export interface ConfirmCopy {
+  title: string;
+  message: string;
+  confirm: string;
+  cancel?: string;
+  /** The link can't be used: the dialog only says why. */
+  blocked: boolean;
+}
+
+type MaybeText = string | null | undefined;
+
+const LINK = /^(?:https?:\/\/([^/]+)\/|kinzo:\/\/)(party|add)\/([^/?#]+)\/?(?:[?#].*)?$/i;
+const SEARCHED_LENGTH = 2000;
+
+/** With its port, which is part of where a Kinzo on this computer answers. */
+const hostOf = (address: string) => address.toLowerCase().replace(/^(?:https?:\/\/)?(?:www\.)?/, '');
+
+function cleanCode(segment: string): string {
+  try {
+    return decodeURIComponent(segment).replace(/[\s-]/g, '').toUpperCase();
+  } catch {
+    // A malformed escape: no code.
+    return '';
+  }
+}
+
+export function parseShareLink(text: MaybeText): ShareLink | null {
+  const [, host, kind, segment] = LINK.exec(text?.trim() ?? '') ?? [];
+  if (!kind || !segment || (host !== undefined && hostOf(host) !== hostOf(SHARE_ORIGIN))) return null;
+  const code = cleanCode(segment);
+  if (kind.toLowerCase() === 'party') return /^[A-Z0-9]{6}$/.test(code) ? { kind: 'party', code } : null;
+  return code.length === 8 && isValidFriendCode(code) ? { kind: 'friend', code } : null;
+}
+
+export function findShareLinkInText(text: MaybeText): ShareLink | null {
+  for (const [candidate] of (text ?? '').slice(0, SEARCHED_LENGTH).matchAll(/(?:https?|kinzo):\/\/[^\s<>"')]+/gi)) {
+    const link = parseShareLink(candidate.replace(/[.,;:!?]+$/, ''));
+    if (link) return link;
+  }
+  return null;
+}
+
+export const partyShareLink = (code: string) => `${SHARE_ORIGIN}/party/${normalizeFriendCode(code)}`;
+export const friendShareLink = (code: string) => `${SHARE_ORIGIN}/add/${normalizeFriendCode(code)}`;
+
+interface PartyFacts {
+  title?: MaybeText;
+  season?: number | null | undefined;
+  episode?: number | null | undefined;
+  hostName?: MaybeText;
+}
+
+const episodeSuffixOf = ({ season, episode }: PartyFacts) =>
+  typeof season === 'number' && typeof episode === 'number'
+    ? ` ${t('~1ewas3a', { season: String(season), episode: String(episode) })}`
+    : '';
+
+export function partyShareText(party: PartyFacts & { code: string }): string {
+  const tail = `on Kinzo: ${partyShareLink(party.code)} (code ${normalizeFriendCode(party.code)})`;
+  const title = party.title?.trim();
+  if (!title) return t('~1gmsjbj', { tail });
+  const host = party.hostName?.trim() ?? '';
+  return t('~1markka', {
+    title,
+    episodeSuffix: episodeSuffixOf(party),
+    host,
+    withHost: String(host !== ''),
+    tail,
+  });
+}
+
+export const friendShareText = (code: string): string =>
+  t('~xx4vh3', { friendShareLink: friendShareLink(code), n: normalizeFriendCode(code) });
+
+/** "join": the user is about to join a party. "home": the one look after a fresh install. */
+type ClipboardContext = 'join' | 'home';
+
+export function shouldReadClipboard(moment: {
+  context: ClipboardContext;
+  freshInstall: boolean;
+  homeChecked: boolean;
+}) {
+  return moment.context === 'join' || (moment.freshInstall && !moment.homeChecked);
+}
+
+export const clipboardOfferKey = ({ kind, code }: ShareLink) => `${kind}:${code}`;
+
+export interface ClipboardFind {
+  link: ShareLink | null;
+  context: ClipboardContext;
+  offered: readonly string[];
+  ownFriendCode?: MaybeText;
+  currentRoomCode?: MaybeText;
+}
+
+/** A copied link is offered once, and never when it is the user's own code or the party they are in. */
+export function decideClipboardOffer({ link, context, offered, ownFriendCode, currentRoomCode }: ClipboardFind) {
+  if (!link || (context === 'join' && link.kind !== 'party') || offered.includes(clipboardOfferKey(link))) return false;
+  return link.code !== normalizeFriendCode((link.kind === 'friend' ? ownFriendCode : currentRoomCode) ?? '');
+}
+
+function previewRecord(body: unknown): Fields {
+  const { data } = asRecord(body);
+  return isRecord(data) && 'status' in data ? data : asRecord(body);
+}
+
+const finiteOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
+
+export function parsePartyPreview(body: unknown): PartyPreview | null {
+  const record = previewRecord(body);
+  const status = PARTY_STATUSES.find((known) => known === record.status);
+  if (!status) return null;
+  const used = finiteOrNull(asRecord(record.seats).used);
+  const max = finiteOrNull(asRecord(record.seats).max);
+  return {
+    status,
+    title: trimmedOrNull(record.title),
+    type: trimmedOrNull(record.type),
+    season: finiteOrNull(record.season),
+    episode: finiteOrNull(record.episode),
+    episodeTitle: trimmedOrNull(record.episodeTitle),
+    hostName: trimmedOrNull(record.hostName),
+    seats: used !== null && max !== null ? { used, max } : null,
+  };
+}
+
+export function parseFriendPreview(body: unknown): FriendPreview | null {
+  const { status, displayName } = previewRecord(body);
+  if (status === 'ok') return { status, displayName: trimmedOrNull(displayName) };
+  return status === 'unknown' ? { status, displayName: null } : null;
+}
+
+const blockedCopy = (title: string, message: string): ConfirmCopy => ({ title, message, confirm: 'OK', blocked: true });
+
+/** Without a preview nothing is blocked: the backend decides when the user goes on. */
+export function partyConfirmCopy(code: string, preview: PartyPreview | null): ConfirmCopy {
+  const c = normalizeFriendCode(code);
+  switch (preview?.status) {
+    case 'full':
+      return blockedCopy(t('~ah89jd'), t('~1dscvzy', { c }));
+    case 'ended':
+      return blockedCopy(t('~z9l0or'), t('~1ah7jha', { c }));
+    case 'unknown':
+      return blockedCopy(t('~5ujxnd'), t('~61z0m2', { c }));
+    default: {
+      const message = preview?.title
+        ? `Watch ${preview.title}${episodeSuffixOf(preview)}${preview.hostName ? ` with ${preview.hostName}` : ''}.`
+        : 'Join this Watch Party?';
+      return { title: t('~10m1meu', { c }), message, confirm: 'Join', blocked: false };
+    }
+  }
+}
+
+export function friendConfirmCopy(code: string, preview: FriendPreview | null): ConfirmCopy {
+  if (preview?.status === 'unknown') {
+    const copy = blockedCopy(t('~okclh3'), t('~6ovipf'));
+    return { ...copy, cancel: 'Close' };
+  }
+  return {
+    title: preview?.displayName
+      ? t('~8lwp19', { name: preview.displayName })
+      : t('~3a4ok8', { formatFriendCode: formatFriendCode(code) }),
+    message: t('~79k1xk'),
+    confirm: 'Send request',
+    cancel: 'Cancel',
+    blocked: false,
+  };
+}

@@ -1,0 +1,134 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { ActivityIndicator, Text, useWindowDimensions, View } from 'react-native';
+import { useStore } from 'zustand';
+import { systemClock } from '#/core/clock';
+import { t } from '#/i18n/messages';
+import { onAppStateChange } from '#/platform/device/appState';
+import { nativeModules } from '#/platform/device/nativeModules';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { ContentScroll } from '#/ui/dialogs/ContentScroll';
+import { SheetHandle } from '#/ui/dialogs/SheetHandle';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { CloudDownload, ExternalLink, X, Zap } from '#/ui/icons/icons';
+import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { megabytes, UpdateSteps } from './UpdateSteps';
+import { createUpdateDialogStore } from './updateDialogStore';
+import { type UpdateInfo, updateService } from './updateService';
+
+interface KinzoUpdateDialogProps {
+  visible: boolean;
+  info: UpdateInfo;
+  onDismiss: () => void;
+}
+
+const { ApkInstaller } = nativeModules;
+
+/** Shows a newer version, and installs it where the device can. Elsewhere it leads to the download page. */
+export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialogProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  const { width, height } = useWindowDimensions();
+  const [install] = useState(() => createUpdateDialogStore(updateService.downloadAndInstall, systemClock));
+  const step = useStore(install.store);
+  const { forceUpdate, currentVersion, latestVersion, size } = info;
+
+  const dismiss = () => {
+    if (!forceUpdate) onDismiss();
+  };
+  const onReturn = useEffectEvent(() => install.returned(info));
+  const onInstalled = useEffectEvent(dismiss);
+  useEffect(() => {
+    if (!visible) return;
+    const endReturns = onAppStateChange((state) => state === 'active' && onReturn());
+    const endResults = ApkInstaller?.addListener?.('KinzoUpdateInstallResult', (result) => {
+      if (result?.success) onInstalled();
+      else if (result) install.installFailed(result.code);
+    });
+    return () => {
+      endReturns();
+      endResults?.();
+      install.reset();
+    };
+  }, [visible, install]);
+
+  const title = forceUpdate ? t('~cmm06o') : t('~17q99jd');
+  const installsHere = ApkInstaller?.install && info.downloadUrl && !(step.phase === 'error' && step.byHand);
+  const isWide = width > height;
+  return (
+    <NimboOverlay
+      visible={visible}
+      variant="dialog"
+      aria-label={title}
+      onRequestClose={dismiss}
+      surfaceStyle={[
+        styles.card,
+        { width: Math.min(width - 32, isWide ? 560 : 440), maxHeight: Math.round(height * (isWide ? 0.84 : 0.8)) },
+      ]}
+    >
+      <SheetHandle />
+      <View style={styles.line}>
+        <View style={styles.badge}>
+          <Zap size={20} color={primary} />
+        </View>
+        <View style={styles.heading}>
+          <Text role="heading" style={styles.title}>
+            {title}
+          </Text>
+          <Text style={styles.versions}>
+            {t('~16t9vf8', { currentVersion, latestVersion })}
+            {size ? `  ·  ${megabytes(size)}` : ''}
+          </Text>
+        </View>
+        {!forceUpdate && step.phase === 'idle' && (
+          <RoundButton icon={X} size={32} label={t('~8dh0d6')} onPress={dismiss} />
+        )}
+      </View>
+      <ContentScroll>
+        <UpdateSteps step={step} notes={info.releaseNotes} onTryAgain={install.reset} />
+      </ContentScroll>
+      {(step.phase === 'idle' || step.phase === 'error') && (
+        <View style={styles.footer}>
+          {installsHere ? (
+            <NimboButton
+              icon={CloudDownload}
+              label={forceUpdate ? t('~1iap83d') : t('~1sp5u9y')}
+              onPress={() => void install.start(info)}
+            />
+          ) : updateService.hasDownloadPage ? (
+            <NimboButton icon={ExternalLink} label={t('~15rmmor')} onPress={updateService.openDownloadPage} />
+          ) : (
+            <Text style={styles.hint}>{t('~lkbds3')}</Text>
+          )}
+          {!forceUpdate && <NimboButton kind="text" muted label={t('~1rvw77d')} onPress={dismiss} />}
+        </View>
+      )}
+      {step.phase === 'needs-permission' && (
+        <View style={[styles.line, styles.waiting]}>
+          <ActivityIndicator aria-hidden size="small" color={primary} />
+          <Text style={styles.hint}>{t('~1coe80n')}</Text>
+        </View>
+      )}
+    </NimboOverlay>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  card: { gap: spacing.lg, padding: spacing.xl, paddingTop: 10, borderRadius: radius.xl, borderWidth: 1 },
+  line: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
+  badge: {
+    width: 44,
+    height: 44,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: colors.primaryMuted,
+  },
+  heading: { flex: 1, gap: 2 },
+  title: { color: '#fff', fontSize: 18, fontWeight: '800' },
+  versions: { color: colors.primary, fontSize: 13, fontWeight: '600' },
+  footer: { gap: spacing.xs },
+  waiting: { justifyContent: 'center' },
+  hint: { color: colors.textSecondary, fontSize: 13, lineHeight: 18, textAlign: 'center' },
+}));

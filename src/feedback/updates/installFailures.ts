@@ -1,0 +1,46 @@
+import { t } from '#/i18n/messages';
+
+/** Neither its digest nor its signer vouches for a package. Fetching it again would not change that. */
+export class UnverifiedPackage extends Error {
+  override name = 'UnverifiedPackage';
+}
+
+export const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
+
+export const isPermissionFailure = (message: string) =>
+  /Allow Kinzo|unknown app|REQUEST_INSTALL_PACKAGES/.test(message);
+
+/** For the status codes of the system's installer. */
+export function installResultText(code: number): string {
+  switch (code) {
+    case -7:
+      return t('~xv7q0');
+    case -4:
+      return t('~snvx8r');
+    case -12:
+      return t('~iw0ksw');
+    case -25:
+      return t('~17da93m');
+    case -15:
+      return t('~1iod6y5');
+    case -21:
+    case -22:
+      return t('~1w4x057');
+    case -2:
+    case -23:
+      return t('~17srki3');
+    default:
+      return t('~1qd70m9', { code: String(code) });
+  }
+}
+
+/** Where a package came from, for a report, without its address. */
+export function updateSourceContext(address: string, updateHost: string | undefined): string {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  if (!url?.hostname) return 'host=unknown';
+  const isOwn = updateHost && `.${url.hostname}`.endsWith(`.${updateHost.toLowerCase()}`);
+  const version = /\/(\d+\.\d+\.\d+(?:-[a-z\d.]{1,20})?)\//i.exec(url.pathname)?.[1];
+  return [`host=${isOwn ? url.hostname : 'other'}`, version && `url_v=${version}`, url.protocol === 'http:' && 'http=1']
+    .filter(Boolean)
+    .join(' ');
+}

@@ -1,0 +1,69 @@
+import { createStore } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
+import { createNewestRun } from '#/core/newestRun';
+import { t } from '#/i18n/messages';
+import { installResultText, isPermissionFailure, messageOf, UnverifiedPackage } from './installFailures';
+import type { InstallPackage } from './packageInstall';
+import type { UpdateDownloadProgress } from './packageTransfer';
+import type { UpdateInfo } from './updatePolicy';
+
+const START_AFTER_RETURN_MS = 600;
+
+export type UpdateStep =
+  | { phase: 'idle' | 'installing' | 'needs-permission' }
+  | { phase: 'downloading'; progress: UpdateDownloadProgress | null }
+  /** `byHand`: only the download page is left. */
+  | { phase: 'error'; text: string; byHand?: boolean };
+
+/** Where an install that was started from the dialog stands. */
+export function createUpdateDialogStore(install: InstallPackage, clock: Clock) {
+  const store = createStore<UpdateStep>(() => ({ phase: 'idle' }));
+  const show = (step: UpdateStep) => store.setState(step, true);
+  const runs = createNewestRun();
+  const isIn = (phase: UpdateStep['phase']) => store.getState().phase === phase;
+
+  async function start({ downloadUrl, sha256 }: UpdateInfo): Promise<void> {
+    if (!downloadUrl || isIn('downloading') || isIn('installing')) return;
+    const isCurrent = runs.begin();
+    let lastPercent = -1;
+    const onProgress = (progress: UpdateDownloadProgress) => {
+      if (isCurrent() && progress.percent !== lastPercent) show({ phase: 'downloading', progress });
+      lastPercent = progress.percent;
+    };
+    show({ phase: 'downloading', progress: null });
+    try {
+      await install(downloadUrl, onProgress, sha256);
+      if (isCurrent()) show({ phase: 'installing' });
+    } catch (error) {
+      if (!isCurrent()) return;
+      const text = messageOf(error, t('~3kk40a'));
+      show(
+        isPermissionFailure(text)
+          ? { phase: 'needs-permission' }
+          : { phase: 'error', text, byHand: error instanceof UnverifiedPackage },
+      );
+    }
+  }
+
+  /** A download that runs goes on without the dialog. */
+  function reset(): void {
+    runs.end();
+    show({ phase: 'idle' });
+  }
+
+  return {
+    store,
+    start,
+    reset,
+    /** The user is back in the app, perhaps with the permission. */
+    returned(info: UpdateInfo): void {
+      if (!isIn('needs-permission')) return;
+      clock.after(START_AFTER_RETURN_MS, () => void (isIn('needs-permission') && start(info)));
+    },
+    /** Code 0: the user called the install off. */
+    installFailed(code: number | undefined): void {
+      reset();
+      if (code !== 0) show({ phase: 'error', text: installResultText(code ?? 0) });
+    },
+  };
+}
