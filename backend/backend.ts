@@ -145,7 +145,10 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
     app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, requireAccount));
     app.route(`/sites/${kind.id}`, trackerSite(tracker));
   }
-  app.route('/insights', insightsRoutes(createViewings(store), profileOf, requireAccount));
+  app.route(
+    '/insights',
+    insightsRoutes({ clock, viewings: createViewings(store), history, getTitles, profileOf, requireAccount }),
+  );
   app.route('/friends', friendRoutes({ clock, accounts, friends, isFindableByName: () => true, requireAccount }));
   app.route('/watchparty', party.routes);
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));

@@ -1,9 +1,13 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
+import type { Clock } from '../clock';
 import { answer } from '../http/answer';
-import { Count, readBody } from '../http/body';
+import { Count, checked, readBody } from '../http/body';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
+import type { Titles } from '../metadata/titles';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
+import type { History } from '../sync/history';
+import { insightsReport } from './report';
 import type { Viewings } from './viewings';
 
 const DAY_SECONDS = 24 * 60 * 60;
@@ -22,9 +26,44 @@ const CheckpointBody = v.object({
   profileId: v.optional(v.string()),
 });
 
-export function insightsRoutes(viewings: Viewings, profileOf: ProfileOfCall, requireAccount: RequireAccount) {
+function isTimeZone(timeZone: string): boolean {
+  try {
+    return !!new Intl.DateTimeFormat('en', { timeZone });
+  } catch {
+    return false;
+  }
+}
+
+const ReportQuery = v.object({
+  range: v.optional(v.picklist(['month', 'year']), 'month'),
+  // A device may know a zone that this machine does not.
+  tz: v.fallback(v.pipe(v.string(), v.check(isTimeZone)), 'UTC'),
+});
+
+export interface InsightsServices {
+  clock: Clock;
+  viewings: Viewings;
+  history: History;
+  getTitles: Titles;
+  profileOf: ProfileOfCall;
+  requireAccount: RequireAccount;
+}
+
+export function insightsRoutes({ clock, viewings, history, getTitles, profileOf, requireAccount }: InsightsServices) {
   const routes = new Hono<SignedIn>();
   routes.use(requireAccount);
+
+  routes.get('/', async (context) => {
+    const { range, tz: timeZone } = checked(ReportQuery, context.req.query());
+    const profileId = profileOf(context);
+    // Without them the report only lacks its genres.
+    const titles = await getTitles().then(
+      (known) => known.titles,
+      () => [],
+    );
+    const watched = { viewings: viewings.list(profileId), history: history.list(profileId) };
+    return answer(context, insightsReport({ range, timeZone, now: clock.now(), titles, ...watched }));
+  });
 
   routes.post('/sessions', async (context) => {
     const body = await readBody(context, CheckpointBody);

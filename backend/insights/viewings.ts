@@ -26,6 +26,8 @@ export function createViewings(store: Store) {
   const viewings = store.table<Viewing>('viewings');
 
   return {
+    list: (profileId: string): Viewing[] => [...viewings.of(profileId).values()],
+
     /** Answers the seconds of the whole viewing so far. A checkpoint that arrives twice counts once. */
     record(profileId: string, key: string, facts: Omit<Viewing, 'checkpoints'>, checkpoint: Checkpoint): number {
       const known = viewings.get(profileId, key)?.checkpoints ?? [];

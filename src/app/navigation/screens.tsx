@@ -23,7 +23,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   WatchParty: PlainScreen,
   WatchPartyLobby: PlainScreen,
   Friends: PlainScreen,
-  Recap: PlainScreen,
+  Recap: screen(async () => (await import('#/browse/recap/AnalyticsScreen')).AnalyticsScreen),
   SubtitleSettings: screen(
     async () => (await import('#/subtitles/style/SubtitleSettingsScreen')).SubtitleSettingsScreen,
   ),
@@ -36,7 +36,7 @@ export const tabScreens: Record<TabRoute, AppScreen> = {
   Home: screen(async () => (await import('#/browse/home/HomeScreen')).HomeScreen),
   Search: screen(async () => (await import('#/browse/search/SearchScreen')).SearchScreen),
   Library: screen(async () => (await import('#/browse/library/LibraryScreen')).LibraryScreen),
-  Calendar: PlainTab,
+  Calendar: screen(async () => (await import('#/browse/calendar/CalendarScreen')).CalendarScreen),
   Settings: PlainTab,
 };
 

@@ -11,3 +11,7 @@ export function isRightToLeft(): boolean {
 export function setRightToLeft(rightToLeft: boolean): void {
   if (typeof document !== 'undefined') document.documentElement.dir = rightToLeft ? 'rtl' : 'ltr';
 }
+
+/** Such as "America/New_York". */
+export const deviceTimeZone = (): string | undefined =>
+  new Intl.DateTimeFormat().resolvedOptions().timeZone || undefined;

@@ -8,7 +8,7 @@ import { NimboIn } from '../motion/NimboIn';
 
 interface ScreenNoticeProps {
   icon: Icon;
-  title: string;
+  title?: string;
   text?: string;
   /** Without the light behind it, where it stands below a heading or among other things. */
   plain?: boolean;
@@ -26,9 +26,11 @@ export function ScreenNotice({ icon: NoticeIcon, title, text, plain = false, chi
         <View style={styles.mark}>
           <NoticeIcon size={28} color={primary} />
         </View>
-        <Text role="heading" style={styles.title}>
-          {title}
-        </Text>
+        {!!title && (
+          <Text role="heading" style={styles.title}>
+            {title}
+          </Text>
+        )}
         {!!text && <Text style={styles.text}>{text}</Text>}
         {children}
       </NimboIn>

@@ -1,0 +1,145 @@
+import { timeOf } from '../clock';
+import type { KnownTitle } from '../metadata/titles';
+import { type HistoryRow, isWatched } from '../sync/history';
+import type { Viewing } from './viewings';
+
+export interface ReportFacts {
+  range: 'month' | 'year';
+  timeZone: string;
+  now: number;
+  viewings: readonly Viewing[];
+  history: readonly HistoryRow[];
+  titles: readonly KnownTitle[];
+}
+
+const DAY_MS = 86_400_000;
+const MOST_LISTED = 8;
+const DEVICE_KINDS = new Map([
+  ['android', 'phone'],
+  ['ios', 'phone'],
+]);
+
+const addDays = (day: string, days: number) => new Date(Date.parse(day) + days * DAY_MS).toISOString().slice(0, 10);
+const daysBetween = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / DAY_MS;
+const total = (parts: readonly { seconds: number }[]) => parts.reduce((sum, { seconds }) => sum + seconds, 0);
+
+/** Tells the viewer's day and hour of a time. Swedish writes them as "2026-01-05 20:00". */
+function localTimes(timeZone: string) {
+  const format = new Intl.DateTimeFormat('sv', { timeZone, dateStyle: 'short', timeStyle: 'short' });
+  return (at: number) => {
+    const text = format.format(at);
+    return { day: text.slice(0, 10), hour: Number(text.slice(11, 13)) };
+  };
+}
+
+/** Seconds by key, most first. */
+function ranked<Part extends { seconds: number }, Key>(
+  parts: readonly Part[],
+  keysOf: (part: Part) => readonly Key[],
+): [Key, number][] {
+  const sums = new Map<Key, number>();
+  for (const part of parts) for (const key of keysOf(part)) sums.set(key, (sums.get(key) ?? 0) + part.seconds);
+  return [...sums].sort(([, a], [, b]) => b - a);
+}
+
+/** The episode to go on with: the farthest one, or once that is watched the next one that is out. */
+function nextOf(row: HistoryRow, title: KnownTitle | undefined, now: number) {
+  const { season = 0, episode = 0, nextSeas, nextEp } = row;
+  if (!isWatched(row)) return { season, episode };
+  if (!title) return typeof nextEp === 'number' ? { season: Number(nextSeas ?? season), episode: nextEp } : undefined;
+  return title.episodes.find(
+    (one) => (one.season - season || one.episode - episode) > 0 && Date.parse(one.released) <= now,
+  );
+}
+
+function pausedShows({ history, titles, now }: ReportFacts, daysAgo: (at: number) => number) {
+  const episodes = history.filter(({ type }) => type === 'series');
+  const latestFirst = episodes.toSorted((a, b) => (timeOf(b.watchedAt) ?? 0) - (timeOf(a.watchedAt) ?? 0));
+  return [...new Set(latestFirst.map(({ imdbId }) => imdbId))]
+    .flatMap((imdbId) => {
+      const rows = latestFirst.filter((row) => row.imdbId === imdbId);
+      const farthest = rows.toSorted(
+        (a, b) => (b.season ?? 0) - (a.season ?? 0) || (b.episode ?? 0) - (a.episode ?? 0),
+      )[0]!;
+      const known = titles.find(({ id }) => id === imdbId);
+      const next = nextOf(farthest, known, now);
+      const title = farthest.title ?? known?.name;
+      if (!next || !title) return [];
+      const at = timeOf(rows[0]?.watchedAt) ?? now;
+      return {
+        imdbId,
+        title,
+        poster: farthest.poster,
+        nextSeason: next.season,
+        nextEpisode: next.episode,
+        daysAgo: daysAgo(at),
+      };
+    })
+    .slice(0, MOST_LISTED);
+}
+
+/** The viewer's month or year up to today, beside the whole one before. Time counts only where a player reported it. */
+export function insightsReport(facts: ReportFacts) {
+  const { range, now, viewings, history, titles } = facts;
+  const localTime = localTimes(facts.timeZone);
+  const today = localTime(now).day;
+  const startOf = (day: string) => (range === 'year' ? `${day.slice(0, 4)}-01-01` : `${day.slice(0, 7)}-01`);
+  const first = startOf(today);
+  const previousFirst = startOf(addDays(first, -1));
+  const isInWindow = (day: string) => day >= first && day <= today;
+
+  const all = viewings.flatMap((viewing) =>
+    viewing.checkpoints.map(({ startedAt, activeSeconds }) => ({
+      viewing,
+      seconds: activeSeconds,
+      ...localTime(startedAt),
+    })),
+  );
+  const parts = all.filter(({ day }) => isInWindow(day));
+  const byDay = new Map(ranked(all, ({ day }) => [day]));
+  const dailyActivity = Array.from({ length: daysBetween(first, today) + 1 }, (_, place) => {
+    const date = addDays(first, place);
+    return { date, seconds: byDay.get(date) ?? 0 };
+  });
+
+  // A streak still stands on a day on which nothing has been watched yet.
+  const streakEnd = byDay.has(today) ? today : addDays(today, -1);
+  let currentStreakDays = 0;
+  while (byDay.has(addDays(streakEnd, -currentStreakDays))) currentStreakDays += 1;
+
+  const blocks = new Map(
+    ranked(parts, ({ day, hour }) => [((new Date(day).getUTCDay() + 6) % 7) * 8 + Math.floor(hour / 3)]),
+  );
+  const [peak] = blocks.keys();
+  const [longest] = ranked(parts, ({ viewing }) => [viewing]);
+  const finished = history.filter((row) => isWatched(row) && isInWindow(localTime(timeOf(row.watchedAt) ?? 0).day));
+  const genres = new Map(titles.map((title) => [title.id, title.genres]));
+
+  return {
+    ...{ range, dailyActivity, currentStreakDays },
+    windowDays: dailyActivity.length,
+    totalActiveSeconds: total(parts),
+    previousTotalActiveSeconds: total(all.filter(({ day }) => day >= previousFirst && day < first)),
+    completedEpisodes: finished.filter(({ type }) => type === 'series').length,
+    completedMovies: finished.filter(({ type }) => type === 'movie').length,
+    activeDays: dailyActivity.filter(({ seconds }) => seconds > 0).length,
+    pausedShows: pausedShows(facts, (at) => daysBetween(localTime(at).day, today)),
+    rhythm: Array.from({ length: 7 }, (_, weekday) =>
+      Array.from({ length: 8 }, (_, block) => blocks.get(weekday * 8 + block) ?? 0),
+    ),
+    rhythmPeak: peak === undefined ? null : { weekday: Math.floor(peak / 8), block: peak % 8 },
+    devices: ranked(parts, ({ viewing: { platform } }) => [DEVICE_KINDS.get(platform) ?? platform]).map(
+      ([kind, seconds]) => ({ kind, seconds }),
+    ),
+    topTitles: ranked(parts, ({ viewing }) => [viewing.mediaId])
+      .slice(0, MOST_LISTED)
+      .map(([imdbId, seconds]) => {
+        const { mediaType: type, title } = viewings.find(({ mediaId }) => mediaId === imdbId)!;
+        return { imdbId, type, title, seconds, poster: history.find((row) => row.imdbId === imdbId)?.poster ?? null };
+      }),
+    longestSession: longest ? { title: longest[0].title, seconds: longest[1] } : null,
+    topGenres: ranked(parts, ({ viewing }) => genres.get(viewing.mediaId) ?? [])
+      .slice(0, MOST_LISTED)
+      .map(([genre, seconds]) => ({ genre, seconds })),
+  };
+}

@@ -1,0 +1,179 @@
+import { startTransition, useState } from 'react';
+import { Pressable, View } from 'react-native';
+import { keyValueStorage } from '#/core/storage';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { ScreenNotice } from '#/ui/controls/ScreenNotice';
+import { SegmentedPills } from '#/ui/controls/SegmentedPills';
+import { CalendarDays, List } from '#/ui/icons/icons';
+import { NimboSwap } from '#/ui/motion/NimboSwap';
+import { NimboSkeleton } from '#/ui/motion/skeletons';
+import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
+import type { ScrollProps } from '../CardGrid';
+import { Pane, TabHeading } from '../screenParts';
+import { useAudience } from '../useAudience';
+import { AgendaList } from './AgendaList';
+import { CALENDAR_COLUMN } from './CalendarEpisodeRow';
+import { CalendarMonthView } from './CalendarMonthView';
+import type { AgendaDay, AgendaWindow } from './calendarAgenda';
+import { type Calendar, useCalendar } from './useCalendar';
+
+type CalendarView = 'list' | 'month';
+type Page = AgendaWindow | 'month';
+
+/** One choice for all profiles of the device. */
+const CALENDAR_VIEW_KEY = 'calendar_view';
+const VIEWS = [
+  { id: 'list', icon: List, label: 'List view' },
+  { id: 'month', icon: CalendarDays, label: 'Month view' },
+] as const;
+
+const countOf = (days: readonly AgendaDay[]) => days.reduce((sum, { rows }) => sum + rows.length, 0);
+
+/** The fourth tab: when the episodes of the profile's series come out. */
+export function CalendarScreen() {
+  useTopLevelBack('Calendar');
+  return <Releases key={useAudience()} />;
+}
+
+function Releases() {
+  const styles = useThemedStyles(themedStyles);
+  const { primary, iconInactive } = useThemeColors();
+  const { scrollY, scrollProps } = useSnowScroll();
+  const calendar = useCalendar();
+  const [view, setView] = useState<CalendarView>(() =>
+    keyValueStorage.getItem(CALENDAR_VIEW_KEY) === 'month' ? 'month' : 'list',
+  );
+  const [tab, setTab] = useState<AgendaWindow>('upcoming');
+  const page: Page = view === 'month' ? 'month' : tab;
+  const [opened, setOpened] = useState([page]);
+  if (!opened.includes(page)) setOpened([...opened, page]);
+
+  const upcoming = countOf(calendar.agenda.upcoming);
+  const recent = countOf(calendar.agenda.recent);
+  const chooseView = (next: CalendarView) => {
+    keyValueStorage.setItem(CALENDAR_VIEW_KEY, next);
+    startTransition(() => setView(next));
+  };
+
+  return (
+    <View style={styles.whole}>
+      <WinterSnow fill scrollY={scrollY} />
+      <View style={CALENDAR_COLUMN}>
+        <TabHeading title={t('~i5kjw0')}>
+          {VIEWS.map(({ id, icon: ViewIcon, label }) => (
+            <Pressable
+              key={id}
+              role="button"
+              aria-label={label}
+              aria-pressed={id === view}
+              hitSlop={2}
+              onPress={() => chooseView(id)}
+              style={[styles.viewButton, id === view && styles.chosenView]}
+            >
+              <ViewIcon size={20} color={id === view ? primary : iconInactive} />
+            </Pressable>
+          ))}
+        </TabHeading>
+        {view === 'list' && (
+          <View style={styles.pills}>
+            <SegmentedPills
+              dense
+              options={[
+                {
+                  value: 'upcoming',
+                  label: upcoming > 0 ? t('~1r6hrz0', { upcomingCount: String(upcoming) }) : t('~rmvycq'),
+                },
+                { value: 'recent', label: recent > 0 ? t('~ncaj0x', { recentCount: String(recent) }) : t('~mhbo0p') },
+              ]}
+              value={tab}
+              commitOnPress={(value) => opened.includes(value as Page)}
+              onChange={(value) => startTransition(() => setTab(value as AgendaWindow))}
+            />
+          </View>
+        )}
+      </View>
+      <Pages calendar={calendar} page={page} opened={opened} scrollProps={scrollProps} />
+    </View>
+  );
+}
+
+interface PagesProps {
+  calendar: Calendar;
+  page: Page;
+  /** Each is built when it is first shown, and then stays. */
+  opened: readonly Page[];
+  scrollProps: ScrollProps;
+}
+
+function Pages({ calendar, page, opened, scrollProps }: PagesProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { agenda } = calendar;
+  if (!calendar.followsAny) return <ScreenNotice plain icon={CalendarDays} text={t('~19krrz5')} />;
+  if (calendar.loading) return <CalendarSkeleton />;
+  if (calendar.failed) {
+    return (
+      <ScreenNotice plain icon={CalendarDays} title={t('~sw2rzy')} text={t('~1y586gv')}>
+        <NimboButton label={t('~1gk1epg')} onPress={calendar.reload} style={styles.retry} />
+      </ScreenNotice>
+    );
+  }
+  return (
+    <NimboSwap swapKey={page} style={styles.whole}>
+      {opened.map((id) => (
+        <Pane key={id} active={id === page}>
+          {id === 'month' ? (
+            <CalendarMonthView calendar={calendar} scrollProps={scrollProps} />
+          ) : agenda[id].length > 0 ? (
+            <AgendaList days={agenda[id]} calendar={calendar} scrollProps={scrollProps} />
+          ) : (
+            <ScreenNotice plain icon={CalendarDays} text={id === 'upcoming' ? t('~odhuzp') : t('~1ihww4s')} />
+          )}
+        </Pane>
+      ))}
+    </NimboSwap>
+  );
+}
+
+function CalendarSkeleton() {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <View role="progressbar" aria-label={t('~1y2ovzf')} style={CALENDAR_COLUMN}>
+      {[0, 1, 2].map((day) => (
+        <View key={day} style={styles.skeletonDay}>
+          <NimboSkeleton width={120} height={18} borderRadius={radius.sm} />
+          {[0, 1].map((row) => (
+            <View key={row} style={styles.skeletonRow}>
+              <NimboSkeleton width={48} height={72} borderRadius={radius.md} />
+              <View style={styles.skeletonTexts}>
+                <NimboSkeleton width="70%" height={14} borderRadius={radius.xs} />
+                <NimboSkeleton width="40%" height={12} borderRadius={radius.xs} />
+              </View>
+            </View>
+          ))}
+        </View>
+      ))}
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  whole: { flex: 1, overflow: 'hidden' },
+  viewButton: {
+    width: 40,
+    height: 40,
+    marginStart: 4,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+  },
+  chosenView: { backgroundColor: colors.primaryMuted },
+  pills: { paddingHorizontal: 16, paddingBottom: 6 },
+  retry: { minWidth: 160, marginTop: 8 },
+  skeletonDay: { gap: 14, paddingHorizontal: 16, paddingTop: 16 },
+  skeletonRow: { flexDirection: 'row', alignItems: 'center', gap: 12 },
+  skeletonTexts: { flex: 1, gap: 8 },
+}));

@@ -1,0 +1,88 @@
+import { createStore } from 'zustand/vanilla';
+import type { CatalogService } from '#/addons/titles/catalogService';
+import { createNewestRun } from '#/core/newestRun';
+import { asRecord, isRecord } from '#/core/records';
+import type { KeyValueStorage } from '#/core/storage';
+import { localDayKey } from '#/core/times';
+import { type AgendaSeries, compactAgendaSeries } from './calendarAgenda';
+
+type Metas = Readonly<Record<string, AgendaSeries>>;
+
+export interface CalendarMetas {
+  /** By series id. */
+  metas: Metas;
+  loading: boolean;
+  refreshing: boolean;
+  /** Nothing is known of any series. */
+  failed: boolean;
+}
+
+export interface CalendarMetasServices {
+  profileId: string | undefined;
+  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
+  getMetadata: CatalogService['getMetadata'];
+  now(): number;
+}
+
+const AT_A_TIME = 6;
+/** With nothing to show for so long, the agenda grows answer by answer. */
+const PATIENCE_MS = 2500;
+
+/** The episodes of one profile's series: first as they were stored, then as the add-ons have them. */
+export function createCalendarMetasStore({ profileId, storage, getMetadata, now }: CalendarMetasServices) {
+  const cacheKey = `calendar.agendaCache.${profileId}`;
+  const cache = asRecord(profileId && storage.getJSON(cacheKey));
+  const stored = cache.v === 1 && isRecord(cache.metas) ? (cache.metas as Metas) : {};
+  const store = createStore<CalendarMetas>(() => ({
+    metas: stored,
+    loading: Object.keys(stored).length === 0,
+    refreshing: false,
+    failed: false,
+  }));
+  const runs = createNewestRun();
+
+  function writeCache(fetched: Metas): void {
+    const today = localDayKey(new Date(now()));
+    const metas = Object.values(fetched).map((meta) => [
+      meta.id,
+      { ...compactAgendaSeries(meta, today), type: 'series' },
+    ]);
+    if (profileId && metas.length > 0) storage.setJSON(cacheKey, { v: 1, metas: Object.fromEntries(metas) });
+  }
+
+  async function load(ids: readonly string[]): Promise<void> {
+    const isCurrent = runs.begin();
+    const held = store.getState().metas;
+    const earlier = Object.fromEntries(ids.flatMap((id) => (held[id] ? [[id, held[id]]] : [])));
+    const hasEarlier = Object.keys(earlier).length > 0;
+    const startedAt = now();
+    const waiting = [...ids];
+    const fetched: Record<string, AgendaSeries> = {};
+    store.setState({ failed: false, ...(!hasEarlier && { loading: true }) });
+
+    async function work(): Promise<void> {
+      for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) {
+        // A series that can't be had keeps its earlier episodes.
+        const meta = await getMetadata('series', id).catch(() => null);
+        if (!isCurrent()) return;
+        if (!meta) continue;
+        fetched[id] = { id, name: meta.name ?? '', poster: meta.poster, videos: meta.videos };
+        if (!hasEarlier && now() - startedAt > PATIENCE_MS) store.setState({ metas: { ...fetched }, loading: false });
+      }
+    }
+
+    await Promise.all(Array.from({ length: AT_A_TIME }, work));
+    if (!isCurrent()) return;
+    // Without any series what is known stays: the list may only be late.
+    const metas = ids.length > 0 ? { ...earlier, ...fetched } : held;
+    store.setState({
+      metas,
+      loading: false,
+      refreshing: false,
+      failed: ids.length > 0 && Object.keys(metas).length === 0,
+    });
+    writeCache(fetched);
+  }
+
+  return { store, load, end: runs.end };
+}

@@ -1,0 +1,75 @@
+import { formatLocale } from '#/i18n/localeState';
+import { type Agenda, type AgendaRow, addDays, noonOf } from './calendarAgenda';
+
+/** YYYY-MM */
+export type CalendarMonth = string;
+export type RowsByDay = ReadonlyMap<string, readonly AgendaRow[]>;
+
+export interface MonthCell {
+  day: string;
+  /** The day of the month. */
+  date: number;
+  inMonth: boolean;
+  isToday: boolean;
+  /** One row for each of the first series. */
+  thumbs: AgendaRow[];
+  /** How many further series the day has. */
+  overflow: number;
+}
+
+const MOST_THUMBS = 2;
+
+export const monthOf = (day: string): CalendarMonth => day.slice(0, 7);
+
+export function shiftMonth(month: CalendarMonth, delta: number): CalendarMonth {
+  const first = new Date(`${month}-01`);
+  first.setUTCMonth(first.getUTCMonth() + delta);
+  return monthOf(first.toISOString());
+}
+
+export const rowsByDay = ({ recent, upcoming }: Agenda): RowsByDay =>
+  new Map([...recent, ...upcoming].map(({ day, rows }) => [day, rows]));
+
+/** Whole weeks from Monday on. A day's rows come with the unwatched ones first. */
+export function buildMonthGrid(month: CalendarMonth, rows: RowsByDay, today: string): MonthCell[][] {
+  const cellOf = (day: string): MonthCell => {
+    const ofDay = rows.get(day) ?? [];
+    const series = ofDay.filter((row) => row === ofDay.find(({ seriesId }) => seriesId === row.seriesId));
+    const thumbs = series.slice(0, MOST_THUMBS);
+    return {
+      day,
+      date: Number(day.slice(8)),
+      inMonth: monthOf(day) === month,
+      isToday: day === today,
+      thumbs,
+      overflow: series.length - thumbs.length,
+    };
+  };
+  const first = `${month}-01`;
+  const weeks: MonthCell[][] = [];
+  for (
+    let monday = addDays(first, -((new Date(first).getUTCDay() + 6) % 7));
+    monthOf(monday) <= month;
+    monday = addDays(monday, 7)
+  ) {
+    weeks.push(Array.from({ length: 7 }, (_, weekday) => cellOf(addDays(monday, weekday))));
+  }
+  return weeks;
+}
+
+export function defaultSelectedDay(month: CalendarMonth, today: string, rows: RowsByDay): string {
+  const isThisMonth = monthOf(today) === month;
+  if (isThisMonth && rows.has(today)) return today;
+  const [earliest] = [...rows.keys()].filter((day) => monthOf(day) === month).sort();
+  return earliest ?? (isThisMonth ? today : `${month}-01`);
+}
+
+const A_MONDAY = '2024-01-01';
+
+export const weekdayHeaders = (locale = formatLocale()): string[] =>
+  Array.from({ length: 7 }, (_, weekday) =>
+    noonOf(addDays(A_MONDAY, weekday)).toLocaleDateString(locale, { weekday: 'narrow' }),
+  );
+
+export const monthTitle = (month: CalendarMonth, locale = formatLocale()): string =>
+  noonOf(`${month}-01`).toLocaleDateString(locale, { month: 'long', year: 'numeric' });

@@ -1,0 +1,62 @@
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { useProfiles } from '#/account/ProfileProvider';
+import { catalogService } from '#/addons/titles/catalogService';
+import { keyValueStorage } from '#/core/storage';
+import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
+import { isEpisodeWatched } from '#/library/history/watchedIndexRules';
+import { useLibrary } from '#/library/LibraryProvider';
+import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
+import { useAllowedTitles } from '../useAudience';
+import { buildAgenda, type IsWatched } from './calendarAgenda';
+import { useCalendarHidden } from './calendarHidden';
+import { createCalendarMetasStore } from './calendarMetasStore';
+import { agendaSeriesOf, mergeSeriesSet } from './followedSeries';
+import { useToday } from './useToday';
+
+function watchedTest(history: readonly HistoryItem[], index: ReadonlySet<string>): IsWatched {
+  const rows = new Map(history.map((row) => [historyItemKey(row), row]));
+  return (imdbId, season, episode) =>
+    isEpisodeWatched(rows.get(historyItemKey({ imdbId, season, episode })), index, imdbId, season, episode);
+}
+
+export type Calendar = ReturnType<typeof useCalendar>;
+
+/** The agenda of the profile that is active when it is first called. */
+export function useCalendar() {
+  const profileId = useProfiles(({ activeProfile }) => activeProfile?.id);
+  const library = useLibrary((state) => state.library);
+  const history = useLibrary((state) => state.history);
+  const index = useWatchedIndexSet();
+  const today = useToday();
+  const [reloads, setReloads] = useState(0);
+  const hidden = useCalendarHidden(reloads).ids;
+  const [episodes] = useState(() =>
+    createCalendarMetasStore({
+      profileId,
+      storage: keyValueStorage,
+      getMetadata: catalogService.getMetadata,
+      now: Date.now,
+    }),
+  );
+  const { metas, loading, refreshing, failed } = useStore(episodes.store);
+
+  const followed = useAllowedTitles(mergeSeriesSet(library, history).filter(({ imdbId }) => !hidden.includes(imdbId)));
+  const followedKey = followed.map(({ imdbId }) => imdbId).join('\n');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a reload is the event
+  useLayoutEffect(
+    () => void episodes.load(followedKey ? followedKey.split('\n') : []),
+    [episodes, followedKey, reloads],
+  );
+  useEffect(() => episodes.end, [episodes]);
+
+  return {
+    ...{ today, loading, refreshing, failed },
+    agenda: buildAgenda(agendaSeriesOf(followed, metas), today, watchedTest(history, index)),
+    followsAny: followed.length > 0,
+    reload() {
+      episodes.store.setState({ refreshing: !failed });
+      setReloads(reloads + 1);
+    },
+  };
+}

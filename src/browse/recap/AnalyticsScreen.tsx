@@ -1,0 +1,109 @@
+import { useEffect, useState } from 'react';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { t } from '#/i18n/messages';
+import { deviceTimeZone } from '#/platform/device/locales';
+import { ScreenNotice } from '#/ui/controls/ScreenNotice';
+import { SegmentedPills } from '#/ui/controls/SegmentedPills';
+import { BarChart3 } from '#/ui/icons/icons';
+import { NimboSkeleton } from '#/ui/motion/skeletons';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { colors } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { backendReads, type InsightsRange } from '../backendReads';
+import { BackHeading } from '../screenParts';
+import { useAllowedTitles, useAudience } from '../useAudience';
+import { ActivityCalendar, RhythmGrid } from './HeatCards';
+import { PausedShows, ScreensBar, StoryCard, TasteChips, TopShelf } from './InsightCards';
+import { type InsightsReport, readInsightsReport } from './insightsReport';
+
+/** What the profile watched, and when. Another profile starts with nothing, and gets no answer that was meant for the last. */
+export function AnalyticsScreen() {
+  useHardwareBackGoBack();
+  return <Recap key={useAudience()} />;
+}
+
+function Recap() {
+  const { bottom } = useSafeAreaInsets();
+  const [range, setRange] = useState<InsightsRange>('month');
+  /** Undefined until the first answer. It stays while another is asked for. */
+  const [report, setReport] = useState<InsightsReport | null>();
+  const [failure, setFailure] = useState<string | null>(null);
+
+  useEffect(() => {
+    let isCurrent = true;
+    setFailure(null);
+    backendReads.insights(range, deviceTimeZone()).then(
+      (data) => isCurrent && setReport(readInsightsReport(data)),
+      (error: Error) => isCurrent && setFailure(error?.message || t('~1se4vdc')),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [range]);
+
+  return (
+    <ScrollView
+      showsVerticalScrollIndicator={false}
+      contentContainerStyle={[styles.column, { paddingBottom: bottom + 24 }]}
+    >
+      <BackHeading title={t('~13k3wkm')} />
+      <View style={styles.cards}>
+        <Text style={styles.subtitle}>{t('~5cj4ok')}</Text>
+        <SegmentedPills
+          dense
+          options={[
+            { value: 'month', label: t('~1tygrs0') },
+            { value: 'year', label: t('~13wd3cr') },
+          ]}
+          value={range}
+          commitOnPress={() => true}
+          onChange={(value) => setRange(value as InsightsRange)}
+        />
+        {report === undefined && !failure && (
+          <View role="progressbar" aria-label={t('~1xlvc4w')} style={styles.skeleton}>
+            <NimboSkeleton height={132} borderRadius={radius.xl} />
+            <NimboSkeleton height={88} borderRadius={radius.xl} />
+            <NimboSkeleton height={88} borderRadius={radius.xl} />
+          </View>
+        )}
+        {failure && (
+          <Text role="alert" style={styles.failure}>
+            {failure}
+          </Text>
+        )}
+        {report && <Cards key={report.range} report={report} />}
+      </View>
+    </ScrollView>
+  );
+}
+
+function Cards({ report }: { report: InsightsReport }) {
+  const shows = useAllowedTitles(report.pausedShows.map((show) => ({ ...show, type: 'series' })));
+  const titles = useAllowedTitles(report.topTitles);
+  const { longestSession: longest } = report;
+  if (report.totalActiveSeconds <= 0 && report.pausedShows.length === 0)
+    return <ScreenNotice plain icon={BarChart3} text={t('~jkanh2')} />;
+  return (
+    <>
+      <StoryCard report={report} />
+      <PausedShows shows={shows} />
+      <ActivityCalendar report={report} />
+      <RhythmGrid report={report} />
+      <ScreensBar devices={report.devices} />
+      <TopShelf
+        titles={titles}
+        longest={longest && titles.length < report.topTitles.length ? { seconds: longest.seconds } : longest}
+      />
+      <TasteChips genres={report.topGenres} />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  column: { flexGrow: 1, width: '100%', maxWidth: 760, alignSelf: 'center' },
+  cards: { flexGrow: 1, gap: 14, paddingHorizontal: 16 },
+  subtitle: { color: colors.textSecondary, fontSize: 14, lineHeight: 20 },
+  skeleton: { gap: 14 },
+  failure: { paddingVertical: 16, color: colors.error, fontSize: 14, textAlign: 'center' },
+});

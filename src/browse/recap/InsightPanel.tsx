@@ -1,0 +1,56 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { colors } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+
+interface InsightPanelProps {
+  title: string;
+  /** The title is only spoken. */
+  hidesTitle?: boolean;
+  note?: string | null;
+  children: ReactNode;
+}
+
+/** The frame of every card of the recap. */
+export function InsightPanel({ title, hidesTitle = false, note, children }: InsightPanelProps) {
+  const { cardBackground } = useThemeColors();
+  return (
+    <View role="group" aria-label={title} style={[styles.panel, { backgroundColor: cardBackground }]}>
+      {!hidesTitle && (
+        <View style={styles.heading}>
+          <Text role="heading" aria-level={2} style={styles.title}>
+            {title}
+          </Text>
+          {!!note && <Text style={insightText.muted}>{note}</Text>}
+        </View>
+      )}
+      {children}
+    </View>
+  );
+}
+
+export const insightText = StyleSheet.create({
+  muted: { flexShrink: 1, color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
+  strong: { color: colors.text, fontWeight: '700' },
+});
+
+/** For the part of a message that is marked. */
+export const strongly = (content: ReactNode) => (
+  <Text key="strong" style={insightText.strong}>
+    {content}
+  </Text>
+);
+
+const styles = StyleSheet.create({
+  panel: {
+    gap: 12,
+    padding: 16,
+    borderRadius: radius.xl,
+    borderWidth: 1,
+    borderColor: colors.border,
+    overflow: 'hidden',
+  },
+  heading: { gap: 2 },
+  title: { color: colors.text, fontSize: 17, fontWeight: '800' },
+});
