@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { useServerThumbnails } from '#/mediaservers/thumbnails/useServerThumbnails';
+import { useWatchParty } from '#/party/WatchPartyProvider';
 import { playerEpisodeLine } from '#/playback/episodeLine';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { EngineView } from '#/playback/view/EngineView';
@@ -19,6 +20,10 @@ import { LoadingCover } from './loading/LoadingCover';
 import { PlayerNotices } from './notices/PlayerNotices';
 import { PlayerSourcePanel } from './panels/PlayerSourcePanel';
 import { SpeedPanel } from './panels/SpeedPanel';
+import { PartyOverlays } from './party/PartyOverlays';
+import { GateShade } from './party/StartGateViews';
+import { usePartyMedia } from './party/usePartyMedia';
+import { usePartySync } from './party/usePartySync';
 import { playingTitle } from './playerRoute';
 import { PlayerPrompts } from './prompts/PlayerPrompts';
 import { usePrompts } from './prompts/usePrompts';
@@ -44,9 +49,16 @@ export function PlayerScreen() {
     playback,
     segments,
     episodes,
+    onSeek: transport.seekTo,
     onAdvance: advance,
     onEnd: exit.requestClose,
   });
+
+  const sync = usePartySync(playback, transport);
+  const duration = usePartyMedia({ route, identity, source, playback, exit });
+  const isArming = useWatchParty((party) => party.arming !== null);
+  const isCountingDown = useStore(sync, (view) => view.countdown !== null);
+  const isGated = isArming || isCountingDown;
 
   const panel = useStore(controls, (state) => state.panel);
   const closePanel = useStore(controls, (state) => state.closePanel);
@@ -58,6 +70,7 @@ export function PlayerScreen() {
   return (
     <View style={styles.screen}>
       <EngineView engine={engine} />
+      {isGated && <GateShade />}
       <ControlShades controls={controls} />
       <TapSurface gestures={gestures} controls={controls} />
       <PlayerSubtitles playback={playback} controls={controls} server={source.mediaServer} />
@@ -76,7 +89,9 @@ export function PlayerScreen() {
         hasEpisodes={episodes.videos.length > 0}
         onClose={exit.requestClose}
       />
-      <LoadingCover playback={playback} title={playingTitle(route)} imageUri={background} logoUri={getLogoUrl(art)} />
+      {!isGated && (
+        <LoadingCover playback={playback} title={playingTitle(route)} imageUri={background} logoUri={getLogoUrl(art)} />
+      )}
       <PlayerFailure playback={playback} facts={failureFacts} exit={exit} />
       <PlayerNotices playback={playback} controls={controls} />
       <PlayerPrompts
@@ -85,6 +100,16 @@ export function PlayerScreen() {
         prompts={prompts}
         segments={segments}
         autoNext={autoNext}
+        onSeek={transport.seekTo}
+      />
+      <PartyOverlays
+        playback={playback}
+        controls={controls}
+        sync={sync}
+        sourceUri={source.uri}
+        duration={duration}
+        logoUri={getLogoUrl(art)}
+        onClose={exit.closePlayer}
       />
       <SpeedPanel
         visible={panel === 'speed'}

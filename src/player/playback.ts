@@ -1,8 +1,10 @@
+import type { Unsubscribe } from '#/platform/subscription';
 import type { PlayerCommand, PlayerEngine } from '#/playback/engineTypes';
 
 /** The engine as the screen's pieces get it: their commands pass the screen first. One object for the screen's life. */
 export interface Playback extends Omit<PlayerEngine, 'send' | 'view'> {
   sendCommand(command: PlayerCommand): void;
+  onSeek(listener: (seek: { exact?: boolean }) => void): Unsubscribe;
 }
 
 /** Where another source goes on. One that is left before it has got there hands on the place that it was given. */

@@ -8,6 +8,7 @@ import { useLibraryStore } from '#/library/LibraryProvider';
 import { stopActiveServerPlay } from '#/mediaservers/play/serverPlay';
 import { useMediaServerReporting } from '#/mediaservers/play/useMediaServerReporting';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { createListeners } from '#/platform/subscription';
 import type { PlayerCommand } from '#/playback/engineTypes';
 import { afterErrorPlan } from '#/playback/failures/afterErrorPlan';
 import { isFinishedPosition, type SkipSegments } from '#/playback/segments/skipSegments';
@@ -90,11 +91,15 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   const { noteSeek } = useMediaServerReporting(source.mediaServer, engine.getPosition, engine.getPaused, () =>
     isFinishedPosition(engine.getPosition(), engine.store.getState().duration, creditsSegmentsRef.current),
   );
+  const [seeks] = useState(() => createListeners<[{ exact?: boolean }]>('Player'));
   const sendCommand = useSteadyCallback((command: PlayerCommand) => {
-    if (command.type === 'seek') noteSeek();
+    if (command.type === 'seek') {
+      noteSeek();
+      seeks.emit(command);
+    }
     engine.send(command);
   });
-  const [playback] = useState<Playback>(() => ({ ...engine, sendCommand }));
+  const [playback] = useState<Playback>(() => ({ ...engine, sendCommand, onSeek: seeks.add }));
 
   const segments = useSkipSegments(playback, route.type, identity, source.mediaServer);
   useLayoutEffect(() => {

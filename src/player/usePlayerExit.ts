@@ -62,22 +62,36 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     });
   }
 
+  function replaceWithSources(params: StreamsRouteParams): void {
+    const key = episodeRouteKey(Date.now());
+    const state = navigation.getState();
+    const next = routesForEpisodeSwitch(state.routes, state.index, { key, params });
+    navigation.dispatch(CommonActions.reset({ ...state, ...next }));
+  }
+
   useHardwareBackGoBack({ has: () => true, run: requestClose });
 
   return {
     requestClose,
+    closePlayer,
+    /** The host of the party has gone on to another title. */
+    followParty: (params: StreamsRouteParams) =>
+      leave(() => {
+        playback.saveProgressFinal();
+        replaceWithSources(params);
+      }),
+    backToLobby: () =>
+      leave(() => {
+        playback.saveProgressFinal();
+        party.getState().setInLobby(true);
+        navigation.replace('WatchPartyLobby');
+      }),
     /** To the sources screen beneath, or to a new one in the player's place. */
     backToSources: (params: StreamsRouteParams) =>
       leave(() => {
         playback.saveProgressFinal();
         navigation.popTo('Streams', params);
       }),
-    switchEpisode: (params: StreamsRouteParams) =>
-      leave(() => {
-        const key = episodeRouteKey(Date.now());
-        const state = navigation.getState();
-        const next = routesForEpisodeSwitch(state.routes, state.index, { key, params });
-        navigation.dispatch(CommonActions.reset({ ...state, ...next }));
-      }),
+    switchEpisode: (params: StreamsRouteParams) => leave(() => replaceWithSources(params)),
   };
 }

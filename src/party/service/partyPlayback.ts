@@ -38,6 +38,7 @@ export function createPartyPlayback(services: PlaybackServices) {
   let gate: { armed: boolean; scheduledStartAt: number | null } = { armed: false, scheduledStartAt: null };
   let readyReported = false;
   let lastStallReported = false;
+  /** Kept up, so that a player which opens long after the join begins at the right place. */
   let lastJoinState: PartyPlaybackState | null = null;
   let lastReadyCheck = '';
 
@@ -63,7 +64,13 @@ export function createPartyPlayback(services: PlaybackServices) {
 
   const listeners: ServerListeners = {
     'room:sync'(sample) {
-      if (!isHost() && !isGated()) emit('SYNC', sample);
+      if (isHost() || isGated()) return;
+      lastJoinState = {
+        position: sample.position,
+        paused: sample.paused,
+        ts: sample.hostTs ?? sample.ts ?? serverNow(),
+      };
+      emit('SYNC', sample);
     },
     'room:play'(play) {
       if (isGated()) wpLog('blocked', { event: 'play' });
@@ -99,7 +106,6 @@ export function createPartyPlayback(services: PlaybackServices) {
       const { startAt, position, reason } = start;
       if (typeof startAt !== 'number') return;
       setGate(false, startAt);
-      // A player that opens later, as after a change of source, begins from here and not from the time of joining.
       lastJoinState = { position: position ?? 0, paused: false, ts: startAt };
       wpLog('start_at', { inMs: Math.round(startAt - serverNow()), position, reason });
       emit('START_AT', start);

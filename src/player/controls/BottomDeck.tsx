@@ -14,6 +14,7 @@ import {
   Captions,
   Episodes,
   Maximize2,
+  MessageCircle,
   Minimize2,
   Pause,
   Play,
@@ -137,6 +138,13 @@ function Utilities({
   return (
     <View style={[styles.utilities, isNarrow && styles.spread]}>
       {isInParty && <Reactions />}
+      {isInParty && (
+        <ControlButton
+          label={t('~ns0jrg')}
+          icon={MessageCircle}
+          onPress={() => controls.getState().setChatOpen(true)}
+        />
+      )}
       <ControlButton label={t('~e5kfmp')} icon={Sources} {...opens('sources')} />
       <ControlButton label={`${t('~1jhrlsd')}: ${speed}`} text={speed} {...opens('speed')} />
       <ControlButton label={t('~xbulq0')} icon={AudioLines} {...opens('audio')} />

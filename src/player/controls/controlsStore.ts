@@ -14,6 +14,8 @@ export interface ControlsState {
   /** While they fade out they are still drawn and can be pressed. */
   visibility: 'shown' | 'fading' | 'hidden';
   panel: PlayerPanel | null;
+  /** Unlike a panel, the party's chat does not keep the controls up. */
+  chatOpen: boolean;
   /** Whatever floats over the picture stands above the deck, also while it is hidden. */
   deckHeight: number;
   feedback: { jump: SeekJump; leaving: boolean } | null;
@@ -25,6 +27,7 @@ export interface ControlsState {
   setScrubbing(scrubbing: boolean): void;
   openPanel(panel: PlayerPanel): void;
   closePanel(): void;
+  setChatOpen(open: boolean): void;
   setDeckHeight(height: number): void;
   showJump(seconds: number): void;
   showAspectNotice(label: string): void;
@@ -62,6 +65,8 @@ export function createControlsStore(clock: Clock): ControlsStore {
     return {
       visibility: 'shown',
       panel: null,
+      chatOpen: false,
+      setChatOpen: (chatOpen) => set({ chatOpen }),
       deckHeight: 0,
       feedback: null,
       aspectNotice: null,

@@ -52,7 +52,7 @@ export function PlayerLoadingOverlay({
   );
 }
 
-function LogoOrTitle({ logoUri, title }: Pick<PlayerLoadingOverlayProps, 'logoUri' | 'title'>) {
+export function LogoOrTitle({ logoUri, title }: Pick<PlayerLoadingOverlayProps, 'logoUri' | 'title'>) {
   const [failed, setFailed] = useState(false);
   if (logoUri && !failed) {
     return (

@@ -31,11 +31,12 @@ const styles = StyleSheet.create({
     flexDirection: 'row',
     alignItems: 'center',
     gap: 10,
+    maxWidth: '92%',
     paddingHorizontal: 16,
     paddingVertical: 8,
     borderRadius: radius.full,
     backgroundColor: 'rgba(0, 0, 0, 0.72)',
   },
   untouchable: { pointerEvents: 'none' },
-  text: { color: '#fff', fontSize: 14, fontWeight: '700' },
+  text: { flexShrink: 1, textAlign: 'center', color: '#fff', fontSize: 14, fontWeight: '700' },
 });

@@ -35,6 +35,8 @@ export interface PromptFacts {
   /** The next episode may start by itself. */
   autoNext: boolean;
   isInParty: boolean;
+  /** Only the host moves a party's film. */
+  isPartyGuest?: boolean;
 }
 
 export interface UpNext {
@@ -75,8 +77,8 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
   let ending: 'closes' | 'offered' | 'dismissed' | 'left' = 'closes';
 
   return createStore<PromptsState>()((set, get) => {
-    function decideSkip({ time, duration, isLive, segments, skipIntro }: PromptFacts) {
-      const segment = duration > 0 && !isLive ? activeSkipSegment(segments, time) : undefined;
+    function decideSkip({ time, duration, isLive, segments, skipIntro, isPartyGuest }: PromptFacts) {
+      const segment = duration > 0 && !isLive && !isPartyGuest ? activeSkipSegment(segments, time) : undefined;
       const key = `${segment?.type}:${segment?.startTime}`;
       if (segment && skipIntro && !isOutro(segment) && !autoSkipped.has(key)) {
         autoSkipped.add(key);

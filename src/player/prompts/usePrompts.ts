@@ -13,20 +13,20 @@ interface PromptInputs {
   playback: Playback;
   segments: SkipSegments;
   episodes: EpisodeList;
+  onSeek(time: number): void;
   onAdvance(video: AddonVideo): void;
   onEnd(): void;
 }
 
 /** Feeds the position to the prompts without redrawing the screen. */
-export function usePrompts({ playback, segments, episodes, onAdvance, onEnd }: PromptInputs) {
+export function usePrompts({ playback, segments, episodes, onSeek, onAdvance, onEnd }: PromptInputs) {
   const advance = useSteadyCallback(onAdvance);
   const close = useSteadyCallback<void>(onEnd);
-  const [prompts] = useState(() =>
-    createPromptsStore(systemClock, { advance, close, seek: (time) => playback.sendCommand({ type: 'seek', time }) }),
-  );
+  const [prompts] = useState(() => createPromptsStore(systemClock, { advance, close, seek: onSeek }));
   const skipIntro = useSettings(({ settings }) => settings.skipIntro);
   const autoPlayNext = useSettings(({ settings }) => settings.autoPlayNext);
   const isInParty = useWatchParty((party) => party.isInParty);
+  const isPartyGuest = useWatchParty((party) => party.isInParty && !party.isHost);
   const roomAllows = useWatchParty((party) => party.isHost && party.settings.autoplayNext !== false);
   const autoNext = autoPlayNext && (!isInParty || roomAllows);
 
@@ -36,7 +36,9 @@ export function usePrompts({ playback, segments, episodes, onAdvance, onEnd }: P
       const { time, duration, isLive, resuming } = playback.store.getState();
       // A film that resumes passes its start, and skipping the intro there would lose the place.
       if (resuming) return;
-      prompts.getState().update({ time, duration, isLive, segments, skipIntro, next, autoNext, isInParty });
+      prompts
+        .getState()
+        .update({ time, duration, isLive, segments, skipIntro, next, autoNext, isInParty, isPartyGuest });
     };
     update();
     // After the engine has finished its own step: an answer to it may be a seek, or the end of the screen.
@@ -49,7 +51,7 @@ export function usePrompts({ playback, segments, episodes, onAdvance, onEnd }: P
       isCurrent = false;
       end();
     };
-  }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty]);
+  }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty, isPartyGuest]);
   useEffect(() => prompts.getState().stop, [prompts]);
 
   return { prompts, autoNext };

@@ -1,0 +1,153 @@
+import { type ComponentRef, useRef, useState } from 'react';
+import { ScrollView, Text, TextInput, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { REACTION_EMOTES } from '#/party/partyDefaults';
+import { MAX_CHAT_LENGTH, type PartyChatMessage } from '#/party/state/partyChat';
+import { useWatchParty } from '#/party/WatchPartyProvider';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { Send } from '#/ui/icons/icons';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { PanelNote } from '../panels/PanelNote';
+import { PlayerSidePanel } from '../panels/PlayerSidePanel';
+import { useKeyboardHeight } from '../panels/useKeyboardHeight';
+
+export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose: () => void }) {
+  const styles = useThemedStyles(themedStyles);
+  const colors = useThemeColors();
+  const count = useWatchParty((party) => party.participants.length);
+  const sendChat = useWatchParty((party) => party.sendChat);
+  const emitReaction = useWatchParty((party) => party.emitReaction);
+  const compact = useKeyboardHeight(visible) > 0;
+  const [typed, setTyped] = useState('');
+
+  const send = () => {
+    if (!typed.trim()) return;
+    sendChat(typed);
+    setTyped('');
+  };
+
+  const footer = (
+    <View style={styles.footer}>
+      {!compact && (
+        <View style={styles.emotes}>
+          {REACTION_EMOTES.map((emote) => (
+            <NimboPressable
+              key={emote}
+              role="button"
+              aria-label={t('~1m34zle', { e: emote })}
+              pressScale={0.85}
+              onPress={() => emitReaction(emote)}
+              style={styles.emoteButton}
+            >
+              <Text style={styles.emote}>{emote}</Text>
+            </NimboPressable>
+          ))}
+        </View>
+      )}
+      <View style={styles.compose}>
+        <TextInput
+          aria-label={t('~fr6p18')}
+          placeholder={t('~zbau1o')}
+          placeholderTextColor={colors.textSecondary}
+          value={typed}
+          maxLength={MAX_CHAT_LENGTH}
+          returnKeyType="send"
+          blurOnSubmit={false}
+          onChangeText={setTyped}
+          onSubmitEditing={send}
+          style={styles.field}
+        />
+        <NimboPressable role="button" aria-label={t('party.send')} onPress={send} style={styles.send}>
+          <Send size={18} color={colors.onPrimary} />
+        </NimboPressable>
+      </View>
+    </View>
+  );
+
+  return (
+    <PlayerSidePanel
+      visible={visible}
+      onClose={onClose}
+      avoidKeyboard
+      title={t('~csglgf')}
+      subtitle={t('~cj489c', { length: String(count) })}
+      footer={footer}
+    >
+      <Messages compact={compact} />
+    </PlayerSidePanel>
+  );
+}
+
+function Messages({ compact }: { compact: boolean }) {
+  const styles = useThemedStyles(themedStyles);
+  const messages = useWatchParty((party) => party.chatMessages);
+  const list = useRef<ComponentRef<typeof ScrollView>>(null);
+  if (messages.length === 0) return <PanelNote>{t('~zm6md7')}</PanelNote>;
+  return (
+    <ScrollView
+      ref={list}
+      role="log"
+      tabIndex={0}
+      aria-label={t('~ns0jrg')}
+      keyboardShouldPersistTaps="handled"
+      onLayout={() => list.current?.scrollToEnd({ animated: false })}
+      onContentSizeChange={() => list.current?.scrollToEnd()}
+      contentContainerStyle={styles.messages}
+    >
+      {messages.map((message) => (
+        <Message key={message.id} message={message} compact={compact} />
+      ))}
+    </ScrollView>
+  );
+}
+
+function Message({ message: { kind, username, text }, compact }: { message: PartyChatMessage; compact: boolean }) {
+  const styles = useThemedStyles(themedStyles);
+  if (kind === 'system') return <Text style={styles.system}>{text}</Text>;
+  const name = <Text style={styles.name}>{username}</Text>;
+  if (compact) {
+    return (
+      <Text numberOfLines={2} style={styles.text}>
+        {name}
+        {`  ${text}`}
+      </Text>
+    );
+  }
+  return (
+    <View>
+      {name}
+      <Text style={kind === 'reaction' ? styles.emote : styles.text}>{text}</Text>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  messages: { gap: 10, paddingHorizontal: 2, paddingVertical: 4 },
+  name: { color: colors.primary, fontSize: 12, fontWeight: '800' },
+  text: { color: colors.text, fontSize: 14, lineHeight: 20 },
+  system: { color: colors.textSecondary, fontSize: 12, textAlign: 'center' },
+  emote: { color: colors.text, fontSize: 22 },
+  footer: { gap: 6 },
+  emotes: { flexDirection: 'row' },
+  emoteButton: { flex: 1, height: 40, alignItems: 'center', justifyContent: 'center', borderRadius: radius.full },
+  compose: { flexDirection: 'row', alignItems: 'center', gap: 8 },
+  field: {
+    flex: 1,
+    minWidth: 0,
+    height: 42,
+    paddingHorizontal: 16,
+    borderRadius: radius.full,
+    backgroundColor: 'rgba(255, 255, 255, 0.08)',
+    color: colors.text,
+    fontSize: 14,
+  },
+  send: {
+    width: 42,
+    height: 42,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: colors.primary,
+  },
+}));

@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react';
+import { type StoreApi, useStore } from 'zustand';
+import { t } from '#/i18n/messages';
+import { namesOf } from '#/party/timing/partyTiming';
+import { useWatchParty } from '#/party/WatchPartyProvider';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { runtimeMatch } from '#/sources/partySource';
+import { NoticePill } from '../notices/NoticePill';
+import type { Playback } from '../playback';
+import { holdNoticeText, runtimeNoticeText } from './partyNotices';
+import type { SyncView } from './syncCore';
+
+const SYSTEM_NOTICE_MS = 3500;
+const RUNTIME_NOTICE_MS = 6000;
+
+/** Whether the key is new: for so long after it came. */
+function useIsFresh(key: string | null, ms: number, alreadySeen: string | null = null): boolean {
+  const [seen, setSeen] = useState(alreadySeen);
+  useEffect(() => {
+    if (key === null) return;
+    const timer = setTimeout(() => setSeen(key), ms);
+    return () => clearTimeout(timer);
+  }, [key, ms]);
+  return key !== null && key !== seen;
+}
+
+interface PartyNoticePillsProps {
+  playback: Playback;
+  sync: StoreApi<SyncView>;
+  sourceUri: string;
+  duration: number;
+  deckHeight: number;
+  /** The start gate covers the picture. */
+  hidden: boolean;
+}
+
+export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeight, hidden }: PartyNoticePillsProps) {
+  const { stalledUserIds, correcting } = useStore(sync);
+  const participants = useWatchParty((party) => party.participants);
+  const connectionLost = useWatchParty((party) => party.connectionLost);
+  const hostConnected = useWatchParty((party) => party.hostConnected);
+
+  const system = useWatchParty((party) => party.chatMessages.findLast(({ kind }) => kind === 'system'));
+  const showsSystem = useIsFresh(system?.id ?? null, SYSTEM_NOTICE_MS, system?.id);
+
+  const hostDuration = useWatchParty((party) => (party.isHost ? null : party.hostSource?.durationSec));
+  const runtime = runtimeNoticeText(runtimeMatch(hostDuration, duration));
+  const buffering = useEngineState(playback, (state) => state.buffering);
+  // Its time begins when it can be seen, and not behind the countdown.
+  const [comparedUri, setComparedUri] = useState<string | null>(null);
+  if (runtime && !buffering && !hidden && comparedUri !== sourceUri) setComparedUri(sourceUri);
+  const showsRuntime = useIsFresh(comparedUri, RUNTIME_NOTICE_MS);
+
+  const status = [
+    connectionLost && t('party.connectionLost'),
+    !hostConnected && t('party.hostAway'),
+    stalledUserIds.length > 0 && holdNoticeText(namesOf(stalledUserIds, participants)),
+    correcting && t('~1p936ne'),
+  ].find(Boolean);
+  if (hidden) return null;
+  return (
+    <>
+      {showsSystem && system && <NoticePill text={system.text} place={{ bottom: deckHeight + 56 }} />}
+      {status && <NoticePill text={status} place={{ bottom: deckHeight + 100 }} />}
+      {showsRuntime && runtime && <NoticePill text={runtime} place={{ bottom: deckHeight + 144 }} />}
+    </>
+  );
+}

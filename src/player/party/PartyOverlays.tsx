@@ -1,0 +1,65 @@
+import { useEffect } from 'react';
+import { type StoreApi, useStore } from 'zustand';
+import { FloatingReactions } from '#/party/FloatingReactions';
+import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import type { ControlsStore } from '../controls/controlsStore';
+import type { Playback } from '../playback';
+import { PartyChatPanel } from './PartyChatPanel';
+import { PartyEnded } from './PartyEnded';
+import { PartyNoticePills } from './PartyNoticePills';
+import { ArmingView, CountdownView } from './StartGateViews';
+import type { SyncView } from './syncCore';
+
+interface PartyOverlaysProps {
+  playback: Playback;
+  controls: ControlsStore;
+  sync: StoreApi<SyncView>;
+  sourceUri: string;
+  duration: number;
+  logoUri: string | null | undefined;
+  onClose: () => void;
+}
+
+/** All that a party puts over the picture, and the word that it has ended. */
+export function PartyOverlays(props: PartyOverlaysProps) {
+  const { playback, onClose } = props;
+  const party = useWatchPartyStore();
+  const isInParty = useWatchParty((room) => room.isInParty);
+  const notice = useWatchParty((room) => room.partyEndedNotice);
+
+  useEffect(() => {
+    party.getState().setPlayerHandlesNotices(true);
+    return () => party.getState().setPlayerHandlesNotices(false);
+  }, [party]);
+  // The notice says that the place is kept, and it covers the film.
+  useEffect(() => {
+    if (notice) playback.sendCommand({ type: 'pause' });
+  }, [notice, playback]);
+
+  const leave = () => {
+    party.getState().setPartyEndedNotice(null);
+    onClose();
+  };
+  if (notice) return <PartyEnded notice={notice} onLeave={leave} />;
+  return isInParty && <InParty {...props} />;
+}
+
+function InParty({ playback, controls, sync, sourceUri, duration, logoUri }: PartyOverlaysProps) {
+  const arming = useWatchParty((party) => party.arming);
+  const reactions = useWatchParty((party) => party.reactions);
+  const countdown = useStore(sync, (view) => view.countdown);
+  const failed = useEngineState(playback, (state) => Boolean(state.error));
+  const deckHeight = useStore(controls, (state) => state.deckHeight);
+  const chatOpen = useStore(controls, (state) => state.chatOpen);
+  const isGated = arming !== null || countdown !== null;
+  return (
+    <>
+      <PartyNoticePills {...{ playback, sync, sourceUri, duration, deckHeight }} hidden={isGated} />
+      {!failed && countdown !== null && <CountdownView seconds={countdown} />}
+      {!failed && countdown === null && arming && <ArmingView arming={arming} logoUri={logoUri} />}
+      <FloatingReactions reactions={reactions} bottom={deckHeight + 8} />
+      <PartyChatPanel visible={chatOpen} onClose={() => controls.getState().setChatOpen(false)} />
+    </>
+  );
+}

@@ -1,0 +1,67 @@
+import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
+import Animated, { css } from 'react-native-reanimated';
+import { useAuth } from '#/core/session/AuthProvider';
+import { t } from '#/i18n/messages';
+import type { PartyArming } from '#/party/state/roomState';
+import { partyGateWaitingLabel } from '#/party/timing/partyTiming';
+import { useWatchParty } from '#/party/WatchPartyProvider';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import { LogoOrTitle } from '../loading/PlayerLoadingOverlay';
+
+const shrink = {
+  animationName: css.keyframes({ from: { transform: [{ scale: 1.35 }] } }),
+  animationDuration: 320,
+  animationTimingFunction: 'ease-out',
+} as const;
+
+export function CountdownView({ seconds }: { seconds: number }) {
+  return (
+    <View role="timer" aria-label={t('~1g41mew')} style={styles.centre}>
+      <Animated.View key={seconds} style={shrink}>
+        <Text style={styles.number}>{seconds}</Text>
+      </Animated.View>
+      <Text style={styles.title}>{t('~1g41mew')}</Text>
+    </View>
+  );
+}
+
+export function ArmingView({ arming, logoUri }: { arming: PartyArming; logoUri: string | null | undefined }) {
+  const colors = useThemeColors();
+  const myUserId = useAuth(({ user }) => user?.id ?? null);
+  const participants = useWatchParty((party) => party.participants);
+  const title = useWatchParty((party) => party.media?.title);
+  const isHost = useWatchParty((party) => party.isHost);
+  const forceStart = useWatchParty((party) => party.forceStart);
+  return (
+    <View style={[styles.centre, styles.touchable]}>
+      <View role="status" style={styles.words}>
+        <LogoOrTitle logoUri={logoUri} title={title} />
+        <ActivityIndicator aria-hidden color={colors.primary} />
+        <Text style={styles.title}>{t('~80nb32')}</Text>
+        <Text style={styles.line}>{partyGateWaitingLabel(arming.pending, participants, myUserId)}</Text>
+      </View>
+      {isHost && arming.waitingTooLong && <NimboButton label={t('~5wl0tk')} onPress={() => forceStart()} />}
+    </View>
+  );
+}
+
+/** Under the controls, so that the way out stays in sight. */
+export const GateShade = () => <View style={styles.shade} />;
+
+const styles = StyleSheet.create({
+  shade: { ...StyleSheet.absoluteFill, backgroundColor: 'rgba(0, 0, 0, 0.7)', pointerEvents: 'none' },
+  centre: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 12,
+    padding: 24,
+    pointerEvents: 'none',
+  },
+  touchable: { pointerEvents: 'box-none' },
+  words: { alignSelf: 'stretch', alignItems: 'center', gap: 10, pointerEvents: 'none' },
+  number: { color: '#fff', fontSize: 96, lineHeight: 104, fontWeight: '800', fontVariant: ['tabular-nums'] },
+  title: { color: '#fff', fontSize: 17, fontWeight: '700', textAlign: 'center' },
+  line: { color: 'rgba(255, 255, 255, 0.8)', fontSize: 14, textAlign: 'center' },
+});

@@ -1,0 +1,113 @@
+import { createTimer } from '#/core/timer';
+import { type Heard, wpLog } from '#/party/partyEvents';
+import { CORRECTION_COOLDOWN_MS, RELEASE_COOLDOWN_MS } from '#/party/timing/partyDrift';
+import { STALL_REREPORT_AFTER_TIMEOUT_MS } from '#/party/timing/partyStall';
+import { holdSeekTarget, RELEASE_PLAY_ONLY_SEC } from '#/party/timing/partyTiming';
+import type { Unsubscribe } from '#/platform/subscription';
+import { rounded, type SyncCore } from './syncCore';
+
+const HOLD_END_FALLBACK_MS = 1500;
+const MAX_DRIFT_SAMPLES = 600;
+
+/** Does what the room does: follows its members' controls and the host's samples, and waits for whoever stalls. */
+export function followRoom(core: SyncCore): Unsubscribe {
+  const { state, playback, party, service, monotonicNow, seek, setPaused, applySyncRate } = core;
+  const holdEnd = createTimer(core.clock);
+  const isFar = (target: number) => Math.abs(core.localPosition() - target) > RELEASE_PLAY_ONLY_SEC;
+
+  function applyRemoteControl(at: { position: number; ts: number }, paused: boolean, kind?: 'seek' | 'seed'): void {
+    if (party.getState().arming) return;
+    const time = service.adjustRemotePosition(at.position, at.ts, paused);
+    if (kind === 'seed') {
+      if (isFar(time)) core.correctionSeek(time, !paused);
+    } else if (kind === 'seek' || isFar(time)) {
+      applySyncRate(1);
+      seek(time);
+      core.noteCorrection(CORRECTION_COOLDOWN_MS);
+    }
+    if (paused) applySyncRate(1);
+    setPaused(paused);
+  }
+
+  function seed(): void {
+    const { isHost, arming, startAt } = party.getState();
+    if (state.seeded || isHost || arming || startAt !== null || !core.film().loaded) return;
+    const room = service.getInitialState();
+    if (!room) return;
+    state.seeded = true;
+    applyRemoteControl(room, room.paused, 'seed');
+  }
+
+  function onHostSync(sample: Heard<'room:sync'>): void {
+    if (party.getState().arming || typeof sample.position !== 'number') return;
+    const hostPaused = sample.paused === true;
+    const target = service.adjustRemotePosition(sample.position, sample.hostTs ?? sample.ts, hostPaused);
+    if (hostPaused) {
+      state.lastTarget = null;
+      applySyncRate(1);
+      if (!playback.getPaused() && isFar(target)) seek(target);
+      setPaused(true);
+    } else if (state.hold) return;
+    else if (playback.getPaused()) {
+      if (isFar(target)) seek(target);
+      setPaused(false);
+      core.noteCorrection(RELEASE_COOLDOWN_MS);
+      state.lastTarget = { target, at: monotonicNow() };
+    } else {
+      if (!core.isWaiting() && !core.isCoolingDown()) {
+        state.driftMs.push(Math.round(Math.abs(core.localPosition() - target) * 1000));
+        if (state.driftMs.length > MAX_DRIFT_SAMPLES) state.driftMs.shift();
+      }
+      core.correctDrift(target);
+    }
+  }
+
+  function holdAt(holdPosition: number | undefined): void {
+    holdEnd.cancel();
+    state.hold ??= { position: playback.getLivePosition(), wasPaused: playback.getPaused() };
+    applySyncRate(1);
+    setPaused(true);
+    const target = holdSeekTarget(playback.getLivePosition(), holdPosition);
+    if (target !== null) {
+      wpLog('hold_seek', { to: rounded(target, 2) });
+      seek(target);
+      state.lastCorrectionAt = monotonicNow();
+    }
+    state.hold.position = holdPosition ?? state.hold.position;
+  }
+
+  function onStallState({ userIds, timedOut, holdPosition }: Heard<'room:stall_state'>): void {
+    core.view.setState({ stalledUserIds: userIds });
+    if (timedOut) {
+      state.stallReported = false;
+      state.stallNotBefore = monotonicNow() + STALL_REREPORT_AFTER_TIMEOUT_MS;
+    }
+    const { hold } = state;
+    if (userIds.length > 0) holdAt(holdPosition);
+    else if (hold) {
+      state.hold = null;
+      holdEnd.start(HOLD_END_FALLBACK_MS, () => {
+        if (service.getScheduledStartAt() !== null || party.getState().arming || !playback.getPaused()) return;
+        wpLog('hold_end_fallback_resume');
+        seek(hold.position);
+        setPaused(hold.wasPaused);
+      });
+    }
+  }
+
+  const ends = [
+    service.on('PLAY', (play) => applyRemoteControl(play, false)),
+    service.on('PAUSE', (pause) => applyRemoteControl(pause, true)),
+    service.on('SEEK', (to) => applyRemoteControl(to, to.paused ?? playback.getPaused(), 'seek')),
+    service.on('SYNC', onHostSync),
+    service.on('STALL_STATE', onStallState),
+    service.on('START_AT', holdEnd.cancel),
+    core.onChange(seed),
+  ];
+  seed();
+  return () => {
+    for (const end of ends) end();
+    holdEnd.cancel();
+    state.hold = null;
+  };
+}

@@ -1,0 +1,18 @@
+import { t } from '#/i18n/messages';
+import type { PlayerEngineState } from '#/playback/engineTypes';
+
+const SHORTEST_FILM_SEC = 60;
+
+export function isAtEndOfFilm({ time, duration, isLive }: Pick<PlayerEngineState, 'time' | 'duration' | 'isLive'>) {
+  return !isLive && duration > SHORTEST_FILM_SEC && time >= duration - 1.5 && time <= duration + 2;
+}
+
+export function holdNoticeText(names: readonly string[]): string {
+  const who = names.length > 2 ? `${names.length} people` : names.join(' and ') || 'someone';
+  return `Waiting for ${who} to catch up…`;
+}
+
+export function runtimeNoticeText(match: 'same' | 'different' | 'unknown'): string | null {
+  if (match === 'unknown') return null;
+  return match === 'same' ? t('~19rhg4h') : t('~nfcctu');
+}

@@ -1,0 +1,38 @@
+import type { StoreApi } from 'zustand/vanilla';
+import type { Unsubscribe } from '#/platform/subscription';
+import { followRoom } from './followRoom';
+import { keepStartGate } from './startGate';
+import { createSyncCore, type SyncServices, type SyncView } from './syncCore';
+import { startSyncTick } from './syncTick';
+
+export const IN_STEP: SyncView = { stalledUserIds: [], correcting: false, countdown: null };
+
+/** Keeps one player in step with the room, until the answer is called. */
+export function startPartySync(services: SyncServices, view: StoreApi<SyncView>): Unsubscribe {
+  const { playback, party, service } = services;
+  const core = createSyncCore(services, view);
+
+  function holdsBroadcast(): boolean {
+    // A source that is still opening stands at its beginning, and would take the guests there.
+    const { loaded, resuming } = core.film();
+    return !loaded || resuming || view.getState().stalledUserIds.length > 0 || !core.state.hostOnTimeline;
+  }
+
+  if (party.getState().isHost) service.startHostBroadcast(playback.getLivePosition, playback.getPaused, holdsBroadcast);
+  const ends = [
+    playback.onSeek(({ exact }) => {
+      core.seekTracker.noteSeek();
+      // The viewer's own seek is no drift to be taken back.
+      if (!exact) core.endHostTimeline();
+    }),
+    keepStartGate(core),
+    followRoom(core),
+    startSyncTick(core),
+    service.stopHostBroadcast,
+    core.stop,
+  ];
+  return () => {
+    for (const end of ends) end();
+    view.setState(IN_STEP);
+  };
+}

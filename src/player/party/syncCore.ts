@@ -1,0 +1,204 @@
+import type { StoreApi } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
+import { createTimer } from '#/core/timer';
+import { wpLog } from '#/party/partyEvents';
+import type { WatchPartyState } from '#/party/partyState';
+import type { WatchPartyService } from '#/party/service/partyService';
+import {
+  CORRECTION_COOLDOWN_MS,
+  decideDrift,
+  LONG_DRIFT_SEEK_REPEAT_MS,
+  type RoomTarget,
+  rateChangeAllowed,
+} from '#/party/timing/partyDrift';
+import {
+  createLatencyEstimator,
+  createSeekSincePlayTracker,
+  createStartLatencyPair,
+  SEEK_LATENCY_DEFAULT_MS,
+  SEEK_LATENCY_MAX_MS,
+  type StartKind,
+} from '#/party/timing/partyLatency';
+import { initialStuckState, isAdvancing } from '#/party/timing/partyStall';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { ProgressTick } from '#/playback/engineTypes';
+import type { EngineName } from '#/playback/session/playerSession';
+import type { Playback } from '../playback';
+
+const latenciesOf = (engine: EngineName) => ({
+  seek: createLatencyEstimator(SEEK_LATENCY_DEFAULT_MS, SEEK_LATENCY_MAX_MS),
+  start: createStartLatencyPair(engine),
+});
+
+/** How long each engine takes to seek and to start, as far as it has been measured. */
+export const createEngineLatencies = () => ({ exo: latenciesOf('exo'), mpv: latenciesOf('mpv') });
+
+export interface SyncServices {
+  playback: Pick<Playback, 'store' | 'sendCommand' | 'onSeek' | 'getPaused' | 'getLivePosition' | 'getProgressTick'>;
+  party: Pick<StoreApi<WatchPartyState>, 'getState' | 'subscribe'>;
+  service: WatchPartyService;
+  clock: Clock;
+  monotonicNow(): number;
+  latencies: ReturnType<typeof createEngineLatencies>;
+  report(errorType: string, context: string): void;
+}
+
+/** What the viewer is shown of it. */
+export interface SyncView {
+  stalledUserIds: string[];
+  /** There was a correcting seek a moment ago. */
+  correcting: boolean;
+  countdown: number | null;
+}
+
+interface Measure {
+  engine: EngineName;
+  commandAt: number;
+  fromPosition: number;
+  prev: ProgressTick | null;
+  /** Without it, a seek is measured. */
+  start?: { kind: StartKind; startAt: number; target: number };
+}
+
+/** Times are on the monotonic clock, but for `startAt`, which is the backend's. */
+const initialSyncState = () => ({
+  rate: 1,
+  lastRateChangeAt: null as number | null,
+  lastTarget: null as RoomTarget | null,
+  /** Until then drift is neither sampled nor corrected. */
+  quietUntil: 0,
+  lastCorrectionAt: null as number | null,
+  lastCorrectionSeekAt: null as number | null,
+  /** After a common start the host too corrects itself, and tells the room nothing until it is in step. */
+  hostTimeline: null as { position: number; startAt: number; until: number } | null,
+  hostOnTimeline: true,
+  hold: null as { position: number; wasPaused: boolean } | null,
+  stuck: initialStuckState(0, 0),
+  stallReported: false,
+  stallNotBefore: null as number | null,
+  measure: null as Measure | null,
+  /** A guest has been put at the room's position. */
+  seeded: false,
+  startSkewMs: null as number | null,
+  driftMs: [] as number[],
+  nudges: 0,
+  seeks: 0,
+  stalls: 0,
+});
+
+export const rounded = (value: number, digits: number): number => Number(value.toFixed(digits));
+export const reportedEngine = (engine: EngineName): string => (engine === 'mpv' ? 'mpv' : 'exoplayer');
+
+export type SyncCore = ReturnType<typeof createSyncCore>;
+
+/** The state that the pieces of the synchronisation share, and the few ways in which they move the engine. */
+export function createSyncCore(services: SyncServices, view: StoreApi<SyncView>) {
+  const { playback, monotonicNow, latencies } = services;
+  const state = initialSyncState();
+  const correctingTimer = createTimer(services.clock);
+  const film = playback.store.getState;
+
+  const isWaiting = () => film().buffering || state.stuck.stuck;
+  const isCoolingDown = () => monotonicNow() < state.quietUntil;
+  const seek = (time: number) => playback.sendCommand({ type: 'seek', time, exact: true });
+
+  function setPaused(paused: boolean): void {
+    if (paused !== playback.getPaused()) playback.sendCommand({ type: paused ? 'pause' : 'play' });
+  }
+
+  function noteCorrection(quietMs: number): void {
+    state.lastCorrectionAt = monotonicNow();
+    state.quietUntil = state.lastCorrectionAt + quietMs;
+  }
+
+  function applySyncRate(rate: number, force = true): void {
+    const now = monotonicNow();
+    const change = { currentRate: state.rate, nextRate: rate, now, lastChangeAt: state.lastRateChangeAt, force };
+    if (!rateChangeAllowed({ ...change, buffering: isWaiting(), advancing: isAdvancing(state.stuck, now) })) return;
+    if (state.rate === 1) state.nudges += 1;
+    wpLog('nudge', { from: state.rate, to: rate, forced: force });
+    state.rate = rate;
+    state.lastRateChangeAt = now;
+    playback.sendCommand({ type: 'setSyncRate', rate });
+  }
+
+  /** With a lead it lands where the room will be once the seek is done. */
+  function correctionSeek(target: number, withLead: boolean): void {
+    const engine = film().activeEngine;
+    const time = Math.max(0, target + (withLead ? latencies[engine].seek.estimate() / 1000 : 0));
+    applySyncRate(1);
+    seek(time);
+    noteCorrection(CORRECTION_COOLDOWN_MS);
+    state.seeks += 1;
+    state.lastCorrectionSeekAt = monotonicNow();
+    if (withLead) state.measure = { engine, commandAt: monotonicNow(), fromPosition: time, prev: null };
+    view.setState({ correcting: true });
+    correctingTimer.start(CORRECTION_COOLDOWN_MS, () => view.setState({ correcting: false }));
+  }
+
+  /** The live position is reckoned on from the last report, which is wrong for a picture that stands. */
+  const localPosition = () => (state.stuck.stuck ? playback.getProgressTick().position : playback.getLivePosition());
+
+  return {
+    ...services,
+    state,
+    view,
+    film,
+    seekTracker: createSeekSincePlayTracker(),
+    isWaiting,
+    isCoolingDown,
+    seek,
+    setPaused,
+    noteCorrection,
+    applySyncRate,
+    correctionSeek,
+    localPosition,
+    stop: correctingTimer.cancel,
+
+    /** Of the film or of the room. It runs once the engine has finished its own step, since the answer may be a command. */
+    onChange(listener: () => void): Unsubscribe {
+      let phase: 'idle' | 'due' | 'ended' = 'idle';
+      const runSoon = () => {
+        if (phase !== 'idle') return;
+        phase = 'due';
+        queueMicrotask(() => {
+          if (phase === 'ended') return;
+          phase = 'idle';
+          listener();
+        });
+      };
+      const ends = [playback.store.subscribe(runSoon), services.party.subscribe(runSoon)];
+      return () => {
+        phase = 'ended';
+        for (const end of ends) end();
+      };
+    },
+
+    /** Nothing more can be buffered at the end of the film. */
+    bufferedAheadOf(position: number): number {
+      const { bufferedTime, duration } = film();
+      return duration > 0 && bufferedTime >= duration - 0.5 ? duration : bufferedTime - position;
+    },
+
+    correctDrift(target: number): void {
+      const now = monotonicNow();
+      const { rate: currentRate, lastCorrectionSeekAt } = state;
+      state.lastTarget = { target, at: now };
+      const decision = decideDrift({
+        drift: localPosition() - target,
+        currentRate,
+        buffering: isWaiting(),
+        coolingDown: isCoolingDown(),
+        recentSeek: lastCorrectionSeekAt !== null && now - lastCorrectionSeekAt < LONG_DRIFT_SEEK_REPEAT_MS,
+      });
+      if (decision.kind === 'rate') applySyncRate(decision.rate, false);
+      else if (decision.kind === 'seek') correctionSeek(target, true);
+    },
+
+    endHostTimeline(): void {
+      if (!state.hostTimeline) return;
+      Object.assign(state, { hostTimeline: null, hostOnTimeline: true, lastTarget: null });
+      applySyncRate(1);
+    },
+  };
+}

@@ -1,0 +1,151 @@
+import { createTimer } from '#/core/timer';
+import { wpLog } from '#/party/partyEvents';
+import { decideDrift, hostBackOnTimeline, roomPositionNow } from '#/party/timing/partyDrift';
+import { median, startLatencyFor, steadyLatencyMs } from '#/party/timing/partyLatency';
+import {
+  recentStallTimes,
+  shouldReportStall,
+  stallRecoveryAheadSec,
+  stallReportPosition,
+  stepStuck,
+} from '#/party/timing/partyStall';
+import type { Unsubscribe } from '#/platform/subscription';
+import { reportedEngine, rounded, type SyncCore } from './syncCore';
+
+const TICK_MS = 250;
+const MEASURE_TIMEOUT_MS = 10_000;
+const REPORT_AFTER_PLAYING_MS = 300_000;
+/** A film that has reached its end stands still, and the room need not wait for it. */
+const AT_END_SEC = 1;
+
+/** Four times a second: finds stalls, keeps the host on its timeline, ends nudges and measures the engine. */
+export function startSyncTick(core: SyncCore): Unsubscribe {
+  const { state, playback, party, service, film, monotonicNow, applySyncRate } = core;
+  const timer = createTimer(core.clock);
+  let bufferingSince: number | null = null;
+  let stallTimes: number[] = [];
+  let loggedBuffering: boolean | undefined;
+  let playingMs = 0;
+  let lastTickAt = monotonicNow();
+
+  function watchProgress(now: number, isGated: boolean): void {
+    const { loaded, buffering, duration } = film();
+    const { position } = playback.getProgressTick();
+    const isPlaying = loaded && !playback.getPaused();
+    const pos = rounded(position, 1);
+    core.seekTracker.observe(position, isPlaying && !buffering);
+    if (buffering !== loggedBuffering) wpLog('engine_buffering', { buffering, pos });
+    loggedBuffering = buffering;
+
+    const isAtEnd = duration > 0 && position >= duration - AT_END_SEC;
+    const shouldPlay = isPlaying && !isGated && !state.hold && !isAtEnd;
+    const wasStuck = state.stuck.stuck;
+    state.stuck = stepStuck(state.stuck, { now, position, shouldPlay });
+    if (state.stuck.stuck !== wasStuck) wpLog('stuck', { stuck: !wasStuck, pos, buffering });
+    bufferingSince = buffering && loaded && !isGated ? (bufferingSince ?? now) : null;
+  }
+
+  function reportStalls(now: number): void {
+    const { position } = playback.getProgressTick();
+    const { stuck, stuckSince } = state.stuck;
+    const paused = playback.getPaused();
+    stallTimes = recentStallTimes(stallTimes, now, false);
+    if (state.stallReported) {
+      const [ahead, need] = [core.bufferedAheadOf(position), stallRecoveryAheadSec(stallTimes.length)];
+      if (core.isWaiting() || (paused && ahead < need)) return;
+      state.stallReported = false;
+      wpLog('stall_report', { stalled: false, ahead: rounded(ahead, 1), need });
+      service.emitStall(false);
+      return;
+    }
+    const since = stuck ? Math.min(stuckSince ?? now, bufferingSince ?? now) : bufferingSince;
+    const { lastCorrectionAt, stallNotBefore: notBefore } = state;
+    if (paused || !shouldReportStall({ now, bufferingSince: since, lastCorrectionAt, notBefore })) return;
+    state.stallReported = true;
+    state.stalls += 1;
+    stallTimes = recentStallTimes(stallTimes, now, true);
+    wpLog('stall_report', { stalled: true, cause: stuck ? 'stuck' : 'buffering', pos: rounded(position, 1) });
+    service.emitStall(true, stallReportPosition(position, roomPositionNow(state.lastTarget, now)));
+  }
+
+  function keepHostOnTimeline(now: number, isGated: boolean): void {
+    const timeline = state.hostTimeline;
+    if (!timeline) return;
+    if (playback.getPaused() || now >= timeline.until || state.hold) {
+      core.endHostTimeline();
+      return;
+    }
+    // The start is released ahead of its time, so the gate is still closed for a moment.
+    if (isGated) return;
+    const target = service.adjustRemotePosition(timeline.position, timeline.startAt, false);
+    const drift = core.localPosition() - target;
+    core.correctDrift(target);
+    const facts = {
+      drift: core.isWaiting() ? null : drift,
+      currentRate: state.rate,
+      coolingDown: core.isCoolingDown(),
+    };
+    const onTimeline = hostBackOnTimeline(facts);
+    if (onTimeline !== state.hostOnTimeline) wpLog('host_timeline', { onTimeline, driftMs: Math.round(drift * 1000) });
+    state.hostOnTimeline = onTimeline;
+  }
+
+  /** Between two samples of the host, so that a nudge does not overshoot. */
+  function settleRate(now: number): void {
+    if (state.rate === 1) return;
+    const expected = roomPositionNow(state.lastTarget, now, Number.POSITIVE_INFINITY);
+    const isOver = expected === null || playback.getPaused() || film().buffering;
+    const decision = isOver
+      ? null
+      : decideDrift({ drift: playback.getLivePosition() - expected, currentRate: state.rate });
+    if (!decision || (decision.kind === 'rate' && decision.rate === 1)) applySyncRate(1, false);
+  }
+
+  function measureLatency(now: number): void {
+    const { measure } = state;
+    if (!measure) return;
+    const { engine, commandAt, fromPosition, start } = measure;
+    const tick = playback.getProgressTick();
+    const { latency, prev } =
+      tick.at > commandAt ? steadyLatencyMs({ ...measure, tick }) : { latency: null, prev: null };
+    measure.prev = prev;
+    if (latency !== null || now - commandAt >= MEASURE_TIMEOUT_MS) state.measure = null;
+    if (latency === null) return;
+    const learnt = core.latencies[engine];
+    const accepted = (start ? startLatencyFor(learnt.start, start.kind) : learnt.seek).add(latency);
+    if (start && accepted) {
+      const earlySec = (start.startAt - service.serverTimeAt(commandAt + latency)) / 1000;
+      state.startSkewMs = Math.round((start.target - (fromPosition + earlySec)) * 1000);
+    }
+    const kind = start ? 'start' : 'seek';
+    wpLog('latency', { kind, engine: reportedEngine(engine), startKind: start?.kind, ms: latency, accepted });
+  }
+
+  function countPlaying(elapsed: number): void {
+    if (playingMs >= REPORT_AFTER_PLAYING_MS || !film().loaded || playback.getPaused() || core.isWaiting()) return;
+    playingMs += elapsed;
+    if (playingMs < REPORT_AFTER_PLAYING_MS || party.getState().isHost) return;
+    const { driftMs, nudges, seeks, stalls } = state;
+    const drift = `drift_p50_ms=${Math.round(median(driftMs))} drift_max_ms=${Math.max(0, ...driftMs)}`;
+    core.report('party_sync', `${drift} nudges=${nudges} seeks=${seeks} stalls=${stalls}`);
+  }
+
+  timer.repeat(TICK_MS, () => {
+    const now = monotonicNow();
+    const isGated = party.getState().arming !== null || service.getScheduledStartAt() !== null;
+    watchProgress(now, isGated);
+    reportStalls(now);
+    keepHostOnTimeline(now, isGated);
+    settleRate(now);
+    measureLatency(now);
+    countPlaying(now - lastTickAt);
+    lastTickAt = now;
+  });
+
+  return () => {
+    timer.cancel();
+    state.stallReported = false;
+    applySyncRate(1);
+    service.resetStallReporting();
+  };
+}

@@ -1,0 +1,90 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { presentFields } from '#/core/records';
+import { partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
+import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { useEngineState } from '#/playback/usePlayerEngine';
+import { buildSourceTags } from '#/sources/partySource';
+import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import type { Playback } from '../playback';
+import type { CurrentSource } from '../playerSource';
+import type { PlayerExit } from '../usePlayerExit';
+import type { PlayerIdentity } from '../usePlayerIdentity';
+import { isAtEndOfFilm } from './partyNotices';
+import { useIsPartyPlayer } from './usePartySync';
+
+interface PartyMediaInputs {
+  route: PlayerRouteParams;
+  identity: PlayerIdentity;
+  source: CurrentSource;
+  playback: Playback;
+  exit: PlayerExit;
+}
+
+/**
+ * What the room plays: the host announces another title, a guest follows it, and at a film's end all return to the lobby.
+ * Answers the length of the current source, 0 until that is known.
+ */
+export function usePartyMedia({ route, identity, source, playback, exit }: PartyMediaInputs): number {
+  const party = useWatchPartyStore();
+  const isPartyPlayer = useIsPartyPlayer();
+  const isHost = useWatchParty((room) => room.isHost) && isPartyPlayer;
+  const roomKey = useWatchParty(({ media }) => media && partyRoomKey(media));
+  const duration = useEngineState(playback, (state) => (isPartyPlayer && state.loaded ? state.duration : 0));
+  const isAtItsPlace = useEngineState(playback, (state) => isPartyPlayer && state.loaded && !state.resuming);
+  const hasEnded = useEngineState(playback, (state) => isPartyPlayer && route.type === 'movie' && isAtEndOfFilm(state));
+
+  // After a change of source the engine tells the former one's length for a moment.
+  const [measuredUri, setMeasuredUri] = useState(source.uri);
+  if (duration === 0 && measuredUri !== source.uri) setMeasuredUri(source.uri);
+  const ownDuration = measuredUri === source.uri ? duration : 0;
+
+  const { contentId, trackingId: trackingImdbId, season, episode } = identity;
+  const videoId = route.type === 'series' ? route.episodeId : contentId;
+  const playing = contentId
+    ? partyEpisodeIdentity({ catalogId: contentId, trackingImdbId, season, episode, videoId })
+    : null;
+  const ownKey = playing && partyRoomKey(playing);
+
+  const announce = useEffectEvent(() => {
+    if (!playing) return;
+    const media = { ...playing, type: route.type ?? 'movie', title: identity.historyTitle ?? '', poster: route.poster };
+    const tags = buildSourceTags(getParsedStreamInfo({ name: source.releaseTitle ?? '' }));
+    const facts = { infoHash: source.infoHash, fileIdx: source.fileIdx, tags, durationSec: duration };
+    party.getState().emitMediaChange(media, playback.getPosition(), facts);
+  });
+  useEffect(() => {
+    if (isHost && isAtItsPlace && roomKey && roomKey !== ownKey) announce();
+  }, [isHost, isAtItsPlace, roomKey, ownKey]);
+
+  useEffect(() => {
+    if (isHost && ownDuration > 0) party.getState().emitHostDuration(ownDuration);
+  }, [party, isHost, ownDuration]);
+
+  // By the room's state and not by its notice, so that a change during a lost connection is followed too.
+  const [followedKey, setFollowedKey] = useState(roomKey);
+  if (!isPartyPlayer && followedKey !== roomKey) setFollowedKey(roomKey);
+  const follow = useEffectEvent(() => {
+    const { media, hostSource, matchKey } = party.getState();
+    if (!media?.imdbId || roomKey === ownKey) return;
+    const isEpisode = media.type === 'series' && media.season != null && media.episode != null;
+    const token = hostSource?.matchToken;
+    exit.followParty({
+      ...partyStreamsParams(media),
+      ...presentFields({ poster: media.poster, partyMatchToken: token, partyMatchKey: token ? matchKey : null }),
+      type: isEpisode ? 'series' : 'movie',
+      title: media.title,
+      forceAutoPlay: true,
+    });
+  });
+  useEffect(() => {
+    if (isPartyPlayer && !isHost && roomKey !== followedKey) follow();
+  }, [isPartyPlayer, isHost, roomKey, followedKey]);
+
+  const returnToLobby = useEffectEvent(exit.backToLobby);
+  useEffect(() => {
+    if (hasEnded) returnToLobby();
+  }, [hasEnded]);
+
+  return ownDuration;
+}

@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react';
+import { createStore } from 'zustand/vanilla';
+import { monotonicNow, systemClock } from '#/core/clock';
+import { reportError } from '#/core/reports/telemetry';
+import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { watchPartyService as service } from '#/party/watchPartyService';
+import type { Transport } from '../controls/transport';
+import type { Playback } from '../playback';
+import { IN_STEP, startPartySync } from './partySync';
+import { createEngineLatencies } from './syncCore';
+
+/** What one party has taught about the engines serves the next. */
+const latencies = createEngineLatencies();
+const report = (errorType: string, context: string) => reportError({ category: 'party', errorType, context });
+
+/** While the viewer is in a party, and past its lobby: a player that an invite has left beneath one is not the party's. */
+export const useIsPartyPlayer = (): boolean => useWatchParty((party) => party.isInParty && !party.inLobby);
+
+export function usePartySync(playback: Playback, transport: Transport) {
+  const party = useWatchPartyStore();
+  const isPartyPlayer = useIsPartyPlayer();
+  const [view] = useState(() => createStore(() => IN_STEP));
+
+  useEffect(() => {
+    if (!isPartyPlayer) return;
+    const services = { playback, party, service, clock: systemClock, monotonicNow, latencies, report };
+    const ends = [startPartySync(services, view), service.on('START_AT', transport.cancelResumeFallback)];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [isPartyPlayer, playback, party, transport, view]);
+
+  return view;
+}
