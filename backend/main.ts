@@ -7,7 +7,7 @@ import { openJournal } from './store/journal';
 import { siteOf } from './trackers/trackerSite';
 
 const isTest = process.env.KINZO_TEST === '1';
-const inMemory = isTest || process.argv.includes('--memory');
+const inMemory = (isTest && !process.argv.includes('--keep')) || process.argv.includes('--memory');
 const publicUrl = process.env.KINZO_PUBLIC_URL || undefined;
 if (publicUrl && !(URL.canParse(publicUrl) && /^https?:/.test(publicUrl))) {
   console.error('KINZO_PUBLIC_URL must be an address such as https://kinzo.example.org');

@@ -31,9 +31,7 @@ try {
   const rows = [];
   for (const file of measures) {
     const { default: measure } = await import(`./bench/${file}`);
-    rows.push(
-      ...(await measure({ dist, buildMs, app: kinzo.app, backend: kinzo.backend, samples: kinzo.samples, browser })),
-    );
+    rows.push(...(await measure({ dist, buildMs, ...kinzo, browser })));
   }
   const width = Math.max(...rows.map(([name]) => name.length));
   for (const [name, number, unit] of rows) {

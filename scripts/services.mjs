@@ -83,6 +83,7 @@ export async function startServices({ env = {}, anyPort = false, hasSamples = tr
       app: device.address,
       backend: backend.address,
       samples: samples.address,
+      standIns,
       ended: Promise.race(running.map((process) => process.ended.then((code) => ({ name: process.name, code })))),
       stop,
     };

@@ -10,6 +10,8 @@ export interface World {
   app: string;
   backend: string;
   samples: string;
+  /** The settings by which a companion finds the other two, as JSON. */
+  standIns: string;
 }
 
 /** Every worker has a Kinzo of its own: free ports, an empty data folder, the knobs for tests switched on. */

@@ -53,13 +53,13 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
           value={typed}
           maxLength={MAX_CHAT_LENGTH}
           returnKeyType="send"
-          blurOnSubmit={false}
+          submitBehavior="submit"
           onChangeText={setTyped}
           onSubmitEditing={send}
           style={styles.field}
         />
-        <NimboPressable role="button" aria-label={t('party.send')} onPress={send} style={styles.send}>
-          <Send size={18} color={colors.onPrimary} />
+        <NimboPressable role="button" aria-label={t('~1u59dnr')} onPress={send} style={styles.send}>
+          <Send size={18} color={colors.textDark} />
         </NimboPressable>
       </View>
     </View>
@@ -83,7 +83,7 @@ function Messages({ compact }: { compact: boolean }) {
   const styles = useThemedStyles(themedStyles);
   const messages = useWatchParty((party) => party.chatMessages);
   const list = useRef<ComponentRef<typeof ScrollView>>(null);
-  if (messages.length === 0) return <PanelNote>{t('~zm6md7')}</PanelNote>;
+  if (messages.length === 0) return <PanelNote text={t('~zm6md7')} />;
   return (
     <ScrollView
       ref={list}

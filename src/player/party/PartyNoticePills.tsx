@@ -52,8 +52,8 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
   const showsRuntime = useIsFresh(comparedUri, RUNTIME_NOTICE_MS);
 
   const status = [
-    connectionLost && t('party.connectionLost'),
-    !hostConnected && t('party.hostAway'),
+    connectionLost && t('~1uvnccr'),
+    !hostConnected && t('~xc2h6f'),
     stalledUserIds.length > 0 && holdNoticeText(namesOf(stalledUserIds, participants)),
     correcting && t('~1p936ne'),
   ].find(Boolean);

@@ -27,10 +27,11 @@ interface PlayerPromptsProps {
   prompts: PromptsStore;
   segments: SkipSegments;
   autoNext: boolean;
+  onSeek: (time: number) => void;
 }
 
 /** The Skip button, the word about an automatic skip and the card for the next episode, above the deck. */
-export function PlayerPrompts({ playback, controls, prompts, segments, autoNext }: PlayerPromptsProps) {
+export function PlayerPrompts({ playback, controls, prompts, segments, autoNext, onSeek }: PlayerPromptsProps) {
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();
   const { offered, skipped, upNext, playNext, dismissUpNext } = useStore(prompts);
@@ -42,7 +43,7 @@ export function PlayerPrompts({ playback, controls, prompts, segments, autoNext 
       <View style={[styles.corner, { bottom, right: insets.right + 20 }]}>
         {/* Credits may be watched in peace. */}
         {offered && (controlsShown || !isOutro(offered)) && (
-          <SkipButton playback={playback} segment={offered} segments={segments} />
+          <SkipButton playback={playback} segment={offered} segments={segments} onSeek={onSeek} />
         )}
         {upNext && (
           <UpNextCard
@@ -63,15 +64,14 @@ function skipSegmentLabel(segment: SkipSegment): string {
   return segment.type === 'recap' ? t('~1t1upx5') : t('~1fo85m0');
 }
 
-interface SkipButtonProps extends Pick<PlayerPromptsProps, 'playback' | 'segments'> {
+interface SkipButtonProps extends Pick<PlayerPromptsProps, 'playback' | 'segments' | 'onSeek'> {
   segment: SkipSegment;
 }
 
-function SkipButton({ playback, segment, segments }: SkipButtonProps) {
+function SkipButton({ playback, segment, segments, onSeek }: SkipButtonProps) {
   const styles = useThemedStyles(themedStyles);
   const hasScene = useEngineState(playback, ({ time }) => sceneAfterCredits(segment, segments, time) !== undefined);
-  const skip = () =>
-    playback.sendCommand({ type: 'seek', time: skipTarget(segment, segments, playback.store.getState().time) });
+  const skip = () => onSeek(skipTarget(segment, segments, playback.store.getState().time));
   return (
     <NimboIn distance={8} duration={200}>
       <NimboPressable role="button" onPress={skip} style={styles.skip}>

@@ -1,0 +1,136 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Browser, Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from './backend';
+import { signIn } from './enter';
+import { test as base, type World } from './kinzo';
+import { startCompanion } from './ownCompanion';
+
+/** A computer's way to the backend, which can be slow or gone. */
+async function openLine(backendPort: () => number) {
+  const open = new Set<Socket>();
+  const state = { delayMs: 0, isCut: false };
+  const forward = (from: Socket, to: Socket) => {
+    open.add(from.setNoDelay());
+    from.on('data', (data) => setTimeout(() => to.write(data), state.delayMs));
+    from.on('error', () => to.destroy());
+    from.on('close', () => {
+      open.delete(from);
+      setTimeout(() => to.end(), state.delayMs);
+    });
+  };
+  const server = createServer((near) => {
+    if (state.isCut) return near.destroy();
+    const far = connect(backendPort(), '127.0.0.1');
+    forward(near, far);
+    forward(far, near);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const cut = () => {
+    state.isCut = true;
+    for (const socket of open) socket.destroy();
+  };
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    /** Each way. */
+    delay: (delayMs: number) => void Object.assign(state, { delayMs }),
+    cut,
+    mend: () => void Object.assign(state, { isCut: false }),
+    close() {
+      cut();
+      server.close();
+    },
+  };
+}
+
+export interface Person {
+  page: Page;
+  account: AccountDevice;
+  line: Awaited<ReturnType<typeof openLine>>;
+  /** What the page has thrown or logged as an error, but for requests that failed. */
+  errors: string[];
+}
+
+interface Wanted {
+  /** The profile's settings. */
+  settings?: object;
+  viewport?: { width: number; height: number };
+  clockAheadMs?: number;
+}
+
+export type People = Awaited<ReturnType<typeof gatherPeople>>;
+
+/** People at computers of their own, each with a companion, and one backend for them that keeps its accounts. */
+export async function gatherPeople(browser: Browser, world: World, env: Record<string, string> = {}) {
+  const home = await mkdtemp(join(tmpdir(), 'kinzo-people-'));
+  const ends: (() => unknown)[] = [];
+  const stop = async (child: ChildProcess) => child.exitCode === null && child.kill() && (await once(child, 'exit'));
+
+  async function startBackend() {
+    const own = { KINZO_HOME: home, KINZO_TEST: '1', KINZO_PORT: '0', SAMPLES_URL: world.samples };
+    const child = spawn(process.execPath, ['--import', 'tsx', 'backend/main.ts', '--keep'], {
+      env: { ...process.env, ...own },
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    });
+    const [{ address }] = await once(child, 'message');
+    return { child, client: backendClient(address), port: Number(new URL(address).port) };
+  }
+  let backend = await startBackend();
+
+  /** Signed in, on Home. */
+  async function arrive(username: string, { settings, viewport, clockAheadMs }: Wanted = {}): Promise<Person> {
+    const line = await openLine(() => backend.port);
+    const KINZO_STAND_INS = JSON.stringify({ ...JSON.parse(world.standIns), API_BASE_URL: line.address });
+    const own = { KINZO_HOME: join(home, username), KINZO_TEST: '1', KINZO_PORT: '0', KINZO_STAND_INS };
+    const companion = await startCompanion({ ...own, ...env });
+    const context = await browser.newContext({ baseURL: companion.address, ...(viewport && { viewport }) });
+    ends.push(
+      () => context.close(),
+      line.close,
+      () => stop(companion.child),
+    );
+
+    const account = await backend.client.createAccount({ username });
+    if (settings) await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+    const page = await context.newPage();
+    if (clockAheadMs) await page.addInitScript(`{ const { now } = Date; Date.now = () => now() + ${clockAheadMs}; }`);
+    const errors: string[] = [];
+    page.on('pageerror', (error) => errors.push(error.message));
+    page.on('console', (message) => {
+      if (message.type() === 'error' && !/Failed to load|WebSocket/.test(message.text())) errors.push(message.text());
+      if (process.env.KINZO_LOG) console.log(`[${username}] ${message.text()}`);
+    });
+    await signIn(page, account);
+    return { page, account, line, errors };
+  }
+
+  return {
+    arrive,
+    backend: () => backend.client,
+    async befriend({ account: one }: Person, { account: other }: Person) {
+      await one.ask('POST', '/friends/request', { username: other.user.username });
+      await other.ask('POST', '/friends/request', { username: one.user.username });
+    },
+    async restartBackend() {
+      await stop(backend.child);
+      backend = await startBackend();
+    },
+    async close() {
+      for (const end of ends) await end();
+      await stop(backend.child);
+      await rm(home, { recursive: true, force: true });
+    },
+  };
+}
+
+export const test = base.extend<{ people: People }>({
+  people: async ({ browser, world }, use) => {
+    const people = await gatherPeople(browser, world);
+    await use(people);
+    await people.close();
+  },
+});
