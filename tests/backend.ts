@@ -35,8 +35,8 @@ export interface AccountDevice extends Session {
   call(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<Answer>;
   /** Like `call`, but fails unless the backend did what was asked. Returns the body. */
   ask(method: string, path: string, body?: unknown): Promise<Fields>;
-  /** Opens the sync socket and waits until it stands. */
-  connect(): Promise<Socket>;
+  /** Opens one of its sockets and waits until it stands. */
+  connect(kind?: 'sync' | 'party'): Promise<Socket>;
   /** The same account on one more device. */
   another(): Promise<AccountDevice>;
 }
@@ -86,10 +86,11 @@ export function backendClient(address: string) {
           ...headers,
         }),
       ask: async (method, path, body) => checked(`${method} ${path}`, await self.call(method, path, body)),
-      async connect() {
+      async connect(kind = 'sync') {
         const socket = io(address, {
           forceNew: true,
-          auth: (give) => give({ token: self.tokens.accessToken, platform: 'mobile', deviceId }),
+          auth: (give) =>
+            give({ token: self.tokens.accessToken, platform: 'mobile', ...(kind === 'sync' && { deviceId }) }),
         });
         sockets.push(socket);
         await new Promise<void>((resolve) => socket.once('connect', resolve));

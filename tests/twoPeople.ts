@@ -11,16 +11,16 @@ import { test as base, type World } from './kinzo';
 import { startCompanion } from './ownCompanion';
 
 /** A computer's way to the backend, which can be slow or gone. */
-async function openLine(backendPort: () => number) {
+async function openLine(backendPort: () => number, delayMs = 0) {
   const open = new Set<Socket>();
-  const state = { delayMs: 0, isCut: false };
+  const state = { isCut: false };
   const forward = (from: Socket, to: Socket) => {
     open.add(from.setNoDelay());
-    from.on('data', (data) => setTimeout(() => to.write(data), state.delayMs));
+    from.on('data', (data) => setTimeout(() => to.write(data), delayMs));
     from.on('error', () => to.destroy());
     from.on('close', () => {
       open.delete(from);
-      setTimeout(() => to.end(), state.delayMs);
+      setTimeout(() => to.end(), delayMs);
     });
   };
   const server = createServer((near) => {
@@ -36,8 +36,6 @@ async function openLine(backendPort: () => number) {
   };
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    /** Each way. */
-    delay: (delayMs: number) => void Object.assign(state, { delayMs }),
     cut,
     mend: () => void Object.assign(state, { isCut: false }),
     close() {
@@ -60,6 +58,8 @@ interface Wanted {
   settings?: object;
   viewport?: { width: number; height: number };
   clockAheadMs?: number;
+  /** To the backend, each way. */
+  delayMs?: number;
 }
 
 export type People = Awaited<ReturnType<typeof gatherPeople>>;
@@ -82,8 +82,8 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
   let backend = await startBackend();
 
   /** Signed in, on Home. */
-  async function arrive(username: string, { settings, viewport, clockAheadMs }: Wanted = {}): Promise<Person> {
-    const line = await openLine(() => backend.port);
+  async function arrive(username: string, { settings, viewport, clockAheadMs, delayMs }: Wanted = {}): Promise<Person> {
+    const line = await openLine(() => backend.port, delayMs);
     const KINZO_STAND_INS = JSON.stringify({ ...JSON.parse(world.standIns), API_BASE_URL: line.address });
     const own = { KINZO_HOME: join(home, username), KINZO_TEST: '1', KINZO_PORT: '0', KINZO_STAND_INS };
     const companion = await startCompanion({ ...own, ...env });

@@ -4,7 +4,8 @@ import type { EngineName } from '#/playback/session/playerSession';
 
 const START_LATENCY_DEFAULT_MS = { exo: 120, mpv: 200 };
 export const START_LATENCY_MAX_MS = 600;
-const START_LATENCY_AFTER_SEEK_DEFAULT_MS = { exo: 120, mpv: 700 };
+/** Both engines draw into the same kind of view, which starts as quickly after a finished seek as after a pause. */
+const START_LATENCY_AFTER_SEEK_DEFAULT_MS = START_LATENCY_DEFAULT_MS;
 const START_LATENCY_AFTER_SEEK_MAX_MS = 2500;
 export const SEEK_LATENCY_DEFAULT_MS = 300;
 export const SEEK_LATENCY_MAX_MS = 1500;

@@ -1,0 +1,160 @@
+import type { Socket } from 'socket.io-client';
+import { afterAll, expect, test, vi } from 'vitest';
+import { serve } from '../../server/serve';
+import { backendClient } from '../../tests/backend';
+import { createBackend } from '../backend';
+import { MESSAGES } from './partyMessages';
+
+const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+const { server, address } = await serve(backend.app, 0);
+backend.attachSockets(server);
+const sockets: Socket[] = [];
+afterAll(async () => {
+  for (const socket of sockets) socket.close();
+  await backend.close();
+});
+vi.setConfig({ testTimeout: 30_000 });
+
+type Person = Awaited<ReturnType<typeof arrive>>;
+
+async function arrive() {
+  const account = await backendClient(address).createAccount();
+  const socket = await account.connect('party');
+  const heard: [event: string, payload: unknown][] = [];
+  sockets.push(socket.onAny((event, payload) => heard.push([event, payload])));
+  const settle = () => socket.emitWithAck('time:sync', 0);
+  await settle();
+  return {
+    account,
+    socket,
+    id: account.user.id,
+    join: (code: string) => socket.emitWithAck('room:join', { code }),
+    /** Ends when the backend has dealt with it. */
+    async send(event: string, payload?: unknown) {
+      socket.emit(event, payload);
+      await settle();
+    },
+    /** All that came since the last call. */
+    async news() {
+      await settle();
+      return heard.splice(0);
+    },
+  };
+}
+
+async function befriend(one: Person, other: Person) {
+  await one.account.ask('POST', '/friends/request', { username: other.account.user.username });
+  await other.account.ask('POST', '/friends/request', { username: one.account.user.username });
+}
+
+async function open(host: Person, settings: object = {}): Promise<string> {
+  const wanted = { mediaImdbId: 'tt1', mediaType: 'movie', mediaTitle: 'Secret film', settings };
+  const { roomCode } = (await host.account.ask('POST', '/watchparty/rooms', wanted)).data;
+  await host.join(roomCode);
+  return roomCode;
+}
+
+async function playingRoom(settings: object = {}) {
+  const [host, guest] = await Promise.all([arrive(), arrive()]);
+  await befriend(host, guest);
+  const code = await open(host, settings);
+  await guest.join(code);
+  await host.send('room:sync', { position: 50, paused: false, hostTs: Date.now() });
+  await Promise.all([host.news(), guest.news()]);
+  return { host, guest, code };
+}
+
+/** Passes the check of every event. */
+const forEveryEvent = (code: string, userId: string) => ({
+  ...{ code, roomCode: code, userId, targetUserId: userId, text: 'hi', emote: '🔥', source: { tags: 'x' } },
+  ...{ position: 5, paused: true, hostTs: 1, stalled: true, ready: true, approve: true },
+  ...{ imdbId: 'tt2', type: 'movie', mediaType: 'movie', title: 'Other' },
+});
+
+test("a stranger's socket learns nothing of a room and does nothing to it, whatever it sends", async () => {
+  const failures = vi.spyOn(console, 'error');
+  const { host, guest, code } = await playingRoom();
+  const stranger = await arrive();
+  const valid = forEveryEvent(code, guest.id);
+  const all = (value: unknown) => Object.fromEntries(Object.keys(valid).map((name) => [name, value]));
+  const answers: unknown[] = [];
+  for (const payload of [valid, null, 7, [code], all({ a: [] }), all(-1), all('x'.repeat(50_000))]) {
+    for (const event of [...Object.keys(MESSAGES), 'constructor', '__proto__']) {
+      stranger.socket.emit(event, payload, (answer: unknown) => answers.push(answer));
+    }
+  }
+  const heard = await stranger.news();
+  expect(answers).toContainEqual({ error: { code: 'NOT_ALLOWED' } });
+  expect(JSON.stringify([heard, answers])).not.toMatch(new RegExp(`Secret|matchKey|${host.id}|${guest.id}`));
+
+  const dropped = new Promise((resolve) => stranger.socket.once('disconnect', resolve));
+  stranger.socket.emit('room:chat', { ...valid, text: 'x'.repeat(2 ** 20) });
+  await dropped;
+
+  expect([await host.news(), await guest.news()]).toEqual([[], []]);
+  expect((await guest.join(code)).room).toMatchObject({ participants: [{}, {}], state: { paused: false } });
+  expect(failures).not.toHaveBeenCalled();
+});
+
+test("a guest can do nothing that is the host's, and cannot seek by pausing", async () => {
+  const hostOnly = [
+    'sync',
+    'seek',
+    'start_at',
+    'force_start',
+    'media_change',
+    'source_update',
+    'kick',
+    'join_decision',
+  ];
+  const { host, guest, code } = await playingRoom({ pauseMode: 'host' });
+  for (const name of [...hostOnly, 'play', 'pause']) await guest.send(`room:${name}`, forEveryEvent(code, guest.id));
+  expect([await host.news(), await guest.news()]).toEqual([[], []]);
+
+  const free = await playingRoom();
+  await free.guest.send('room:pause', { position: 4000 });
+  expect(await free.host.news()).toMatchObject([['room:pause', { position: expect.closeTo(50, -2) }]]);
+});
+
+test('chat is cut, and whoever floods it is told so', async () => {
+  const { host, guest } = await playingRoom();
+  for (let line = 0; line < 25; line++) guest.socket.emit('room:chat', { text: 'x'.repeat(9000) });
+  expect((await guest.news()).at(-1)).toMatchObject(['room:chat', { kind: 'system' }]);
+  expect(await host.news()).toMatchObject(Array(20).fill(['room:chat', { text: 'x'.repeat(500) }]));
+});
+
+test('a blocked person reaches nobody, and a removed one stays out', async () => {
+  const { host, guest, code } = await playingRoom({ friendsOnly: false });
+  const [pest, other] = await Promise.all([arrive(), arrive()]);
+  await pest.join(code);
+  await guest.account.ask('POST', `/friends/block/${pest.id}`);
+  await guest.news();
+  await pest.send('room:chat', { text: 'boo' });
+  await pest.send('room:reaction', { emote: '💀' });
+  const invite = await pest.socket.emitWithAck('watchparty:invite', { targetUserId: guest.id, roomCode: code });
+  expect([invite.success, await guest.news()]).toEqual([false, []]);
+  expect(JSON.stringify(await guest.join(code))).not.toContain('boo');
+
+  await host.account.ask('POST', `/friends/block/${pest.id}`);
+  expect((await pest.news()).at(-1)?.[0]).toBe('room:kicked');
+  expect(await pest.join(code)).toEqual({ error: 'You were removed from this party.' });
+  await host.account.ask('POST', `/friends/block/${other.id}`);
+  expect(await other.join(code)).toEqual({ error: { code: 'NOT_ALLOWED' } });
+});
+
+test('hidden activity stays hidden: live, in the list, without a profile and as a hosted party', async () => {
+  const [anna, ben] = await Promise.all([arrive(), arrive()]);
+  await befriend(anna, ben);
+  const film = { imdbId: 'tt1', mediaType: 'movie', title: 'Secret film' };
+  await anna.send('activity:update', { ...film, profileId: anna.account.profileId });
+  expect((await ben.news()).at(-1)).toMatchObject(['friend:activity_update', { activities: [film] }]);
+
+  await anna.account.ask('PATCH', '/friends/activity-visibility', { visible: false });
+  expect(await ben.news()).toEqual([['friend:activity_update', { userId: anna.id, activities: [] }]]);
+  await anna.send('activity:update', { ...film, watchParty: true });
+  await open(anna);
+  expect(await ben.news()).toEqual([]);
+  expect((await ben.account.ask('GET', '/friends')).data).toMatchObject([
+    { isOnline: true, activities: [], hostedParty: null },
+  ]);
+});

@@ -1,0 +1,49 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { register } from 'tsx/esm/api';
+
+register();
+const { bothPlay, distanceMs, startParty } = await import('../../tests/partyPlayers.ts');
+const { film, offerSources, pressControl } = await import('../../tests/playerPage.ts');
+const { gatherPeople } = await import('../../tests/twoPeople.ts');
+
+const DELAY_MS = 200;
+
+/** Two real pages on different engines, each 200 ms from the backend, and one clock a minute ahead. */
+export default async (world) => {
+  const people = await gatherPeople(world.browser, world, { KINZO_DIST: world.dist });
+  try {
+    await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+    const viewport = { width: 915, height: 412 };
+    const [host, guest] = await Promise.all([
+      people.arrive('anna', { viewport, delayMs: DELAY_MS }),
+      people.arrive('ben', {
+        viewport,
+        delayMs: DELAY_MS,
+        clockAheadMs: 60_000,
+        settings: { videoPlayerEngine: 'mpv' },
+      }),
+    ]);
+    await startParty(people, host, guest, 'The Quiet Machine');
+    await host.page.getByText('Starting together…').waitFor();
+
+    /** In the first moment in which both play from there, before any correction. */
+    async function distanceFrom(second) {
+      while ((await film(guest.page)).time < second + 0.5) await sleep(50);
+      await bothPlay(host, guest);
+      return distanceMs(host, guest);
+    }
+    const atStart = await distanceFrom(0);
+    const afterSeeks = [];
+    for (let seek = 0; seek < 3; seek++) {
+      await sleep(3000);
+      await pressControl(host.page, /30/);
+      afterSeeks.push(await distanceFrom((await film(host.page)).time + 0.5));
+    }
+    return [
+      ['Party: distance of two players at the start (limit 250)', atStart, 'ms'],
+      ['Party: distance after a seek, the worst of three (limit 250)', Math.max(...afterSeeks), 'ms'],
+    ];
+  } finally {
+    await people.close();
+  }
+};

@@ -1,0 +1,173 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createSimulatedParty } from '../../tests/simulation/simulatedParty';
+
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
+
+const SAVED = 'Your place in what you were watching is saved.';
+const HASH = 'a'.repeat(40);
+
+async function lobby(...given: Parameters<ReturnType<typeof createSimulatedParty>['lobby']>) {
+  const world = createSimulatedParty();
+  return { ...world, ...(await world.lobby(...given)) };
+}
+
+test('a line or a reaction shows at once and only once, also when it was written without a connection', async () => {
+  const { pass, host, guest } = await lobby();
+  const said = ({ state }: typeof host) =>
+    state().chatMessages.flatMap(({ kind, text }) => (kind === 'system' ? [] : text));
+  guest.state().emitReaction('🔥');
+  guest.state().sendChat(' hi ');
+  guest.state().sendChat('hi');
+  guest.state().sendChat('  ');
+  expect(said(guest)).toEqual(['🔥', 'hi', 'hi']);
+  await pass(1000);
+  for (const member of [host, guest]) {
+    expect(said(member)).toEqual(['🔥', 'hi', 'hi']);
+    expect(member.state().reactions).toHaveLength(1);
+  }
+  guest.setNetwork(false);
+  guest.state().sendChat('later');
+  guest.setNetwork(true);
+  await pass(5000);
+  expect(said(host).at(-1)).toBe('later');
+  expect(said(guest)).toEqual(['hi', 'hi', 'later']);
+  expect(host.state().reactions).toEqual([]);
+});
+
+type Lobby = Awaited<ReturnType<typeof lobby>>;
+
+test.each<[string, (party: Lobby) => void, string, boolean]>([
+  [
+    'the host leaves',
+    ({ host }) => host.state().leaveRoom(),
+    `Watch party ended: The host ended the watch party. ${SAVED}`,
+    false,
+  ],
+  [
+    'the host signs out',
+    ({ host }) => host.signIn('zoe'),
+    `Watch party ended: The host ended the watch party. ${SAVED}`,
+    false,
+  ],
+  [
+    'the host stays away',
+    ({ host }) => host.setNetwork(false),
+    `Watch party ended: The host lost the connection. ${SAVED}`,
+    false,
+  ],
+  [
+    'the backend restarts',
+    (party) => party.restartBackend(),
+    `Watch party ended: This party is no longer running. ${SAVED}`,
+    true,
+  ],
+  [
+    'nothing is heard',
+    ({ guest }) => guest.setNetwork(false),
+    `Watch party ended: The party stopped responding. ${SAVED}`,
+    true,
+  ],
+  [
+    'the guest is removed',
+    ({ host }) => host.state().emitKick('ben'),
+    `Removed from the party: The host removed you from the watch party. ${SAVED}`,
+    false,
+  ],
+])('a quiet party lasts until %s', async (_, happen, told, keepsCard) => {
+  const party = await lobby();
+  const { pass, guest } = party;
+  await pass(600_000);
+  expect(guest.state().isInParty).toBe(true);
+  happen(party);
+  await pass(81_000);
+  expect(guest.shown).toEqual([told]);
+  expect(guest.state()).toMatchObject({ isInParty: false, participants: [], connectionLost: false });
+  expect(guest.state().recentParty !== null).toBe(keepsCard);
+});
+
+test('an open player shows the end itself, and what it leaves unshown becomes a dialog', async () => {
+  const { pass, host, guest } = await lobby();
+  guest.state().setPlayerHandlesNotices(true);
+  host.state().leaveRoom();
+  await pass(1000);
+  expect([guest.shown, guest.state().partyEndedNotice?.title]).toEqual([[], 'Watch party ended']);
+  guest.state().setPlayerHandlesNotices(false);
+  expect([guest.shown.length, guest.state().partyEndedNotice]).toEqual([1, null]);
+});
+
+test('the next user of a device has nothing of the former one', async () => {
+  const { pass, answered, host, guest, code } = await lobby([], { friendsOnly: false });
+  guest.state().broadcastActivity({ imdbId: 'tt2', mediaType: 'movie', title: 'Other' });
+  guest.setNetwork(false);
+  guest.state().sendChat('unsent');
+  guest.signIn('zoe');
+  guest.setNetwork(true);
+  expect(guest.state()).toMatchObject({ isInParty: false, recentParty: null, chatMessages: [] });
+  await answered(guest.state().joinRoom(code));
+  guest.state().sendChat('hello');
+  await pass(1000);
+  const chat = host.state().chatMessages.filter(({ kind }) => kind === 'chat');
+  expect(chat).toMatchObject([{ username: 'zoe', text: 'hello' }]);
+  expect(host.state().friendActivities.get('zoe')).toBeUndefined();
+});
+
+test.each<[string, (party: Lobby) => void, string[], boolean]>([
+  ['admitted', ({ host }) => host.state().emitJoinDecision('ben', true), ['lobby'], true],
+  [
+    'refused',
+    ({ host }) => host.state().emitJoinDecision('ben', false),
+    ['Not admitted: The host did not let you into the party.'],
+    false,
+  ],
+  ['unanswered', () => {}, ["Not admitted: The host didn't respond to your request"], false],
+  ['left at the door', ({ host }) => host.state().leaveRoom(), ['Not admitted: That party has ended'], false],
+  ['withdrawn', ({ guest }) => guest.state().cancelPendingJoin(), [], false],
+])('a knock that is %s', async (_, happen, shown, isInParty) => {
+  const party = await lobby([], { approveJoins: true });
+  const { pass, host, guest } = party;
+  expect(host.state().pendingJoinRequests).toMatchObject([{ userId: 'ben' }]);
+  happen(party);
+  await pass(70_000);
+  expect([guest.shown, guest.state().isInParty, host.state().pendingJoinRequests]).toEqual([shown, isInParty, []]);
+});
+
+test('a join is shared by those who ask for it, and fails in words', async () => {
+  const { pass, answered, guest } = await lobby();
+  const join = guest.state().joinRoom('zzzzzz');
+  expect(guest.state().joinRoom('ZZZZZZ')).toBe(join);
+  await expect(answered(join)).rejects.toMatchObject({ serverError: 'Room not found or expired' });
+  expect(guest.state().isInParty).toBe(true);
+  guest.setNetwork(false);
+  const unheard = expect(guest.state().joinRoom('ZZZZZZ')).rejects.toMatchObject({ network: true });
+  await pass(8000);
+  await unheard;
+});
+
+test('an invite comes once, and goes with its party; a friend who goes offline watches nothing', async () => {
+  const { pass, arrive, answered, host, code } = await lobby();
+  const cleo = arrive('cleo');
+  host.state().broadcastActivity({ imdbId: 'tt1', mediaType: 'movie', title: 'Film' });
+  for (const _ of [1, 2]) {
+    expect(await answered(host.state().inviteFriend('cleo', code, 'Film'))).toMatchObject({ kind: 'sent' });
+  }
+  expect(cleo.state().pendingInvites).toMatchObject([{ roomCode: code, fromUsername: 'anna', season: null }]);
+  expect(cleo.state().friendActivities.get('anna')).toHaveLength(1);
+  host.setNetwork(false);
+  await pass(61_000);
+  const { pendingInvites, onlineFriends, friendActivities } = cleo.state();
+  expect([pendingInvites, [...onlineFriends], friendActivities.get('anna')]).toEqual([[], ['ben'], []]);
+});
+
+test("what is known of the host's file adds up, survives a lost connection, and goes with the file", async () => {
+  const { pass, host, guest } = await lobby();
+  host.state().emitSourceUpdate({ infoHash: HASH, tags: '4K' });
+  host.setNetwork(false);
+  host.state().emitHostDuration(5400.4);
+  host.state().emitSourceUpdate({ infoHash: HASH });
+  host.setNetwork(true);
+  await pass(3000);
+  expect(guest.state().hostSource).toMatchObject({ tags: '4K', durationSec: 5400, matchable: true });
+  host.state().emitSourceUpdate({ infoHash: HASH, fileIdx: 2 });
+  await pass(1000);
+  expect(guest.state().hostSource).toMatchObject({ tags: null, durationSec: null, matchable: true });
+});

@@ -1,0 +1,139 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createSimulatedParty, type Device } from '../../../tests/simulation/simulatedParty';
+
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
+
+const FAR: Device = { delayMs: 200, jitterMs: 60 };
+
+async function atTheGate(devices: [Device?, Device?] = [FAR, FAR], seed = 1) {
+  const world = createSimulatedParty(seed);
+  const { host, guest, code } = await world.lobby(devices);
+  host.state().emitStartAt(100);
+  await world.pass(600);
+  // The guest's history knows another place.
+  const [a, b] = [host.openPlayer(100), guest.openPlayer(900)];
+  return { ...world, host, guest, code, a, b, distance: () => Math.abs(a.film.position - b.film.position) };
+}
+
+async function watching(...given: Parameters<typeof atTheGate>) {
+  const party = await atTheGate(...given);
+  await party.pass(12_000);
+  return party;
+}
+
+test.each<[string, Device, Device]>([
+  ['near by', {}, {}],
+  ['far apart, one clock a minute ahead', FAR, { ...FAR, clockAheadMs: 60_000 }],
+  ['on different engines', { ...FAR, clockAheadMs: -60_000 }, { engine: 'mpv', seekMs: 700, startMs: 90 }],
+])('two players %s are within 250 ms after the start, a seek and a pause', async (_, one, other) => {
+  for (let seed = 1; seed <= 8; seed++) {
+    const { pass, a, b, distance } = await atTheGate([one, other], seed);
+    const counted = new Set<number | null>();
+    while (a.film.position < 100.7) {
+      counted.add(b.view().countdown);
+      await pass(100);
+    }
+    expect([...counted]).toEqual([null, 3, 2, 1]);
+    expect(distance()).toBeLessThan(0.25);
+
+    // While the host still corrects itself against the start.
+    a.transport.seekTo(2000);
+    await pass(3000);
+    expect(a.film.position).toBeGreaterThan(2000.5);
+    expect(distance()).toBeLessThan(0.25);
+
+    await pass(5000 + seed * 230);
+    b.transport.togglePlay();
+    await pass(1200);
+    expect([a.isPaused(), b.isPaused()]).toEqual([true, true]);
+    await pass(8000);
+    b.transport.togglePlay();
+    await pass(2500);
+    expect([a.isPaused(), b.isPaused()]).toEqual([false, false]);
+    expect(distance()).toBeLessThan(0.25);
+  }
+});
+
+test('a film that runs 1 % slow is kept in step without a seek, and reported once', async () => {
+  const { pass, b, guest, distance } = await watching([FAR, { ...FAR, pace: 0.99 }]);
+  const { seeks } = b.film;
+  for (let second = 0; second < 400; second++) {
+    await pass(1000);
+    expect(distance()).toBeLessThan(0.25);
+  }
+  expect(b.film.seeks).toBe(seeks);
+  expect(guest.reports).toEqual([
+    expect.stringMatching(/^party_start role=guest engine=exoplayer ready_ms=\d+ start_skew_ms=-?\d+ /),
+    expect.stringMatching(/^party_sync drift_p50_ms=\d+ drift_max_ms=\d+ nudges=[1-9]\d* seeks=0 stalls=0$/),
+  ]);
+});
+
+test('the room waits for a member who stalls, but not for ever', async () => {
+  const { pass, a, b, distance } = await watching();
+  b.film.starved = true;
+  await pass(6000);
+  expect([a.isPaused(), a.view().stalledUserIds]).toEqual([true, ['ben']]);
+  b.film.starved = false;
+  await pass(4000);
+  expect([a.isPaused(), b.isPaused(), a.view().stalledUserIds]).toEqual([false, false, []]);
+  expect(distance()).toBeLessThan(0.25);
+
+  await pass(5000);
+  b.film.starved = true;
+  await pass(36_000);
+  expect(a.isPaused()).toBe(false);
+});
+
+test('the gate waits for a member who does not get ready, until the host starts without them', async () => {
+  const { pass, a, b, host, guest, distance } = await atTheGate();
+  b.film.starved = true;
+  await pass(16_000);
+  expect(host.state().arming).toMatchObject({ pending: ['ben'], waitingTooLong: true });
+  expect(a.film.position).toBe(100);
+  host.state().forceStart();
+  await pass(10_000);
+  expect(guest.reports[0]).toMatch(/^party_not_ready role=guest engine=exoplayer stage=opening why=released/);
+  b.film.starved = false;
+  await pass(15_000);
+  expect(a.film.position).toBeGreaterThan(115);
+  expect(distance()).toBeLessThan(0.25);
+});
+
+type Party = Awaited<ReturnType<typeof atTheGate>>;
+
+test.each<[string, () => Promise<Party>, (party: Party) => unknown]>([
+  ['the host seeks', watching, ({ a }) => a.transport.seekTo(3000)],
+  ['the gate opens', atTheGate, () => {}],
+  [
+    'a hold ends',
+    async () => {
+      const party = await watching();
+      party.a.film.starved = true;
+      await party.pass(4000);
+      return party;
+    },
+    ({ a }) => Object.assign(a.film, { starved: false }),
+  ],
+])('a guest who is away for 20 s while %s gets back in step', async (_, begin, meanwhile) => {
+  const party = await begin();
+  const { pass, guest, a, b, distance } = party;
+  guest.setNetwork(false);
+  meanwhile(party);
+  await pass(20_000);
+  expect(guest.state().connectionLost).toBe(true);
+  guest.setNetwork(true);
+  await pass(15_000);
+  expect([guest.state().connectionLost, a.isPaused(), b.isPaused()]).toEqual([false, false, false]);
+  expect(distance()).toBeLessThan(0.25);
+});
+
+test('who opens the player minutes after joining begins where the room is', async () => {
+  const { pass, arrive, answered, code, a } = await watching();
+  const late = arrive('cleo', FAR);
+  await answered(late.state().joinRoom(code));
+  expect(late.state().joinedInProgressAt).toBeCloseTo(a.film.position, -0.5);
+  await pass(200_000);
+  const c = late.openPlayer();
+  await pass(2500);
+  expect(Math.abs(c.film.position - a.film.position)).toBeLessThan(0.25);
+});

@@ -1,0 +1,241 @@
+import { parse } from 'valibot';
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '#/core/requests/apiClient';
+import type { PartySettings } from '#/party/partyProtocol';
+import { createWatchPartyStore } from '#/party/partyState';
+import { createWatchPartyService } from '#/party/service/partyService';
+import type { PartySocket, SocketHandlers } from '#/party/service/partySocket';
+import { createListeners } from '#/platform/subscription';
+import type { PlayerCommand, PlayerEngineState } from '#/playback/engineTypes';
+import type { EngineName } from '#/playback/session/playerSession';
+import { createTransport } from '#/player/controls/transport';
+import { IN_STEP, startPartySync } from '#/player/party/partySync';
+import { createEngineLatencies } from '#/player/party/syncCore';
+import type { Playback } from '#/player/playback';
+import { createParties } from '../../backend/party/parties';
+import { NewRoom } from '../../backend/party/partyMessages';
+import { createRandom, createSimulatedTime } from './simulatedTime';
+
+const STEP_MS = 10;
+const REPORT_MS = 250;
+const DURATION = 5400;
+
+export interface Device {
+  engine?: EngineName;
+  /** Each way, and up to `jitterMs` more. */
+  delayMs?: number;
+  jitterMs?: number;
+  clockAheadMs?: number;
+  startMs?: number;
+  seekMs?: number;
+  /** How fast its film runs when asked for 1. */
+  pace?: number;
+}
+
+/** The real backend's rooms, service, holder and synchronisation, between simulated networks and engines. */
+export function createSimulatedParty(seed = 1) {
+  const { clock, pass } = createSimulatedTime(1_800_000_000_000);
+  const random = createRandom(seed);
+  const bootedAt = clock.now();
+  const monotonicNow = () => clock.now() - bootedAt;
+  const userIds: string[] = [];
+  const startBackend = () =>
+    createParties(clock, {
+      describe: (username) => ({ username, avatar: { color: 'red', icon: 'user', image: null } }),
+      friendsOf: (userId) => userIds.filter((id) => id !== userId),
+      isBlocked: () => false,
+      showsActivity: () => true,
+      progressOf: () => ({}),
+    });
+  let backend = startBackend();
+  const drops = new Set<() => void>();
+
+  /** Keeps the order of what it carries, loses what is on its way when it drops, and queues while it is down. */
+  function createSocket(handlers: SocketHandlers, { delayMs = 30, jitterMs = 0 }: Device, network: { up: boolean }) {
+    let line: ReturnType<typeof backend.connect> | null = null;
+    let isWanted = false;
+    let generation = 0;
+    const queue: unknown[][] = [];
+    const last = { up: 0, down: 0 };
+    const wire = (value: unknown) => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
+    function carry(way: 'up' | 'down', run: () => void) {
+      const own = generation;
+      last[way] = Math.max(last[way] + 0.001, clock.now() + delayMs + random.next() * jitterMs);
+      clock.after(last[way] - clock.now(), () => own === generation && line && run());
+    }
+    function send(event: unknown, ...values: unknown[]) {
+      if (!line) return void queue.push([event, ...values]);
+      const sent = values.map((value) =>
+        typeof value === 'function' ? (answer: unknown) => carry('down', () => value(wire(answer))) : wire(value),
+      );
+      carry('up', () => line?.receive(event, ...sent));
+    }
+    function attempt() {
+      if (line || !isWanted) return;
+      if (!network.up) return void clock.after(3000, attempt);
+      const tell = (event: string, payload?: unknown) => carry('down', () => handlers.onEvent(event, wire(payload)));
+      line = backend.connect({ userId: handlers.handshake().token, tell });
+      for (const [event, ...values] of queue.splice(0)) send(event, ...values);
+      handlers.onConnect();
+    }
+    function drop(how: 'closed' | 'lost' = 'lost') {
+      const ended = line;
+      if (!ended) return;
+      line = null;
+      ended.end(how);
+      generation += 1;
+      handlers.onDisconnect(how);
+      clock.after(1000, attempt);
+    }
+    const socket: PartySocket = {
+      send,
+      isConnected: () => line !== null,
+      open() {
+        isWanted = true;
+        clock.after(0, attempt);
+      },
+      close() {
+        isWanted = false;
+        drop('closed');
+      },
+    };
+    return { socket, drop };
+  }
+
+  /** Late to start and to seek, and known to the app only by a report every 250 ms. */
+  function createEngine({ engine = 'exo', startMs = 60, seekMs = 300, pace = 1 }: Device, position: number) {
+    const opening = { activeEngine: engine, paused: false, syncRate: 1, buffering: true, duration: 0, loaded: false };
+    const store = createStore(() => opening as PlayerEngineState);
+    const film = { position, starved: false, seeks: 0 };
+    const seeks = createListeners<[{ exact?: boolean }]>('test');
+    let [busyUntil, movesFrom] = [monotonicNow() + 800, 0];
+    let tick = { position, at: 0 };
+    const reportsAt = random.between(0, REPORT_MS / STEP_MS - 1);
+    let steps = 0;
+    (function step() {
+      clock.after(STEP_MS, step);
+      const now = monotonicNow();
+      const { paused, syncRate, loaded } = store.getState();
+      const buffering = film.starved || now < busyUntil;
+      if (!paused && !buffering && now >= movesFrom) film.position += (STEP_MS / 1000) * syncRate * pace;
+      if (buffering !== store.getState().buffering) store.setState({ buffering });
+      if (steps++ % (REPORT_MS / STEP_MS) !== reportsAt || (!loaded && buffering)) return;
+      tick = { position: film.position, at: now };
+      const bufferedTime = film.position + (buffering ? 0 : 30);
+      store.setState({ loaded: true, duration: DURATION, hasRenderedFrame: true, time: film.position, bufferedTime });
+    })();
+    const playback = {
+      store,
+      onSeek: seeks.add,
+      getPaused: () => store.getState().paused,
+      getProgressTick: () => tick,
+      getLivePosition() {
+        const { paused, buffering, syncRate } = store.getState();
+        return tick.position + (paused || buffering ? 0 : ((monotonicNow() - tick.at) / 1000) * syncRate);
+      },
+      sendCommand(command: PlayerCommand) {
+        if (command.type === 'setSyncRate') store.setState({ syncRate: command.rate });
+        else if (command.type === 'seek') {
+          seeks.emit(command);
+          Object.assign(film, { position: command.time, seeks: film.seeks + 1 });
+          tick = { position: command.time, at: monotonicNow() };
+          busyUntil = monotonicNow() + seekMs;
+        } else {
+          if (command.type === 'play' && store.getState().paused) movesFrom = monotonicNow() + startMs;
+          store.setState({ paused: command.type === 'pause' });
+        }
+      },
+    } as unknown as Playback;
+    return { playback, film };
+  }
+
+  function arrive(userId: string, device: Device = {}) {
+    userIds.push(userId);
+    const network = { up: true };
+    const ownClock = { ...clock, now: () => clock.now() + (device.clockAheadMs ?? 0) };
+    const shown: string[] = [];
+    const reports: string[] = [];
+    let token = userId;
+    let drop = () => {};
+    const post = async (_path: string, body: unknown) => ({
+      data: { data: backend.open(token, null, parse(NewRoom, body)) },
+    });
+    const service = createWatchPartyService({
+      clock: ownClock,
+      monotonicNow,
+      api: { post, get: async () => ({ data: {} }) } as unknown as ApiClient,
+      getAccessToken: () => token,
+      reportConnectFailure() {},
+      createSocket(handlers) {
+        const made = createSocket(handlers, device, network);
+        drop = made.drop;
+        drops.add(drop);
+        return made.socket;
+      },
+    });
+    const holder = createWatchPartyStore({
+      service,
+      clock: ownClock,
+      openLobby: () => shown.push('lobby'),
+      showMessage: (title, message) => shown.push(`${title}: ${message}`),
+      showPartyEnded: ({ title, message }) => shown.push(`${title}: ${message}`),
+    });
+    const party = holder.store;
+    function signIn(id: string) {
+      token = id;
+      holder.setUser({ id, username: id });
+      service.connect();
+    }
+    holder.connect();
+    signIn(userId);
+
+    return {
+      state: party.getState,
+      shown,
+      reports,
+      signIn,
+      setNetwork(up: boolean) {
+        network.up = up;
+        if (!up) drop();
+      },
+      openPlayer(resumeAt = 0) {
+        const { playback, film } = createEngine(device, resumeAt);
+        const view = createStore(() => IN_STEP);
+        const transport = createTransport({ playback, clock, party: party.getState, showJump() {} });
+        const report = (type: string, context: string) => reports.push(`${type} ${context}`);
+        service.on('START_AT', transport.cancelResumeFallback);
+        startPartySync(
+          { playback, party, service, clock, monotonicNow, latencies: createEngineLatencies(), report },
+          view,
+        );
+        return { film, transport, view: view.getState, isPaused: playback.getPaused };
+      },
+    };
+  }
+
+  /** Lets a second pass for what is asked. */
+  async function answered<Answer>(asked: Promise<Answer>): Promise<Answer> {
+    asked.catch(() => {});
+    await pass(1000);
+    return asked;
+  }
+
+  return {
+    pass,
+    arrive,
+    answered,
+    /** A host and a guest in one lobby. */
+    async lobby(devices: [Device?, Device?] = [], rules: Partial<PartySettings> = {}) {
+      const [host, guest] = [arrive('anna', devices[0]), arrive('ben', devices[1])];
+      await pass(3000);
+      const media = { imdbId: 'tt1', type: 'movie', title: 'Film' };
+      const code = await answered(host.state().createRoom(media, { settings: { ...host.state().settings, ...rules } }));
+      await answered(guest.state().joinRoom(code.toLowerCase()));
+      return { host, guest, code };
+    },
+    restartBackend() {
+      for (const drop of drops) drop();
+      backend = startBackend();
+    },
+  };
+}
