@@ -149,7 +149,10 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
     '/insights',
     insightsRoutes({ clock, viewings: createViewings(store), history, getTitles, profileOf, requireAccount }),
   );
-  app.route('/friends', friendRoutes({ clock, accounts, friends, isFindableByName: () => true, requireAccount }));
+  app.route(
+    '/friends',
+    friendRoutes({ clock, accounts, friends, isFindableByName: privacy.isFindableByName, requireAccount }),
+  );
   app.route('/watchparty', party.routes);
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));

@@ -1,19 +1,12 @@
 import { useRoute } from '@react-navigation/native';
 import { Text, View } from 'react-native';
-import type { TabRoute } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack, useTopLevelBack } from '#/ui/navigation/useHardwareBack';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 /** Stands for a screen that is still to be built: its name and nothing else. */
 export function PlainScreen() {
   useHardwareBackGoBack();
   return <ScreenName name={useRoute().name} />;
-}
-
-export function PlainTab() {
-  const { name } = useRoute();
-  useTopLevelBack(name as TabRoute);
-  return <ScreenName name={name} />;
 }
 
 function ScreenName({ name }: { name: string }) {

@@ -1,6 +1,6 @@
 import type { RootRoute, TabRoute } from '#/ui/navigation/routes';
 import { type AppScreen, screen } from './lateScreen';
-import { PlainScreen, PlainTab } from './PlainScreen';
+import { PlainScreen } from './PlainScreen';
 
 export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   Auth: screen(async () => (await import('#/account/signIn/AuthScreen')).AuthScreen),
@@ -27,7 +27,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   SubtitleSettings: screen(
     async () => (await import('#/subtitles/style/SubtitleSettingsScreen')).SubtitleSettingsScreen,
   ),
-  Licenses: PlainScreen,
+  Licenses: screen(async () => (await import('#/settings/about/LicensesScreen')).LicensesScreen),
   Downloads: screen(async () => (await import('#/downloads/screen/DownloadsScreen')).DownloadsScreen),
   DeleteAccount: screen(async () => (await import('#/account/signIn/DeleteAccountScreen')).DeleteAccountScreen),
 };
@@ -37,7 +37,7 @@ export const tabScreens: Record<TabRoute, AppScreen> = {
   Search: screen(async () => (await import('#/browse/search/SearchScreen')).SearchScreen),
   Library: screen(async () => (await import('#/browse/library/LibraryScreen')).LibraryScreen),
   Calendar: screen(async () => (await import('#/browse/calendar/CalendarScreen')).CalendarScreen),
-  Settings: PlainTab,
+  Settings: screen(async () => (await import('#/settings/SettingsScreen')).SettingsScreen),
 };
 
 /** Loads what a route shows first. Ends also when that fails: the screen itself then says so. */

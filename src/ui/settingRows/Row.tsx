@@ -18,6 +18,7 @@ export interface RowProps {
   sublabel?: string | undefined;
   /** How many lines it may take. What is cut off can be read in a dialog. */
   sublabelLines?: number;
+  sublabelColor?: string;
   /** A longer explanation for that dialog. */
   info?: string;
   valueText?: string | undefined;
@@ -26,6 +27,8 @@ export interface RowProps {
   right?: ReactNode;
   /** Right after the label. */
   badge?: ReactNode;
+  /** Spoken for the badge. */
+  badgeLabel?: string;
   /** The last one of its card. */
   last?: boolean;
 }
@@ -38,11 +41,13 @@ export function Row({
   label,
   sublabel,
   sublabelLines = 1,
+  sublabelColor,
   info,
   valueText,
   onPress,
   right,
   badge,
+  badgeLabel,
   last = false,
 }: RowProps) {
   const styles = useThemedStyles(themedStyles);
@@ -56,7 +61,7 @@ export function Row({
           // Under the texts, so that the row's other controls stand beside it and not within.
           <Pressable
             role="button"
-            aria-label={[label, valueText, sublabel].filter(Boolean).join(', ')}
+            aria-label={[label, badgeLabel, valueText, sublabel].filter(Boolean).join(', ')}
             onPress={onPress}
             onPressIn={() => setPressed(true)}
             onPressOut={() => setPressed(false)}
@@ -73,7 +78,9 @@ export function Row({
             </FitLabel>
             {badge}
           </View>
-          {sublabel !== undefined && <Sublabel label={label} text={sublabel} lines={sublabelLines} info={info} />}
+          {sublabel !== undefined && (
+            <Sublabel label={label} text={sublabel} lines={sublabelLines} color={sublabelColor} info={info} />
+          )}
         </View>
         {right}
         {showsValue && (
@@ -96,17 +103,18 @@ interface SublabelProps {
   label: string;
   text: string;
   lines: number;
+  color: string | undefined;
   info: string | undefined;
 }
 
-function Sublabel({ label, text, lines, info }: SublabelProps) {
+function Sublabel({ label, text, lines, color, info }: SublabelProps) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();
   const { showDialog } = useDialog();
   const { ref, isClipped } = useClippedText();
   return (
     <View style={styles.sublabelLine}>
-      <Text ref={ref} numberOfLines={lines} style={styles.sublabel}>
+      <Text ref={ref} numberOfLines={lines} style={[styles.sublabel, color !== undefined && { color }]}>
         {text}
       </Text>
       {(info !== undefined || isClipped) && (
@@ -132,10 +140,21 @@ interface ToggleRowProps extends RowProps {
 }
 
 export function ToggleRow({ value, onToggle, pending = false, ...row }: ToggleRowProps) {
+  return (
+    <Row {...row} right={<SettingSwitch label={row.label} value={value} onToggle={onToggle} pending={pending} />} />
+  );
+}
+
+export function SettingSwitch({
+  label,
+  value,
+  onToggle,
+  pending = false,
+}: Pick<ToggleRowProps, 'label' | 'value' | 'onToggle' | 'pending'>) {
   const { primary, buttonSlate } = useThemeColors();
-  const toggle = (
+  return (
     <Switch
-      aria-label={row.label}
+      aria-label={label}
       value={value}
       disabled={pending}
       onValueChange={onToggle}
@@ -144,7 +163,6 @@ export function ToggleRow({ value, onToggle, pending = false, ...row }: ToggleRo
       style={pending && pendingStyle}
     />
   );
-  return <Row {...row} right={toggle} />;
 }
 
 const pendingStyle = { opacity: 0.45 };
@@ -169,5 +187,5 @@ const themedStyles = themed((colors) => ({
   info: { paddingBottom: 2 },
   value: { flexDirection: 'row', alignItems: 'center', gap: 6, pointerEvents: 'none' },
   valueText: { maxWidth: 120, color: colors.textSecondary, fontSize: 13, textAlign: 'right' },
-  divider: { height: StyleSheet.hairlineWidth, marginLeft: 54, backgroundColor: 'rgba(255, 255, 255, 0.06)' },
+  divider: { height: StyleSheet.hairlineWidth, marginStart: 54, backgroundColor: 'rgba(255, 255, 255, 0.06)' },
 }));

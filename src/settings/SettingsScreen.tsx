@@ -1,0 +1,140 @@
+import { type ReactNode, useState } from 'react';
+import { ScrollView, Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useLoaded } from '#/core/useLoaded';
+import { boardService } from '#/feedback/board/boardService';
+import { updateService } from '#/feedback/updates/updateService';
+import { t } from '#/i18n/messages';
+import { nativeModules } from '#/platform/device/nativeModules';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { ChevronLeft } from '#/ui/icons/icons';
+import { tabBarClearance } from '#/ui/layout/tabBarSize';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
+import { DetailFooter } from '#/ui/settingRows/detailParts';
+import { Row } from '#/ui/settingRows/Row';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { AboutPage, FeedbackPage } from './about/AboutPage';
+import { useUpdateCheck } from './about/useUpdateCheck';
+import { AccountHeaderCard } from './account/AccountHeaderCard';
+import { AccountPage } from './account/AccountPage';
+import { ConnectionsPage, type OpenConnection, useConnectionTitle } from './connections/ConnectionsPage';
+import { GeneralPage } from './general/GeneralPage';
+import { AudioVideoPage } from './preferences/AudioVideoPage';
+import { DownloadsPage } from './preferences/DownloadsPage';
+import { PlaybackPage } from './preferences/PlaybackPage';
+import { SubtitlesPage } from './preferences/SubtitlesPage';
+import { CATEGORIES, pageTitle, type SettingsPageId } from './settingsCategories';
+import { settingsColumn } from './settingsColumn';
+import { SocialPage } from './social/SocialPage';
+
+/** The Settings tab: the list of categories, or in its place the page of one. */
+export function SettingsScreen() {
+  const styles = useThemedStyles(themedStyles);
+  const { top, bottom } = useSafeAreaInsets();
+  const [page, setPage] = useState<SettingsPageId | null>(null);
+  const [connection, setConnection] = useState<OpenConnection | null>(null);
+  const innerTitle = useConnectionTitle(connection);
+  // Asked with the tab, so that the answers are there when their pages open.
+  const update = useUpdateCheck();
+  const hasBoard = useLoaded('board', () => boardService.boardAvailable()) ?? false;
+  const dolbyVision = useLoaded('status', async () => nativeModules.KinzoDolbyVision?.getStatus?.());
+
+  const stepBack = () => (connection ? setConnection(null) : setPage(null));
+  useTopLevelBack('Settings', { has: () => page !== null, run: stepBack });
+
+  const bodies: Record<SettingsPageId, ReactNode> = {
+    general: <GeneralPage />,
+    playback: <PlaybackPage />,
+    'audio-video': <AudioVideoPage dolbyVision={dolbyVision} />,
+    subtitles: <SubtitlesPage />,
+    downloads: <DownloadsPage />,
+    social: <SocialPage />,
+    connections: <ConnectionsPage open={connection} onOpen={setConnection} />,
+    about: <AboutPage update={update} onOpenFeedback={() => setPage('feedback')} />,
+    account: <AccountPage />,
+    feedback: <FeedbackPage hasBoard={hasBoard} />,
+  };
+  const content = [settingsColumn, { paddingBottom: tabBarClearance(bottom) }];
+
+  return (
+    <View style={[styles.screen, { paddingTop: top }]}>
+      {/* Hidden and not removed, so that it comes back where it was scrolled to. */}
+      <View style={[styles.page, page && styles.hidden]}>
+        <View style={[settingsColumn, styles.header]}>
+          <Text role="heading" style={styles.title}>
+            {t('~2a72ez')}
+          </Text>
+        </View>
+        <ScrollView showsVerticalScrollIndicator={false} contentContainerStyle={content}>
+          <MainPage onOpen={setPage} />
+        </ScrollView>
+      </View>
+      {page && (
+        <View key={`${page} ${connection?.kind}`} style={styles.page}>
+          <View style={[settingsColumn, styles.header]}>
+            <NimboPressable
+              role="button"
+              aria-label={innerTitle ? t('~1eesuyt', { title: pageTitle(page) }) : t('~6sx7m4')}
+              haptic="selection"
+              hitSlop={8}
+              onPress={stepBack}
+              style={styles.back}
+            >
+              <ChevronLeft size={24} color="#fff" />
+            </NimboPressable>
+            <Text role="heading" numberOfLines={1} style={[styles.title, styles.pageTitle]}>
+              {innerTitle ?? pageTitle(page)}
+            </Text>
+          </View>
+          <ScrollView
+            showsVerticalScrollIndicator={false}
+            keyboardShouldPersistTaps="handled"
+            contentContainerStyle={content}
+          >
+            <NimboIn>{bodies[page]}</NimboIn>
+          </ScrollView>
+        </View>
+      )}
+    </View>
+  );
+}
+
+function MainPage({ onOpen }: { onOpen: (page: SettingsPageId) => void }) {
+  const navigation = useRootNavigation();
+  const categories = CATEGORIES();
+  return (
+    <>
+      <NimboIn index={0}>
+        <AccountHeaderCard />
+      </NimboIn>
+      <SettingsGroup>
+        {categories.map((category, place) => (
+          <NimboIn key={category.id} index={place + 2}>
+            <Row
+              icon={category.icon}
+              label={category.title}
+              sublabel={category.subtitle}
+              sublabelLines={3}
+              onPress={() => (category.route ? navigation.navigate(category.route) : onOpen(category.id))}
+              last={place === categories.length - 1}
+            />
+          </NimboIn>
+        ))}
+      </SettingsGroup>
+      <DetailFooter text={t('~cfno2t', { getCurrentVersion: updateService.getCurrentVersion() })} />
+    </>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  screen: { flex: 1, backgroundColor: colors.darkBackground },
+  page: { flex: 1 },
+  hidden: { display: 'none' },
+  header: { flexDirection: 'row', alignItems: 'center', gap: 8, minHeight: 64, paddingTop: 8, paddingHorizontal: 20 },
+  title: { flex: 1, color: colors.text, fontSize: 28, fontWeight: '800' },
+  pageTitle: { fontSize: 22 },
+  back: { width: 36, height: 36, marginStart: -8, alignItems: 'center', justifyContent: 'center', borderRadius: 18 },
+}));

@@ -1,0 +1,94 @@
+import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useLoaded } from '#/core/useLoaded';
+import { t } from '#/i18n/messages';
+import { openLink } from '#/platform/links';
+import { p2pService } from '#/sources/p2p/p2pService';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { ChevronLeft, ExternalLink } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { settingsColumn } from '../settingsColumn';
+import { licenseEntries, licenseTextLinks } from './licenses';
+
+// A blocked window is the browser's to tell about.
+const open = (address: string) => openLink(address).catch(() => {});
+
+export function LicensesScreen() {
+  useHardwareBackGoBack();
+  const styles = useThemedStyles(themedStyles);
+  const { primary, textSecondary } = useThemeColors();
+  const navigation = useRootNavigation();
+  const { top, bottom } = useSafeAreaInsets();
+  const hasP2p = useLoaded('p2p', p2pService.p2pAvailable) ?? false;
+  return (
+    <View style={[styles.screen, { paddingTop: top }]}>
+      <View style={[settingsColumn, styles.header]}>
+        <RoundButton icon={ChevronLeft} label={t('~6og9al')} onPress={() => navigation.goBack()} />
+        <Text role="heading" numberOfLines={1} style={styles.title}>
+          {t('~1emisms')}
+        </Text>
+      </View>
+      <ScrollView
+        showsVerticalScrollIndicator={false}
+        contentContainerStyle={[settingsColumn, { paddingBottom: bottom + 40 }]}
+      >
+        <Text style={[styles.text, styles.outside]}>{t('~1gkezkd')}</Text>
+        <SettingsGroup title={t('~j7cowt')}>
+          {licenseEntries(hasP2p).map(({ name, license, description, sourceUrl }, place) => (
+            <View key={name} style={[styles.entry, place > 0 && styles.divided]}>
+              <Text style={styles.name}>{name}</Text>
+              <Text style={styles.license}>{license}</Text>
+              <Text style={styles.text}>{description}</Text>
+              <Pressable role="link" onPress={() => open(sourceUrl)} style={styles.link}>
+                <ExternalLink size={13} color={primary} />
+                <Text numberOfLines={1} style={styles.address}>
+                  {sourceUrl}
+                </Text>
+              </Pressable>
+            </View>
+          ))}
+        </SettingsGroup>
+        <Text style={[styles.license, styles.outside]}>{t('~1qikdb8')}</Text>
+        <SettingsGroup title={t('~3lh9dd')}>
+          <View style={[styles.entry, styles.paragraphs]}>
+            <Text style={styles.text}>{t('~1m6rfqh')}</Text>
+            <Text style={styles.text}>{t('~cp5ify')}</Text>
+          </View>
+        </SettingsGroup>
+        <SettingsGroup title={t('~46nie2')}>
+          {licenseTextLinks().map(({ label, url }, place) => (
+            <Pressable
+              key={url}
+              role="link"
+              onPress={() => open(url)}
+              style={[styles.entry, styles.textLink, place > 0 && styles.divided]}
+            >
+              <Text style={styles.name}>{label}</Text>
+              <ExternalLink size={16} color={textSecondary} />
+            </Pressable>
+          ))}
+        </SettingsGroup>
+      </ScrollView>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  screen: { flex: 1, backgroundColor: colors.darkBackground },
+  // The end leaves as much room as the button takes, so the title is centred.
+  header: { flexDirection: 'row', alignItems: 'center', paddingVertical: 12, paddingStart: 20, paddingEnd: 60 },
+  title: { flex: 1, color: colors.text, fontSize: 18, fontWeight: '700', textAlign: 'center' },
+  outside: { marginTop: 12, marginHorizontal: 24 },
+  entry: { gap: 3, padding: 16 },
+  paragraphs: { gap: 10 },
+  divided: { borderTopWidth: StyleSheet.hairlineWidth, borderColor: colors.border },
+  name: { flexShrink: 1, color: colors.text, fontSize: 15, fontWeight: '700' },
+  license: { color: colors.textSecondary, fontSize: 12, lineHeight: 17 },
+  text: { color: colors.iconStrong, fontSize: 13, lineHeight: 19 },
+  link: { flexDirection: 'row', alignItems: 'center', gap: 6, minHeight: 24 },
+  address: { flexShrink: 1, color: colors.primary, fontSize: 12 },
+  textLink: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
+}));

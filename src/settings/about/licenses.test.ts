@@ -1,0 +1,17 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { licenseEntries, licenseTextLinks } from './licenses';
+
+const manifest = (folder: string) => JSON.parse(readFileSync(`${folder}/package.json`, 'utf8'));
+/** Installed as tools, but the icons are drawn from the one and the services run on the other. */
+const SHIPPED_TOOLS = ['lucide-react-native', 'tsx'];
+
+test('the notices name every dependency and no other, each with the licence that it states', () => {
+  const shipped = [...Object.keys(manifest('.').dependencies), ...SHIPPED_TOOLS];
+  const stated = shipped.map((name) => [name, manifest(`node_modules/${name}`).license]);
+  const named = licenseEntries(true).flatMap(({ packages, license }) => packages.map((name) => [name, license]));
+  expect(Object.fromEntries(named)).toEqual(Object.fromEntries(stated));
+  expect(licenseTextLinks().map(({ id }) => id)).toEqual(
+    expect.arrayContaining([...new Set(stated.map(([, license]) => license))]),
+  );
+});

@@ -1,0 +1,59 @@
+import { t } from '#/i18n/messages';
+import { TrackerDetail } from '#/library/trackers/account/TrackerDetail';
+import { RowTrackerLogo } from '#/library/trackers/TrackerLogo';
+import { useTrackers } from '#/library/trackers/TrackerProviders';
+import {
+  isTrackerListed,
+  TRACKER_LIST,
+  TRACKERS,
+  type TrackerId,
+  trackerConnectionValue,
+} from '#/library/trackers/trackerRegistry';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { LabelPill } from '#/ui/settingRows/LabelPill';
+import { Row } from '#/ui/settingRows/Row';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
+
+/** The page that is open in place of the list of connections. */
+export type OpenConnection = { kind: 'tracker'; id: TrackerId };
+
+interface ConnectionsPageProps {
+  open: OpenConnection | null;
+  /** Null goes back to the list. */
+  onOpen: (connection: OpenConnection | null) => void;
+}
+
+export function useConnectionTitle(open: OpenConnection | null): string | undefined {
+  return open ? TRACKERS[open.id].name : undefined;
+}
+
+export function ConnectionsPage({ open, onOpen }: ConnectionsPageProps) {
+  if (open?.kind === 'tracker') return <TrackerDetail info={TRACKERS[open.id]} onBack={() => onOpen(null)} />;
+  return <TrackerRows onOpen={(id) => onOpen({ kind: 'tracker', id })} />;
+}
+
+const TRACKER_ICONS: Record<TrackerId, Icon> = {
+  simkl: () => <RowTrackerLogo logo={TRACKERS.simkl.logo} />,
+  pindle: () => <RowTrackerLogo logo={TRACKERS.pindle.logo} />,
+};
+
+function TrackerRows({ onOpen }: { onOpen: (id: TrackerId) => void }) {
+  const trackers = useTrackers();
+  const listed = TRACKER_LIST.filter((info) => isTrackerListed(info, trackers[info.id].status));
+  return (
+    <SettingsGroup title={t('~7wdh8t')} description={t('~jb1p93')}>
+      {listed.map(({ id, name, showNewBadge }, place) => (
+        <Row
+          key={id}
+          icon={TRACKER_ICONS[id]}
+          bareIcon
+          label={name}
+          badge={showNewBadge && <LabelPill text={t('~291szo')} />}
+          valueText={trackerConnectionValue(trackers[id].status, trackers[id].error)}
+          onPress={() => onOpen(id)}
+          last={place === listed.length - 1}
+        />
+      ))}
+    </SettingsGroup>
+  );
+}

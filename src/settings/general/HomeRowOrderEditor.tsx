@@ -1,0 +1,144 @@
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { useAddons } from '#/addons/AddonProvider';
+import { buildHomeCatalogRows } from '#/addons/catalogs/catalogRowService';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import {
+  homeRowLabel,
+  moveHomeRow,
+  normalizeHiddenHomeRows,
+  normalizeHomeRowOrder,
+  STATIC_HOME_ROW_IDS,
+  toggleHiddenHomeRow,
+} from '#/core/settings/values/homeRowOrder';
+import { t } from '#/i18n/messages';
+import { useMediaServerHomeRowLabels } from '#/mediaservers/home/useMediaServerHomeRows';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import { ChevronDown, ChevronUp } from '#/ui/icons/icons';
+import { SettingSwitch } from '#/ui/settingRows/Row';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+
+/** Orders and hides the rows of Home. Every change is stored at once. */
+export function HomeRowOrderEditor() {
+  const styles = useThemedStyles(themedStyles);
+  const { settings, updateSettings } = useSettings();
+  const catalogs = buildHomeCatalogRows(useAddons((state) => state.addons));
+  const titles = {
+    ...Object.fromEntries(catalogs.map(({ key, title }) => [key, title])),
+    ...useMediaServerHomeRowLabels(),
+  };
+  const sources = new Map(catalogs.map(({ key, addonName }) => [key, addonName]));
+  const known = [...STATIC_HOME_ROW_IDS, ...Object.keys(titles)];
+  const order = normalizeHomeRowOrder(settings.homeRowOrder, known);
+  const hidden = normalizeHiddenHomeRows(settings.hiddenHomeRows, known);
+  const move = (id: string, step: -1 | 1) => updateSettings({ homeRowOrder: moveHomeRow(order, id, step) });
+
+  return (
+    <>
+      <Text role="heading" style={styles.heading}>
+        {t('~odecr9')}
+      </Text>
+      <Text style={styles.note}>{t('~j7s9vn')}</Text>
+      <View role="list" style={styles.list}>
+        {order.map((id, place) => {
+          const label = homeRowLabel(id, titles);
+          return (
+            <View key={id} role="listitem" style={styles.item}>
+              <Text style={styles.place}>{place + 1}</Text>
+              <View style={styles.names}>
+                <Text numberOfLines={1} style={styles.label}>
+                  {label}
+                </Text>
+                {sources.has(id) && (
+                  <Text numberOfLines={1} style={styles.note}>
+                    {sources.get(id)}
+                  </Text>
+                )}
+              </View>
+              <SettingSwitch
+                label={label}
+                value={!hidden.includes(id)}
+                onToggle={() => updateSettings({ hiddenHomeRows: toggleHiddenHomeRow(hidden, id) })}
+              />
+              <MoveButton
+                icon={ChevronUp}
+                label={t('~1rcz537', { label })}
+                disabled={place === 0}
+                onPress={() => move(id, -1)}
+              />
+              <MoveButton
+                icon={ChevronDown}
+                label={t('~1oo7lc0', { label })}
+                disabled={place === order.length - 1}
+                onPress={() => move(id, 1)}
+              />
+            </View>
+          );
+        })}
+      </View>
+    </>
+  );
+}
+
+interface MoveButtonProps {
+  icon: Icon;
+  label: string;
+  disabled: boolean;
+  onPress: () => void;
+}
+
+function MoveButton({ icon: Arrow, label, disabled, onPress }: MoveButtonProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { text } = useThemeColors();
+  return (
+    <Pressable
+      role="button"
+      aria-label={label}
+      disabled={disabled}
+      onPress={onPress}
+      style={[styles.move, disabled && styles.disabled]}
+    >
+      <Arrow size={16} color={text} />
+    </Pressable>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  heading: { marginBottom: 2, color: colors.text, fontSize: 15, fontWeight: '700' },
+  note: { color: colors.textSecondary, fontSize: 12 },
+  list: { gap: 8, marginTop: 14 },
+  item: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 8,
+    minHeight: 46,
+    padding: 8,
+    borderWidth: StyleSheet.hairlineWidth,
+    borderColor: colors.border,
+    borderRadius: radius.md,
+    backgroundColor: 'rgba(255, 255, 255, 0.03)',
+  },
+  place: {
+    width: 28,
+    borderRadius: radius.full,
+    backgroundColor: withAlpha(colors.primary, 0.1),
+    color: colors.primary,
+    fontSize: 12,
+    fontWeight: '800',
+    lineHeight: 28,
+    textAlign: 'center',
+    overflow: 'hidden',
+  },
+  names: { flex: 1, minWidth: 0, gap: 1 },
+  label: { color: colors.text, fontSize: 14, fontWeight: '600' },
+  move: {
+    width: 32,
+    height: 32,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: 'rgba(255, 255, 255, 0.07)',
+  },
+  disabled: { opacity: 0.35 },
+}));

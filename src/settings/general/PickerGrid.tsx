@@ -1,0 +1,78 @@
+import type { ReactNode } from 'react';
+import { ActivityIndicator, Pressable, type StyleProp, Text, View, type ViewStyle } from 'react-native';
+import { CheckCircle } from '#/ui/icons/icons';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+
+const GAP = 8;
+
+export function PickerGrid({ children }: { children: ReactNode }) {
+  return <View style={useThemedStyles(themedStyles).grid}>{children}</View>;
+}
+
+interface PickerCardProps {
+  /** How many cards share a line. */
+  columns: 2 | 4;
+  label: string;
+  accent: string;
+  selected: boolean;
+  disabled: boolean;
+  busy: boolean;
+  onPress: () => void;
+  style: StyleProp<ViewStyle>;
+  children: ReactNode;
+}
+
+export function PickerCard({
+  columns,
+  label,
+  accent,
+  selected,
+  disabled,
+  busy,
+  onPress,
+  style,
+  children,
+}: PickerCardProps) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <View style={[styles.cell, { width: `${100 / columns}%` }]}>
+      <Pressable
+        role="button"
+        aria-label={label}
+        aria-pressed={selected}
+        aria-busy={busy}
+        disabled={disabled}
+        onPress={onPress}
+        style={[styles.card, style, selected && { borderColor: accent }]}
+      >
+        {children}
+      </Pressable>
+    </View>
+  );
+}
+
+/** Keeps its room when it shows nothing, so that a choice moves no card. */
+export function PickerMark({ accent, selected, busy }: Pick<PickerCardProps, 'accent' | 'selected' | 'busy'>) {
+  return (
+    <View style={useThemedStyles(themedStyles).mark}>
+      {busy ? <ActivityIndicator size={13} color={accent} /> : selected && <CheckCircle size={13} color={accent} />}
+    </View>
+  );
+}
+
+export function PickerFailure({ text }: { text: string }) {
+  return (
+    <Text role="alert" style={useThemedStyles(themedStyles).failure}>
+      {text}
+    </Text>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  grid: { flexDirection: 'row', flexWrap: 'wrap', margin: -GAP / 2 },
+  cell: { padding: GAP / 2 },
+  card: { gap: 6, padding: 7, borderWidth: 2, borderColor: colors.border, borderRadius: radius.lg },
+  mark: { width: 13, height: 13 },
+  failure: { color: colors.error, fontSize: 12, lineHeight: 17 },
+}));

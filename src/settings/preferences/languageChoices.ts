@@ -1,0 +1,16 @@
+import { t } from '#/i18n/messages';
+import { SUBTITLE_LANGUAGES } from '#/subtitles/languages/subtitleLanguages';
+import type { Icon } from '#/ui/icons/drawnIcon';
+import type { Choices } from '../settingControls';
+
+/** Regional forms are left out: a setting names the language. */
+const PICKER_LANGUAGES = SUBTITLE_LANGUAGES.filter(({ family }) => !family).map(({ iso1, name, nativeName }) => ({
+  code: iso1,
+  name: name === nativeName ? name : `${name} (${nativeName})`,
+}));
+
+export const languageChoices = (title: string, icon: Icon): Choices<string> => ({
+  title,
+  subtitle: t('~6yxk6a'),
+  options: PICKER_LANGUAGES.map(({ code, name }) => ({ id: code, label: name, value: code.toUpperCase(), icon })),
+});

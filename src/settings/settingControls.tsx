@@ -1,0 +1,71 @@
+import { type ReactNode, useState } from 'react';
+import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { KinzoOptionSheet, type SheetOption } from '#/ui/dialogs/KinzoOptionSheet';
+import { Row, type RowProps, ToggleRow } from '#/ui/settingRows/Row';
+import { SettingsModal } from '#/ui/settingRows/SettingsModal';
+
+type SwitchName = {
+  [Name in keyof ProfileSettings]-?: ProfileSettings[Name] extends boolean ? Name : never;
+}[keyof ProfileSettings];
+
+/** A switch for one of the profile's settings. */
+export function SettingToggle({ name, ...row }: RowProps & { name: SwitchName }) {
+  const isOn = useSettings(({ settings }) => settings[name] === true);
+  const updateSettings = useSettings((state) => state.updateSettings);
+  return <ToggleRow {...row} value={isOn} onToggle={(value) => updateSettings({ [name]: value })} />;
+}
+
+export interface Choices<Id extends string> {
+  title: string;
+  subtitle?: string;
+  options: readonly (SheetOption & { id: Id })[];
+}
+
+interface ChoiceRowProps<Id extends string> extends RowProps {
+  choices: Choices<Id>;
+  selectedId: string;
+  onChoose: (id: Id) => void;
+  /** Shown for a stored value that is none of the options; without it, that value itself. */
+  unknownLabel?: string;
+  /** Asked before the sheet opens. */
+  mayOpen?: () => Promise<boolean>;
+}
+
+/** A row that shows one of several options and opens a sheet with all of them. */
+export function ChoiceRow<Id extends string>(props: ChoiceRowProps<Id>) {
+  const { choices, selectedId, onChoose, unknownLabel = selectedId, mayOpen, ...row } = props;
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <Row
+        valueText={choices.options.find(({ id }) => id === selectedId)?.label ?? unknownLabel}
+        {...row}
+        onPress={() => (mayOpen ? void mayOpen().then(setOpen) : setOpen(true))}
+      />
+      <KinzoOptionSheet
+        {...choices}
+        visible={isOpen}
+        selectedId={selectedId}
+        onSelect={(id) => {
+          onChoose(id as Id);
+          setOpen(false);
+        }}
+        onClose={() => setOpen(false)}
+      />
+    </>
+  );
+}
+
+/** A row that opens a picker or an editor under its own label. */
+export function ModalRow({ children, ...row }: RowProps & { children: ReactNode }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <Row {...row} onPress={() => setOpen(true)} />
+      <SettingsModal visible={isOpen} title={row.label} onClose={() => setOpen(false)}>
+        {children}
+      </SettingsModal>
+    </>
+  );
+}

@@ -1,0 +1,70 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, Text } from 'react-native';
+import { useStore } from 'zustand';
+import { asRecord, textOrNull } from '#/core/records';
+import { apiClient } from '#/core/requests/apiClient';
+import { keyValueStorage } from '#/core/storage';
+import { t } from '#/i18n/messages';
+import { formatFriendCode } from '#/party/rules/friendCodes';
+import { writeClipboard } from '#/platform/input/clipboard';
+import { AtSign, EyeOff } from '#/ui/icons/icons';
+import { Row, type RowProps, ToggleRow } from '#/ui/settingRows/Row';
+import { colors } from '#/ui/theme/colors';
+import { createPrivacySwitch, type PrivacySwitchName, type SwitchOwners } from './privacySwitch';
+
+const COPIED_MS = 2000;
+
+export const loadFriendCode = async () =>
+  textOrNull(asRecord((await apiClient.get('/friends/code')).data.data).friendCode);
+
+export function AppFriendCodeRow({ code }: { code: string }) {
+  const [isCopied, setCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+  const copy = () =>
+    writeClipboard(code).then(
+      () => setCopied(true),
+      () => setCopied(false),
+    );
+  return (
+    <Row
+      icon={AtSign}
+      label={t('~82qltx')}
+      sublabel={formatFriendCode(code)}
+      onPress={() => void copy()}
+      right={
+        <Text role="status" style={styles.copy}>
+          {isCopied ? t('~leo8cy') : t('~1f66gjn')}
+        </Text>
+      }
+      last
+    />
+  );
+}
+
+/** They outlive their page: a write may still be under way when it is opened again. */
+const switches = new Map<string, ReturnType<typeof createPrivacySwitch>>();
+
+function switchOf(name: PrivacySwitchName, owners: SwitchOwners) {
+  const id = [name, ...owners].join(' ');
+  const store = switches.get(id) ?? createPrivacySwitch({ api: apiClient, storage: keyValueStorage }, name, owners);
+  switches.set(id, store);
+  return store;
+}
+
+export function PrivacyRow({ name, owners, ...row }: RowProps & { name: PrivacySwitchName; owners: SwitchOwners }) {
+  const { position, isOffered, isRefused, read, move } = useStore(switchOf(name, owners));
+  useEffect(() => void read(), [read]);
+  if (!isOffered) return null;
+  if (isRefused) return <Row icon={EyeOff} label={row.label} sublabel={t('~jnvc1t')} />;
+  return (
+    <ToggleRow {...row} value={position ?? false} pending={position === null} onToggle={(isOn) => void move(isOn)} />
+  );
+}
+
+const styles = StyleSheet.create({
+  copy: { color: colors.textSecondary, fontSize: 12, pointerEvents: 'none' },
+});
