@@ -2,14 +2,14 @@ import type { Page } from '@playwright/test';
 import { expectAccessible } from './accessibility';
 import { type AccountDevice, backendClient } from './backend';
 import { expect, test } from './kinzo';
+import { openSettings } from './settingsPage';
 
 const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const home = (page: Page) => page.getByRole('tab', { name: 'Home', selected: true });
 
-/** The app with one more screen over Home, as the Settings open it. */
-const openOverHome = (page: Page, route: string) => page.goto(`/dev.html?page=app&route=${route}`);
+const openProfiles = (page: Page) => openSettings(page, 'Account', 'Manage profiles');
 
 async function fill(page: Page, typed: Record<string, string>): Promise<void> {
   for (const [name, text] of Object.entries(typed)) await field(page, name).fill(text);
@@ -47,7 +47,7 @@ for (const [size, viewport] of Object.entries(sizes)) {
       await expect(home(page)).toBeVisible();
       await page.reload();
       await expect(home(page)).toBeVisible();
-      await openOverHome(page, 'ProfileSelect&mode=switch');
+      await openProfiles(page);
       await expect(page.getByRole('button', { name: /^Use / })).toHaveAccessibleName('Use Anna');
     });
   });
@@ -66,7 +66,7 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   const type = (digits: string) => page.keyboard.type(digits);
   await signIn(page, account);
   await expect(home(page)).toBeVisible();
-  await openOverHome(page, 'ProfileSelect&mode=switch');
+  await openProfiles(page);
   await press(page, 'Manage profiles');
   await press(page, 'Add Kids');
   await expect(field(page, 'Profile name')).toHaveValue('Kids');
@@ -81,7 +81,7 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await press(page, 'Use Kids, kids profile');
   await expect(home(page)).toBeVisible();
 
-  await openOverHome(page, 'ProfileSelect&mode=switch');
+  await openProfiles(page);
   await expect(page.getByRole('button', { name: 'Manage profiles' })).toHaveCount(0);
   await press(page, 'Use Anna');
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
@@ -95,7 +95,7 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await expect(question).toContainText('Incorrect PIN. Try again.');
   await type('1234');
   await expect(home(page)).toBeVisible();
-  await openOverHome(page, 'ProfileSelect&mode=switch');
+  await openProfiles(page);
   await expect(page.getByRole('button', { name: 'Manage profiles' })).toBeVisible();
 });
 
@@ -140,7 +140,7 @@ test('profiles are renamed and deleted, and back leads out of each step', async 
   await signIn(page, account);
   await press(page, 'Use Anna');
   await expect(home(page)).toBeVisible();
-  await openOverHome(page, 'ProfileSelect&mode=switch');
+  await openProfiles(page);
   await press(page, 'Manage profiles');
   await press(page, 'Edit Ben');
   const name = field(page, 'Profile name');
@@ -180,7 +180,7 @@ test('a deleted account is gone: the way leads to the sign-in screen, and the pa
   const account = await backendClient(world.backend).createAccount();
   await signIn(page, account);
   await expect(home(page)).toBeVisible();
-  await openOverHome(page, 'DeleteAccount');
+  await openSettings(page, 'Account', 'Delete account');
   const remove = page.getByRole('button', { name: 'Delete My Account' });
   await fill(page, { 'Enter your password to confirm': 'wrong', 'Type DELETE to confirm': 'delete it' });
   await expect(remove).toBeDisabled();

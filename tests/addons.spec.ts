@@ -3,6 +3,7 @@ import { type AddonHost, startAddonHost } from './addonHost';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
+import { openSettings } from './settingsPage';
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const lines = (page: Page) => page.getByRole('listitem');
@@ -10,9 +11,10 @@ const cards = (page: Page) => page.getByRole('button', { name: /, position \d/ }
 const namesOf = (page: Page) =>
   cards(page).evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel?.replace(/, position.*/, '')));
 
-/** The add-ons over Home, once the app has started: on a busy machine that takes longer than anything it does after. */
+/** The add-ons, once the app has started: on a busy machine that takes longer than anything it does after. */
 async function openAddons(page: Page): Promise<void> {
-  await page.goto('/dev.html?page=app&route=Addons');
+  await page.goto('/');
+  await openSettings(page, 'Addons');
   await page.getByRole('textbox', { name: 'Addon link' }).waitFor();
 }
 
@@ -78,6 +80,7 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
   await expect(cards(page)).toHaveCount(3);
   await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue('');
   await press(page, 'Go back');
+  await page.getByRole('tab', { name: 'Home' }).click();
   await expect(page.getByRole('heading', { name: 'Films 0' })).toBeVisible();
 
   await findSources();

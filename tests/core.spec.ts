@@ -3,21 +3,25 @@ import type { Device } from '../src/dev/DevicePage';
 import { type AccountDevice, backendClient } from './backend';
 import { enterAsGuest, signIn as signInToHome } from './enter';
 import { expect, test } from './kinzo';
+import { openSettings, settingsRow } from './settingsPage';
 
 declare const device: Device;
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
-const autoPlay = (page: Page) => page.getByRole('switch', { name: 'autoPlay' });
+const autoPlay = (page: Page) => page.getByRole('switch', { name: 'Auto play', exact: true });
 const library = (page: Page) => page.getByRole('list', { name: 'Library' }).getByRole('listitem');
 const openLibrary = (page: Page) => page.goto('/dev.html?page=library');
-const openAccount = (page: Page) => page.goto('/dev.html?page=account');
+
+async function restartInSettings(page: Page, ...labels: string[]): Promise<void> {
+  await page.goto('/');
+  await openSettings(page, ...labels);
+}
 
 async function signIn(page: Page, account: AccountDevice): Promise<void> {
   await signInToHome(page, account);
-  await openAccount(page);
-  await expect(page.getByText('The account has told its settings')).toBeVisible();
+  await openSettings(page, 'Playback');
 }
 
 async function save(account: AccountDevice, imdbId: string): Promise<void> {
@@ -41,10 +45,11 @@ test('with the backend down all of the account is there at once, and its news by
   await expect(library(page)).toHaveText(['tt0000001']);
 
   await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
-  await openAccount(page);
-  await expect(heading(page, account.user.username)).toBeVisible();
+  await restartInSettings(page);
+  await expect(settingsRow(page, account.user.username)).toBeVisible();
+  await settingsRow(page, 'Playback').click();
   await expect(autoPlay(page)).toBeChecked();
-  await expect(page.getByText('Without a session')).toBeVisible();
+  await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 503 }));
   await openLibrary(page);
   await expect(library(page)).toHaveText(['tt0000001']);
   await backend.reset();
@@ -60,8 +65,8 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   await openLibrary(page);
   await expect(library(page)).toHaveCount(1);
   await backend.endSessions(account.email);
-  await openAccount(page);
-  await expect(heading(page, 'Signed out')).toBeVisible();
+  await page.goto('/');
+  await expect(field(page, 'Email')).toBeVisible();
   await press(page, 'Continue without account');
   await openLibrary(page);
   await expect(heading(page, 'Guest')).toBeVisible();
@@ -85,21 +90,21 @@ test('what a guest chose is there after a restart and goes along into the accoun
 }) => {
   const backend = backendClient(world.backend);
   await enterAsGuest(page);
-  await openAccount(page);
+  await restartInSettings(page, 'Playback');
   await autoPlay(page).click();
   await openLibrary(page);
   await field(page, 'Title').fill('tt0000003');
   await press(page, 'Add');
-  await page.goto('/dev.html?page=app&route=Addons');
+  await restartInSettings(page, 'Addons');
   await field(page, 'Addon link').fill(`${world.samples}/lantern/manifest.json`);
   await page.keyboard.press('Enter');
   const addons = page.getByRole('button', { name: /, position \d/ });
   await expect(addons).toHaveCount(3);
-  await openAccount(page);
+  await restartInSettings(page, 'Playback');
   await expect(autoPlay(page)).toBeChecked();
 
   const email = 'former-guest@example.org';
-  await page.goto('/dev.html?page=app&route=Auth');
+  await openSettings(page, 'Sign In');
   await press(page, 'No account? Sign up');
   await field(page, 'Username').fill('former-guest');
   await field(page, 'Email').fill(email);
@@ -123,9 +128,9 @@ test('what a guest chose is there after a restart and goes along into the accoun
       async () => (await elsewhere.ask('GET', `/sync/settings?profileId=${elsewhere.profileId}`)).settings?.autoPlay,
     )
     .toBe(true);
-  await openAccount(page);
-  await expect(heading(page, 'former-guest')).toBeVisible();
-  await expect(page.getByText('The account has told its settings')).toBeVisible();
+  await restartInSettings(page);
+  await expect(settingsRow(page, 'former-guest')).toBeVisible();
+  await settingsRow(page, 'Playback').click();
   await expect(autoPlay(page)).toBeChecked();
 });
 
@@ -152,26 +157,32 @@ test('with reports switched off nothing is told whatever fails, and with them on
       await backend.planAnswer({ path, status: 500, times });
     }
   };
+  const crash = (subject: string) =>
+    page.evaluate((message) => {
+      setTimeout(() => {
+        throw new Error(message);
+      });
+    }, `Failed for ${subject}`);
   const failALot = async () => {
     await refuse(1000);
     await page.reload();
     await expect
       .poll(async () => (await backend.requests()).filter(({ status }) => status === 500).length)
       .toBeGreaterThan(3);
-    await field(page, 'E-mail').fill(`${account.email} ${world.backend} /home/jo/film.mkv`);
-    await press(page, 'Fail');
+    await crash(`${account.email} ${world.backend} /home/jo/film.mkv`);
   };
-  const reports = page.getByRole('switch', { name: 'errorReportingEnabled' });
+  const reports = page.getByRole('switch', { name: 'Anonymous error reporting' });
   await signIn(page, account);
+  await openSettings(page, 'Account');
   await reports.click();
   await backend.reset();
   await failALot();
   // In a run without failures: one that came late would rightly be told once reports are on.
   await refuse(0);
   await page.reload();
+  await openSettings(page, 'Account');
   await reports.click();
-  await field(page, 'E-mail').fill('later');
-  await press(page, 'Fail');
+  await crash('later');
   await expect.poll(() => backend.telemetry()).toHaveLength(1);
   expect((await backend.telemetry())[0]?.body).toMatchObject({ category: 'crash', message: 'Failed for later' });
 

@@ -3,36 +3,45 @@ import { backendClient } from './backend';
 import { signIn } from './enter';
 import { holdTimers } from './heldTimers';
 import { expect, test } from './kinzo';
+import { themeAccent as accent, chooseSetting, openSettings } from './settingsPage';
 
 const NIMBO = 'rgb(0, 229, 255)';
 const EMBER = 'rgb(251, 146, 60)';
 const WINTER = 'rgb(239, 83, 80)';
 const TOAST_MS = 5000;
 
-const accent = (page: Page) => page.getByRole('img', { name: 'Accent' });
 const snowPicture = '[style*="image/svg+xml"][style*="repeat-y"]';
 const snow = (page: Page) => page.locator(snowPicture);
 
-const openLooks = (page: Page, profileId: string) => page.goto(`/dev.html?page=looks&profile=${profileId}`);
+const openThemes = (page: Page) => openSettings(page, 'General', 'Theme');
+const press = (page: Page, name: RegExp) => page.getByRole('button', { name }).click();
+
+async function switchProfile(page: Page, name: string): Promise<void> {
+  await openSettings(page, 'Account', 'Manage profiles');
+  await press(page, new RegExp(`^Use ${name}`));
+}
 
 test('a theme belongs to its profile and is there before the backend answers', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
-  const { profile: second } = await account.ask('POST', '/profiles', { name: 'Second' });
+  await account.ask('POST', '/profiles', { name: 'Second' });
   await signIn(page, account, 'Main');
-  await openLooks(page, account.profileId);
-  await expect(accent(page)).toHaveCSS('background-color', NIMBO);
-  await page.getByRole('radio', { name: 'Ember' }).click();
-  await expect(accent(page)).toHaveCSS('background-color', EMBER);
+  await openSettings(page, 'Account');
+  await chooseSetting(page, 'When Kinzo opens', 'Continue with the last profile');
+  await openThemes(page);
+  await expect(accent(page)).toHaveCSS('color', NIMBO);
+  await press(page, /^Ember\./);
+  await expect(accent(page)).toHaveCSS('color', EMBER);
 
-  await openLooks(page, second.id);
-  await expect(accent(page)).toHaveCSS('background-color', NIMBO);
-  await openLooks(page, account.profileId);
-  await expect(accent(page)).toHaveCSS('background-color', EMBER);
+  await press(page, /^Close$/);
+  await switchProfile(page, 'Second');
+  await expect(accent(page)).toHaveCSS('color', NIMBO);
+  await switchProfile(page, 'Main');
+  await expect(accent(page)).toHaveCSS('color', EMBER);
 
   await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
   await page.reload();
-  await expect(accent(page)).toHaveCSS('background-color', EMBER);
+  await expect(accent(page)).toHaveCSS('color', EMBER);
 });
 
 test('the edge of a list hides what scrolls beneath it, and snow falls in front of it', async ({ page }) => {
@@ -60,24 +69,25 @@ test('a season paints the app and lets it snow, says so once, and goes by choice
   await expect(page.getByRole('alert')).toContainText('The Christmas theme is on for the holidays.');
   await page.getByRole('alert').click();
   await expect(page.getByRole('alert')).toHaveCount(0);
-  await openLooks(page, account.profileId);
-  await expect(accent(page)).toHaveCSS('background-color', WINTER);
+  await expect(accent(page)).toHaveCSS('color', WINTER);
   await expect(snow(page).first()).toBeVisible();
 
+  await openThemes(page);
   await page.getByRole('switch', { name: 'Snow' }).click();
   await expect(snow(page)).toHaveCount(0);
 
-  await page.getByRole('radio', { name: 'Nimbo' }).click();
-  await expect(accent(page)).toHaveCSS('background-color', NIMBO);
+  await press(page, /^Nimbo\./);
+  await expect(accent(page)).toHaveCSS('color', NIMBO);
   await expect
     .poll(async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.seasonal)
     .toEqual({ id: 'winter-test', state: 'off' });
   await page.reload();
+  await openThemes(page);
   const card = page.getByRole('button', { name: /^Christmas\. A cozy/ });
   await expect(card).toHaveAccessibleName('Christmas. A cozy Christmas look for the holidays.');
-  await expect(accent(page)).toHaveCSS('background-color', NIMBO);
+  await expect(accent(page)).toHaveCSS('color', NIMBO);
 
   await card.click();
-  await expect(accent(page)).toHaveCSS('background-color', WINTER);
+  await expect(accent(page)).toHaveCSS('color', WINTER);
   await expect(page.getByRole('alert')).toHaveCount(0);
 });

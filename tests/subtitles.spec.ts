@@ -9,6 +9,7 @@ import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test, type World } from './kinzo';
 import { button, expectPlaying, offerSources, pauseAt, pressControl, pressPlay, sourceRow } from './playerPage';
+import { openSettings } from './settingsPage';
 
 declare const device: Device;
 
@@ -119,7 +120,7 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
       page.getByText(text).evaluate((line) => parseFloat(getComputedStyle(line).fontSize));
     await page.setViewportSize({ width: 412, height: 915 });
     await signIn(page, account);
-    await page.goto('/dev.html?page=app&route=SubtitleSettings');
+    await openSettings(page, 'Subtitles', 'Subtitle appearance');
     const sample = 'This is how your subtitles will look.';
     const usualPx = await fontPx(sample);
 

@@ -2,17 +2,22 @@ import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from './backend';
 import { signIn } from './enter';
 import { expect, test } from './kinzo';
+import { openSettings } from './settingsPage';
 
 /** The history follows the account at most every ten seconds. */
 const AFTER_SYNC = { timeout: 25_000 };
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
-const titles = (page: Page, tracker: string) =>
-  page.getByRole('list', { name: `${tracker} titles` }).getByRole('listitem');
+const titleRows = (page: Page) => page.getByRole('group');
+
+async function openLibrary(page: Page, source: string): Promise<void> {
+  await page.getByRole('tab', { name: 'Library' }).click();
+  await page.getByRole('radio', { name: source }).click();
+}
 
 async function openTrackers(page: Page, account: AccountDevice): Promise<void> {
   await signIn(page, account);
-  await page.goto('/dev.html?page=trackers');
+  await openSettings(page, 'Connections');
 }
 
 /** Presses what opens a page of the tracker's site, and answers with that page. */
@@ -48,17 +53,24 @@ test('Simkl is linked by a code, offers once to take what is only here, and leav
   await button(page, /^Bring Simkl up to date/).click();
   await expect(page.getByText('Sent. Simkl will show them within a few minutes.')).toBeVisible();
   await button(page, /^Sync now/).click();
-  await expect(titles(page, 'Simkl').filter({ hasText: 'Plan to watch: Only here' })).toBeVisible();
-  await expect(page.getByText(/^[1-9]\d* watched elsewhere$/)).toBeVisible(AFTER_SYNC);
+  await openLibrary(page, 'Simkl');
+  await expect(page.getByRole('group', { name: 'Plan to watch' })).toContainText('Only here');
+  await openLibrary(page, 'Kinzo');
+  const watchedElsewhere = page.getByRole('group', { name: 'Watched' });
+  await expect(watchedElsewhere).toBeVisible(AFTER_SYNC);
 
   await page.reload();
+  await openSettings(page, 'Connections');
   await expect(button(page, 'Simkl, Connected')).toBeVisible();
   await button(page, 'Simkl, Connected').click();
   await button(page, 'Disconnect Simkl').click();
   await button(page, 'Disconnect').last().click();
   await expect(button(page, 'Simkl, Not connected')).toBeVisible();
-  await expect(titles(page, 'Simkl')).toHaveCount(0);
-  await expect(page.getByText('0 watched elsewhere', { exact: true })).toBeVisible(AFTER_SYNC);
+  await openLibrary(page, 'Simkl');
+  await expect(titleRows(page)).toHaveCount(0);
+  await openLibrary(page, 'Kinzo');
+  await expect(button(page, /^Only here/)).toBeVisible();
+  await expect(watchedElsewhere).toBeHidden(AFTER_SYNC);
 });
 
 test('Pindle is linked on its own page, and can be paused', async ({ page, world }) => {
@@ -68,9 +80,12 @@ test('Pindle is linked on its own page, and can be paused', async ({ page, world
   await expect(page.getByText('Approve Kinzo on Pindle')).toBeVisible();
   await site.getByRole('button', { name: 'Allow' }).click();
   await expect(page.getByText('Active')).toBeVisible({ timeout: 15_000 });
-  await expect(titles(page, 'Pindle')).not.toHaveCount(0, { timeout: 15_000 });
+  await openLibrary(page, 'Pindle');
+  await expect(titleRows(page)).not.toHaveCount(0, { timeout: 15_000 });
 
+  await openSettings(page, 'Connections', 'Pindle');
   await page.getByRole('switch', { name: 'Sync', exact: true }).click();
   await expect(page.getByText('Paused')).toBeVisible();
-  await expect(titles(page, 'Pindle')).toHaveCount(0);
+  await openLibrary(page, 'Pindle');
+  await expect(titleRows(page)).toHaveCount(0);
 });

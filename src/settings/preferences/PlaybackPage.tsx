@@ -33,6 +33,7 @@ export function PlaybackPage() {
         <SettingToggle name="autoPlay" icon={Play} label={t('~si4kkh')} sublabel={t('~u6f924')} info={t('~qupmpe')} />
         <SettingToggle
           name="autoSwitchSource"
+          sublabelLines={2}
           icon={RefreshCw}
           label={t('~1mi19bo')}
           sublabel={t('~16zjo9e')}

@@ -64,6 +64,7 @@ export function SubtitlesPage() {
         />
         <SettingToggle
           name="subtitleAutoSync"
+          sublabelLines={2}
           icon={RefreshCw}
           label={t('~ffnxz5')}
           sublabel={t('~dfcmw8')}

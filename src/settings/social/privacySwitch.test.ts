@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import type { ApiClient } from '#/core/requests/apiClient';
+import type { KeyValueStorage } from '#/core/storage';
+import { createPrivacySwitch, type PrivacySwitchName, type SwitchOwners } from './privacySwitch';
+
+function setUp(name: PrivacySwitchName, owners: SwitchOwners, told: object, kept: Record<string, unknown> = {}) {
+  const storage = {
+    getJSON: (key: string) => kept[key] ?? null,
+    setJSON: (key: string, value: unknown) => Object.assign(kept, { [key]: value }),
+    removeItem: (key: string) => Reflect.deleteProperty(kept, key),
+  } as unknown as KeyValueStorage;
+  const api = {
+    get: async () => ({ data: { data: told } }),
+    patch: () => new Promise(() => {}),
+  } as unknown as ApiClient;
+  return { kept, state: createPrivacySwitch({ api, storage }, name, owners).getState };
+}
+
+test.each<[PrivacySwitchName, SwitchOwners, object, object]>([
+  ['activity_visible', ['u1', 'p9'], {}, { last_known_v1_activity_visible_u1_p9: true }],
+  ['kids_activity', ['u1', 'p9'], {}, { last_known_v1_kids_activity_u1_p9: false }],
+  ['kids_activity', ['u1', undefined], { shareKidsActivity: true }, {}],
+  ['findable_by_name', [' u1 '], { findableByName: false }, { last_known_v1_findable_by_name_u1: false }],
+])('%s of %j, told %j, is remembered as %j', async (name, owners, told, remembered) => {
+  const { kept, state } = setUp(name, owners, told);
+  expect(state().position).toBeNull();
+  await state().read();
+  expect(kept).toEqual(remembered);
+});
+
+test('a backend that does not know the name switch takes it away, with what was remembered', async () => {
+  const { kept, state } = setUp('findable_by_name', ['u1'], {}, { last_known_v1_findable_by_name_u1: true });
+  expect(state().position).toBe(true);
+  await state().read();
+  expect([state().isOffered, kept]).toEqual([false, {}]);
+});
+
+test('a move that was never confirmed shows, but is not what the next start shows', () => {
+  const { kept, state } = setUp('activity_visible', ['u1', 'p9'], {}, { last_known_v1_activity_visible_u1_p9: true });
+  void state().move(false);
+  expect([state().position, ...Object.values(kept)]).toEqual([false, true]);
+});
