@@ -9,6 +9,8 @@ import { passwordSite } from './accounts/passwordSite';
 import { createSessions } from './accounts/sessions';
 import { appFactsRoutes, plainFacts } from './appFacts';
 import { systemClock } from './clock';
+import { boardRoutes, feedbackRoutes } from './feedback/feedbackRoutes';
+import { createReports } from './feedback/reports';
 import { friendRoutes } from './friends/friendRoutes';
 import { createFriends } from './friends/friends';
 import { createAdmission } from './http/admission';
@@ -25,6 +27,7 @@ import { createParentalPin } from './profiles/parentalPin';
 import { createProfileOfCall } from './profiles/profileOfCall';
 import { profileRoutes } from './profiles/profileRoutes';
 import { createProfiles } from './profiles/profiles';
+import { shareRoutes } from './share/shareRoutes';
 import type { Journal } from './store/journal';
 import { createStore } from './store/store';
 import { createAddons } from './sync/addons';
@@ -86,11 +89,13 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
   const history = createHistory(store, clock, changes, dismissals);
   const friends = createFriends(store, clock, accounts, profiles);
   const party = createParty({ clock, friends, privacy, profiles, history, requireAccount });
+  const feedback = createReports(store, clock);
 
   const getTitles = createTitles(samplesUrl);
 
   function forgetAccount(accountId: string) {
     friends.forget(accountId);
+    feedback.forget(accountId);
     for (const { id } of profiles.list(accountId)) store.forget(id);
     store.forget(accountId);
     accounts.remove(accountId);
@@ -154,9 +159,12 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
     friendRoutes({ clock, accounts, friends, isFindableByName: privacy.isFindableByName, requireAccount }),
   );
   app.route('/watchparty', party.routes);
+  app.route('/share', shareRoutes(clock, party.preview, friends));
+  app.route('/feedback', feedbackRoutes(feedback, clock, requireAccount));
+  app.route('/board', boardRoutes(feedback, clock, requireAccount));
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
-  if (knobs) app.route('/test', knobs.routes({ accounts, sessions, sockets, library, history }));
+  if (knobs) app.route('/test', knobs.routes({ feedback, accounts, sessions, sockets, library, history }));
 
   const answerRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });
   app.notFound(() => answerRefusal(refusal(404, 'notFound')));

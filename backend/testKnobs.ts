@@ -5,6 +5,7 @@ import type { SendMail } from './accounts/emailCodes';
 import type { Sessions } from './accounts/sessions';
 import { type AppFacts, plainFacts } from './appFacts';
 import type { Clock } from './clock';
+import { Decision, type Reports } from './feedback/reports';
 import { answer } from './http/answer';
 import { AnyObject, readBody, Text } from './http/body';
 import { invalid } from './http/refusal';
@@ -31,6 +32,8 @@ import type { TelemetryReport } from './telemetry';
  *   GET  /test/emails?to=   the codes sent to an address, oldest first
  *   GET  /test/playing?profileId=   the last report of what a profile watches
  *   GET  /test/telemetry    the reports that came in: [{kind, body}]
+ *   GET  /test/feedback     the feedback that people sent, newest first
+ *   POST /test/feedback/:id {status?, fixedIn?, ownerNote?, isOnBoard?}  answers it as the maker
  *   POST /test/reset        puts all of the above back; accounts and their data stay
  */
 export interface TestKnobs {
@@ -43,6 +46,7 @@ export interface TestKnobs {
 }
 
 interface KnobServices {
+  feedback: Reports;
   accounts: Accounts;
   sessions: Sessions;
   sockets: LiveSockets;
@@ -109,7 +113,7 @@ export function createTestKnobs(): TestKnobs {
       });
     },
 
-    routes({ accounts, sessions, sockets, library, history }) {
+    routes({ feedback, accounts, sessions, sockets, library, history }) {
       const routes = new Hono();
       const accountOf = (email: string) => {
         const account = accounts.byEmail(email);
@@ -173,6 +177,12 @@ export function createTestKnobs(): TestKnobs {
       );
       routes.get('/playing', (context) => answer(context, history.playing(context.req.query('profileId') ?? '')));
       routes.get('/telemetry', (context) => answer(context, reports));
+
+      routes.get('/feedback', (context) => answer(context, feedback.all()));
+      routes.post('/feedback/:id', async (context) => {
+        feedback.decide(context.req.param('id'), await readBody(context, Decision));
+        return answer(context);
+      });
 
       routes.post('/reset', (context) => {
         planned = [];

@@ -153,6 +153,8 @@ export function backendClient(address: string) {
     hideInCalendar: (profileId: string, imdbIds: string[]) => knob('POST', 'calendar-hidden', { profileId, imdbIds }),
     nowPlaying: (profileId: string) => knob('GET', `playing?profileId=${encodeURIComponent(profileId)}`),
     telemetry: async () => (await knob('GET', 'telemetry')) as { kind: string; body: Fields }[],
+    feedback: async () => (await knob('GET', 'feedback')) as Fields[],
+    answerFeedback: (id: string, decision: Fields) => knob('POST', `feedback/${id}`, decision),
     reset: () => knob('POST', 'reset'),
   };
 }

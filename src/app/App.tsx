@@ -2,6 +2,9 @@ import { useEffect, useState } from 'react';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { useProfiles } from '#/account/ProfileProvider';
+import { FeedbackHost } from '#/feedback/FeedbackHost';
+import { ShareLinkHost } from '#/feedback/share/ShareLinkHost';
+import { StartupUpdatePrompt } from '#/feedback/updates/StartupUpdatePrompt';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
 import { onTitleForgotten } from '#/library/libraryNews';
 import { onAppStateChange } from '#/platform/device/appState';
@@ -39,6 +42,9 @@ export function App() {
             <ScreenBoundary>
               <OverlayProvider>
                 <AppNavigator onReady={() => setReady(true)} />
+                <FeedbackHost />
+                <ShareLinkHost />
+                <StartupUpdatePrompt />
                 <Winter />
               </OverlayProvider>
             </ScreenBoundary>

@@ -6,6 +6,7 @@ import { onActiveProfileLost } from '#/account/profileLost';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import { setCrashScreen } from '#/core/reports/telemetry';
 import { useAuth } from '#/core/session/AuthProvider';
+import { useFeedbackReplyCount } from '#/feedback/feedbackUi';
 import { createScreenStack, createScreenTabs } from '#/platform/views/screens';
 import { APP_FONT_FAMILY } from '#/ui/layout/GlobalTextDefaults';
 import { navigationRef, resetToAuth, resetToProfileSelect } from '#/ui/navigation/navigationRef';
@@ -27,10 +28,11 @@ const namesOf = <Table extends object>(table: Table) => Object.keys(table) as (k
 const aroundScreen = ({ children }: { children: ReactNode }) => <ScreenBoundary>{children}</ScreenBoundary>;
 
 function MainTabs() {
+  const replyCount = useFeedbackReplyCount();
   const { darkBackground } = useThemeColors();
   return (
     <Tabs.Navigator
-      tabBar={(bar) => <KinzoTabBar {...bar} />}
+      tabBar={(bar) => <KinzoTabBar {...bar} counts={{ Settings: replyCount }} />}
       screenLayout={aroundScreen}
       screenOptions={{ backgroundColor: darkBackground }}
     >

@@ -1,9 +1,10 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
+import { onKeyboard } from '#/platform/input/keyboard';
 import { RoundButton } from '#/ui/form/RoundButton';
-import { X } from '#/ui/icons/icons';
+import { ChevronLeft, X } from '#/ui/icons/icons';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -12,39 +13,64 @@ interface SettingsModalProps {
   visible: boolean;
   title: string;
   onClose: () => void;
+  /** Leads out of an inner page. Back and a press beside the dialog then do the same. */
+  back?: { label: string; onPress: () => void } | undefined;
+  /** Takes all the height that it may have, and leaves scrolling to its content. */
+  fullHeight?: boolean;
+  dismissOnScrimPress?: boolean;
   children: ReactNode;
 }
 
 /** A centred dialog for a picker or an editor. It stays open until the user closes it. */
-export function SettingsModal({ visible, title, onClose, children }: SettingsModalProps) {
+export function SettingsModal({
+  visible,
+  title,
+  onClose,
+  back,
+  fullHeight = false,
+  dismissOnScrimPress = true,
+  children,
+}: SettingsModalProps) {
   const styles = useThemedStyles(themedStyles);
   const { width, height } = useWindowDimensions();
   const { top, bottom } = useSafeAreaInsets();
+  const [keyboardTop, setKeyboardTop] = useState<number | null>(null);
+  useEffect(() => onKeyboard(setKeyboardTop), []);
+  const keyboardHeight = keyboardTop === null ? 0 : height - keyboardTop;
   const size = {
+    marginBottom: keyboardHeight,
     width: Math.min(width - 2 * spacing.lg, 420),
-    maxHeight: Math.max(240, height - top - bottom - 2 * spacing.xxl),
+    [fullHeight ? 'height' : 'maxHeight']: Math.max(240, height - top - bottom - keyboardHeight - 2 * spacing.xxl),
   };
   return (
     <NimboOverlay
       visible={visible}
       variant="dialog"
       aria-label={title}
-      onRequestClose={onClose}
+      onRequestClose={back?.onPress ?? onClose}
+      dismissOnScrimPress={dismissOnScrimPress}
+      // A dialog that a press beside it does not close still keeps that press from the screen beneath.
+      backdrop={!dismissOnScrimPress && <View style={StyleSheet.absoluteFill} />}
       surfaceStyle={[styles.surface, size]}
     >
       <View style={styles.header}>
+        {back && <RoundButton icon={ChevronLeft} size={32} {...back} />}
         <Text role="heading" style={styles.title}>
           {title}
         </Text>
         <RoundButton icon={X} size={32} label={t('~8dh0d6')} onPress={onClose} />
       </View>
-      <ScrollView
-        showsVerticalScrollIndicator={false}
-        keyboardShouldPersistTaps="handled"
-        contentContainerStyle={styles.body}
-      >
-        {children}
-      </ScrollView>
+      {fullHeight ? (
+        children
+      ) : (
+        <ScrollView
+          showsVerticalScrollIndicator={false}
+          keyboardShouldPersistTaps="handled"
+          contentContainerStyle={styles.body}
+        >
+          {children}
+        </ScrollView>
+      )}
     </NimboOverlay>
   );
 }

@@ -1,0 +1,156 @@
+import { randomUUID } from 'node:crypto';
+import * as v from 'valibot';
+import { fingerprint, randomToken } from '../accounts/secrets';
+import type { Clock } from '../clock';
+import { refusal } from '../http/refusal';
+import type { Store } from '../store/store';
+
+const textOf = (least: number, most: number) => v.pipe(v.string(), v.trim(), v.minLength(least), v.maxLength(most));
+const Fact = v.optional(textOf(0, 254));
+/** 2 MiB as Base64. */
+const LONGEST_SCREENSHOT = 2_796_204;
+
+export const SentReport = v.object({
+  kind: v.picklist(['bug', 'idea', 'question']),
+  title: textOf(3, 80),
+  text: textOf(10, 2000),
+  platforms: v.pipe(v.array(v.picklist(['tv', 'phone', 'pc', 'web', 'all'])), v.minLength(1), v.maxLength(4)),
+  platform: Fact,
+  appVersion: Fact,
+  context: Fact,
+  contact: Fact,
+  creditName: Fact,
+  errorCode: Fact,
+  os: Fact,
+  osVersion: Fact,
+  device: Fact,
+  locale: Fact,
+  screen: Fact,
+  sessionId: Fact,
+  breadcrumbs: v.optional(v.pipe(v.array(textOf(0, 1000)), v.maxLength(20))),
+  screenshot: v.optional(
+    v.object({ mime: v.picklist(['image/jpeg', 'image/png', 'image/webp']), data: textOf(1, LONGEST_SCREENSHOT) }),
+  ),
+});
+
+/** What the maker can say of a report. */
+export const Decision = v.object({
+  status: v.exactOptional(v.picklist(['new', 'seen', 'planned', 'in_progress', 'next_update', 'fixed', 'not_planned'])),
+  fixedIn: v.exactOptional(v.record(v.string(), v.string())),
+  ownerNote: v.exactOptional(v.string()),
+  isOnBoard: v.exactOptional(v.boolean()),
+});
+
+export interface Sender {
+  accountId: string | null;
+  deviceId: string;
+}
+
+interface Report extends v.InferOutput<typeof Decision> {
+  id: string;
+  sent: v.InferOutput<typeof SentReport>;
+  accountId: string | null;
+  receiptPrint: string;
+  createdAt: string;
+  /** The status that its sender has seen. */
+  acknowledged?: string;
+}
+
+const EVERYONE = 'everyone';
+
+/** A receipt counts only from the device that it was given to. */
+const printOf = (receipt: string, { deviceId }: Sender) => fingerprint(`${deviceId}\n${receipt}`);
+
+const summaryOf = ({ id, sent: { kind, title }, status, fixedIn, ownerNote, createdAt }: Report) => ({
+  id,
+  kind,
+  title,
+  status,
+  fixedIn,
+  ownerNote,
+  createdAt,
+});
+
+export type Reports = ReturnType<typeof createReports>;
+
+export function createReports(store: Store, clock: Clock) {
+  const reports = store.table<Report>('feedbackReports');
+  /** By report and account. */
+  const votes = store.table<1 | -1>('boardVotes');
+
+  const all = () => [...reports.of(EVERYONE).values()].reverse();
+
+  function ownedBy(sender: Sender, receipts: string[], ids?: string[]): Report[] {
+    const prints = new Set(receipts.map((receipt) => printOf(receipt, sender)));
+    const isOfAccount = ({ id, accountId }: Report) =>
+      accountId !== null && accountId === sender.accountId && (ids?.includes(id) ?? true);
+    return all().filter((report) => prints.has(report.receiptPrint) || isOfAccount(report));
+  }
+
+  function countsOf(id: string, accountId: string | null) {
+    const cast = [...votes.of(id).values()];
+    const up = cast.filter((vote) => vote === 1).length;
+    return { votes: up, downvotes: cast.length - up, myVote: (accountId && votes.get(id, accountId)) || 0 };
+  }
+
+  return {
+    all,
+    add(sent: Report['sent'], sender: Sender) {
+      const [id, receipt] = [randomUUID(), randomToken()];
+      reports.set(EVERYONE, id, {
+        id,
+        sent,
+        accountId: sender.accountId,
+        receiptPrint: printOf(receipt, sender),
+        createdAt: new Date(clock.now()).toISOString(),
+        status: 'new',
+        // Ideas are there to be voted on. A problem or a question may be private, so it waits for the maker.
+        isOnBoard: sent.kind === 'idea',
+      });
+      return { id, receipt };
+    },
+    statusFor: (sender: Sender, receipts: string[]) => ownedBy(sender, receipts).map(summaryOf),
+    acknowledge(sender: Sender, receipts: string[], ids: string[], acknowledged: string): void {
+      for (const report of ownedBy(sender, receipts, ids))
+        reports.set(EVERYONE, report.id, { ...report, acknowledged });
+    },
+    decide(id: string, decision: v.InferOutput<typeof Decision>): void {
+      const report = reports.get(EVERYONE, id);
+      if (!report) throw refusal(404, 'notFound');
+      reports.set(EVERYONE, id, { ...report, ...decision });
+    },
+
+    /** The most wanted first. Nothing here tells who sent an entry. */
+    board(query: string, accountId: string | null) {
+      const words = query.toLowerCase().split(/\s+/);
+      return all()
+        .filter(
+          ({ isOnBoard, sent }) =>
+            isOnBoard && words.every((word) => `${sent.title} ${sent.text}`.toLowerCase().includes(word)),
+        )
+        .map((report) => ({
+          ...summaryOf(report),
+          details: report.sent.text,
+          platforms: report.sent.platforms,
+          ...countsOf(report.id, accountId),
+        }))
+        .sort((a, b) => b.votes - b.downvotes - (a.votes - a.downvotes));
+    },
+    /** 0 takes the vote back. */
+    vote(id: string, accountId: string, value: 1 | -1 | 0) {
+      if (!reports.get(EVERYONE, id)?.isOnBoard) throw refusal(404, 'notFound');
+      if (value === 0) votes.delete(id, accountId);
+      else votes.set(id, accountId, value);
+      return countsOf(id, accountId);
+    },
+
+    forget(accountId: string): void {
+      for (const report of all()) {
+        votes.delete(report.id, accountId);
+        if (report.accountId !== accountId) continue;
+        reports.delete(EVERYONE, report.id);
+        store.forget(report.id);
+      }
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { Hono } from 'hono';
+import type { Clock } from '../clock';
+import type { Friends } from '../friends/friends';
+import { answer } from '../http/answer';
+import { createThrottle } from '../http/throttle';
+
+/** What a link leads to, for the question before it is used. Open to anyone who has the code. */
+export function shareRoutes(clock: Clock, previewParty: (code: string) => object | undefined, friends: Friends) {
+  // One limit for all callers, as a caller without an account can name itself anew at every guess.
+  const lookups = createThrottle(clock, { limit: 120, windowMs: 60_000 });
+  const routes = new Hono();
+  routes.use((_context, next) => {
+    lookups.take('everyone');
+    return next();
+  });
+  routes.get('/party/:code', (context) =>
+    answer(context, previewParty(context.req.param('code')) ?? { status: 'unknown' }),
+  );
+  routes.get('/friend/:code', (context) => {
+    const owner = friends.codes.ownerOf(context.req.param('code').toUpperCase());
+    return answer(
+      context,
+      owner ? { status: 'ok', displayName: friends.appearanceOf(owner).username } : { status: 'unknown' },
+    );
+  });
+  return routes;
+}

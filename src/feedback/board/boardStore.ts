@@ -1,0 +1,79 @@
+import { createStore } from 'zustand/vanilla';
+import { type ConfirmedValue, createConfirmedValue } from '#/core/confirmedValue';
+import { createNewestRun } from '#/core/newestRun';
+import { applyVote, BOARD_COPY, type BoardItem, nextVote, type VoteAnswer } from './boardModel';
+import type { BoardService } from './boardService';
+
+interface BoardState {
+  /** Null before the first answer. */
+  items: BoardItem[] | null;
+  failed: boolean;
+  note: string | null;
+  openId: string | null;
+}
+
+/** An entry with votes on their way to the backend. */
+interface Voting {
+  counts: ConfirmedValue<VoteAnswer>;
+  confirmed: VoteAnswer;
+  unanswered: number;
+}
+
+const countsOf = ({ votes, downvotes, myVote }: VoteAnswer): VoteAnswer => ({ votes, downvotes, myVote });
+
+export function createBoardStore(service: Pick<BoardService, 'fetchBoard' | 'setVote'>) {
+  const store = createStore<BoardState>(() => ({ items: null, failed: false, note: null, openId: null }));
+  const loads = createNewestRun();
+  const votings = new Map<string, Voting>();
+  /** Counts that are newer than the list that is being loaded. */
+  const newerCounts = new Map<string, VoteAnswer>();
+
+  const withNewerCounts = (items: BoardItem[]) => items.map((item) => ({ ...item, ...newerCounts.get(item.id) }));
+
+  function beginVoting(item: BoardItem): Voting {
+    const voting: Voting = {
+      confirmed: countsOf(item),
+      unanswered: 0,
+      counts: createConfirmedValue(countsOf(item), (shown, confirmed) => {
+        voting.confirmed = confirmed;
+        newerCounts.set(item.id, shown);
+        store.setState(({ items }) => ({ items: items && withNewerCounts(items) }));
+      }),
+    };
+    votings.set(item.id, voting);
+    return voting;
+  }
+
+  return {
+    store,
+    async load(searchTerm: string): Promise<void> {
+      const isCurrent = loads.begin();
+      for (const id of newerCounts.keys()) if (!votings.has(id)) newerCounts.delete(id);
+      store.setState(({ failed, items }) => ({ failed: false, items: failed ? null : items }));
+      const items = await service.fetchBoard(searchTerm);
+      if (isCurrent()) store.setState({ items: withNewerCounts(items ?? []), failed: !items });
+    },
+    open: (openId: string | null) => store.setState({ openId }),
+    hide(): void {
+      loads.end();
+      store.setState({ note: null, openId: null });
+    },
+
+    /** Shows at once. When it fails, the entry goes back to what the backend last confirmed. */
+    async vote(item: BoardItem, pressed: 1 | -1, signedIn: boolean): Promise<void> {
+      store.setState({ note: signedIn ? null : BOARD_COPY.signInToVote });
+      if (!signedIn) return;
+      const value = nextVote(item.myVote, pressed);
+      const voting = votings.get(item.id) ?? beginVoting(item);
+      voting.unanswered += 1;
+      await voting.counts.move(applyVote(item, value), async () => {
+        const result = await service.setVote(item.id, value);
+        if (result.ok) return result.answer ?? applyVote(voting.confirmed, value);
+        store.setState({ note: result.status === 401 ? BOARD_COPY.signInToVote : BOARD_COPY.voteFailed });
+        return voting.confirmed;
+      });
+      voting.unanswered -= 1;
+      if (voting.unanswered === 0) votings.delete(item.id);
+    },
+  };
+}

@@ -1,0 +1,156 @@
+import { useLayoutEffect } from 'react';
+import { Switch, Text, View } from 'react-native';
+import { useStore } from 'zustand';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { SegmentedPills } from '#/ui/controls/SegmentedPills';
+import { CheckCircle2 } from '#/ui/icons/icons';
+import { SettingsModal } from '#/ui/settingRows/SettingsModal';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { feedbackStyles } from '../feedbackStyles';
+import { type FeedbackFormRequest, feedbackUi } from '../feedbackUi';
+import { DraftField, Expander, PlatformChoice, ScreenshotRow } from './FormRows';
+import { FEEDBACK_COPY as COPY } from './feedbackCopy';
+import {
+  FEEDBACK_CONTACT_MAX,
+  FEEDBACK_CREDIT_MAX,
+  FEEDBACK_KINDS,
+  FEEDBACK_TEXT_MAX,
+  FEEDBACK_TITLE_MAX,
+  type FeedbackKind,
+  fieldProblem,
+  formProblem,
+} from './feedbackRules';
+import { canPickImage, editDraft, formStore, sendDraft, takeRequest } from './formStore';
+
+export function FeedbackForm({ request }: { request: FeedbackFormRequest | null }) {
+  const isSent = useStore(formStore, (state) => state.phase === 'sent');
+  useLayoutEffect(() => {
+    if (request) takeRequest(request);
+  }, [request]);
+  return (
+    <SettingsModal
+      visible={request !== null}
+      title={COPY.formTitle}
+      onClose={feedbackUi.closeForm}
+      dismissOnScrimPress={false}
+    >
+      {isSent ? <Thanks /> : request && <Fields request={request} />}
+    </SettingsModal>
+  );
+}
+
+function Fields({ request }: { request: FeedbackFormRequest }) {
+  const styles = useThemedStyles(feedbackStyles);
+  const { primary, buttonSlate } = useThemeColors();
+  const { draft, touched, whatWeSendOpen, moreOpen, phase, error } = useStore(formStore);
+  const showsMore =
+    moreOpen ||
+    (['creditName', 'contact'] as const).some((field) => touched.includes(field) && fieldProblem(draft, field));
+  return (
+    <View style={styles.column}>
+      <SegmentedPills
+        aria-label={COPY.hubLabel}
+        options={FEEDBACK_KINDS.map(({ kind, label }) => ({ value: kind, label: label() }))}
+        value={draft.kind}
+        commitOnPress={() => true}
+        onChange={(kind) => editDraft({ kind: kind as FeedbackKind })}
+      />
+      {request.errorCode ? <Text style={styles.hint}>{t('~xzv882', { errorCode: request.errorCode })}</Text> : null}
+      <DraftField
+        field="title"
+        label={COPY.titleLabel}
+        placeholder={COPY.titlePlaceholder}
+        maxLength={FEEDBACK_TITLE_MAX}
+      />
+      <DraftField
+        field="text"
+        multiline
+        label={COPY.detailsLabel}
+        placeholder={COPY.detailsPlaceholder[draft.kind]}
+        maxLength={FEEDBACK_TEXT_MAX}
+      />
+      <PlatformChoice />
+      {canPickImage && <ScreenshotRow />}
+      <View style={styles.line}>
+        <View style={styles.grow}>
+          <Text style={styles.label}>{COPY.diagnosticsLabel}</Text>
+          <Text style={styles.hint}>{COPY.diagnosticsHelp}</Text>
+        </View>
+        <Switch
+          aria-label={COPY.diagnosticsLabel}
+          value={draft.diagnostics}
+          onValueChange={(diagnostics) => editDraft({ diagnostics })}
+          thumbColor="#fff"
+          trackColor={{ true: primary, false: buttonSlate }}
+        />
+      </View>
+      <Expander
+        label={COPY.whatWeSend}
+        isOpen={whatWeSendOpen}
+        onPress={() => formStore.setState({ whatWeSendOpen: !whatWeSendOpen })}
+      />
+      {whatWeSendOpen && <Text style={styles.hint}>{COPY.whatWeSendBody}</Text>}
+      <Expander
+        label={COPY.moreLabel}
+        isOpen={showsMore}
+        onPress={() => formStore.setState({ moreOpen: !moreOpen })}
+        style={[styles.ruled, { paddingTop: spacing.md }]}
+      />
+      {showsMore && (
+        <>
+          <DraftField
+            field="creditName"
+            label={COPY.creditLabel}
+            placeholder={COPY.creditPlaceholder}
+            maxLength={FEEDBACK_CREDIT_MAX}
+          />
+          <DraftField
+            field="contact"
+            label={COPY.contactLabel}
+            placeholder={t('~s2h12a')}
+            help={COPY.contactHelp}
+            maxLength={FEEDBACK_CONTACT_MAX}
+            inputMode="email"
+            autoComplete="email"
+            autoCapitalize="none"
+            autoCorrect={false}
+          />
+        </>
+      )}
+      {error && (
+        <Text role="alert" style={styles.error}>
+          {error}
+        </Text>
+      )}
+      <NimboButton
+        label={phase === 'sending' ? COPY.sending : COPY.send}
+        busy={phase === 'sending'}
+        disabled={formProblem(draft) !== null}
+        onPress={() => sendDraft(request)}
+      />
+    </View>
+  );
+}
+
+function showReports(): void {
+  feedbackUi.closeForm();
+  feedbackUi.openReports();
+}
+
+function Thanks() {
+  const styles = useThemedStyles(feedbackStyles);
+  const { primary } = useThemeColors();
+  return (
+    <View style={styles.column}>
+      <View role="alert" style={styles.centred}>
+        <CheckCircle2 size={36} color={primary} />
+        <Text style={styles.heading}>{COPY.thanks}</Text>
+        <Text style={[styles.hint, styles.middle]}>{COPY.thanksSub}</Text>
+      </View>
+      <NimboButton label={COPY.reportsLabel} onPress={showReports} />
+      <NimboButton kind="secondary" label={COPY.done} onPress={feedbackUi.closeForm} />
+    </View>
+  );
+}

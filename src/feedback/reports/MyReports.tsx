@@ -1,0 +1,85 @@
+import { useEffect, useState } from 'react';
+import { ActivityIndicator, Text, View } from 'react-native';
+import { timeOf } from '#/core/times';
+import { formatLocale } from '#/i18n/localeState';
+import { SettingsModal } from '#/ui/settingRows/SettingsModal';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { BOARD_COPY } from '../board/boardModel';
+import { feedbackStyles } from '../feedbackStyles';
+import { feedbackUi } from '../feedbackUi';
+import { FEEDBACK_COPY } from './feedbackCopy';
+import { kindLabel } from './feedbackRules';
+import { fetchFeedbackStatus } from './feedbackService';
+import { feedbackReceipts } from './receiptStore';
+import { type FeedbackStatusItem, itemTitle, statusLabel } from './statusRules';
+
+/** What became of the user's reports: at once from the device's receipts, then as the backend knows it. */
+export function MyReports({ visible }: { visible: boolean }) {
+  const styles = useThemedStyles(feedbackStyles);
+  const { primary } = useThemeColors();
+  const [{ items, failed }, setList] = useState<{ items?: FeedbackStatusItem[]; failed?: boolean }>({});
+
+  useEffect(() => {
+    if (!visible) return;
+    let isCurrent = true;
+    const local = feedbackReceipts.list();
+    setList(local.length > 0 ? { items: local } : {});
+    void fetchFeedbackStatus().then((answer) => {
+      if (!isCurrent) return;
+      if (!answer) return setList({ items: local, failed: true });
+      setList({
+        items: answer.map((item) => ({ ...item, title: item.title || local.find(({ id }) => id === item.id)?.title })),
+      });
+      feedbackUi.markRepliesSeen(answer);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [visible]);
+
+  return (
+    <SettingsModal visible={visible} title={FEEDBACK_COPY.reportsLabel} onClose={feedbackUi.closeReports}>
+      <View style={styles.column}>
+        {failed && (
+          <Text role="status" style={styles.hint}>
+            {FEEDBACK_COPY.reportsFailed}
+          </Text>
+        )}
+        {!items && <ActivityIndicator aria-label={FEEDBACK_COPY.reportsLabel} color={primary} style={styles.centred} />}
+        {items?.length === 0 && (
+          <Text style={[styles.hint, styles.middle, styles.centred]}>{FEEDBACK_COPY.reportsEmpty}</Text>
+        )}
+        {items?.map((item, index) => (
+          <ReportRow key={item.id} item={item} isFirst={index === 0} />
+        ))}
+      </View>
+    </SettingsModal>
+  );
+}
+
+function ReportRow({ item, isFirst }: { item: FeedbackStatusItem; isFirst: boolean }) {
+  const styles = useThemedStyles(feedbackStyles);
+  const time = timeOf(item.createdAt);
+  const date =
+    time && new Date(time).toLocaleDateString(formatLocale(), { day: 'numeric', month: 'short', year: 'numeric' });
+  const isFixed = item.status === 'fixed' || item.status === 'next_update';
+  return (
+    <View style={[styles.tight, !isFirst && [styles.ruled, { paddingTop: spacing.md }]]}>
+      <View style={styles.line}>
+        <Text style={[styles.hint, styles.grow]}>
+          {[kindLabel(item.kind) ?? kindLabel('question'), date].filter(Boolean).join(' · ')}
+        </Text>
+        <Text style={[styles.chip, isFixed && styles.tinted]}>{statusLabel(item)}</Text>
+      </View>
+      <Text numberOfLines={2} style={styles.label}>
+        {itemTitle(item)}
+      </Text>
+      {item.ownerNote && (
+        <Text style={styles.hint}>
+          <Text style={styles.accent}>{BOARD_COPY.ownerReply}:</Text> {item.ownerNote}
+        </Text>
+      )}
+    </View>
+  );
+}

@@ -1,0 +1,79 @@
+import { createStore } from 'zustand/vanilla';
+import { t } from '#/i18n/messages';
+import { nativeModules } from '#/platform/device/nativeModules';
+import type { FeedbackFormRequest } from '../feedbackUi';
+import { FEEDBACK_COPY } from './feedbackCopy';
+import { type FeedbackDraft, formProblem, initialFeedbackForm, platformsFor, type TextField } from './feedbackRules';
+import { type SendResult, sendFeedback } from './feedbackService';
+
+interface FormState {
+  draft: FeedbackDraft;
+  screenshot: { mime: string; data: string; width: number; height: number; bytes: number } | null;
+  /** The fields that may show their error. */
+  touched: readonly TextField[];
+  whatWeSendOpen: boolean;
+  moreOpen: boolean;
+  picking: boolean;
+  phase: 'editing' | 'sending' | 'sent';
+  error: string | null;
+}
+
+const freshState = (): FormState => ({
+  draft: initialFeedbackForm('settings'),
+  screenshot: null,
+  touched: [],
+  whatWeSendOpen: false,
+  moreOpen: false,
+  picking: false,
+  phase: 'editing',
+  error: null,
+});
+
+function failureText({ status, message }: Extract<SendResult, { ok: false }>): string {
+  if (status === null) return FEEDBACK_COPY.offline;
+  if (status === 429 || status === 503) return FEEDBACK_COPY.rateLimited;
+  return message ?? t('~4695ky');
+}
+
+/** The draft outlives closing the form and every failure. Only an opening after it was sent starts a new one. */
+export const formStore = createStore(freshState);
+const { getState: get, setState: set } = formStore;
+let lastSeq = 0;
+
+export const canPickImage = nativeModules.KinzoImagePicker !== undefined;
+
+export const editDraft = (change: Partial<FeedbackDraft>) => set({ draft: { ...get().draft, ...change } });
+
+export const touchField = (field: TextField) => set({ touched: [...new Set([...get().touched, field])] });
+
+export function takeRequest({ kind, context, seq }: FeedbackFormRequest): void {
+  if (seq === lastSeq) return;
+  lastSeq = seq;
+  set(get().phase === 'sent' ? freshState() : { error: null, touched: [] });
+  editDraft({ kind, ...(!get().draft.title.trim() && { title: initialFeedbackForm(context).title }) });
+}
+
+export async function pickScreenshot(): Promise<void> {
+  set({ picking: true, error: null });
+  try {
+    const screenshot = await nativeModules.KinzoImagePicker?.pickImage();
+    if (screenshot) set({ screenshot });
+  } catch {
+    set({ error: t('~c3jhg1') });
+  }
+  set({ picking: false });
+}
+
+export async function sendDraft({ context, errorCode }: FeedbackFormRequest): Promise<void> {
+  const { draft, screenshot, phase } = get();
+  if (phase !== 'editing' || formProblem(draft)) return;
+  set({ phase: 'sending', error: null });
+  const result = await sendFeedback({
+    ...draft,
+    platforms: platformsFor(draft.platformMode, draft.picked),
+    context,
+    errorCode,
+    screenshot,
+  });
+  set(result.ok ? { phase: 'sent' } : { phase: 'editing', error: failureText(result) });
+}

@@ -1,0 +1,87 @@
+import { t } from '#/i18n/messages';
+import { readFriendsSnapshot } from '#/party/friendsCache/friendsSnapshot';
+import { takeLaunchLink } from '#/platform/launchLink';
+import type { DialogHost } from '#/ui/dialogs/DialogProvider';
+import { UserPlus, Users } from '#/ui/icons/icons';
+import { navigateFromAnywhere } from '#/ui/navigation/navigationRef';
+import { clipboardOfferMemory, shareLinkService } from './shareLinkService';
+import {
+  decideClipboardOffer,
+  friendConfirmCopy,
+  parseShareLink,
+  partyConfirmCopy,
+  type ShareLink,
+  shouldReadClipboard,
+} from './shareLinks';
+
+/** On these the user is still on the way in. */
+const WAITING_ROUTES = ['Auth', 'EmailVerification', 'ProfileSelect'];
+const ICONS = { party: Users, friend: UserPlus };
+
+interface Moment extends DialogHost {
+  route: string;
+  userId: string | undefined;
+  isGuest: boolean;
+  roomCode: string | null;
+}
+
+/** A link always opens a page of its own, so a run has at most this one. */
+let pending = parseShareLink(takeLaunchLink());
+let hasAskedGuest = false;
+let linkSeq = 0;
+
+function openShareLink({ kind, code }: ShareLink, confirmed = false): void {
+  linkSeq += 1;
+  if (kind === 'party') navigateFromAnywhere('WatchParty', { linkCode: code, linkConfirmed: confirmed, linkSeq });
+  else navigateFromAnywhere('Friends', { addCode: code, addConfirmed: confirmed, linkSeq });
+}
+
+function askGuestToSignIn({ kind }: ShareLink, { showDialog }: DialogHost): void {
+  showDialog({
+    title: t('~1vdtugj'),
+    message: kind === 'party' ? t('~2ny84r') : t('~fzyzmf'),
+    icon: ICONS[kind],
+    actions: [{ label: t('~1p96j7p') }, { label: t('~tz43yg'), onPress: () => navigateFromAnywhere('Auth') }],
+  });
+}
+
+async function questionFor({ kind, code }: ShareLink) {
+  if (kind === 'party') return partyConfirmCopy(code, await shareLinkService.fetchPartyPreview(code));
+  const preview = await shareLinkService.fetchFriendPreview(code);
+  const displayName = preview?.displayName;
+  return { ...friendConfirmCopy(code, preview), ...(displayName && { title: t('~74n1wu', { displayName }) }) };
+}
+
+/** Whoever was sent a link before they had Kinzo may still have it on the clipboard. */
+async function offerCopiedLink({ userId, roomCode, showDialog }: Moment): Promise<void> {
+  const homeChecked = clipboardOfferMemory.homeChecked();
+  if (!homeChecked) clipboardOfferMemory.setHomeChecked();
+  if (!shouldReadClipboard({ context: 'home', freshInstall: shareLinkService.isFreshInstall(), homeChecked })) return;
+  const link = await shareLinkService.readClipboardLink();
+  const known = {
+    offered: clipboardOfferMemory.offered(),
+    ownFriendCode: readFriendsSnapshot(userId)?.code,
+    currentRoomCode: roomCode,
+  };
+  if (!link || !decideClipboardOffer({ link, context: 'home', ...known })) return;
+  clipboardOfferMemory.markOffered(link);
+  const { title, message, confirm, blocked } = await questionFor(link);
+  if (blocked) return;
+  const actions = [{ label: t('~1p96j7p') }, { label: confirm, onPress: () => openShareLink(link, true) }];
+  showDialog({ title, message, icon: ICONS[link.kind], actions });
+}
+
+/** The link that opened the app waits until a signed-in user is past the way in. A guest is asked once. */
+export function followLinks(moment: Moment): void {
+  const { route, userId, isGuest } = moment;
+  if (isGuest) {
+    if (pending && !hasAskedGuest) askGuestToSignIn(pending, moment);
+    hasAskedGuest = true;
+  } else if (!userId || WAITING_ROUTES.includes(route)) return;
+  else if (pending) {
+    openShareLink(pending);
+    // It is likely still on the clipboard.
+    clipboardOfferMemory.markOffered(pending);
+    pending = null;
+  } else if (route === 'Home') void offerCopiedLink(moment);
+}

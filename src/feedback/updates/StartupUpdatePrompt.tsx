@@ -1,0 +1,52 @@
+import { lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { useProfiles } from '#/account/ProfileProvider';
+import { useAuth } from '#/core/session/AuthProvider';
+import { onAppStateChange } from '#/platform/device/appState';
+import { decideUpdatePrompt, shouldRecheckForUpdate } from './updatePolicy';
+import { type UpdateCheckResult, type UpdateInfo, updateService } from './updateService';
+
+const OWNER = 'app-startup';
+const KinzoUpdateDialog = lazy(async () => ({ default: (await import('./KinzoUpdateDialog')).KinzoUpdateDialog }));
+
+/** Looks for a newer version at the start and after a long absence, and offers each one once. */
+export function StartupUpdatePrompt() {
+  const { user, isGuest } = useAuth();
+  const hasProfile = useProfiles((state) => state.activeProfile !== null);
+  const mayPrompt = isGuest || (user !== null && hasProfile);
+  const [result, setResult] = useState<UpdateCheckResult>();
+  const [prompt, setPrompt] = useState<{ info: UpdateInfo; visible: boolean }>();
+  const promptedVersion = useRef<string>(undefined);
+
+  useEffect(() => {
+    const check = () => void updateService.checkShared().then(setResult);
+    check();
+    const end = onAppStateChange((state) => {
+      if (state === 'active' && shouldRecheckForUpdate(updateService.getLastResult(), Date.now())) check();
+    });
+    return () => {
+      end();
+      updateService.closeUpdatePrompt(OWNER);
+    };
+  }, []);
+
+  useEffect(() => {
+    if (!mayPrompt || result?.kind !== 'ok') return;
+    const { info } = result;
+    if (decideUpdatePrompt(info, updateService.getDismissedVersion()) !== 'popup') return;
+    if (info.latestVersion === promptedVersion.current || !updateService.tryOpenUpdatePrompt(OWNER)) return;
+    promptedVersion.current = info.latestVersion;
+    setPrompt({ info, visible: true });
+  }, [mayPrompt, result]);
+
+  if (!prompt) return null;
+  const dismiss = () => {
+    if (!prompt.info.forceUpdate) updateService.rememberDismissed(prompt.info.latestVersion);
+    updateService.closeUpdatePrompt(OWNER);
+    setPrompt({ ...prompt, visible: false });
+  };
+  return (
+    <Suspense>
+      <KinzoUpdateDialog {...prompt} onDismiss={dismiss} />
+    </Suspense>
+  );
+}
