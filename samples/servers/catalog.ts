@@ -55,6 +55,7 @@ export function buildCatalog(flavor: Flavor, now: number, extraFilms: number): M
     Name: title.name,
     ProductionYear: title.year,
     Overview: title.description,
+    Genres: title.genres,
     CommunityRating: title.rating,
     OfficialRating: title.certification,
     ProviderIds: { ...(title.name === WITHOUT_IMDB_ID ? {} : { Imdb: title.id }), Tmdb: String(title.tmdbId) },

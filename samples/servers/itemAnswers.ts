@@ -98,13 +98,14 @@ export function userDataOf(server: ServerState, userId: string, item: Item): Use
 /** A list names only the costly fields that were asked for; `fields` null gives all, as for a single item. */
 export function itemAnswer(server: ServerState, userId: string, item: Item, fields: string[] | null): BaseItemDto {
   const has = (field: string) => fields?.includes(field) ?? true;
-  const { ProviderIds = {}, Overview, DateCreated, ProductionYear, ...facts } = item.facts;
+  const { ProviderIds = {}, Genres = [], Overview, DateCreated, ProductionYear, ...facts } = item.facts;
   const series = server.items.get(facts.SeriesId ?? '');
   const seriesBackdrop = tagOf(series?.pictures.backdrop);
   const answer: BaseItemDto = {
     ...facts,
     ServerId: server.id,
     ProviderIds: has('ProviderIds') ? ProviderIds : undefined,
+    Genres: has('Genres') ? Genres : undefined,
     Overview: has('Overview') ? Overview : undefined,
     DateCreated: has('DateCreated') ? DateCreated : undefined,
     ProductionYear: server.flavor === 'jellyfin' || has('ProductionYear') ? ProductionYear : undefined,

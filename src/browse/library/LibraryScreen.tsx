@@ -4,6 +4,7 @@ import { retryFailedArt } from '#/cards/artwork/artEnv';
 import { t } from '#/i18n/messages';
 import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { isTrackerListed, TRACKER_LIST } from '#/library/trackers/trackerRegistry';
+import { useMediaServers } from '#/mediaservers/useMediaServers';
 import { type PillOption, SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
 import { FestiveScope } from '#/ui/winter/FestiveScope';
@@ -11,6 +12,7 @@ import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import { Column, Pane, TabHeading } from '../screenParts';
 import { useAudience } from '../useAudience';
 import { KinzoPane } from './KinzoPane';
+import { MediaServerPane } from './MediaServerPane';
 import { TrackerSourcePane } from './TrackerSourcePane';
 import { useKinzoLibraryRows } from './useKinzoLibraryRows';
 import { hasLiveTrackerConnection } from './useTrackerRows';
@@ -33,6 +35,7 @@ function Sources() {
   const snow = useSnowScroll();
   const library = useKinzoLibraryRows();
   const trackers = useTrackers();
+  const { activeServers } = useMediaServers();
   const [chosen, setChosen] = useState(OWN);
   const [opened, setOpened] = useState([OWN]);
 
@@ -44,6 +47,12 @@ function Sources() {
       label: name,
       isHeavy: !trackers[id].status || hasLiveTrackerConnection(trackers[id].status),
       renderPane: (active: boolean) => <TrackerSourcePane trackerId={id} active={active} library={library} />,
+    })),
+    ...activeServers.map((server) => ({
+      value: `ms:${server.entry.id}`,
+      label: server.entry.name,
+      isHeavy: false,
+      renderPane: (active: boolean) => <MediaServerPane server={server} active={active} />,
     })),
   ];
   const shown = sources.some(({ value }) => value === chosen) ? chosen : OWN;

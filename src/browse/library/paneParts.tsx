@@ -55,6 +55,7 @@ export function PaneScroll({ snow, children }: PaneScrollProps) {
 }
 
 interface PaneHeadingProps {
+  logo?: ReactNode;
   title: string;
   subtitle?: string | undefined;
   error: string | null;
@@ -62,10 +63,11 @@ interface PaneHeadingProps {
   children: ReactNode;
 }
 
-export function PaneHeading({ title, subtitle, error, children }: PaneHeadingProps) {
+export function PaneHeading({ logo, title, subtitle, error, children }: PaneHeadingProps) {
   return (
     <View style={styles.heading}>
       <View style={styles.headingLine}>
+        {logo}
         <View style={styles.whole}>
           <Text role="heading" aria-level={2} numberOfLines={1} style={styles.title}>
             {title}
@@ -126,9 +128,16 @@ interface PaneRowProps<Item> {
   source?: string;
   keyOf: (item: Item) => string;
   renderCard: (item: Item, size: CardSize) => ReactNode;
+  onEndReached?: () => void;
 }
 
-export function PaneRow<Item>({ row: { id, title, items }, source, keyOf, renderCard }: PaneRowProps<Item>) {
+export function PaneRow<Item>({
+  row: { id, title, items },
+  source,
+  keyOf,
+  renderCard,
+  onEndReached,
+}: PaneRowProps<Item>) {
   const navigation = useRootNavigation();
   const size = useLibraryCardSize();
   const available = useResponsiveLayout().contentMaxWidth - 2 * LIBRARY_EDGE;
@@ -153,6 +162,7 @@ export function PaneRow<Item>({ row: { id, title, items }, source, keyOf, render
         gap={LIBRARY_GAP}
         edgePadding={LIBRARY_EDGE}
         renderCard={(item) => renderCard(item, size)}
+        onEndReached={onEndReached}
       />
     </View>
   );

@@ -1,14 +1,18 @@
 import { type ReactNode, useDeferredValue } from 'react';
-import { View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildSearchCatalogRows } from '#/addons/catalogs/catalogRowService';
 import { t } from '#/i18n/messages';
+import { ServerSearchSections } from '#/mediaservers/screens/browsing/ServerSearchSections';
+import { useMediaServerSearch } from '#/mediaservers/screens/browsing/useMediaServerSearch';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { Calendar, Film, Layers, Search as SearchIcon, Tag } from '#/ui/icons/icons';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
 import { useDelayedFlag } from '#/ui/motion/delayedFlag';
+import { colors } from '#/ui/theme/colors';
 import type { ScrollProps } from '../CardGrid';
+import { Column } from '../screenParts';
 import { isSearchable, isSearchBusy, type Search } from './searchStore';
 import { GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
 import type { CatalogBrowse } from './useCatalogBrowse';
@@ -70,10 +74,20 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
   const isBusy = useStore(search.store, isSearchBusy);
   const query = useStore(search.store, (state) => state.query);
   const shape = rowCardShape(results);
+  const servers = useMediaServerSearch(query);
+  if (servers.sections.length > 0) {
+    const header = (
+      <Column>
+        <ServerSearchSections sections={servers.sections} />
+        {isBusy ? <GridSpinner /> : newest.length === 0 && <Text style={styles.noOthers}>{t('~1pm4jlr')}</Text>}
+      </Column>
+    );
+    return <TitleGrid key={query} {...body} withRatings items={results} shape={shape} header={header} />;
+  }
   if (results.length === 0) {
     return (
       <Below top={body.top}>
-        {isBusy || newest.length > 0 ? <Waiting shape={shape} /> : <SearchNotice search={search} />}
+        {isBusy || servers.isBusy || newest.length > 0 ? <Waiting shape={shape} /> : <SearchNotice search={search} />}
       </Below>
     );
   }
@@ -88,3 +102,7 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
     />
   );
 }
+
+const styles = StyleSheet.create({
+  noOthers: { padding: 16, color: colors.textSecondary, fontSize: 14, textAlign: 'center' },
+});

@@ -1,3 +1,4 @@
+import { isSecretUrl } from '#/core/servers/secretBases';
 import {
   ARTWORK_BASE_URL,
   EPISODE_ART_BASE_URL,
@@ -37,7 +38,8 @@ const LOCAL = /^http:\/\/(localhost|127\.0\.0\.1|10\.0\.2\.2|\[::1\])(:\d+)?(\/|
 /** Pictures are loaded safely, except from this very device, where nobody can listen. */
 export function normalizeRemoteImageUrl(address: string | null | undefined): string | undefined {
   if (!address) return undefined;
-  return LOCAL.test(address) ? address : address.replace(/^http:\/\//i, 'https://');
+  // A linked server is reached as the user named it: on a home network it seldom speaks https.
+  return LOCAL.test(address) || isSecretUrl(address) ? address : address.replace(/^http:\/\//i, 'https://');
 }
 
 const addressOf = (value: unknown) => (typeof value === 'string' ? normalizeRemoteImageUrl(value.trim()) : undefined);

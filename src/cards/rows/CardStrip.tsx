@@ -1,4 +1,13 @@
-import { type ComponentRef, Fragment, type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ComponentRef,
+  Fragment,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import {
   type NativeScrollEvent,
   ScrollView,
@@ -27,6 +36,8 @@ export interface CardStripProps<Item> {
   pictureHeight: number;
   gap: number;
   edgePadding: number;
+  /** The last card has come near the window. Told anew for each list. */
+  onEndReached?: (() => void) | undefined;
 }
 
 /** Room for the line around the card that has the keyboard, which the scroller would cut off. */
@@ -55,6 +66,12 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
 
   const geometry = { count: items.length, cardWidth, gap, edgePadding, width: place.width };
   const view = stripView(place.offset, geometry);
+
+  const endReachedAt = view.end === items.length ? items : null;
+  const tellEndReached = useEffectEvent(() => props.onEndReached?.());
+  useEffect(() => {
+    if (endReachedAt) tellEndReached();
+  }, [endReachedAt]);
 
   const scrollTo = (offset: number, animated: boolean) =>
     scroller.current?.scrollTo({ x: isRightToLeft() ? -offset : offset, animated });

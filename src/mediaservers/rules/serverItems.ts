@@ -35,6 +35,8 @@ export interface ServerItem
     Partial<Record<(typeof NUMBER_FIELDS)[number], number>> {
   Id: string;
   ProviderIds?: Record<string, string>;
+  /** Absent unless they were asked for. */
+  Genres?: string[];
   ImageTags?: Record<string, string>;
   BackdropImageTags?: string[];
   ParentBackdropImageTags?: string[];
@@ -62,6 +64,7 @@ export function readServerItem(value: unknown): ServerItem | null {
     ...ofType(given, 'number', NUMBER_FIELDS),
     Id,
     ProviderIds: textsByName(given.ProviderIds),
+    ...(Array.isArray(given.Genres) && { Genres: textList(given.Genres) }),
     ImageTags: textsByName(given.ImageTags),
     BackdropImageTags: textList(given.BackdropImageTags),
     ParentBackdropImageTags: textList(given.ParentBackdropImageTags),

@@ -51,9 +51,10 @@ export function KinzoActionSheet({ visible, onClose, title, subtitle, actions }:
         ) : null}
         {subtitle ? <Text style={styles.subtitle}>{subtitle}</Text> : null}
         <View style={styles.actions}>
-          {actions.map((action) => (
+          {actions.map((action, place) => (
             <ChoiceButton
-              key={action.label}
+              // biome-ignore lint/suspicious/noArrayIndexKey: two films or versions of a server can bear one name
+              key={`${place}:${action.label}`}
               kind="action"
               label={action.label}
               icon={action.icon}

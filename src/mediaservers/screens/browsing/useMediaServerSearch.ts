@@ -1,0 +1,55 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { systemClock, withinBudget } from '#/core/clock';
+import { reportMediaServerFailure } from '#/core/reports/telemetry';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import type { MediaServerClient } from '../../client/mediaServerClient';
+import type { ServerItem } from '../../rules/serverItems';
+import { useMediaServers } from '../../useMediaServers';
+import { askItems, shownItems } from './shownItems';
+
+const SERVER_SEARCH_BUDGET_MS = 4000;
+const SHORTEST_QUERY = 2;
+const SEARCH = { types: ['Movie', 'Series'], limit: 20, fields: 'ProviderIds,ProductionYear' };
+
+export interface SearchSection {
+  entry: MediaServerEntry;
+  client: MediaServerClient;
+  items: ServerItem[];
+}
+
+async function searchServer(entry: MediaServerEntry, client: MediaServerClient | null, searchTerm: string) {
+  if (!client) return null;
+  const asked = askItems(client, { ...SEARCH, searchTerm });
+  asked.catch((error) => reportMediaServerFailure('browse', error, 'step=search'));
+  const answer = await withinBudget(asked, SERVER_SEARCH_BUDGET_MS, systemClock);
+  const items = await shownItems(client, answer?.items ?? []);
+  return items.length > 0 ? { entry, client, items } : null;
+}
+
+/** What each signed-in server has for the words, in the order of their answers. */
+export function useMediaServerSearch(query: string): { sections: SearchSection[]; isBusy: boolean } {
+  const { activeServers, getClient } = useMediaServers();
+  const words = query.trim();
+  const entries = activeServers.flatMap(({ entry, signedIn }) =>
+    signedIn && words.length >= SHORTEST_QUERY ? entry : [],
+  );
+  const key = [words, ...entries.map(({ id }) => id)].join('\n');
+  const [found, setFound] = useState<{ key: string; answers: (SearchSection | null)[] }>({ key, answers: [] });
+  if (found.key !== key) setFound({ key, answers: [] });
+
+  const search = useEffectEvent(() =>
+    entries.map(async (entry) => searchServer(entry, await getClient(entry.id), words)),
+  );
+  useEffect(() => {
+    let isCurrent = true;
+    for (const pending of search()) {
+      void pending.then((answer) => {
+        if (isCurrent) setFound((last) => (last.key === key ? { key, answers: [...last.answers, answer] } : last));
+      });
+    }
+    return () => {
+      isCurrent = false;
+    };
+  }, [key]);
+  return { sections: found.answers.filter((answer) => answer !== null), isBusy: found.answers.length < entries.length };
+}

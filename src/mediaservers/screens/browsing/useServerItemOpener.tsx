@@ -1,0 +1,133 @@
+import { useEffect, useRef, useState } from 'react';
+import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
+import { reportMediaServerFailure } from '#/core/reports/telemetry';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { t } from '#/i18n/messages';
+import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
+import { ChevronLeft, Play } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import type { MediaServerClient } from '../../client/mediaServerClient';
+import type { ServerSeason } from '../../client/serverLibrary';
+import { resolveServerImdb } from '../../play/serverImdb';
+import { type ServerItem, serverDetailsLine } from '../../rules/serverItems';
+import { MS_TEXT } from '../../rules/serverTexts';
+import { allowedItems, askItems } from './shownItems';
+import { type Opening, useServerPlay } from './useServerPlay';
+
+const MOST_EPISODES = 80;
+const MOST_MEMBERS = 100;
+
+interface Sheet {
+  title: string;
+  subtitle?: string;
+  actions: SheetAction[];
+}
+
+const episodeLabel = ({ IndexNumber = 0, IndexNumberEnd = 0, Name = '' }: ServerItem) =>
+  t('~14ztku6', {
+    start: IndexNumber,
+    end: IndexNumberEnd,
+    hasEnd: String(IndexNumberEnd !== 0),
+    name: Name,
+    hasName: String(Name !== ''),
+  });
+
+const episodeOf = (item: ServerItem, seriesName: string | undefined) =>
+  ({
+    type: 'series',
+    title: seriesName || t('~165b4p9'),
+    season: item.ParentIndexNumber,
+    episode: item.IndexNumber,
+    episodeTitle: item.Name,
+  }) as const;
+
+/** Opens a server's item in the way that fits it. The caller draws `sheet`; a later press overtakes an earlier one. */
+export function useServerItemOpener() {
+  const navigation = useRootNavigation();
+  const [content, setContent] = useState<Sheet & { visible: boolean }>({ title: '', actions: [], visible: false });
+  const latest = useRef<object>(null);
+  useEffect(
+    () => () => {
+      latest.current = null;
+    },
+    [],
+  );
+  const show = (sheet: Sheet) => setContent({ ...sheet, visible: true });
+  const playItem = useServerPlay((options, play) =>
+    show({
+      title: t('~1265iez'),
+      actions: options.map((option) => ({ label: option.title || t('~9716tu'), onPress: () => play(option) })),
+    }),
+  );
+  const failed = (error: unknown) => {
+    reportMediaServerFailure('browse', error, 'step=open_item');
+    return false;
+  };
+
+  async function seasonsSheet(opening: Opening, series: ServerItem): Promise<Sheet> {
+    const seasons = await opening.client.seasons(series.Id);
+    const sheet: Sheet = {
+      title: series.Name || t('~1vaq68o'),
+      actions: seasons.map((season) => ({ label: season.name, onPress: () => showSeason(season).catch(failed) })),
+    };
+    async function showSeason({ index, name }: ServerSeason) {
+      const episodes = (await opening.client.episodes(series.Id, index)).slice(0, MOST_EPISODES).map((episode) => ({
+        label: episodeLabel(episode),
+        onPress: () => playItem(opening, episode, episodeOf(episode, series.Name)),
+      }));
+      const back = { label: t('~1vaq68o'), icon: ChevronLeft, onPress: () => show(sheet) };
+      if (opening.isCurrent()) show({ title: `${series.Name || 'Show'}: ${name}`, actions: [back, ...episodes] });
+    }
+    return sheet;
+  }
+
+  async function filmSheet(opening: Opening, item: ServerItem): Promise<Sheet> {
+    const film = (await opening.client.item(item.Id).catch(() => null)) ?? item;
+    const title = item.Name || t('~165b4p9');
+    return {
+      title,
+      subtitle: [serverDetailsLine(film), MS_TEXT.unmatchedNote].filter(Boolean).join('\n\n'),
+      actions: [{ label: t('~zpz1xc'), icon: Play, onPress: () => playItem(opening, film, { type: 'movie', title }) }],
+    };
+  }
+
+  async function collectionSheet({ client, entry }: Opening, collection: ServerItem): Promise<Sheet> {
+    const query = { parentId: collection.Id, types: ['Movie', 'Series'], limit: MOST_MEMBERS };
+    const members = await allowedItems(client, (await askItems(client, query)).items);
+    return {
+      title: collection.Name || t('~onrona'),
+      actions: members.map((member) => ({
+        label: [member.Name, member.ProductionYear].filter(Boolean).join('  '),
+        onPress: () => openServerItem(client, entry, member),
+      })),
+    };
+  }
+
+  async function open(opening: Opening, item: ServerItem): Promise<void> {
+    const { Type, Name, SeriesId } = item;
+    // An episode whose series can't be read plays untracked.
+    const title = Type === 'Episode' && SeriesId ? await opening.client.seriesItem(SeriesId).catch(() => null) : item;
+    const imdbId = (title && title.Type !== 'Episode' && (await resolveServerImdb(title))) || undefined;
+    if (!opening.isCurrent()) return;
+    if (imdbId && (Type === 'Movie' || Type === 'Series')) {
+      return navigation.navigate('Metadata', { id: imdbId, type: Type === 'Movie' ? 'movie' : 'series' });
+    }
+    if (Type === 'Movie' || Type === 'Series' || Type === 'BoxSet') {
+      const sheet = await { Movie: filmSheet, Series: seasonsSheet, BoxSet: collectionSheet }[Type](opening, item);
+      return opening.isCurrent() ? show(sheet) : undefined;
+    }
+    const film = { type: 'movie', title: Name || t('~165b4p9') } as const;
+    const played = Type === 'Episode' ? episodeOf(item, item.SeriesName || Name) : film;
+    await playItem(opening, item, { ...played, imdbId, poster: imdbId && metahubPosterUrl(imdbId) });
+  }
+
+  /** False when the server failed. */
+  function openServerItem(client: MediaServerClient, entry: MediaServerEntry, item: ServerItem): Promise<boolean> {
+    const opening: Opening = { client, entry, isCurrent: () => latest.current === opening && navigation.isFocused() };
+    latest.current = opening;
+    return open(opening, item).then(() => true, failed);
+  }
+
+  const sheet = <KinzoActionSheet {...content} onClose={() => setContent((last) => ({ ...last, visible: false }))} />;
+  return { openServerItem, sheet };
+}

@@ -1,0 +1,82 @@
+import { presentFields } from '#/core/records';
+import { reportMediaServerFailure } from '#/core/reports/telemetry';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { useSettingsStore } from '#/core/settings/SettingsProvider';
+import { t } from '#/i18n/messages';
+import { resolvePlayerSession } from '#/playback/session/playerSession';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { TriangleAlert } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import type { MediaServerClient } from '../../client/mediaServerClient';
+import { stopActiveServerPlay } from '../../play/serverPlay';
+import { type ServerStreamOption, serverStreamOptions } from '../../play/streamOptions';
+import { type ServerItem, ticksToMs } from '../../rules/serverItems';
+import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
+
+/** What the player is told of a server's item. Without an IMDb id the play is not tracked. */
+export interface ServerPlayTitle {
+  imdbId?: string | undefined;
+  type: 'movie' | 'series';
+  title: string;
+  season?: number | undefined;
+  episode?: number | undefined;
+  episodeTitle?: string | undefined;
+  poster?: string | undefined;
+}
+
+/** Where an item comes from, and whether the user still waits for it. */
+export interface Opening {
+  client: MediaServerClient;
+  entry: MediaServerEntry;
+  isCurrent(): boolean;
+}
+
+type ChooseVersion = (options: ServerStreamOption[], play: (option: ServerStreamOption) => void) => void;
+
+/** From a server's item straight to the player, where the server left off. */
+export function useServerPlay(chooseVersion: ChooseVersion) {
+  const navigation = useRootNavigation();
+  const settings = useSettingsStore();
+  const { showDialog } = useDialog();
+
+  async function playStream(option: ServerStreamOption, title: ServerPlayTitle, resumeSec: number) {
+    await stopActiveServerPlay();
+    const session = resolvePlayerSession(option, settings.getState().settings);
+    if (!session) {
+      reportMediaServerFailure('playback', 'UNSUPPORTED', 'step=open');
+      return showDialog({ title: t('~13sanla'), message: t('~6zlxn'), icon: TriangleAlert });
+    }
+    const { url: uri, headers, responseHeaders, videoType } = session.primary;
+    const { imdbId, season, episode } = title;
+    const isEpisode = imdbId && season !== undefined && episode !== undefined;
+    navigation.navigate('Player', {
+      ...{ uri, headers, responseHeaders, videoType, preferredEngine: session.preferredEngine },
+      ...presentFields({
+        ...title,
+        id: imdbId,
+        episodeId: isEpisode ? `${imdbId}:${season}:${episode}` : undefined,
+        resumeTime: resumeSec > 0 ? resumeSec : undefined,
+        untracked: imdbId ? undefined : true,
+      }),
+      mediaServer: option.mediaServer,
+    });
+  }
+
+  return async function playItem({ client, entry, isCurrent }: Opening, item: ServerItem, title: ServerPlayTitle) {
+    const fail = (error: unknown, errorCode?: string | null) => {
+      reportMediaServerFailure('playback', error, 'step=playback_info');
+      // A server that says why it refuses is not offline.
+      const words = errorCode
+        ? { title: t('~13sanla'), message: playbackErrorMessage(errorCode) }
+        : { title: MS_TEXT.offline, message: MS_TEXT.playerNoAnswer };
+      if (isCurrent()) showDialog({ ...words, icon: TriangleAlert });
+    };
+    const info = await client.playbackInfo(item.Id).catch(fail);
+    if (!info || !isCurrent()) return;
+    const options = serverStreamOptions(client, entry, info);
+    const resumeSec = ticksToMs(item.UserData?.PlaybackPositionTicks) / 1000;
+    if (!options[0]) fail('NO_SOURCE', info.errorCode);
+    else if (options.length > 1) chooseVersion(options, (option) => playStream(option, title, resumeSec));
+    else await playStream(options[0], title, resumeSec);
+  };
+}

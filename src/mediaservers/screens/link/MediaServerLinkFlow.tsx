@@ -1,0 +1,149 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { useStore } from 'zustand';
+import { useSteadyCallback } from '#/cards/useSteadyCallback';
+import { systemClock } from '#/core/clock';
+import { reportMediaServerFailure } from '#/core/reports/telemetry';
+import { flavorName } from '#/core/servers/mediaServerEntries';
+import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { useSettingsStore } from '#/core/settings/SettingsProvider';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { FormNotice } from '#/ui/form/FormNotice';
+import { ShieldAlert } from '#/ui/icons/icons';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
+import { colors } from '#/ui/theme/colors';
+import { mediaServerHandoff } from '../../handoff/mediaServerHandoff';
+import { type DiscoveredServer, discoverServers, probeAddress } from '../../registry/mediaServerDiscovery';
+import { deviceName, mediaServerRegistry, newDeviceId } from '../../registry/mediaServerRegistry';
+import { MS_TEXT } from '../../rules/serverTexts';
+import { useMediaServers } from '../../useMediaServers';
+import { MediaServerLogo } from '../MediaServerLogo';
+import { AddressStep, FoundServers, HandoffStep, QuickStep, SignInStep, serverLine } from './linkSteps';
+import { createLinkStore } from './linkStore';
+
+interface LinkFlowProps {
+  flavor: MediaServerFlavor;
+  /** The linked server to sign in to again. */
+  entry?: MediaServerEntry | undefined;
+  onLinked: (entryId: string) => void;
+}
+
+export const connectLabel = (flavor: MediaServerFlavor): string =>
+  flavor === 'jellyfin' ? t('~1n0gbr9') : t('~a6wr3r');
+
+function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
+  const settings = useSettingsStore();
+  const { saveLink } = useMediaServers();
+  const { showDialog } = useDialog();
+  const tellLinked = useSteadyCallback(onLinked);
+  const [link] = useState(() =>
+    createLinkStore(
+      { flavor, entry },
+      {
+        clock: systemClock,
+        handoff: mediaServerHandoff,
+        deviceName: deviceName(),
+        newId: newDeviceId,
+        detectServer: mediaServerRegistry.detectServer,
+        linkClient: mediaServerRegistry.linkClient,
+        probeAddress,
+        report: reportMediaServerFailure,
+        entries: () => settings.getState().settings.mediaServers ?? [],
+        saveLink,
+        onLinked: tellLinked,
+        confirmPlainHttp: () =>
+          new Promise((resolve) =>
+            showDialog({
+              title: t('~hekp88'),
+              message: MS_TEXT.httpNote,
+              icon: ShieldAlert,
+              actions: [
+                { label: t('~korxk4'), onPress: () => resolve(false) },
+                { label: t('~q60omf'), onPress: () => resolve(true) },
+              ],
+              onUnanswered: () => resolve(false),
+            }),
+          ),
+      },
+    ),
+  );
+  return link;
+}
+
+/** The card on which a server is found and signed in to. Another flavor or entry needs another key. */
+export function MediaServerLinkFlow(props: LinkFlowProps) {
+  const { flavor, entry } = props;
+  const link = useServerLink(props);
+  const { server, waiting, busy, error } = useStore(link.store);
+  const [address, setAddress] = useState(entry?.address ?? '');
+  const [found, setFound] = useState<DiscoveredServer[] | null>(null);
+
+  const begin = useEffectEvent(() => (entry ? link.continueWith(entry.address) : discoverServers().then(setFound)));
+  useEffect(() => {
+    void begin();
+    return link.cancel;
+  }, [link]);
+  const pick = (picked: string) => {
+    setAddress(picked);
+    void link.continueWith(picked);
+  };
+
+  const name = server?.serverName ?? entry?.name;
+  const lead = server ? waiting?.kind === 'quick' && t('~1uw7ldy', { name: flavorName(flavor) }) : t('~nqhags');
+  return (
+    <SettingsGroup>
+      <View style={styles.card}>
+        <View style={styles.line}>
+          <MediaServerLogo flavor={flavor} size={40} />
+          <View style={styles.titles}>
+            {!entry && <Text style={styles.step}>{t('~1ud0oha', { value: server ? 2 : 1 })}</Text>}
+            <Text role="heading" aria-level={2} numberOfLines={2} style={styles.title}>
+              {name ? t('~nv1mav', { name }) : connectLabel(flavor)}
+            </Text>
+          </View>
+        </View>
+        <View style={styles.line}>
+          <Text style={styles.lead}>{lead || (server && serverLine(flavor, server.address))}</Text>
+          {server && !waiting && !entry && (
+            <NimboButton
+              kind="text"
+              label={t('~nn71mi')}
+              accessibilityLabel={t('~p2ane8')}
+              onPress={link.changeAddress}
+              style={styles.change}
+            />
+          )}
+        </View>
+        {!server && !entry && <FoundServers found={found} disabled={busy !== null} onPick={pick} />}
+        {!server && <AddressStep link={link} address={address} onChange={setAddress} />}
+        {server && <SignInStep link={link} server={server} lastUser={entry?.userName} />}
+        {waiting?.kind === 'quick' && <QuickStep code={waiting.code} onCancel={link.cancel} />}
+        {waiting?.kind === 'handoff' && (
+          <HandoffStep expiresAt={waiting.expiresAt} serverName={entry?.name ?? ''} onCancel={link.cancel} />
+        )}
+        <FormNotice text={error} />
+        <Text style={styles.footnote}>{MS_TEXT.footer}</Text>
+      </View>
+    </SettingsGroup>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { gap: 16, padding: 20 },
+  line: { flexDirection: 'row', alignItems: 'center', gap: 14 },
+  titles: { flex: 1, minWidth: 0, gap: 2 },
+  step: { color: colors.textSecondary, fontSize: 11, fontWeight: '700', letterSpacing: 1, textTransform: 'uppercase' },
+  title: { color: colors.text, fontSize: 19, fontWeight: '800' },
+  lead: { flex: 1, color: colors.textSecondary, fontSize: 14, lineHeight: 20 },
+  change: { marginVertical: -12, marginEnd: -8 },
+  footnote: {
+    paddingTop: 14,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderTopColor: 'rgba(255, 255, 255, 0.08)',
+    color: colors.textSecondary,
+    fontSize: 12,
+    lineHeight: 17,
+  },
+});

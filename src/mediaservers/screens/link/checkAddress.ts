@@ -1,0 +1,55 @@
+import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { t } from '#/i18n/messages';
+import type { ServerDetection } from '../../client/detectServer';
+import { normalizeAddress } from '../../rules/serverAddresses';
+import { versionGate } from '../../rules/serverStatus';
+import { type LinkErrorKind, linkErrorMessage, MS_TEXT } from '../../rules/serverTexts';
+
+export interface FoundServer {
+  address: string;
+  away: string | undefined;
+  /** Of the two, the one that answered. */
+  reachedAt: string;
+  serverName: string;
+  serverId: string;
+}
+
+export interface AddressServices {
+  detectServer(address: string): Promise<ServerDetection>;
+  probeAddress(address: string): Promise<'TLS' | 'REDIRECTED' | 'OFFLINE'>;
+  report(area: string, error: unknown, context: string): void;
+}
+
+/** Whether a server that can be linked answers at the typed address; with an entry, whether it is that entry's. */
+export async function checkAddress(
+  text: string,
+  { flavor, entry }: { flavor: MediaServerFlavor; entry?: MediaServerEntry | undefined },
+  { detectServer, probeAddress, report }: AddressServices,
+): Promise<FoundServer | { problem: string }> {
+  const refuse = (kind: LinkErrorKind, word: string = kind) => {
+    report('signin', word, 'step=probe');
+    return { problem: linkErrorMessage({ kind, flavor }) };
+  };
+  const home = normalizeAddress(text, flavor);
+  const outside = entry?.awayAddress ? normalizeAddress(entry.awayAddress, flavor) : undefined;
+  if (!home.ok || (outside && !outside.ok)) return { problem: MS_TEXT.invalidAddress };
+  const isAnother = (serverId: string) => !!entry && !!serverId && serverId !== entry.serverId;
+
+  const away = outside?.url;
+  let reachedAt = home.url;
+  let found = await detectServer(reachedAt);
+  // On another network, a stranger may answer at the home address.
+  if (away && ('error' in found || isAnother(found.serverId))) {
+    const second = await detectServer(away);
+    if ('error' in found || !('error' in second)) [reachedAt, found] = [away, second];
+  }
+  if ('error' in found) {
+    const isKnown = found.error === 'STARTING' || found.error === 'NOT_SET_UP';
+    return refuse(isKnown ? found.error : await probeAddress(home.url));
+  }
+  if (found.flavor !== flavor) return refuse('WRONG_TYPE');
+  const gate = versionGate(flavor, found.version);
+  if (!gate.ok) return refuse(gate.code, gate.code === 'TOO_OLD' ? gate.code : 'VERSION');
+  if (isAnother(found.serverId)) return { problem: t('~1218ens') };
+  return { address: home.url, away, reachedAt, serverName: found.serverName, serverId: found.serverId };
+}

@@ -1,0 +1,210 @@
+import { createStore } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
+import type { MediaServerSecret } from '#/core/servers/mediaServerSecrets';
+import { MAX_MEDIA_SERVERS, type MediaServerEntry, type MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { t } from '#/i18n/messages';
+import { MediaServerError, statusOf } from '../../client/mediaServerError';
+import type { MediaServerAuth, ServerPublicUser } from '../../client/serverSession';
+import { HANDOFF_TEXT } from '../../handoff/handoffText';
+import { HandoffRouteMissing, type OwnHandoff } from '../../handoff/mediaServerHandoff';
+import { TooManyServers } from '../../registry/serverLinks';
+import { classifyHost } from '../../rules/serverAddresses';
+import { findLinkedEntry } from '../../rules/serverStatus';
+import { MS_TEXT, quickConnectProblem } from '../../rules/serverTexts';
+import { type HandoffRequester, httpOf, type SignInClient, waitForHandoff, waitForQuickConnect } from './approvalWaits';
+import { type AddressServices, checkAddress, type FoundServer } from './checkAddress';
+
+export interface SignInOffer extends FoundServer {
+  client: SignInClient;
+  hasQuickConnect: boolean;
+  /** Emby names those who may sign in. */
+  users: ServerPublicUser[];
+}
+
+export interface LinkState {
+  /** Null on the first step, while the address is entered. */
+  server: SignInOffer | null;
+  waiting: { kind: 'quick'; code: string } | { kind: 'handoff'; expiresAt: number } | null;
+  /** What is under way. */
+  busy: 'address' | 'password' | 'quick' | 'handoff' | null;
+  error: string | undefined;
+  offersHandoff: boolean;
+}
+
+export interface LinkServices extends AddressServices {
+  clock: Clock;
+  handoff: HandoffRequester;
+  deviceName: string;
+  newId(): string;
+  linkClient(flavor: MediaServerFlavor, address: string, deviceId: string): SignInClient;
+  entries(): readonly MediaServerEntry[];
+  saveLink(entry: MediaServerEntry, secret: MediaServerSecret): Promise<void>;
+  /** Whether the user goes on with an address that is not encrypted. */
+  confirmPlainHttp(): Promise<boolean>;
+  onLinked(entryId: string): void;
+}
+
+/** The question is asked once for an address while the app runs. */
+const acceptedPlainAddresses = new Set<string>();
+
+export type ServerLink = ReturnType<typeof createLinkStore>;
+
+/** Links a server, or with an entry signs in to it again. One attempt runs at a time; a cancelled one changes nothing. */
+export function createLinkStore(
+  target: { flavor: MediaServerFlavor; entry?: MediaServerEntry | undefined },
+  services: LinkServices,
+) {
+  const { flavor, entry } = target;
+  const { clock, handoff, report } = services;
+  const deviceId = services.newId();
+  const offersHandoff = () => !!entry && handoff.handoffAvailable(flavor);
+  const store = createStore<LinkState>(() => ({
+    server: null,
+    waiting: null,
+    busy: null,
+    error: undefined,
+    offersHandoff: offersHandoff(),
+  }));
+  let generation = 0;
+  let openRequest: OwnHandoff | undefined;
+
+  /** `work` answers with the text of what went wrong, if anything did. */
+  async function attempt(busy: LinkState['busy'], work: (isCurrent: () => boolean) => Promise<string | undefined>) {
+    if (store.getState().busy) return;
+    const own = ++generation;
+    store.setState({ busy, error: undefined });
+    const error = await work(() => own === generation);
+    if (own === generation) store.setState({ busy: null, waiting: null, error, offersHandoff: offersHandoff() });
+  }
+
+  function cancelRequest(): void {
+    if (openRequest) void handoff.cancelHandoff(openRequest);
+    openRequest = undefined;
+  }
+
+  function cancel(): void {
+    generation++;
+    cancelRequest();
+    store.setState({ busy: null, waiting: null });
+  }
+
+  async function save(server: SignInOffer, auth: MediaServerAuth, isCurrent: () => boolean, typedName = '') {
+    if (!isCurrent()) return undefined;
+    const { token, userId } = auth;
+    const who = { serverId: auth.serverId || server.serverId, userId, userName: auth.userName || typedName };
+    const entries = services.entries();
+    const known = entry ? (entries.find(({ id }) => id === entry.id) ?? entry) : findLinkedEntry(entries, who);
+    const id = known?.id ?? services.newId();
+    const where = {
+      name: server.serverName,
+      address: server.address,
+      ...(server.away && { awayAddress: server.away }),
+    };
+    try {
+      await services.saveLink({ ...known, id, type: flavor, ...where, ...who }, { token, userId, deviceId });
+    } catch (error) {
+      if (error instanceof TooManyServers) return t('~pv4vmi', { count: MAX_MEDIA_SERVERS });
+      throw error;
+    }
+    if (isCurrent()) services.onLinked(id);
+    return undefined;
+  }
+
+  async function mayUse({ address, away }: FoundServer): Promise<boolean> {
+    const plain = [address, away ?? address].filter(
+      (one) => classifyHost(one).needsHttpNote && !acceptedPlainAddresses.has(one),
+    );
+    if (plain.length > 0 && !(await services.confirmPlainHttp())) return false;
+    for (const one of plain) acceptedPlainAddresses.add(one);
+    return true;
+  }
+
+  const startQuickConnect = (server: SignInOffer) =>
+    attempt('quick', async (isCurrent) => {
+      const { client } = server;
+      let step: 'initiate' | 'connect' = 'initiate';
+      try {
+        const { secret, code } = await client.quickConnectInitiate();
+        if (!isCurrent()) return undefined;
+        step = 'connect';
+        store.setState({ waiting: { kind: 'quick', code } });
+        const auth = await waitForQuickConnect(secret, { client, clock, isCurrent });
+        if (auth) return await save(server, auth, isCurrent);
+        if (isCurrent()) report('signin', 'EXPIRED', 'step=quick_connect');
+        return MS_TEXT.quickConnectExpired;
+      } catch (error) {
+        report('signin', error, step === 'initiate' ? 'step=quick_connect_start' : 'step=quick_connect');
+        return quickConnectProblem(step, httpOf(error));
+      }
+    });
+
+  async function continueWith(addressText: string): Promise<void> {
+    let reached: SignInOffer | undefined;
+    await attempt('address', async (isCurrent) => {
+      const found = await checkAddress(addressText, target, services);
+      if ('problem' in found) return found.problem;
+      if (!isCurrent() || !(await mayUse(found))) return undefined;
+      const client = services.linkClient(flavor, found.reachedAt, deviceId);
+      const [hasQuickConnect, users] = await Promise.all([
+        client.quickConnectEnabled(),
+        // Without the list, the name is typed.
+        flavor === 'emby' ? client.publicUsers().catch(() => []) : [],
+      ]);
+      if (!isCurrent()) return undefined;
+      reached = { ...found, client, hasQuickConnect, users };
+      store.setState({ server: reached });
+      return undefined;
+    });
+    if (entry && reached?.hasQuickConnect && !offersHandoff()) await startQuickConnect(reached);
+  }
+
+  const signInByPassword = (server: SignInOffer, userName: string, password: string) =>
+    attempt('password', async (isCurrent) => {
+      const name = userName.trim();
+      if (!name) return t('~jj81df');
+      try {
+        return await save(server, await server.client.authenticateByName(name, password), isCurrent, name);
+      } catch (error) {
+        report('signin', error, 'step=password');
+        const status = statusOf(error);
+        if (status === 'AUTH_REQUIRED' || status === 'FORBIDDEN') return MS_TEXT.wrongPassword;
+        return status === 'STARTING' ? MS_TEXT.starting : MS_TEXT.nothingAnswers;
+      }
+    });
+
+  const startHandoff = (server: SignInOffer) =>
+    attempt('handoff', async (isCurrent) => {
+      if (!entry) return undefined;
+      const { client } = server;
+      try {
+        const quick = flavor === 'jellyfin' ? await client.quickConnectInitiate() : undefined;
+        if (!isCurrent()) return undefined;
+        const request = await handoff.createHandoffRequest(entry, services.deviceName, quick?.code);
+        if (!isCurrent()) return void handoff.cancelHandoff(request);
+        openRequest = request;
+        store.setState({ waiting: { kind: 'handoff', expiresAt: request.expiresAt } });
+        const asked = { request, entry, secret: quick?.secret };
+        const auth = await waitForHandoff(asked, handoff, { client, clock, isCurrent });
+        if (!isCurrent()) return undefined;
+        if (auth) {
+          openRequest = undefined;
+          return await save(server, auth, isCurrent, entry.userName);
+        }
+        report('handoff', 'NOT_APPROVED', 'step=wait');
+        return HANDOFF_TEXT.failure;
+      } catch (error) {
+        if (error instanceof HandoffRouteMissing) return undefined;
+        report('handoff', error, 'step=start');
+        return error instanceof MediaServerError ? quickConnectProblem('initiate', error.http) : HANDOFF_TEXT.failure;
+      } finally {
+        if (isCurrent()) cancelRequest();
+      }
+    });
+
+  function changeAddress(): void {
+    cancel();
+    store.setState({ server: null, error: undefined });
+  }
+
+  return { store, continueWith, signInByPassword, startQuickConnect, startHandoff, cancel, changeAddress };
+}

@@ -1,0 +1,125 @@
+import { useEffect, useState } from 'react';
+import { flavorName, isEntryEnabled } from '#/core/servers/mediaServerEntries';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { KeyRound, Power, Unlink } from '#/ui/icons/icons';
+import { DetailAccountCard, DetailDangerButton, DetailFooter, type StatusTone } from '#/ui/settingRows/detailParts';
+import { Row, ToggleRow } from '#/ui/settingRows/Row';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
+import type { MediaServerStatus } from '../../rules/serverStatus';
+import { MS_TEXT, signInButtonLabel, statusLabel } from '../../rules/serverTexts';
+import { type LinkedServer, useMediaServers } from '../../useMediaServers';
+import { MediaServerLogo } from '../MediaServerLogo';
+import { ServerLibraries } from './ServerLibraries';
+import { CodeApproval, SignInRequests } from './signInApprovals';
+
+const TONES: Partial<Record<MediaServerStatus, StatusTone>> = {
+  ONLINE: 'ok',
+  STARTING: 'warn',
+  AUTH_REQUIRED: 'warn',
+  NO_TOKEN: 'warn',
+  OFFLINE: 'bad',
+  FORBIDDEN: 'bad',
+  TOO_OLD: 'bad',
+  UNSUPPORTED: 'bad',
+};
+
+interface DetailProps {
+  entryId: string;
+  /** After an unlink. */
+  onBack: () => void;
+  onSignInAgain: (entry: MediaServerEntry) => void;
+}
+
+function ServerCard({ server, onSignInAgain }: { server: LinkedServer } & Pick<DetailProps, 'onSignInAgain'>) {
+  const { entry, signedIn, state } = server;
+  const { refreshStatus } = useMediaServers();
+  const [isChecking, setChecking] = useState(false);
+  useEffect(() => {
+    if (signedIn) void refreshStatus(entry.id);
+  }, [entry.id, signedIn, refreshStatus]);
+  const check = () => {
+    setChecking(true);
+    void refreshStatus(entry.id).finally(() => setChecking(false));
+  };
+  const isShown = isEntryEnabled(entry);
+  const who = { userName: entry.userName, flavor: flavorName(entry.type) };
+  const needsSignIn = state === 'AUTH_REQUIRED' || state === 'NO_TOKEN';
+  return (
+    <DetailAccountCard
+      logo={<MediaServerLogo flavor={entry.type} size={24} />}
+      name={entry.name}
+      status={isShown ? statusLabel(state) : t('~24vmz2')}
+      statusTone={(isShown && state && TONES[state]) || 'muted'}
+      trailing={
+        signedIn
+          ? { label: t('~19tdva6'), accessibilityLabel: t('~1026oai'), busy: isChecking, onPress: check }
+          : undefined
+      }
+      notes={[signedIn ? t('~11jhrv0', who) : t('~1val2pb', who), entry.awayAddress ? t('~2dnyu3') : t('~glxikb')]}
+      action={needsSignIn ? { label: signInButtonLabel(state), onPress: () => onSignInAgain(entry) } : undefined}
+    />
+  );
+}
+
+/** The page of one linked server. */
+export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProps) {
+  const { servers, updateEntry, unlink } = useMediaServers();
+  const { showDialog } = useDialog();
+  const [isApproving, setApproving] = useState(false);
+  const [isUnlinking, setUnlinking] = useState(false);
+  const server = servers.find(({ entry }) => entry.id === entryId);
+  if (!server) return null;
+  const { entry, signedIn, state } = server;
+  const { name } = entry;
+  const canApprove = entry.type === 'jellyfin' && signedIn;
+
+  const unlinkNow = () => {
+    setUnlinking(true);
+    void unlink(entryId).then(onBack, onBack);
+  };
+  const askToUnlink = () =>
+    showDialog({
+      title: t('~105dsf5', { name }),
+      message: t('~yzodrr', { name: flavorName(entry.type) }),
+      icon: Unlink,
+      destructive: true,
+      actions: [{ label: t('~1vhtoxy') }, { label: t('~1ki1aox'), destructive: true, onPress: unlinkNow }],
+    });
+
+  return (
+    <>
+      <ServerCard server={server} onSignInAgain={onSignInAgain} />
+      {signedIn && <SignInRequests entry={entry} />}
+      {signedIn && <ServerLibraries entry={entry} isOnline={state === 'ONLINE'} />}
+      <SettingsGroup title={t('~cyrvkz')}>
+        <ToggleRow
+          icon={Power}
+          label={t('~nxklew')}
+          sublabel={t('~1hn5t93')}
+          sublabelLines={2}
+          value={isEntryEnabled(entry)}
+          onToggle={(enabled) => updateEntry(entryId, { enabled })}
+          last={!canApprove}
+        />
+        {canApprove && (
+          <Row
+            icon={KeyRound}
+            label={t('~lhu99w')}
+            sublabel={t('~8337e0')}
+            sublabelLines={2}
+            onPress={() => setApproving(!isApproving)}
+            last={!isApproving}
+          />
+        )}
+        {canApprove && isApproving && <CodeApproval entry={entry} />}
+      </SettingsGroup>
+      <DetailDangerButton
+        label={isUnlinking ? t('~scrqyo') : t('~zve6q6', { name })}
+        onPress={isUnlinking ? undefined : askToUnlink}
+      />
+      <DetailFooter text={MS_TEXT.footer} />
+    </>
+  );
+}

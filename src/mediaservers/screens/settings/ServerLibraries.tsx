@@ -1,0 +1,80 @@
+import { useEffect, useState } from 'react';
+import { reportMediaServerFailure } from '#/core/reports/telemetry';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { t } from '#/i18n/messages';
+import { Film, Library, RefreshCw, Tv } from '#/ui/icons/icons';
+import { Row, ToggleRow } from '#/ui/settingRows/Row';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
+import type { MediaServerClient } from '../../client/mediaServerClient';
+import { statusOf } from '../../client/mediaServerError';
+import { type VideoLibrary, videoLibraries } from '../../rules/serverLibraries';
+import { MS_TEXT, statusLabel } from '../../rules/serverTexts';
+import { useMediaServers } from '../../useMediaServers';
+
+const ICONS = { Movie: Film, Series: Tv, BoxSet: Library };
+
+const librariesOf = async (client: MediaServerClient | null) => client && videoLibraries(await client.views());
+
+/** Which of a signed-in server's libraries are shown. They are asked for once it is known to answer. */
+export function ServerLibraries({ entry, isOnline }: { entry: MediaServerEntry; isOnline: boolean }) {
+  const { getClient, updateEntry } = useMediaServers();
+  const [libraries, setLibraries] = useState<VideoLibrary[]>([]);
+  const [isRefreshing, setRefreshing] = useState(false);
+  const [message, setMessage] = useState<string>();
+  const { id: entryId, hiddenViews = [] } = entry;
+
+  useEffect(() => {
+    if (!isOnline) return;
+    let isCurrent = true;
+    getClient(entryId)
+      .then(librariesOf)
+      .then(
+        (found) => isCurrent && setLibraries(found ?? []),
+        // The card above tells what is wrong with the server.
+        () => {},
+      );
+    return () => {
+      isCurrent = false;
+    };
+  }, [entryId, isOnline, getClient]);
+
+  const refresh = () => {
+    if (isRefreshing) return;
+    setMessage(undefined);
+    setRefreshing(true);
+    getClient(entryId)
+      .then(librariesOf)
+      .then((found) => (found ? setLibraries(found) : setMessage(MS_TEXT.signInHere)))
+      .catch((error) => {
+        reportMediaServerFailure('browse', error, 'step=refresh');
+        setMessage(statusLabel(statusOf(error)));
+      })
+      .finally(() => setRefreshing(false));
+  };
+
+  if (libraries.length === 0) return null;
+  return (
+    <SettingsGroup title={t('~j7cowt')} description={t('~31lvw6', { name: entry.name })}>
+      {libraries.map(({ id, name, itemType }) => (
+        <ToggleRow
+          key={id}
+          icon={ICONS[itemType]}
+          label={name}
+          value={!hiddenViews.includes(id)}
+          onToggle={(isOn) =>
+            updateEntry(entryId, {
+              hiddenViews: isOn ? hiddenViews.filter((other) => other !== id) : [...hiddenViews, id],
+            })
+          }
+        />
+      ))}
+      <Row
+        last
+        icon={RefreshCw}
+        label={isRefreshing ? t('~1vgrh4b') : t('~gy718x')}
+        sublabel={message}
+        onPress={refresh}
+      />
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,14 @@
+import { flavorName } from '#/core/servers/mediaServerEntries';
+import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { useMediaServers } from '../../useMediaServers';
+
+/** With an entry, the link page signs in to it again. */
+export type MediaServerPage =
+  { kind: 'link'; flavor: MediaServerFlavor; entry?: MediaServerEntry } | { kind: 'linked'; entryId: string };
+
+/** Nothing for no page, and for a server that is gone. */
+export function useMediaServerPageTitle(page: MediaServerPage | null): string | undefined {
+  const { servers } = useMediaServers();
+  if (page?.kind === 'link') return flavorName(page.flavor);
+  return servers.find(({ entry }) => entry.id === page?.entryId)?.entry.name;
+}

@@ -1,0 +1,156 @@
+import { useEffect, useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { reportMediaServerFailure } from '#/core/reports/telemetry';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { t } from '#/i18n/messages';
+import { onHandoffNotice } from '#/library/libraryNews';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { FormField } from '#/ui/form/FormField';
+import { FormNotice } from '#/ui/form/FormNotice';
+import { Unlink } from '#/ui/icons/icons';
+import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
+import { colors } from '#/ui/theme/colors';
+import type { MediaServerClient } from '../../client/mediaServerClient';
+import { approveFromHere } from '../../handoff/answerHandoff';
+import { HANDOFF_TEXT, type HandoffRequest, pendingForEntry, promptText } from '../../handoff/handoffText';
+import { mediaServerHandoff } from '../../handoff/mediaServerHandoff';
+import { MS_TEXT, quickConnectProblem } from '../../rules/serverTexts';
+import { useMediaServers } from '../../useMediaServers';
+import { httpOf } from '../link/approvalWaits';
+
+function RequestCard({
+  request,
+  entry,
+  onAnswered,
+}: {
+  request: HandoffRequest;
+  entry: MediaServerEntry;
+  onAnswered: () => void;
+}) {
+  const { profileId } = useMediaServers();
+  const { showDialog } = useDialog();
+  const [answer, setAnswer] = useState<'approve' | 'deny'>();
+  const give = async (given: 'approve' | 'deny') => {
+    setAnswer(given);
+    if (given === 'deny') await mediaServerHandoff.denyHandoff(request.requestId);
+    else if (!(await approveFromHere(profileId, entry, request))) {
+      showDialog({ title: MS_TEXT.offline, message: MS_TEXT.playerNoAnswer, icon: Unlink });
+    }
+    onAnswered();
+  };
+  const button = (kind: 'approve' | 'deny') => ({
+    label: HANDOFF_TEXT[kind],
+    busy: answer === kind,
+    disabled: !!answer,
+    onPress: () => give(kind),
+    style: styles.half,
+  });
+  return (
+    <View style={styles.card}>
+      <Text style={styles.prompt}>{promptText(request, entry.name)}</Text>
+      <View style={styles.buttons}>
+        <NimboButton {...button('approve')} />
+        <NimboButton kind="secondary" {...button('deny')} />
+      </View>
+    </View>
+  );
+}
+
+/** The account's other devices that wait to be signed in to this server. */
+export function SignInRequests({ entry }: { entry: MediaServerEntry }) {
+  const [requests, setRequests] = useState<HandoffRequest[]>([]);
+  useEffect(() => {
+    let latest: object | undefined;
+    async function load() {
+      const asked = mediaServerHandoff.listHandoffRequests();
+      latest = asked;
+      // Without an answer the list stays as it was.
+      const all = await asked.catch(() => null);
+      if (all && latest === asked)
+        setRequests(pendingForEntry(all, entry.id, mediaServerHandoff.settledRequests, Date.now()));
+    }
+    void load();
+    const stop = onHandoffNotice(load);
+    return () => {
+      latest = undefined;
+      stop();
+    };
+  }, [entry.id]);
+  useEffect(() => {
+    if (requests.length === 0) return;
+    const firstEnd = Math.min(...requests.map(({ expiresAt }) => Date.parse(expiresAt)));
+    const dropEnded = () => setRequests(requests.filter(({ expiresAt }) => Date.parse(expiresAt) > firstEnd));
+    const timer = setTimeout(dropEnded, firstEnd - Date.now());
+    return () => clearTimeout(timer);
+  }, [requests]);
+
+  if (requests.length === 0) return null;
+  return (
+    <SettingsGroup title={t('~u1om0b')}>
+      {requests.map((request) => (
+        <RequestCard
+          key={request.requestId}
+          request={request}
+          entry={entry}
+          onAnswered={() => setRequests((last) => last.filter(({ requestId }) => requestId !== request.requestId))}
+        />
+      ))}
+    </SettingsGroup>
+  );
+}
+
+/** Null when it was approved. */
+async function approvalProblem(client: MediaServerClient | null, code: string): Promise<string | null> {
+  if (!client) return MS_TEXT.approveSignedOut;
+  try {
+    return (await client.quickConnectAuthorize(code)) ? null : MS_TEXT.approveUnknown;
+  } catch (error) {
+    reportMediaServerFailure('handoff', error, 'step=approve_code');
+    return quickConnectProblem('authorize', httpOf(error));
+  }
+}
+
+/** Approves the Quick Connect code that another device shows. */
+export function CodeApproval({ entry }: { entry: MediaServerEntry }) {
+  const { getClient } = useMediaServers();
+  const [text, setText] = useState('');
+  const [isApproving, setApproving] = useState(false);
+  const [result, setResult] = useState<{ kind: 'good' | 'error'; text: string }>();
+  const approve = async () => {
+    const code = text.replace(/\s/g, '');
+    if (!code || isApproving) return;
+    setApproving(true);
+    setResult(undefined);
+    const problem = await approvalProblem(await getClient(entry.id), code);
+    setResult(problem ? { kind: 'error', text: problem } : { kind: 'good', text: t('~1jib485') });
+    if (!problem) setText('');
+    setApproving(false);
+  };
+  return (
+    <View style={styles.card}>
+      <FormField
+        autoFocus
+        label={t('~c3dd03')}
+        aria-label={t('~v6mb1')}
+        inputMode="numeric"
+        maxLength={12}
+        value={text}
+        onChangeText={setText}
+        submitBehavior="submit"
+        onSubmitEditing={approve}
+      />
+      <NimboButton label={t('~14kqyl3')} busy={isApproving} onPress={approve} />
+      {result && <FormNotice {...result} />}
+      <Text style={styles.hint}>{t('~1pj1noz', { userName: entry.userName })}</Text>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: { gap: 12, padding: 20 },
+  prompt: { color: colors.text, fontSize: 15, lineHeight: 21, fontWeight: '600' },
+  buttons: { flexDirection: 'row', gap: 10 },
+  half: { flex: 1 },
+  hint: { color: colors.textSecondary, fontSize: 12, lineHeight: 17 },
+});
