@@ -9,13 +9,17 @@ import {
   type TrackerId,
   trackerConnectionValue,
 } from '#/library/trackers/trackerRegistry';
+import { MediaServerLinkFlow } from '#/mediaservers/screens/link/MediaServerLinkFlow';
+import { MediaServerDetail } from '#/mediaservers/screens/settings/MediaServerDetail';
+import { MediaServerRows } from '#/mediaservers/screens/settings/MediaServerRows';
+import { type MediaServerPage, useMediaServerPageTitle } from '#/mediaservers/screens/settings/mediaServerPage';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { LabelPill } from '#/ui/settingRows/LabelPill';
 import { Row } from '#/ui/settingRows/Row';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 
 /** The page that is open in place of the list of connections. */
-export type OpenConnection = { kind: 'tracker'; id: TrackerId };
+export type OpenConnection = { kind: 'tracker'; id: TrackerId } | MediaServerPage;
 
 interface ConnectionsPageProps {
   open: OpenConnection | null;
@@ -24,12 +28,39 @@ interface ConnectionsPageProps {
 }
 
 export function useConnectionTitle(open: OpenConnection | null): string | undefined {
-  return open ? TRACKERS[open.id].name : undefined;
+  const serverTitle = useMediaServerPageTitle(open?.kind === 'tracker' ? null : open);
+  return open?.kind === 'tracker' ? TRACKERS[open.id].name : serverTitle;
 }
 
 export function ConnectionsPage({ open, onOpen }: ConnectionsPageProps) {
   if (open?.kind === 'tracker') return <TrackerDetail info={TRACKERS[open.id]} onBack={() => onOpen(null)} />;
-  return <TrackerRows onOpen={(id) => onOpen({ kind: 'tracker', id })} />;
+  if (open?.kind === 'link') {
+    const { flavor, entry } = open;
+    return (
+      <MediaServerLinkFlow
+        key={entry?.id ?? flavor}
+        flavor={flavor}
+        entry={entry}
+        onLinked={(entryId) => onOpen({ kind: 'linked', entryId })}
+      />
+    );
+  }
+  if (open?.kind === 'linked') {
+    return (
+      <MediaServerDetail
+        key={open.entryId}
+        entryId={open.entryId}
+        onBack={() => onOpen(null)}
+        onSignInAgain={(entry) => onOpen({ kind: 'link', flavor: entry.type, entry })}
+      />
+    );
+  }
+  return (
+    <>
+      <TrackerRows onOpen={(id) => onOpen({ kind: 'tracker', id })} />
+      <MediaServerRows onOpen={onOpen} />
+    </>
+  );
 }
 
 const TRACKER_ICONS: Record<TrackerId, Icon> = {

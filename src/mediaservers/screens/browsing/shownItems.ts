@@ -28,8 +28,11 @@ async function isForKids(client: MediaServerClient, item: ServerItem): Promise<b
 /** Those that the active profile may see. What can't be looked up is kept from a kid. */
 export async function allowedItems(client: MediaServerClient, items: readonly ServerItem[]): Promise<ServerItem[]> {
   if (!profileService.getActiveProfileIsKid()) return [...items];
-  const verdicts = await mapWithConcurrency(items, AT_A_TIME, (item) => isForKids(client, item).catch(() => false));
-  return items.filter((_, index) => verdicts[index] === true);
+  const allowed = new Set<ServerItem>();
+  await mapWithConcurrency(items, AT_A_TIME, async (item) => {
+    if (await isForKids(client, item)) allowed.add(item);
+  });
+  return items.filter((item) => allowed.has(item));
 }
 
 /** Asks also for what a kid's profile judges the items by. */

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { flavorName, isEntryEnabled } from '#/core/servers/mediaServerEntries';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { t } from '#/i18n/messages';
@@ -27,7 +27,7 @@ const TONES: Partial<Record<MediaServerStatus, StatusTone>> = {
 
 interface DetailProps {
   entryId: string;
-  /** After an unlink. */
+  /** Once the server is no longer linked. */
   onBack: () => void;
   onSignInAgain: (entry: MediaServerEntry) => void;
 }
@@ -70,6 +70,12 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
   const [isApproving, setApproving] = useState(false);
   const [isUnlinking, setUnlinking] = useState(false);
   const server = servers.find(({ entry }) => entry.id === entryId);
+  // Unlinked here or on another device.
+  const isGone = !server;
+  const leave = useEffectEvent(onBack);
+  useEffect(() => {
+    if (isGone) leave();
+  }, [isGone]);
   if (!server) return null;
   const { entry, signedIn, state } = server;
   const { name } = entry;
@@ -77,7 +83,7 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
 
   const unlinkNow = () => {
     setUnlinking(true);
-    void unlink(entryId).then(onBack, onBack);
+    void unlink(entryId).catch(onBack);
   };
   const askToUnlink = () =>
     showDialog({

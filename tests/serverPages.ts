@@ -1,0 +1,40 @@
+import type { Page } from '@playwright/test';
+import { expect } from './kinzo';
+import type { SampleServer } from './mediaServers';
+import { button } from './playerPage';
+
+export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
+export const openTab = (page: Page, name: string) => page.getByRole('tab', { name: new RegExp(`^${name}`) }).click();
+export const expectStatus = (page: Page, status: string) =>
+  expect(page.getByRole('status').filter({ hasText: status })).toBeVisible({ timeout: 20_000 });
+
+/** From the Settings tab as it first shows. */
+export async function openConnections(page: Page): Promise<void> {
+  await openTab(page, 'Settings');
+  await button(page, /^Connections/)
+    .or(page.getByRole('tab', { name: /^Connections/ }))
+    .click();
+}
+
+export async function enterAddress(page: Page, address: string): Promise<void> {
+  await field(page, 'Server address').fill(address);
+  await button(page, 'Continue').click();
+}
+
+/** From the list of connections to the server's own page. */
+export async function linkFromConnections(page: Page, server: SampleServer): Promise<void> {
+  await button(page, server.flavor === 'emby' ? 'Connect an Emby server' : 'Connect a Jellyfin server').click();
+  await enterAddress(page, server.address);
+  if (server.flavor === 'emby') await button(page, server.userName).click();
+  else await field(page, 'User name').fill(server.userName);
+  await field(page, 'Password').fill(server.password);
+  await button(page, 'Sign in').click();
+  await expectStatus(page, 'Online');
+}
+
+/** From any tab; ends on Home. */
+export async function linkServer(page: Page, server: SampleServer): Promise<void> {
+  await openConnections(page);
+  await linkFromConnections(page, server);
+  await openTab(page, 'Home');
+}
