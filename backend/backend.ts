@@ -18,6 +18,7 @@ import { Refusal, refusal } from './http/refusal';
 import { createRequireAccount } from './http/signedIn';
 import { insightsRoutes } from './insights/insightsRoutes';
 import { createViewings } from './insights/viewings';
+import { signInRequestRoutes } from './mediaServers/signInRequests';
 import { metadataRoutes } from './metadata/metadataRoutes';
 import { createTitles } from './metadata/titles';
 import { createParty } from './party/party';
@@ -162,6 +163,7 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
   app.route('/share', shareRoutes(clock, party.preview, friends));
   app.route('/feedback', feedbackRoutes(feedback, clock, requireAccount));
   app.route('/board', boardRoutes(feedback, clock, requireAccount));
+  app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireAccount));
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
   if (knobs) app.route('/test', knobs.routes({ feedback, accounts, sessions, sockets, library, history }));

@@ -7,6 +7,7 @@ import { ShareLinkHost } from '#/feedback/share/ShareLinkHost';
 import { StartupUpdatePrompt } from '#/feedback/updates/StartupUpdatePrompt';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
 import { onTitleForgotten } from '#/library/libraryNews';
+import { MediaServerHost } from '#/mediaservers/MediaServerHost';
 import { onAppStateChange } from '#/platform/device/appState';
 import { clearImageMemory, onMemoryWarning } from '#/platform/pictures/imageMemory';
 import { initAudioDecoderCapabilities, initDvConversionCapabilities } from '#/playback/session/decoderCapabilities';
@@ -46,6 +47,7 @@ export function App() {
                 <ShareLinkHost />
                 <StartupUpdatePrompt />
                 <Winter />
+                <MediaServerHost />
               </OverlayProvider>
             </ScreenBoundary>
           </LocaleBoundary>

@@ -17,6 +17,8 @@ export interface HttpRequest {
    * host or port. Headers that prove who the user is never go to another host.
    */
   redirect?: 'follow' | 'manual' | 'same-host';
+  /** It goes out even when the page ends meanwhile. For small requests only. */
+  outlivesPage?: boolean;
 }
 
 export interface HttpHead {
@@ -101,10 +103,11 @@ async function open(request: HttpRequest, signal: AbortSignal): Promise<OpenHttp
   const { url, method = 'GET', headers = {}, redirect = 'follow', body } = request;
   const wanted = JSON.stringify({ url, method, headers, redirect });
   // A text goes up at half the cost of a blob.
-  const upload = body === undefined ? wanted : new Blob([wanted, '\n', body]);
+  const upload = typeof body === 'object' ? new Blob([wanted, '\n', body]) : [wanted, body ?? []].flat().join('\n');
   const closing = new AbortController();
   const { response, done } = await askDevice('/http', {
     body: upload,
+    keepalive: request.outlivesPage === true,
     signal: AbortSignal.any([signal, closing.signal]),
   });
   const facts = response.headers.get('x-relay');

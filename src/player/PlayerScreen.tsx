@@ -38,11 +38,11 @@ export function PlayerScreen() {
   const [route] = useState(useRouteParams<'Player'>());
   const identity = usePlayerIdentity(route);
   useKidContentGuard(identity.contentId ?? '', route.type ?? '');
-  const { engine, playback, source, segments, failureFacts, switchSource } = usePlayback(route, identity);
+  const { engine, playback, source, segments, failureFacts, switchSource, server } = usePlayback(route, identity);
   usePresence(route, playback);
   const exit = usePlayerExit(playback, route.fromAutoResume === true);
   const { controls, transport, gestures } = useControls(playback);
-  const thumbnails = useServerThumbnails(source.mediaServer);
+  const serverThumbAt = useServerThumbnails(source.mediaServer);
   const episodes = useEpisodeList(route, identity);
   const { advance, pick } = useEpisodeSwitch({ route, identity, episodes, source, playback, exit });
   const { prompts, autoNext } = usePrompts({
@@ -73,7 +73,12 @@ export function PlayerScreen() {
       {isGated && <GateShade />}
       <ControlShades controls={controls} />
       <TapSurface gestures={gestures} controls={controls} />
-      <PlayerSubtitles playback={playback} controls={controls} server={source.mediaServer} />
+      <PlayerSubtitles
+        playback={playback}
+        controls={controls}
+        server={source.mediaServer}
+        onServerTracks={server.switchServerTracks}
+      />
       <PlayerControls
         playback={playback}
         controls={controls}
@@ -85,14 +90,14 @@ export function PlayerScreen() {
           route.episodeTitle ?? episodes.current?.title,
         )}
         segments={segments}
-        serverThumbAt={thumbnails.available ? thumbnails.thumbAt : undefined}
+        serverThumbAt={serverThumbAt}
         hasEpisodes={episodes.videos.length > 0}
         onClose={exit.requestClose}
       />
       {!isGated && (
         <LoadingCover playback={playback} title={playingTitle(route)} imageUri={background} logoUri={getLogoUrl(art)} />
       )}
-      <PlayerFailure playback={playback} facts={failureFacts} exit={exit} />
+      <PlayerFailure playback={playback} facts={failureFacts} serverMessage={server.serverMessage} exit={exit} />
       <PlayerNotices playback={playback} controls={controls} />
       <PlayerPrompts
         playback={playback}

@@ -1,9 +1,11 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { ConvertedPlay } from '#/mediaservers/play/serverPlay';
 import type { PlayerSession, PlayerSourceParams } from '#/playback/session/playerSession';
 import { streamSizeBytes } from '#/sources/ranking/streamOrdering';
 import { releaseTitleOf, streamInfoHash } from '#/sources/sourceIdentity';
 import { streamFileHints } from '#/subtitles/search/subtitleRequest';
+import type { SavedTrackChoices } from '#/subtitles/trackTypes';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
 
@@ -13,6 +15,8 @@ export interface CurrentSource extends PlayerSourceParams {
   streamHints: StreamFileHints | undefined;
   mediaServer: ServerPlayRef | undefined;
   resumeTime: number | undefined;
+  /** The subtitle and sound to go on with, where it is the same file as the source before. */
+  tracks?: SavedTrackChoices;
   /** The app chose it, not the viewer. */
   appPick: boolean;
   /** It takes over from another source of the same title. */
@@ -62,4 +66,17 @@ export function sourceOfStream(stream: AddonStream, session: PlayerSession, posi
     appPick: false,
     isSwitch: true,
   };
+}
+
+/** The same file of a media server, converted. */
+export function sourceOfConversion(
+  source: CurrentSource,
+  { url: uri, headers, ref }: ConvertedPlay,
+  position: number,
+  chosen: SavedTrackChoices,
+): CurrentSource {
+  // A subtitle in the picture takes the place of the one that was drawn over it.
+  const tracks = ref.subtitleStreamIndex === undefined ? chosen : { ...chosen, subtitleId: 'off' };
+  const resumeTime = position > 0 ? position : undefined;
+  return { ...source, uri, headers, videoType: 'hls', mediaServer: ref, resumeTime, tracks, isSwitch: true };
 }

@@ -25,8 +25,9 @@ import { AlertCircle } from '#/ui/icons/icons';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { advanceContext, type FailureFacts } from './failures/failureRoutes';
 import { type Playback, positionToCarry } from './playback';
-import { type CurrentSource, sourceOfRoute, sourceOfStream } from './playerSource';
+import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
 import { useSkipSegments } from './prompts/useSkipSegments';
+import { useServerConversions } from './server/useServerConversions';
 import type { PlayerIdentity } from './usePlayerIdentity';
 
 /** Holds the current source and runs the engine on it. */
@@ -73,6 +74,11 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     initialSubtitleId: route.initialSubtitleId ?? lastTime?.subtitleId,
     initialSubtitleOffset: route.initialSubtitleId ? route.initialSubtitleOffset : lastTime?.subtitleOffset,
     initialAudioTrackId: route.initialAudioTrackId ?? lastTime?.audioTrackId,
+    ...(source.tracks && {
+      initialSubtitleId: source.tracks.subtitleId,
+      initialSubtitleOffset: source.tracks.subtitleOffset,
+      initialAudioTrackId: source.tracks.audioTrackId,
+    }),
     sourcePick: route.sourcePick,
     failedSources: route.failedSources,
     cachedLinkUrl: route.fromLinkCache ? route.uri : undefined,
@@ -88,9 +94,17 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
       afterErrorPlan({ ...advanceContext(failureFacts, { bothEnginesFailed, deadAtStart }), deadLink }),
   });
 
-  const { noteSeek } = useMediaServerReporting(source.mediaServer, engine.getPosition, engine.getPaused, () =>
-    isFinishedPosition(engine.getPosition(), engine.store.getState().duration, creditsSegmentsRef.current),
-  );
+  // Before it has got there, the place that it was sent to: a report of 0 would wipe the server's resume point.
+  const position = () => positionToCarry(engine, source.resumeTime);
+  const { noteSeek } = useMediaServerReporting(source.mediaServer, {
+    position,
+    paused: engine.getPaused,
+    finished: () => isFinishedPosition(position(), engine.store.getState().duration, creditsSegmentsRef.current),
+  });
+  const server = useServerConversions(source.mediaServer, engine, position, (conversion) => {
+    engine.saveProgressFinal();
+    setPlaying(withSession(sourceOfConversion(source, conversion, position(), engine.savedChoices())));
+  });
   const [seeks] = useState(() => createListeners<[{ exact?: boolean }]>('Player'));
   const sendCommand = useSteadyCallback((command: PlayerCommand) => {
     if (command.type === 'seek') {
@@ -117,7 +131,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     // While the position is still that of the server's play.
     if (source.mediaServer) void stopActiveServerPlay();
     if (route.type === 'series') rememberBingeGroup(contentId, stream.behaviorHints?.bingeGroup);
-    const next = sourceOfStream(stream, resolved, positionToCarry(engine, source.resumeTime));
+    const next = sourceOfStream(stream, resolved, position());
     setPlaying(withSession(next));
     const room = party.getState();
     if (room.isInParty && room.isHost) {
@@ -131,5 +145,5 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     }
   }
 
-  return { engine, playback, source, segments, failureFacts, switchSource };
+  return { engine, playback, source, segments, failureFacts, switchSource, server };
 }

@@ -39,8 +39,8 @@ function ConnectionPill() {
 
 function HomeContent() {
   const { isTablet } = useResponsiveLayout();
-  const feed = useHomeData();
   const continueFeed = useContinueFeed();
+  const feed = useHomeData(continueFeed.entries);
   const hasNothingToShow =
     feed.featuredItems.length === 0 && continueFeed.entries.length === 0 && !hasRows(feed.listData);
 

@@ -7,10 +7,20 @@ import { catalogService } from '#/addons/titles/catalogService';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
-import { useAudience } from '../useAudience';
+import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
+import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
+import { useAllowedTitles, useAudience } from '../useAudience';
+import { withoutOwnEntries } from './continue/continueFeed';
 import type { EnrichEntries } from './hero/enrichCache';
 import { createHeroEnrichment, enrichedIdsOf } from './hero/heroEnrichment';
-import { catalogHomeRows, featuredItems, type HomeListEntry, homeListData, type RowItems } from './homeFeed';
+import {
+  catalogHomeRows,
+  featuredItems,
+  type HomeListEntry,
+  type HomeRow,
+  homeListData,
+  type RowItems,
+} from './homeFeed';
 import { createHomeRowsStore } from './homeRowsStore';
 
 export interface HomeFeed {
@@ -81,8 +91,25 @@ function useHeroEnrichment(items: readonly CatalogItem[]) {
   return useStore(enrichment.store);
 }
 
+/** A server does not know what is for children, so its titles pass the same check as a library's. */
+function useServerRows(refreshes: number): HomeRow[] {
+  const rows = useMediaServerHomeRows(refreshes);
+  const titles = rows.flatMap(({ items, continueItems = [] }) => [
+    ...items.map(({ id, type }) => ({ imdbId: id, type })),
+    ...continueItems,
+  ]);
+  const allowed = new Set(useAllowedTitles(titles).map(({ imdbId }) => imdbId));
+  return rows.map(({ items, continueItems, ...row }) => ({
+    ...row,
+    items: items.filter(({ id }) => allowed.has(id)),
+    ...(continueItems && { continueItems: continueItems.filter(({ imdbId }) => allowed.has(imdbId)) }),
+  }));
+}
+
 /** All that Home shows beside what the profile is in the middle of. */
-export function useHomeData(): HomeFeed {
+export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeFeed {
+  const [refreshes, setRefreshes] = useState(0);
+  const serverRows = withoutOwnEntries(useServerRows(refreshes), ownContinue);
   const catalogs = useCatalogRows();
   const { rows, items } = catalogs;
   const homeRowOrder = useSettings(({ settings }) => settings.homeRowOrder);
@@ -93,13 +120,14 @@ export function useHomeData(): HomeFeed {
     featuredItems: featured,
     heroEnrich: entries,
     heroEnrichPending: isPending,
-    listData: homeListData(catalogHomeRows(rows, items), { homeRowOrder, hiddenHomeRows }),
+    listData: homeListData([...catalogHomeRows(rows, items), ...serverRows], { homeRowOrder, hiddenHomeRows }),
     isLoading: catalogs.isLoading,
     loadFailed: catalogs.loadFailed,
     hasNoCatalogs: rows.length === 0,
     refreshing: catalogs.refreshing,
     onRefresh: () => {
       retryFailedArt();
+      setRefreshes((count) => count + 1);
       void catalogs.refresh();
     },
     retryCatalogs: () => void catalogs.retry(),

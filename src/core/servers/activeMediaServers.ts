@@ -1,5 +1,5 @@
 import { createListeners } from '#/platform/subscription';
-import { isEntryEnabled, serverDisplayNames } from './mediaServerEntries';
+import { shownServers } from './mediaServerEntries';
 import type { MediaServerEntry } from './mediaServerTypes';
 
 export interface ActiveMediaServers {
@@ -18,11 +18,7 @@ export const activeMediaServers = (): ActiveMediaServers => active;
 export const onActiveMediaServers = changed.add;
 
 export function setActiveMediaServers(profileId: string | null, entries: readonly MediaServerEntry[]): void {
-  const names = serverDisplayNames(entries);
   const before = active;
-  active = {
-    profileId,
-    entries: entries.filter(isEntryEnabled).map((entry) => ({ ...entry, name: names.get(entry.id) ?? entry.name })),
-  };
+  active = { profileId, entries: shownServers(entries) };
   changed.emit(active, before);
 }

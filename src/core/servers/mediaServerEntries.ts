@@ -77,3 +77,9 @@ export function serverDisplayNames(entries: readonly MediaServerEntry[]): Map<st
     }),
   );
 }
+
+/** The servers that the user has not hidden, under the names that tell them apart. */
+export function shownServers(entries: readonly MediaServerEntry[]): MediaServerEntry[] {
+  const names = serverDisplayNames(entries);
+  return entries.filter(isEntryEnabled).map((entry) => ({ ...entry, name: names.get(entry.id) ?? entry.name }));
+}

@@ -101,7 +101,11 @@ export class MediaServerClient extends ServerLibrary {
     }
     return {
       playSessionId: serverText(answer.PlaySessionId) || null,
-      sources: sources.map((source) => readMediaSource(source, itemId, this)),
+      sources: sources.map((source) => ({
+        ...readMediaSource(source, itemId, this),
+        // Some servers go on offering the file itself.
+        ...(options.forceTranscode && { supportsDirectPlay: false }),
+      })),
       errorCode: serverText(answer.ErrorCode) || null,
     };
   }
@@ -160,7 +164,7 @@ export class MediaServerClient extends ServerLibrary {
 
   /** A server judges "played" anew by the position of the stop, so `keepPlayed` sets the mark again after it. */
   async reportStopped(report: PlaybackReport, { keepPlayed = false } = {}): Promise<void> {
-    const send = () => this.call('POST', '/Sessions/Playing/Stopped', { body: reportBody(report) });
+    const send = () => this.call('POST', '/Sessions/Playing/Stopped', { body: reportBody(report), outlivesPage: true });
     try {
       await send().catch(send);
     } finally {

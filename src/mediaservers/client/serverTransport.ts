@@ -34,6 +34,7 @@ export type Query = Record<string, string | number | boolean | null | undefined>
 interface CallOptions {
   query?: Query;
   body?: unknown;
+  outlivesPage?: boolean;
   timeoutMs?: number | undefined;
 }
 
@@ -119,6 +120,7 @@ export class ServerTransport {
       ...(isJson && { body: JSON.stringify(body) }),
       timeoutMs,
       maxBytes: MAX_BODY_BYTES,
+      outlivesPage: options.outlivesPage === true,
     };
     const mayRepeat = method === 'GET';
     const answer = await this.send(request, mayRepeat).catch((error: MediaServerError) =>

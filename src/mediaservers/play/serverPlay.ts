@@ -1,12 +1,110 @@
+import { type Clock, systemClock, withinBudget } from '#/core/clock';
+import { presentFields } from '#/core/records';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { MediaServerClient } from '../client/mediaServerClient';
+import { clientForEntry } from '../registry/mediaServerRegistry';
+import { serverResumeSeconds } from '../rules/serverItems';
+import { serverStreamOptions } from './streamOptions';
 
-/** Whole seconds, when the server has played the item later than this device has. Waits two seconds at most. */
-export async function serverResumeFor(
-  _ref: ServerPlayRef,
-  _local: { positionSec: number; watchedAt: string } | null | undefined,
-): Promise<number | null> {
-  return null;
+/** A conversion without a picture by then has failed. */
+export const SERVER_CONVERSION_START_MS = 15_000;
+const STOP_WAIT_MS = 3000;
+const RESUME_WAIT_MS = 2000;
+/** Left to itself, a server may burn in the subtitle that it takes for the usual one. */
+const NO_SUBTITLE = -1;
+
+export interface ConvertedPlay {
+  url: string;
+  headers: Record<string, string>;
+  ref: ServerPlayRef;
 }
 
-/** Reports the play under way as stopped. Waits three seconds at most, and never fails. */
-export async function stopActiveServerPlay(): Promise<void> {}
+interface ActivePlay {
+  ref: ServerPlayRef;
+  positionMs(): number;
+  stopped: boolean;
+}
+
+export type ServerPlays = ReturnType<typeof createServerPlays>;
+
+/** The life of a play on its server. One play is active at a time, and it is reported as stopped once. */
+export function createServerPlays(clientOf: (entryId: string) => Promise<MediaServerClient | null>, clock: Clock) {
+  let active: ActivePlay | null = null;
+  let pendingStop: Promise<void> = Promise.resolve();
+  const finished = new WeakSet<ServerPlayRef>();
+
+  /** Never fails: a server that does not hear of the stop ends the play by itself after a while. */
+  async function stop(ref: ServerPlayRef, positionMs: number, failed = false): Promise<void> {
+    if (active?.ref === ref) active.stopped = true;
+    const client = await clientOf(ref.entryId);
+    const keepPlayed = !failed && finished.has(ref);
+    await client?.reportStopped({ ...ref, positionMs, failed }, { keepPlayed }).catch(() => {});
+    if (ref.method === 'transcode') await client?.stopEncoding(ref.playSessionId).catch(() => {});
+  }
+
+  return {
+    clientOf,
+    finished,
+
+    /** Gives the function that ends the registration. */
+    registerActiveServerPlay(ref: ServerPlayRef, positionMs: () => number): () => void {
+      const own = { ref, positionMs, stopped: false };
+      active = own;
+      return () => {
+        if (active === own) active = null;
+      };
+    },
+
+    serverPlayStopped: (ref: ServerPlayRef): boolean => active?.ref !== ref || active.stopped,
+
+    /** Reports the play under way as stopped. Waits three seconds at most, and never fails. */
+    async stopActiveServerPlay(): Promise<void> {
+      if (active && !active.stopped) pendingStop = stop(active.ref, active.positionMs());
+      await withinBudget(pendingStop, STOP_WAIT_MS, clock);
+    },
+
+    endServerPlay(ref: ServerPlayRef, positionMs: number): void {
+      if (active?.ref !== ref || !active.stopped) pendingStop = stop(ref, positionMs);
+    },
+
+    async failServerPlay(ref: ServerPlayRef): Promise<void> {
+      await withinBudget(stop(ref, 0, true), STOP_WAIT_MS, clock);
+    },
+
+    /** The same file, converted. Null when the server can't, or can't be asked. */
+    async convertedPlay(
+      ref: ServerPlayRef,
+      { startMs, audio, subtitle }: { startMs: number; audio?: number | undefined; subtitle?: number | undefined },
+    ): Promise<ConvertedPlay | null> {
+      const { entryId, itemId, mediaSourceId, serverName } = ref;
+      const client = await clientOf(entryId);
+      const subtitleStreamIndex = subtitle ?? (ref.subtitleStreamIndex === undefined ? undefined : NO_SUBTITLE);
+      const info = await client
+        ?.playbackInfo(itemId, {
+          forceTranscode: true,
+          startMs,
+          mediaSourceId,
+          audioStreamIndex: audio,
+          subtitleStreamIndex,
+        })
+        .catch(() => null);
+      if (!client || !info) return null;
+      const sources = [info.sources.find(({ id }) => id === mediaSourceId) ?? info.sources.slice(0, 1)].flat();
+      const asked = {
+        retried: true,
+        ...presentFields({ audioStreamIndex: audio, subtitleStreamIndex: subtitle }),
+      } as const;
+      const [option] = serverStreamOptions(client, { id: entryId, name: serverName }, { ...info, sources }, asked);
+      return option ? { url: option.url, headers: client.requestHeaders(), ref: option.mediaServer } : null;
+    },
+
+    /** Whole seconds, when the server has played the item later than this device has. Waits two seconds at most. */
+    async serverResumeFor(ref: ServerPlayRef, local: { watchedAt: string } | undefined): Promise<number | null> {
+      const asked = clientOf(ref.entryId).then((client) => client?.item(ref.itemId));
+      return serverResumeSeconds((await withinBudget(asked, RESUME_WAIT_MS, clock))?.UserData, local);
+    },
+  };
+}
+
+export const serverPlays = createServerPlays(clientForEntry, systemClock);
+export const { stopActiveServerPlay, serverResumeFor } = serverPlays;

@@ -8,7 +8,7 @@ import { playbackErrorMessage } from '../rules/serverTexts';
 import { preferredAudioIndex, type ServerStreamOption, serverStreamOptions } from './streamOptions';
 import { matchOnServer, type ServerTitleTarget } from './titleMatching';
 
-export const SERVER_LOOKUP_BUDGET_MS = 6000;
+const SERVER_LOOKUP_BUDGET_MS = 6000;
 
 /** The lists of the tasks that end in time, in the tasks' order. A later one goes to `onLate`; one that fails has none. */
 export async function withBudget<Item>(
@@ -26,7 +26,12 @@ export async function withBudget<Item>(
 }
 
 /** A conversion has one sound, so it is asked for in the preferred language. A file sent as it is has them all. */
-async function optionsOfItem(client: MediaServerClient, entry: MediaServerEntry, itemId: string, language?: string) {
+export async function optionsOfItem(
+  client: MediaServerClient,
+  entry: MediaServerEntry,
+  itemId: string,
+  language?: string,
+) {
   const first = await client.playbackInfo(itemId);
   if (first.errorCode) return { options: [], errorCode: first.errorCode };
   const options = serverStreamOptions(client, entry, first);

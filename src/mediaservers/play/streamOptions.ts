@@ -27,7 +27,7 @@ export function serverStreamOptions(
   asked: Asked = {},
 ): ServerStreamOption[] {
   return sources.flatMap((source) => {
-    const isDirect = source.supportsDirectPlay && !asked.retried;
+    const isDirect = source.supportsDirectPlay;
     const url = isDirect ? client.streamUrl(source, playSessionId) : source.transcodingUrl;
     if (!url) return [];
     const mediaServer: ServerPlayRef = {

@@ -1,18 +1,27 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { systemClock } from '#/core/clock';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { currentAppState, onAppStateChange, onPageEnd } from '#/platform/device/appState';
+import { type PlayReadings, type ReportingServices, startPlayReporting } from './playReporting';
+import { serverPlays } from './serverPlay';
 
-export interface ServerReporting {
-  /** Has the next report sent at once. */
-  noteSeek(): void;
-}
+const SERVICES: ReportingServices = {
+  plays: serverPlays,
+  clock: systemClock,
+  isHidden: () => currentAppState() === 'background',
+  onAppStateChange,
+  onPageEnd,
+};
 
-const NOT_REPORTING: ServerReporting = { noteSeek() {} };
-
-/** Keeps a server informed of its play while the player shows it. The position is in seconds. */
-export function useMediaServerReporting(
-  _ref: ServerPlayRef | null | undefined,
-  _position: () => number,
-  _paused: () => boolean,
-  _finished: () => boolean,
-): ServerReporting {
-  return NOT_REPORTING;
+/** Keeps a server informed of its play while the player shows it. */
+export function useMediaServerReporting(ref: ServerPlayRef | undefined, readings: PlayReadings): { noteSeek(): void } {
+  const reporting = useRef<{ noteSeek(): void }>(undefined);
+  const start = useEffectEvent((play: ServerPlayRef) => startPlayReporting(play, readings, SERVICES));
+  useEffect(() => {
+    if (!ref) return;
+    const started = start(ref);
+    reporting.current = started;
+    return started.end;
+  }, [ref]);
+  return { noteSeek: () => reporting.current?.noteSeek() };
 }

@@ -119,6 +119,8 @@ export function createMediaServerRegistry(services: RegistryServices) {
           // A late answer to an earlier sign-in says nothing of the present one.
           if (clients.get(entry.id) !== own || status === 'NOT_FOUND' || status === 'ERROR') return;
           if (status === 'OFFLINE') addresses.forget(entry.id, base);
+          // What has come to wait meanwhile is sent as soon as the server is back.
+          if (status === 'OFFLINE' || status === 'STARTING') announcedAt.delete(entry.id);
           if (status === 'AUTH_REQUIRED') void deleteMediaServerSecret(profileId, entry.id, true);
           setStatus(entry.id, status);
           if (status === 'ONLINE') announce(entry.id);
@@ -164,7 +166,7 @@ export function createMediaServerRegistry(services: RegistryServices) {
 
     detectServer: (base: string) => detectServer({ base, http, onStatus: leaveBreadcrumb }),
 
-    /** Told when a server answers, at most every ten seconds for each. */
+    /** Told when a server answers, at most every ten seconds while it stays up. */
     subscribeServerOnline: online.add,
 
     /** For a device that has joined another network. */

@@ -1,18 +1,36 @@
+import { useEffect, useState } from 'react';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { clientForEntry } from '../registry/mediaServerRegistry';
+import { loadSeekThumbnails, type ThumbAt } from './seekThumbnails';
 
-/** A whole picture, or one tile of a sheet of `cols` by `sheetRows`. */
-export type SeekThumbnail =
-  | { kind: 'frame'; uri: string }
-  | { kind: 'tile'; uri: string; cols: number; sheetRows: number; col: number; row: number };
+/** The seek bar's pictures of a server's file; undefined while there are none. It is another function when more have come. */
+export function useServerThumbnails(ref: ServerPlayRef | undefined): ThumbAt | undefined {
+  const [shown, setShown] = useState<{ thumbAt: ThumbAt }>();
+  const entryId = ref?.entryId;
+  const itemId = ref?.itemId;
+  const mediaSourceId = ref?.mediaSourceId;
 
-export interface ServerThumbnails {
-  available: boolean;
-  /** Answers at once: null while the picture is being fetched. */
-  thumbAt(positionMs: number): SeekThumbnail | null;
-}
+  useEffect(() => {
+    if (!entryId || !itemId || !mediaSourceId) return;
+    let isCurrent = true;
+    let loaded: ThumbAt | null = null;
+    const show = () => {
+      const thumbAt = loaded;
+      if (isCurrent && thumbAt) setShown({ thumbAt: (positionMs) => thumbAt(positionMs) });
+    };
+    clientForEntry(entryId)
+      .then((client) => client && loadSeekThumbnails(client, { itemId, mediaSourceId }, show))
+      .then((thumbAt) => {
+        loaded = thumbAt;
+        show();
+      })
+      // The seek bar does without.
+      .catch(() => {});
+    return () => {
+      isCurrent = false;
+      setShown(undefined);
+    };
+  }, [entryId, itemId, mediaSourceId]);
 
-const NO_THUMBNAILS: ServerThumbnails = { available: false, thumbAt: () => null };
-
-export function useServerThumbnails(_ref: ServerPlayRef | null | undefined): ServerThumbnails {
-  return NO_THUMBNAILS;
+  return shown?.thumbAt;
 }

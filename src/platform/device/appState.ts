@@ -4,6 +4,7 @@ import { createListeners, type Unsubscribe } from '#/platform/subscription';
 export type AppStateValue = 'active' | 'inactive' | 'background';
 
 const changed = createListeners<[AppStateValue]>('appState');
+const ended = createListeners('appState');
 let last: AppStateValue = 'active';
 
 export function currentAppState(): AppStateValue {
@@ -13,6 +14,9 @@ export function currentAppState(): AppStateValue {
 export function onAppStateChange(listener: (state: AppStateValue) => void): Unsubscribe {
   return changed.add(listener);
 }
+
+/** Told when the page is closed or left, also when it was in the background already. */
+export const onPageEnd = ended.add;
 
 /** For a page that is about to end: the last moment for the app to save what it holds. */
 export function enterBackground(): void {
@@ -30,5 +34,6 @@ if (typeof document !== 'undefined') {
   document.addEventListener('visibilitychange', read);
   window.addEventListener('pageshow', read);
   window.addEventListener('pagehide', enterBackground);
+  window.addEventListener('pagehide', () => ended.emit());
   read();
 }

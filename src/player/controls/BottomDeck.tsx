@@ -3,6 +3,7 @@ import { Text, useWindowDimensions, View } from 'react-native';
 import { useStore } from 'zustand';
 import { shouldOfferGoLive } from '#/addons/streams/liveSource';
 import { t } from '#/i18n/messages';
+import type { ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
 import { REACTION_EMOTES } from '#/party/partyDefaults';
 import { useWatchParty } from '#/party/WatchPartyProvider';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
@@ -26,7 +27,6 @@ import {
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Playback } from '../playback';
-import type { ThumbnailAt } from '../seek/SeekScrubBubble';
 import { SeekTrack } from '../seek/SeekTrack';
 import { Badge } from './Badge';
 import { ControlButton } from './ControlButton';
@@ -43,7 +43,7 @@ export interface BottomDeckProps {
   controls: ControlsStore;
   transport: Transport;
   segments: SkipSegments;
-  serverThumbAt: ThumbnailAt | undefined;
+  serverThumbAt: ThumbAt | undefined;
   hasEpisodes: boolean;
 }
 

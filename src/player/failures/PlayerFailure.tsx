@@ -12,11 +12,13 @@ import { PlayerErrorOverlay } from './PlayerErrorOverlay';
 interface PlayerFailureProps {
   playback: Playback;
   facts: FailureFacts;
+  /** What a media server could not do. It stands in place of the engine's error. */
+  serverMessage: string | null;
   exit: PlayerExit;
 }
 
 /** What follows a final error: a way back to the sources that is taken without a word, or else the overlay. */
-export function PlayerFailure({ playback, facts, exit }: PlayerFailureProps) {
+export function PlayerFailure({ playback, facts, serverMessage, exit }: PlayerFailureProps) {
   const profileId = useProfiles((state) => state.activeProfile?.id);
   const error = useEngineState(playback, (state) => state.error);
   const offline = useEngineState(playback, (state) => state.offline);
@@ -35,10 +37,11 @@ export function PlayerFailure({ playback, facts, exit }: PlayerFailureProps) {
     if (automatic) goBackByItself(automatic);
   }, [automatic]);
 
-  if (!error || automatic) return null;
+  const shown = serverMessage ? { message: serverMessage, reportable: false } : error;
+  if (!shown || automatic) return null;
   return (
     <PlayerErrorOverlay
-      error={error}
+      error={shown}
       onPlayWith={playback.playWithEngine}
       onChooseSource={() => goBack('choose')}
       onGoBack={exit.requestClose}

@@ -21,7 +21,7 @@ interface PromptInputs {
 /** Feeds the position to the prompts without redrawing the screen. */
 export function usePrompts({ playback, segments, episodes, onSeek, onAdvance, onEnd }: PromptInputs) {
   const advance = useSteadyCallback(onAdvance);
-  const close = useSteadyCallback<void>(onEnd);
+  const close = useSteadyCallback(onEnd);
   const [prompts] = useState(() => createPromptsStore(systemClock, { advance, close, seek: onSeek }));
   const skipIntro = useSettings(({ settings }) => settings.skipIntro);
   const autoPlayNext = useSettings(({ settings }) => settings.autoPlayNext);

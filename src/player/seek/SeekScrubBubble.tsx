@@ -1,20 +1,18 @@
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import type { SeekThumbnail } from '#/mediaservers/thumbnails/useServerThumbnails';
+import type { SeekThumbnail, ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
 import { RemoteImage } from '#/platform/pictures/RemoteImage';
 import { radius } from '#/ui/theme/layoutTokens';
 import { bubbleTravel, formatPlayerTime } from './scrubMath';
 
 const PICTURE = { width: 144, height: 81 };
 
-export type ThumbnailAt = (positionMs: number) => SeekThumbnail | null;
-
 interface SeekScrubBubbleProps {
   /** Whole seconds, so that a picture is looked up only when the shown time changes. */
   seconds: number;
   x: number;
   trackWidth: number;
-  serverThumbAt: ThumbnailAt | undefined;
+  serverThumbAt: ThumbAt | undefined;
 }
 
 /** Follows the finger over the seek track with the time that letting go would lead to. */

@@ -3,12 +3,13 @@ import { type GestureResponderEvent, Text, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { clamp } from '#/core/numbers';
 import { t } from '#/i18n/messages';
+import type { ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Playback } from '../playback';
-import { SeekScrubBubble, type ThumbnailAt } from './SeekScrubBubble';
+import { SeekScrubBubble } from './SeekScrubBubble';
 import { SceneNotches, SegmentSpans } from './SegmentMarks';
 import { formatPlayerTime, fractionAtX, timeAtX } from './scrubMath';
 
@@ -19,7 +20,7 @@ const THUMB_SIZE = 16;
 interface SeekTrackProps {
   playback: Playback;
   segments: SkipSegments;
-  serverThumbAt: ThumbnailAt | undefined;
+  serverThumbAt: ThumbAt | undefined;
   /** A guest of a party only looks. */
   canSeek: boolean;
   onScrubbing: (scrubbing: boolean) => void;

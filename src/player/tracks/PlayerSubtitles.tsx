@@ -22,7 +22,7 @@ interface PlayerSubtitlesProps {
   controls: ControlsStore;
   server: ServerPlayRef | undefined;
   /** Asks the media server for a conversion with these streams. */
-  onServerTracks?: (tracks: ServerTracks) => void;
+  onServerTracks: (tracks: ServerTracks) => void;
 }
 
 /** The subtitles on the picture, and the panel that chooses and restyles them while they are seen. */

@@ -34,7 +34,7 @@ interface TracksPanelProps {
   /** Null while it is closed. */
   menu: 'audio' | 'subtitles' | null;
   server: ServerPlayRef | undefined;
-  onServerTracks?: ((tracks: ServerTracks) => void) | undefined;
+  onServerTracks: (tracks: ServerTracks) => void;
   subView: SubtitleView;
   onSubViewChange: (view: SubtitleView) => void;
   styleView: ReactNode;
@@ -70,7 +70,7 @@ export function TracksPanel(props: TracksPanelProps) {
 
   function apply({ command, server: serverTracks }: TrackChange) {
     if (command) playback.sendCommand(command);
-    if (serverTracks) onServerTracks?.(serverTracks);
+    if (serverTracks) onServerTracks(serverTracks);
   }
   function choose(change: TrackChange) {
     apply(change);

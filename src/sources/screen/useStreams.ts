@@ -40,7 +40,7 @@ export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P
       profileId: () => profiles.getState().activeProfile?.id,
       async serverResumePoint(ref, row) {
         await stopActiveServerPlay();
-        return serverResumeFor(ref, row && { positionSec: row.currentTime ?? 0, watchedAt: row.watchedAt });
+        return serverResumeFor(ref, row);
       },
     });
   });

@@ -1,0 +1,39 @@
+import { afterAll, expect, test } from 'vitest';
+import { serve } from '../../server/serve';
+import { backendClient } from '../../tests/backend';
+import { createBackend } from '../backend';
+
+const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+const { server, address } = await serve(backend.app, 0);
+const client = backendClient(address);
+afterAll(async () => {
+  server.close();
+  await backend.close();
+});
+
+const PATH = '/media-servers/signin-requests';
+const WISH = { entryId: 'e', flavor: 'emby', deviceName: 'Phone', platform: 'app', requesterPublicKey: 'key' };
+const SEALED = { approverPublicKey: 'a', iv: 'b', ciphertext: 'c' };
+
+test("a request is its account's alone, is answered once, and runs out", async () => {
+  const [device, stranger] = await Promise.all([client.createAccount(), client.createAccount()]);
+  const own = `${PATH}/${(await device.ask('POST', PATH, WISH)).data.requestId}`;
+  expect((await stranger.ask('GET', PATH)).data.requests).toEqual([]);
+  expect((await device.ask('GET', PATH)).data.requests).toMatchObject([{ ...WISH, status: 'pending' }]);
+
+  const answers = [
+    await stranger.call('GET', own),
+    await stranger.call('POST', `${own}/approve`, SEALED),
+    await stranger.call('DELETE', own),
+    await device.call('POST', PATH, { ...WISH, flavor: 'jellyfin' }),
+    await device.call('POST', `${own}/approve`, {}),
+    await device.call('POST', `${own}/approve`, SEALED),
+    await device.call('POST', `${own}/deny`, {}),
+  ];
+  expect(answers.map(({ status }) => status)).toEqual([404, 404, 404, 422, 422, 200, 409]);
+  expect((await device.ask('GET', own)).data).toMatchObject({ status: 'approved', ...SEALED });
+  expect((await device.ask('GET', PATH)).data.requests).toEqual([]);
+
+  await client.advanceClock(5 * 60_000);
+  expect((await device.call('GET', own)).status).toBe(404);
+});

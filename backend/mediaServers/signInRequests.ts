@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto';
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import { type Clock, isoTime } from '../clock';
+import { answer } from '../http/answer';
+import { readBody } from '../http/body';
+import { refusal } from '../http/refusal';
+import type { Caller, RequireAccount, SignedIn } from '../http/signedIn';
+import { createThrottle } from '../http/throttle';
+import type { LiveSockets } from '../sync/liveSockets';
+
+const LIFETIME_MS = 5 * 60_000;
+
+const text = (longest: number) => v.pipe(v.string(), v.nonEmpty(), v.maxLength(longest));
+const common = { entryId: text(64), deviceName: text(60), platform: text(16) };
+const CreateBody = v.variant('flavor', [
+  v.object({ ...common, flavor: v.literal('jellyfin'), qcCode: text(16) }),
+  v.object({ ...common, flavor: v.literal('emby'), requesterPublicKey: text(512) }),
+]);
+const SealedBody = v.object({ approverPublicKey: text(512), iv: text(64), ciphertext: text(4096) });
+
+interface SignInRequest {
+  requestId: string;
+  asker: Caller;
+  wish: v.InferOutput<typeof CreateBody>;
+  status: 'pending' | 'approved' | 'denied' | 'cancelled';
+  createdAt: number;
+  /** Only the asking device can open it. */
+  sealed?: v.InferOutput<typeof SealedBody> | undefined;
+}
+
+const onWire = ({ requestId, wish, status, createdAt, sealed }: SignInRequest) => ({
+  requestId,
+  ...wish,
+  status,
+  createdAt: isoTime(createdAt),
+  expiresAt: isoTime(createdAt + LIFETIME_MS),
+  ...sealed,
+});
+
+/** One device of an account asks the others to sign it in to a media server. Requests live minutes, and in memory only. */
+export function signInRequestRoutes(clock: Clock, sockets: LiveSockets, requireAccount: RequireAccount) {
+  const requests = new Map<string, SignInRequest>();
+  const creations = createThrottle(clock, { limit: 10, windowMs: LIFETIME_MS, text: 'tooManySignInRequestsRight' });
+
+  function requestsOf({ accountId }: Caller): SignInRequest[] {
+    for (const [id, { createdAt }] of requests) if (createdAt + LIFETIME_MS <= clock.now()) requests.delete(id);
+    return [...requests.values()].filter(({ asker }) => asker.accountId === accountId);
+  }
+
+  function find(caller: Caller, id: string): SignInRequest {
+    const request = requestsOf(caller).find(({ requestId }) => requestId === id);
+    if (!request) throw refusal(404, 'signInRequestNotFound');
+    return request;
+  }
+
+  function settle(request: SignInRequest, status: SignInRequest['status'], sealed?: SignInRequest['sealed']): void {
+    if (request.status !== 'pending') throw refusal(409, 'thisSignInRequestHasAlready');
+    Object.assign(request, { status, sealed });
+    sockets.send(request.asker.accountId, 'media_server_signin_update', { requestId: request.requestId, status });
+  }
+
+  const routes = new Hono<SignedIn>();
+  routes.use(requireAccount);
+
+  routes.post('/', async (context) => {
+    const asker = context.var.caller;
+    const wish = await readBody(context, CreateBody);
+    creations.take(asker.accountId);
+    const request: SignInRequest = { requestId: randomUUID(), asker, wish, status: 'pending', createdAt: clock.now() };
+    const { requestId, expiresAt } = onWire(request);
+    requests.set(requestId, request);
+    sockets.send(asker.accountId, 'media_server_signin_request', { requestId }, { except: asker.deviceId });
+    return answer(context, { requestId, expiresAt });
+  });
+
+  routes.get('/', (context) => {
+    const pending = requestsOf(context.var.caller).filter(({ status }) => status === 'pending');
+    return answer(context, { requests: pending.map(onWire) });
+  });
+
+  routes.get('/:id', (context) => answer(context, onWire(find(context.var.caller, context.req.param('id')))));
+
+  routes.post('/:id/approve', async (context) => {
+    const request = find(context.var.caller, context.req.param('id'));
+    settle(request, 'approved', request.wish.flavor === 'emby' ? await readBody(context, SealedBody) : undefined);
+    return answer(context);
+  });
+
+  routes.post('/:id/deny', (context) => {
+    settle(find(context.var.caller, context.req.param('id')), 'denied');
+    return answer(context);
+  });
+
+  routes.delete('/:id', (context) => {
+    const request = find(context.var.caller, context.req.param('id'));
+    if (request.status === 'pending') settle(request, 'cancelled');
+    requests.delete(request.requestId);
+    return answer(context);
+  });
+
+  return routes;
+}

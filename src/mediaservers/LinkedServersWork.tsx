@@ -1,0 +1,31 @@
+import { useEffect } from 'react';
+import { activeMediaServers, onActiveMediaServers } from '#/core/servers/activeMediaServers';
+import { onConnectivityChange } from '#/platform/device/connectivity';
+import { useHandoffPrompts } from './handoff/useHandoffPrompts';
+import { watchedSync } from './marks/watchedSync';
+import { mediaServerRegistry } from './registry/mediaServerRegistry';
+
+/** Of one server, or of all. */
+function sendWaitingMarks(entryId?: string): void {
+  const { profileId, entries } = activeMediaServers();
+  for (const entry of entries) {
+    if (entryId === undefined || entry.id === entryId) void watchedSync.flushWatchQueue(profileId, entry);
+  }
+}
+
+/** What goes on beside the screens for a profile that has linked servers. It draws nothing. */
+export default function LinkedServersWork() {
+  useHandoffPrompts();
+  useEffect(() => {
+    sendWaitingMarks();
+    const ends = [
+      onActiveMediaServers(() => sendWaitingMarks()),
+      mediaServerRegistry.subscribeServerOnline(sendWaitingMarks),
+      onConnectivityChange(mediaServerRegistry.forgetAddresses),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, []);
+  return null;
+}

@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest';
+import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { HttpFailure } from '#/platform/http';
+import { createFakeBackend, type FakeAnswer, offline } from '../../../tests/support/fakeBackend';
+import { detectServer } from './detectServer';
+import { MediaServerClient } from './mediaServerClient';
+import { embyMarkerSegments, techLine } from './mediaSources';
+
+const BASE = 'http://server:8096';
+
+function setUp(handlers: Parameters<typeof createFakeBackend>[0], flavor: MediaServerFlavor = 'jellyfin') {
+  const server = createFakeBackend(handlers);
+  const identity = { device: 'A "big", phone', deviceId: 'd', version: '1', token: 'secret' };
+  return { ...server, client: new MediaServerClient({ flavor, base: BASE, identity, userId: 'u', http: server.http }) };
+}
+
+const timeout = new HttpFailure('timeout', 'late');
+const elsewhere = { status: 307, headers: { location: 'http://other' } };
+
+test.each<['GET' | 'POST', (FakeAnswer | HttpFailure)[], string]>([
+  ['GET', [offline(), { status: 503 }, offline(), {}], 'done'],
+  ['GET', [offline(), offline()], 'media server OFFLINE'],
+  ['GET', [timeout], 'media server OFFLINE'],
+  ['GET', [{ status: 503 }, { status: 503 }], 'media server STARTING 503'],
+  ['GET', [elsewhere], 'media server FORBIDDEN 307'],
+  ['GET', [new HttpFailure('too_large', 'large')], 'media server ERROR'],
+  ['POST', [offline()], 'media server OFFLINE'],
+  ['POST', [{ status: 503 }], 'media server STARTING 503'],
+])('a %s is sent exactly as often as it is answered here (%#)', async (method, answers, outcome) => {
+  const { client, requests } = setUp({ [`${method} /x`]: () => answers[requests.length - 1] ?? {} });
+  const ended = await client.call(method, '/x').then(
+    () => 'done',
+    (error) => error.message,
+  );
+  expect([ended, requests.length]).toEqual([outcome, answers.length]);
+});
+
+test('no request may follow a redirect to another host, and none goes to an address that only begins like the base', async () => {
+  const redirects: unknown[] = [];
+  const http = createFakeBackend({}).http;
+  const client = new MediaServerClient({
+    flavor: 'jellyfin',
+    base: BASE,
+    identity: { device: '', deviceId: '', version: '' },
+    http(request) {
+      redirects.push(request.redirect);
+      return http(request);
+    },
+  });
+  await expect(client.authenticateByName('a', 'b')).rejects.toThrow('NOT_FOUND');
+  await expect(client.fetchBytes(`${BASE}/a.jpg`)).rejects.toThrow('NOT_FOUND');
+  await expect(client.fetchBytes(`${BASE}1/a.jpg`)).rejects.toThrow('FORBIDDEN');
+  expect(redirects).toEqual(['same-host', 'same-host']);
+});
+
+test('a sign-in carries no old token, and the next request the new one', async () => {
+  const answer = { body: { AccessToken: 'new', User: { Id: 7 } } };
+  const { client, requests } = setUp({ 'POST /emby/Users/AuthenticateByName': () => answer }, 'emby');
+  await client.authenticateByName('Ada', 'pw');
+  await expect(client.logout()).rejects.toThrow('NOT_FOUND');
+  const said = 'MediaBrowser Client="Kinzo", Device="A  big   phone", DeviceId="d", Version="1"';
+  expect(requests.map(({ headers }) => headers['X-Emby-Authorization'])).toEqual([said, `${said}, Token="new"`]);
+  await expect(client.views()).rejects.toThrow('AUTH_REQUIRED');
+});
+
+test.each<[FakeAnswer | HttpFailure, FakeAnswer | HttpFailure, object]>([
+  [{ body: { ProductName: 'Jellyfin Server', Id: 'i' } }, {}, { flavor: 'jellyfin', serverName: 'Jellyfin' }],
+  [{ body: { Id: 'i' } }, { body: { Id: 'i', Version: '4.8' } }, { flavor: 'emby', serverId: 'i', version: '4.8' }],
+  [{ body: { ProductName: 'Jellyfin', StartupWizardCompleted: false } }, {}, { error: 'NOT_SET_UP' }],
+  [{ status: 503 }, offline(), { error: 'STARTING' }],
+  [timeout, offline(), { error: 'OFFLINE' }],
+  [{ body: '<html>' }, offline(), { error: 'UNSUPPORTED' }],
+])('detection %#', async (jellyfin, emby, wanted) => {
+  const { http } = setUp({ 'GET /System/Info/Public': () => jellyfin, 'GET /emby/System/Info/Public': () => emby });
+  expect(await detectServer({ base: BASE, http })).toMatchObject(wanted);
+});
+
+test('Jellyfin is searched by the original title too, and Emby by each id', async () => {
+  const title = { type: 'movie', imdbId: 'tt1', tmdbId: '7', title: 'Haus', originalTitle: 'House' } as const;
+  const found = { body: { Items: [{ Id: 'it', Type: 'Movie', ProviderIds: { Tmdb: '7' } }] } };
+  const jellyfin = setUp({ 'GET /Items': ({ query }) => (query.get('searchTerm') === 'House' ? found : {}) });
+  const emby = setUp(
+    { 'GET /emby/Users/u/Items': ({ query }) => (query.get('AnyProviderIdEquals') === 'tmdb.7' ? found : {}) },
+    'emby',
+  );
+  for (const { client, requests } of [jellyfin, emby])
+    expect([await client.lookup(title), requests.length]).toEqual(['it', 2]);
+});
+
+test('Dolby Vision without its decoder is asked for again converted, under an address without the token', async () => {
+  const source = {
+    Id: 'file',
+    TranscodingUrl: '/Emby/videos/1/master.m3u8?a=1&&API_KEY=secret&ApiKey=secret',
+    MediaStreams: [{ Type: 'Video', DvProfile: 5 }],
+  };
+  const { client, requests } = setUp(
+    { 'POST /emby/Items/1/PlaybackInfo': () => ({ body: { MediaSources: [{}, source] } }) },
+    'emby',
+  );
+  const { sources } = await client.playbackInfo('1');
+  expect(requests.map(({ body }) => body)).toMatchObject([{}, { EnableDirectPlay: false, MediaSourceId: 'file' }]);
+  expect(sources).toMatchObject([
+    { transcodingUrl: `${BASE}/emby/videos/1/master.m3u8?a=1`, supportsDirectPlay: false },
+  ]);
+});
+
+test('a stop that fails twice still keeps the played mark', async () => {
+  const { client, requests } = setUp({});
+  const report = { itemId: '1', mediaSourceId: '1', playSessionId: null, method: 'direct', positionMs: 1.9 } as const;
+  await expect(client.reportStopped(report, { keepPlayed: true })).rejects.toThrow('NOT_FOUND');
+  expect(requests.map(({ path }) => path.split('/').at(-2))).toEqual(['Playing', 'Playing', 'UserPlayedItems']);
+});
+
+test.each([
+  [
+    { Width: 3840, Height: 2160, Codec: 'hevc', VideoRange: 'HDR' },
+    { Codec: 'eac3', Channels: 6 },
+    '2160p HEVC HDR EAC3 5.1',
+  ],
+  [{ Width: 1920, Height: 800 }, { Channels: 1 }, '1080p 1ch'],
+  [{ Width: 720, Height: 576 }, {}, '576p'],
+  [{}, {}, ''],
+])('the technical line of %o', (video, audio, line) => {
+  expect(
+    techLine([
+      { Type: 'Video', ...video },
+      { Type: 'Audio', ...audio },
+    ]),
+  ).toBe(line);
+});
+
+test("Emby's markers become segments only where they have an end after their start", () => {
+  const chapters = Object.entries({ IntroStart: 9, IntroEnd: 3, CreditsStart: 80 }).map(
+    ([MarkerType, StartPositionTicks]) => ({ MarkerType, StartPositionTicks }),
+  );
+  expect(embyMarkerSegments(chapters, 100)).toEqual([{ Type: 'Outro', StartTicks: 80, EndTicks: 100 }]);
+  expect(embyMarkerSegments(chapters, null)).toEqual([]);
+});

@@ -1,0 +1,98 @@
+import type { HomeRow } from '#/browse/home/homeFeed';
+import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
+import { createNewestRun } from '#/core/newestRun';
+import { reportMediaServerFailure } from '#/core/reports/telemetry';
+import type { ActiveMediaServers } from '#/core/servers/activeMediaServers';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { t } from '#/i18n/messages';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { MediaServerClient } from '../client/mediaServerClient';
+import { withResolvedImdb } from '../play/serverImdb';
+import { mediaServerRegistry, signInKey } from '../registry/mediaServerRegistry';
+import { imdbOfServerItem } from '../rules/serverItems';
+import { loadContinueLists } from './continueLists';
+import { type ContinueLists, continueItemOf, serverContinueEntries } from './serverContinue';
+import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
+
+const ROW_LENGTH = 18;
+const LIBRARY_ROWS = [
+  { row: 'movies', collectionType: 'movies', itemType: 'Movie', type: 'movie' },
+  { row: 'shows', collectionType: 'tvshows', itemType: 'Series', type: 'series' },
+] as const;
+
+/** The newest titles of the first library of each kind. Their posters are the public ones: a server's need its token. */
+async function libraryRows(client: MediaServerClient, entry: MediaServerEntry, hidden: readonly string[]) {
+  const ids = mediaServerHomeRowIds(entry.id);
+  const wanted = LIBRARY_ROWS.filter(({ row }) => !hidden.includes(ids[row]));
+  const views = wanted.length > 0 ? await client.views() : [];
+  const rows = wanted.map(async ({ row, collectionType, itemType, type }): Promise<HomeRow[]> => {
+    const view = views.find((one) => one.collectionType === collectionType && !entry.hiddenViews?.includes(one.id));
+    if (!view) return [];
+    const newest = await client.items({ parentId: view.id, types: [itemType], limit: ROW_LENGTH, newest: true });
+    const items = (await withResolvedImdb(newest.items)).flatMap((item) => {
+      const id = imdbOfServerItem(item);
+      if (!id) return [];
+      return { id, imdb_id: id, type, name: item.Name ?? '', poster: metahubPosterUrl(id), year: item.ProductionYear };
+    });
+    const source = { catalog: 'mediaserver', addonId: `mediaserver:${entry.id}`, addonName: entry.name };
+    // A server may hold one title twice.
+    const distinct = items.filter(({ id }, index) => items.findIndex((other) => other.id === id) === index);
+    return [{ id: ids[row], title: `${entry.name}: ${view.name}`, type, ...source, items: distinct }];
+  });
+  return (await Promise.all(rows.map((row) => row.catch(leftOut)))).flat();
+}
+
+function leftOut(error: unknown): never[] {
+  reportMediaServerFailure('browse', error, 'step=home');
+  return [];
+}
+
+function continueRow(servers: readonly ContinueLists[]): HomeRow {
+  const continueItems = serverContinueEntries(servers).flatMap((entry) =>
+    entry.imdbId ? continueItemOf(entry, entry.imdbId, metahubPosterUrl(entry.imdbId)) : [],
+  );
+  const source = { catalog: 'mediaserver', addonId: 'mediaserver:all', addonName: '' };
+  return { id: SERVER_CONTINUE_ROW_ID, title: t('~xy53n4'), type: 'movie', ...source, items: [], continueItems };
+}
+
+/**
+ * Loads the servers' rows, and again when this device signs in to one or out of it. The servers are asked side by side and
+ * each one's rows are published as they come, so one that is off holds up no other. What is hidden is not asked for.
+ */
+export function followServerHomeRows(
+  { profileId, entries }: ActiveMediaServers,
+  hidden: readonly string[],
+  publish: (rows: HomeRow[]) => void,
+): Unsubscribe {
+  const { store, clientFor } = mediaServerRegistry;
+  const runs = createNewestRun();
+  const held = entries.map((entry) => ({ entry, lists: [] as ContinueLists[], rows: [] as HomeRow[] }));
+
+  function load(): void {
+    const isCurrent = runs.begin();
+    for (const server of held) {
+      const { entry } = server;
+      void clientFor(profileId, entry).then(async (client) => {
+        const wantsContinue = client && !hidden.includes(SERVER_CONTINUE_ROW_ID);
+        const [lists, rows] = await Promise.all([
+          wantsContinue ? loadContinueLists(client, entry.id).then((one) => [one], leftOut) : [],
+          client ? libraryRows(client, entry, hidden).catch(leftOut) : [],
+        ]);
+        if (!isCurrent()) return;
+        Object.assign(server, { lists, rows });
+        publish([continueRow(held.flatMap((one) => one.lists)), ...held.flatMap((one) => one.rows)]);
+      });
+    }
+  }
+
+  const keys = entries.map(({ id }) => signInKey(profileId, id));
+  const end = store.subscribe(({ signIns }, { signIns: before }) => {
+    // The first look for a sign-in is this load's own.
+    if (keys.some((key) => before[key] && signIns[key] !== before[key])) load();
+  });
+  load();
+  return () => {
+    end();
+    runs.end();
+  };
+}

@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react';
+import { useProfiles } from '#/account/ProfileProvider';
+import type { HomeRow } from '#/browse/home/homeFeed';
+import { shownServers } from '#/core/servers/mediaServerEntries';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { useLoaded } from '#/core/useLoaded';
+import { t } from '#/i18n/messages';
+import { mediaServerHomeRowIds, SERVER_CONTINUE_ROW_ID } from './serverRowIds';
+
+const NO_ROWS: readonly HomeRow[] = [];
+const loadRowsModule = () => import('./serverHomeRows');
+
+/** The linked servers' rows of Home, loaded anew whenever `refreshes` is another number. None until they have come. */
+export function useMediaServerHomeRows(refreshes: number): readonly HomeRow[] {
+  const profileId = useProfiles((state) => state.activeProfile?.id ?? null);
+  // As a text: the account's settings arrive as new lists of the same content.
+  const wanted = useSettings(({ settings: { mediaServers = [], hiddenHomeRows } }) => {
+    const entries = shownServers(mediaServers);
+    return (
+      entries.length > 0 && JSON.stringify([entries, hiddenHomeRows.filter((id) => id.startsWith('mediaserver:'))])
+    );
+  });
+  const rowsModule = useLoaded(wanted && 'rows', loadRowsModule);
+  const [loaded, setLoaded] = useState<{ profileId: string | null; rows: readonly HomeRow[] }>();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a refresh asks again for the same rows
+  useEffect(() => {
+    if (!wanted) return;
+    const [entries, hidden] = JSON.parse(wanted) as [MediaServerEntry[], string[]];
+    return rowsModule?.followServerHomeRows({ profileId, entries }, hidden, (rows) => setLoaded({ profileId, rows }));
+  }, [rowsModule, profileId, wanted, refreshes]);
+
+  return wanted && loaded?.profileId === profileId ? loaded.rows : NO_ROWS;
+}
+
+/** The rows' names by their ids, for choosing which stand on Home and in what order. */
+export function useMediaServerHomeRowLabels(): Record<string, string> {
+  const entries = shownServers(useSettings(({ settings }) => settings.mediaServers) ?? []);
+  const libraries = entries.flatMap(({ id, name }) => {
+    const { movies, shows } = mediaServerHomeRowIds(id);
+    return [
+      [movies, `${name}: Movies`],
+      [shows, `${name}: Shows`],
+    ];
+  });
+  return entries.length > 0 ? { [SERVER_CONTINUE_ROW_ID]: t('~xy53n4'), ...Object.fromEntries(libraries) } : {};
+}

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { createStorage } from '#/core/storage';
+import { createMemoryStore } from '#/platform/storage/store';
+import { later } from '../../../tests/support/fakeBackend';
+import type { MediaServerClient } from '../client/mediaServerClient';
+import { MediaServerError } from '../client/mediaServerError';
+import type { MediaServerStatus } from '../rules/serverStatus';
+import { createWatchedSync } from './watchedSync';
+import { readWatchQueue } from './watchQueue';
+
+const ENTRY = { id: 'e' } as MediaServerEntry;
+
+function setUp() {
+  const storage = createStorage(createMemoryStore());
+  const heard: string[] = [];
+  const world = { now: 1, failure: async (_itemId: string): Promise<MediaServerStatus | undefined> => undefined };
+  async function setPlayed(itemId: string, played: boolean, at: number) {
+    const status = await world.failure(itemId);
+    if (status) throw new MediaServerError(status);
+    heard.push(`${itemId} ${played} ${at}`);
+  }
+  const sync = createWatchedSync({
+    storage,
+    clientFor: async () => ({ setPlayed }) as MediaServerClient,
+    matchOnServer: async (_client, _entryId, { imdbId }) => imdbId,
+    now: () => world.now++,
+  });
+  return {
+    world,
+    heard,
+    mark: (imdbId: string, played = true) =>
+      sync.syncWatchedToServers({ profileId: 'p', entries: [ENTRY] }, { imdbId, type: 'movie' }, played),
+    flush: (profileId = 'p') => sync.flushWatchQueue(profileId, ENTRY),
+    waiting: () => readWatchQueue(storage.getJSON('media_server_watch_queue_v1_p')).map(({ target }) => target.imdbId),
+  };
+}
+
+test('marks wait for their own profile while the server is off, and arrive with their last word and time', async () => {
+  const { world, heard, mark, flush, waiting } = setUp();
+  world.failure = async () => 'OFFLINE';
+  await mark('a');
+  await mark('b');
+  await mark('a', false);
+  world.failure = async () => undefined;
+  await flush('other');
+  expect(heard).toEqual([]);
+  await flush();
+  expect([heard, waiting()]).toEqual([['b true 2', 'a false 3'], []]);
+});
+
+test('a mark that is taken back while it is under way ends as taken back', async () => {
+  const { world, heard, mark } = setUp();
+  const slow = later<undefined>();
+  world.failure = () => slow.promise;
+  const both = Promise.all([mark('a'), mark('a', false)]);
+  slow.resolve(undefined);
+  await both;
+  expect(heard).toEqual(['a true 1', 'a false 2']);
+});
+
+test('a refused mark is given up, and one that fails waits without holding up the others', async () => {
+  const { world, heard, mark, waiting } = setUp();
+  world.failure = async (itemId) => (({ a: 'FORBIDDEN', b: 'ERROR' }) as const)[itemId as 'a' | 'b'];
+  for (const id of 'abc') await mark(id);
+  expect([heard, waiting()]).toEqual([['c true 3'], ['b']]);
+});
+
+test('beyond 200 waiting marks the oldest go', async () => {
+  const { world, mark, waiting } = setUp();
+  world.failure = async () => 'OFFLINE';
+  await Promise.all(Array.from({ length: 201 }, (_, index) => mark(`tt${index}`)));
+  expect([waiting().length, waiting()[0]]).toEqual([200, 'tt1']);
+});

@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { systemClock } from '#/core/clock';
+import type { MediaServerEntry, ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { createListeners } from '#/platform/subscription';
+import { createFakeBackend } from '../../../tests/support/fakeBackend';
+import { MediaServerClient } from '../client/mediaServerClient';
+import { startPlayReporting } from './playReporting';
+import { createServerPlays } from './serverPlay';
+import { optionsOfItem, withBudget } from './serverSources';
+import { createTitleMatching } from './titleMatching';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+function serverWith(handlers: Parameters<typeof createFakeBackend>[0]) {
+  const { http, requests } = createFakeBackend(handlers);
+  const identity = { device: '', deviceId: 'd', version: '', token: 't' };
+  return {
+    requests,
+    client: new MediaServerClient({ flavor: 'jellyfin', base: 'http://s', identity, userId: 'u', http }),
+  };
+}
+
+function startPlay() {
+  const { client, requests } = serverWith({ 'POST /Sessions/Playing/Stopped': () => ({}) });
+  const clock = { ...systemClock, now: () => Date.now() };
+  const plays = createServerPlays(async () => client, clock);
+  const ref = { entryId: 'e', itemId: 'Mark', playSessionId: 'p', method: 'transcode' } as ServerPlayRef;
+  const state = { paused: false, finished: false, hidden: false };
+  const [sight, pageEnd] = [createListeners('test'), createListeners('test')];
+  const reporting = startPlayReporting(
+    ref,
+    { position: () => 5, paused: () => state.paused, finished: () => state.finished },
+    { plays, clock, isHidden: () => state.hidden, onAppStateChange: sight.add, onPageEnd: pageEnd.add },
+  );
+  /** What the server hears within that time. */
+  async function after(ms: number, change: Partial<typeof state> = {}): Promise<string> {
+    Object.assign(state, change);
+    if ('hidden' in change) sight.emit();
+    await pass(ms);
+    return requests
+      .splice(0)
+      .map(({ path }) => path.split('/').at(-1))
+      .join(' ');
+  }
+  return { ...reporting, plays, after, endPage: pageEnd.emit };
+}
+
+test('a play is reported every ten seconds, after a pause and a seek, and marked once', async () => {
+  const { after, noteSeek, end } = startPlay();
+  expect(await after(9000)).toBe('Playing');
+  expect(await after(1000)).toBe('Progress');
+  expect(await after(3000, { paused: true })).toBe('Progress');
+  noteSeek();
+  expect(await after(3000, { finished: true })).toBe('Mark Progress');
+  end();
+  expect(await after(30_000)).toBe('Stopped Mark ActiveEncodings');
+});
+
+test('out of sight a play counts as stopped only while it does not play on, or when the page goes', async () => {
+  const { after, endPage, end } = startPlay();
+  expect(await after(10_000, { hidden: true })).toBe('Playing Progress');
+  expect(await after(30_000, { paused: true })).toBe('Stopped');
+  expect(await after(0, { hidden: false })).toBe('Playing');
+  endPage();
+  end();
+  expect(await after(30_000)).toBe('Stopped');
+});
+
+test('a play that was stopped for another one says nothing more', async () => {
+  const { after, plays, end, endPage } = startPlay();
+  await plays.stopActiveServerPlay();
+  expect(await after(30_000, { finished: true })).toBe('Playing Stopped ActiveEncodings');
+  endPage();
+  end();
+  expect(await after(0)).toBe('');
+});
+
+test('a slow server does not hold up the answer, and is heard later', async () => {
+  const slow = (ms: number, list: string[]) => new Promise<string[]>((resolve) => setTimeout(resolve, ms, list));
+  const heard: unknown[] = [];
+  const tasks = [slow(9000, ['late']), slow(900, ['a']), Promise.reject(new Error()), slow(9000, []), slow(1, ['b'])];
+  void withBudget(tasks, 6000, (late) => heard.push(late)).then((list) => heard.push(list));
+  await pass(6000);
+  expect(heard).toEqual([['a', 'b']]);
+  await pass(3000);
+  expect(heard).toEqual([['a', 'b'], ['late']]);
+});
+
+test('a conversion is asked for in the preferred language, and the other versions stay listed', async () => {
+  const MediaStreams = ['eng', 'ger'].map((Language, Index) => ({
+    Type: 'Audio',
+    Language,
+    Index,
+    IsDefault: Index === 0,
+  }));
+  const { client } = serverWith({
+    'POST /Items/1/PlaybackInfo': ({ body }) => {
+      const { AudioStreamIndex: audio } = body as { AudioStreamIndex?: number };
+      const converted = {
+        Id: 'a',
+        Name: '4K',
+        SupportsDirectPlay: false,
+        TranscodingUrl: `/hls?audio=${audio}`,
+        MediaStreams,
+      };
+      const others = [
+        { Id: 'b', Name: 'HD', Container: 'MKV,webm' },
+        { Id: 'c', SupportsDirectPlay: false },
+      ];
+      return { body: { MediaSources: audio ? [converted] : [converted, ...others] } };
+    },
+  });
+  const { options } = await optionsOfItem(client, { id: 'e', name: 'Home' } as MediaServerEntry, '1', 'de');
+  expect(options).toMatchObject([
+    { title: 'Home · 4K', url: 'http://s/hls?audio=1', mediaServer: { method: 'transcode', audioStreamIndex: 1 } },
+    { title: 'Home · HD', url: 'http://s/Videos/1/stream.mkv?static=true&mediaSourceId=b&Container=mkv' },
+  ]);
+});
+
+test('a miss is remembered for a minute and a match for ten; a title whose name is unknown is no miss', async () => {
+  let Items: object[] = [];
+  const { client, requests } = serverWith({ 'GET /Items': () => ({ body: { Items } }) });
+  const { matchOnServer } = createTitleMatching(
+    () => Promise.reject(new Error('offline')),
+    () => Date.now(),
+  );
+  const match = (title?: string) => matchOnServer(client, 'e', { type: 'movie', imdbId: 'tt1', title });
+  await expect(match()).rejects.toThrow('offline');
+  const answers = [];
+  for (const ms of [0, 60_000, 1, 600_000]) {
+    await pass(ms);
+    answers.push(await match('Film'));
+    Items = [{ Id: 'it', Type: 'Movie', ProviderIds: { Imdb: 'tt1' } }];
+  }
+  expect([answers, requests.length]).toEqual([[null, null, 'it', 'it'], 2]);
+});

@@ -1,0 +1,96 @@
+import type { Clock } from '#/core/clock';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { MediaServerClient, PlaybackReport } from '../client/mediaServerClient';
+import type { ServerPlays } from './serverPlay';
+
+export interface PlayReadings {
+  /** Seconds. */
+  position(): number;
+  paused(): boolean;
+  /** Whether the position counts as the end. */
+  finished(): boolean;
+}
+
+export interface ReportingServices {
+  plays: ServerPlays;
+  clock: Clock;
+  isHidden(): boolean;
+  onAppStateChange(listener: () => void): Unsubscribe;
+  onPageEnd(listener: () => void): Unsubscribe;
+}
+
+const TICK_MS = 1000;
+const PROGRESS_MS = 10_000;
+
+/**
+ * Tells a server of a play: that it began, where it is every ten seconds and after a pause or a seek, that it was watched,
+ * and that it stopped. Out of sight it counts as stopped while it does not play on, and so it does when the page goes.
+ */
+export function startPlayReporting(ref: ServerPlayRef, readings: PlayReadings, services: ReportingServices) {
+  const { plays, clock } = services;
+  const positionMs = () => Math.max(0, readings.position()) * 1000;
+  let isRunning = false;
+  let wasPaused: boolean | undefined;
+  let hasSought = false;
+  let reportedAt = 0;
+  let endTick: Unsubscribe;
+
+  /** A lost report is made up for by the next one. */
+  function send(tell: (client: MediaServerClient, report: PlaybackReport) => Promise<void>): void {
+    const report = { ...ref, positionMs: positionMs(), isPaused: readings.paused() };
+    plays
+      .clientOf(ref.entryId)
+      .then((client) => (client ? tell(client, report) : undefined))
+      .catch(() => {});
+  }
+
+  function setRunning(runs: boolean): void {
+    if (runs === isRunning || plays.serverPlayStopped(ref)) return;
+    isRunning = runs;
+    reportedAt = clock.now();
+    const keepPlayed = plays.finished.has(ref);
+    send((client, report) => (runs ? client.reportPlaying(report) : client.reportStopped(report, { keepPlayed })));
+  }
+
+  const followSight = () => setRunning(!(services.isHidden() && readings.paused()));
+
+  function tick(): void {
+    endTick = clock.after(TICK_MS, tick);
+    if (plays.serverPlayStopped(ref)) return;
+    if (!plays.finished.has(ref) && readings.finished()) {
+      plays.finished.add(ref);
+      send((client) => client.setPlayed(ref.itemId, true));
+    }
+    followSight();
+    const paused = readings.paused();
+    const isDue = hasSought || paused !== (wasPaused ?? paused) || clock.now() - reportedAt >= PROGRESS_MS;
+    wasPaused = paused;
+    if (!isRunning || !isDue) return;
+    hasSought = false;
+    reportedAt = clock.now();
+    send((client, report) => client.reportProgress(report));
+  }
+
+  const ends = [
+    plays.registerActiveServerPlay(ref, positionMs),
+    services.onAppStateChange(followSight),
+    services.onPageEnd(() => setRunning(false)),
+  ];
+  // A row that is chosen again is a new play under the same reference.
+  plays.finished.delete(ref);
+  setRunning(true);
+  endTick = clock.after(TICK_MS, tick);
+
+  return {
+    /** Has the next tick report the position. */
+    noteSeek(): void {
+      hasSought = true;
+    },
+    end(): void {
+      endTick();
+      if (isRunning) plays.endServerPlay(ref, positionMs());
+      for (const end of ends) end();
+    },
+  };
+}

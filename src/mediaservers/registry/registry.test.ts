@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest';
+import { readAlternates, writeAlternates } from '#/core/servers/learnedAddresses';
+import { createMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { mergeWithDefaults } from '#/core/settings/profileSettings';
+import { createStorage } from '#/core/storage';
+import { createMemorySecureStore } from '#/platform/storage/secureStore';
+import { createMemoryStore } from '#/platform/storage/store';
+import { createFakeBackend, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
+import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
+import { createMediaServerRegistry } from './mediaServerRegistry';
+import { createServerLinks, TooManyServers } from './serverLinks';
+
+const ENTRY: MediaServerEntry = {
+  id: 'e',
+  type: 'jellyfin',
+  name: 'N',
+  address: 'http://home',
+  serverId: 'mine',
+  userName: 'A',
+};
+const secretOf = (token: string) => ({ token, userId: 'u', deviceId: 'd' });
+
+/** `hosts` says which server's id answers where. A stranger refuses every token. */
+async function setUp(hosts: Record<string, string>) {
+  const storage = createStorage(createMemoryStore());
+  const tokensSentTo: string[] = [];
+  const world = { hosts, now: 0, answer: {} as FakeAnswer | Promise<FakeAnswer> };
+  const registry = createMediaServerRegistry({
+    secrets: createMediaServerSecrets(createMemorySecureStore(), storage),
+    storage,
+    http(request) {
+      const { host } = new URL(request.url);
+      const Id = world.hosts[host];
+      if (JSON.stringify(request.headers).includes('Token')) tokensSentTo.push(host);
+      const user = () => (Id === 'mine' ? world.answer : { status: 401 });
+      const server = createFakeBackend({ 'GET /System/Info/Public': () => ({ body: { Id } }), 'GET /Users/u': user });
+      return Id ? server.http(request) : Promise.reject(offline());
+    },
+    now: () => world.now,
+    capabilities: async () => ({ profile: DIRECT_PLAY_PROFILE, dolbyVision: false }),
+    breadcrumb() {},
+  });
+  await registry.setMediaServerSecret('p', 'e', secretOf('first'));
+  const probe = (entry = ENTRY) => registry.probeMediaServer('p', entry);
+  const signIn = () => registry.store.getState().signIns['p|e'];
+  return { registry, storage, world, tokensSentTo, probe, signIn };
+}
+
+test.each([ENTRY, { ...ENTRY, awayAddress: 'http://away' }])(
+  'a stranger at the home address gets no token',
+  async (entry) => {
+    const { probe, tokensSentTo, signIn } = await setUp({ home: 'other' });
+    expect([await probe(entry), tokensSentTo, signIn()]).toEqual(['OFFLINE', [], 'signedIn']);
+  },
+);
+
+test('a stranger who takes the place of the server can not end the sign-in, and the next address is tried', async () => {
+  const { probe, world, tokensSentTo, signIn, storage } = await setUp({ home: 'mine', learned: 'mine' });
+  writeAlternates(storage, 'e', ['http://learned']);
+  await probe();
+  world.hosts.home = 'other';
+  expect([await probe(), signIn(), await probe(), await probe()]).toEqual(['OFFLINE', 'signedIn', 'ONLINE', 'ONLINE']);
+  expect(tokensSentTo).toEqual(['home', 'home', 'learned', 'learned']);
+});
+
+test('a 401 ends the sign-in that it was given for, and no later one', async () => {
+  const { registry, probe, world, signIn, tokensSentTo } = await setUp({ home: 'mine' });
+  const slow = later<FakeAnswer>();
+  world.answer = slow.promise;
+  const old = probe();
+  await expect.poll(() => tokensSentTo).toHaveLength(1);
+  await registry.setMediaServerSecret('p', 'e', secretOf('second'));
+  slow.resolve({ status: 401 });
+  expect([await old, signIn()]).toEqual(['AUTH_REQUIRED', 'signedIn']);
+  expect([await probe(), signIn(), await registry.clientFor('p', ENTRY)]).toEqual(['AUTH_REQUIRED', 'rejected', null]);
+});
+
+test('a server that answers is announced every ten seconds at most, and at once when it is back', async () => {
+  const { registry, probe, world } = await setUp({ home: 'mine' });
+  const times: number[] = [];
+  registry.subscribeServerOnline(() => times.push(world.now));
+  for (const now of [0, 5000, 11_000, 12_000, 13_000]) {
+    Object.assign(world, { now, hosts: now === 12_000 ? {} : { home: 'mine' } });
+    await probe();
+  }
+  expect(times).toEqual([0, 11_000, 13_000]);
+});
+
+async function setUpLinks() {
+  const { registry, storage } = await setUp({});
+  const state = { settings: mergeWithDefaults({}), profileId: 'p', onLearn() {} };
+  const links = createServerLinks({
+    registry,
+    storage,
+    settings: () => ({ settings: state.settings, updateSettings: (patch) => Object.assign(state.settings, patch) }),
+    profileId: () => state.profileId,
+    async learnAddresses({ id }) {
+      writeAlternates(storage, id, ['http://learned']);
+      state.onLearn();
+      return { away: 'https://away' };
+    },
+  });
+  const leftOf = async (id: string) => [await registry.getMediaServerSecret('p', id), readAlternates(storage, id)];
+  return { links, state, leftOf };
+}
+
+test('a new server starts with hidden library rows, and leaves nothing behind when it is unlinked while off', async () => {
+  const { links, state, leftOf } = await setUpLinks();
+  await links.saveLink(ENTRY, secretOf('t'));
+  links.updateEntry('e', { enabled: true, hiddenViews: [] });
+  expect(state.settings.mediaServers).toEqual([{ ...ENTRY, awayAddress: 'https://away' }]);
+  await links.saveLink(ENTRY, secretOf('again'));
+  expect(state.settings.hiddenHomeRows).toEqual(['mediaserver:e:movies', 'mediaserver:e:shows']);
+  await links.unlink('e');
+  expect([state.settings.mediaServers, state.settings.hiddenHomeRows, await leftOf('e')]).toEqual([[], [], [null, []]]);
+});
+
+test('a link is kept neither as a ninth server nor for a profile that has been left', async () => {
+  const { links, state, leftOf } = await setUpLinks();
+  state.settings.mediaServers = [...'12345678'].map((id) => ({ ...ENTRY, id }));
+  await expect(links.saveLink(ENTRY, secretOf('t'))).rejects.toThrow(TooManyServers);
+  expect(await leftOf('e')).toEqual([null, []]);
+  state.settings.mediaServers = [];
+  state.onLearn = () => Object.assign(state, { profileId: 'other' });
+  await links.saveLink(ENTRY, secretOf('t'));
+  expect([state.settings.mediaServers, await leftOf('e')]).toEqual([[], [null, []]]);
+});

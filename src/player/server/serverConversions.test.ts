@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import type { ConvertedPlay } from '#/mediaservers/play/serverPlay';
+import { MS_TEXT } from '#/mediaservers/rules/serverTexts';
+import type { PlayerError } from '#/playback/engineTypes';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
+import { later } from '../../../tests/support/fakeBackend';
+import { createServerConversions } from './serverConversions';
+
+const error: PlayerError = { code: 'format', message: 'No' };
+const CONVERSION = { url: 'converted' } as ConvertedPlay;
+
+function setUp(method: ServerPlayRef['method']) {
+  const time = createSimulatedTime(0);
+  const engine = createStore(() => ({ loaded: false, error: null as PlayerError | null }));
+  const answer = later<ConvertedPlay | null>();
+  const done: string[] = [];
+  const note = async (word: string) => void done.push(word);
+  const conversions = createServerConversions({
+    plays: {
+      convertedPlay: (_ref, { startMs }) => note(`ask ${startMs}`).then(() => answer.promise),
+      failServerPlay: () => note('fail'),
+      stopActiveServerPlay: () => note('stop'),
+    },
+    clock: time.clock,
+    engine,
+    position: () => 40,
+    play: ({ url }) => note(url),
+    onSwitchFailed: () => note('dialog'),
+    reportFailure: (_area, code) => note(code),
+  });
+  const leave = conversions.follow({ method } as ServerPlayRef);
+  async function outcome() {
+    await time.pass(60_000);
+    return [done.join(', '), conversions.store.getState().message];
+  }
+  return { ...conversions, engine, answer, leave, outcome };
+}
+
+test.each([
+  ['direct', [{ error }, { error: { ...error } }], CONVERSION, 'fail, ask 40000, stop, converted', null],
+  ['direct', [{ error }], null, 'fail, ask 40000, RETRY_FAILED', MS_TEXT.playerNoAnswer],
+  ['direct', [{ loaded: true }, { loaded: false, error }], CONVERSION, '', null],
+  ['direct', [], CONVERSION, '', null],
+  ['transcode', [{ loaded: true }], CONVERSION, '', null],
+  ['transcode', [], CONVERSION, 'NO_FIRST_FRAME, fail', MS_TEXT.noCompatible],
+  ['transcode', [{ error }], CONVERSION, 'fail', MS_TEXT.noCompatible],
+] as const)('a %s play whose engine goes through %j', async (method, states, conversion, done, message) => {
+  const { engine, answer, outcome } = setUp(method);
+  for (const state of states) engine.setState(state);
+  answer.resolve(conversion);
+  expect(await outcome()).toEqual([done, message]);
+});
+
+test('a track that the server can not switch to leaves the play as it is', async () => {
+  const { switchServerTracks, answer, outcome } = setUp('direct');
+  answer.resolve(null);
+  await switchServerTracks({ audio: 2 });
+  expect(await outcome()).toEqual(['ask 40000, TRACK_SWITCH_FAILED, dialog', null]);
+});
+
+test('an answer that comes after the play was left brings nothing back', async () => {
+  const { switchServerTracks, answer, leave, outcome } = setUp('transcode');
+  void switchServerTracks({ audio: 2 });
+  leave();
+  answer.resolve(CONVERSION);
+  expect(await outcome()).toEqual(['ask 40000', null]);
+});

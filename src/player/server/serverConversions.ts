@@ -1,0 +1,104 @@
+import { createStore } from 'zustand/vanilla';
+import type { Clock } from '#/core/clock';
+import { createNewestRun } from '#/core/newestRun';
+import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { type ConvertedPlay, SERVER_CONVERSION_START_MS, type ServerPlays } from '#/mediaservers/play/serverPlay';
+import { MS_TEXT } from '#/mediaservers/rules/serverTexts';
+import type { PlayerEngineState } from '#/playback/engineTypes';
+import type { ServerTracks } from '../tracks/trackChoices';
+
+type StartState = Pick<PlayerEngineState, 'loaded' | 'error'>;
+
+export interface ConversionServices {
+  plays: Pick<ServerPlays, 'convertedPlay' | 'failServerPlay' | 'stopActiveServerPlay'>;
+  clock: Clock;
+  engine: { getState(): StartState; subscribe(listener: () => void): () => void };
+  /** Seconds. */
+  position(): number;
+  /** Goes on with this stream in place of the one that plays. */
+  play(conversion: ConvertedPlay): void;
+  onSwitchFailed(): void;
+  reportFailure(area: string, code: string, context: string): void;
+}
+
+/**
+ * What the player does for a play from a media server: a file that fails before it has loaded is asked for again
+ * converted, once; a conversion that fails or is silent before it has loaded is given up; and another sound or a picture
+ * subtitle takes a new conversion. An answer that comes after the play has been left is dropped.
+ */
+export function createServerConversions(services: ConversionServices) {
+  const { plays, clock, engine, position, reportFailure } = services;
+  /** The message stands in place of the engine's error. */
+  const store = createStore<{ message: string | null }>(() => ({ message: null }));
+  const runs = createNewestRun();
+  let current: ServerPlayRef | undefined;
+
+  async function convert(ref: ServerPlayRef, tracks: ServerTracks, isCurrent: () => boolean, onFailed: () => void) {
+    const conversion = await plays.convertedPlay(ref, { startMs: position() * 1000, ...tracks });
+    if (!isCurrent()) return;
+    if (!conversion) return onFailed();
+    await plays.stopActiveServerPlay();
+    if (isCurrent()) services.play(conversion);
+  }
+
+  async function fallBack(ref: ServerPlayRef): Promise<void> {
+    const isCurrent = runs.begin();
+    await plays.failServerPlay(ref);
+    if (!isCurrent()) return;
+    await convert(ref, {}, isCurrent, () => {
+      reportFailure('playback', 'RETRY_FAILED', 'step=conversion_retry');
+      store.setState({ message: MS_TEXT.playerNoAnswer });
+    });
+  }
+
+  function giveUp(ref: ServerPlayRef): void {
+    sessionBreadcrumbs.mediaServer('media_server:conversion:FAILED');
+    void plays.failServerPlay(ref);
+    store.setState({ message: MS_TEXT.noCompatible });
+  }
+
+  return {
+    store,
+
+    /** Watches the start of the play that the engine has just been given. Gives the function that leaves the play. */
+    follow(ref: ServerPlayRef): () => void {
+      current = ref;
+      const isConverted = ref.method === 'transcode';
+      const ends: (() => void)[] = [];
+      const stopWatching = () => {
+        for (const end of ends.splice(0)) end();
+      };
+      function look(): void {
+        const { loaded, error } = engine.getState();
+        if (!loaded && !error) return;
+        stopWatching();
+        if (loaded) return;
+        if (isConverted) giveUp(ref);
+        else void fallBack(ref);
+      }
+      function onSilence(): void {
+        stopWatching();
+        reportFailure('playback', 'NO_FIRST_FRAME', 'step=conversion');
+        giveUp(ref);
+      }
+      ends.push(engine.subscribe(look));
+      if (isConverted) ends.push(clock.after(SERVER_CONVERSION_START_MS, onSilence));
+      look();
+      return () => {
+        stopWatching();
+        runs.end();
+        current = undefined;
+        store.setState({ message: null });
+      };
+    },
+
+    async switchServerTracks(tracks: ServerTracks): Promise<void> {
+      if (!current) return;
+      await convert(current, tracks, runs.begin(), () => {
+        reportFailure('playback', 'TRACK_SWITCH_FAILED', 'step=conversion_tracks');
+        services.onSwitchFailed();
+      });
+    },
+  };
+}
