@@ -8,6 +8,7 @@ import { StartupUpdatePrompt } from '#/feedback/updates/StartupUpdatePrompt';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
 import { onTitleForgotten } from '#/library/libraryNews';
 import { MediaServerHost } from '#/mediaservers/MediaServerHost';
+import { PartyInviteHost } from '#/party/screens/PartyInviteHost';
 import { onAppStateChange } from '#/platform/device/appState';
 import { clearImageMemory, onMemoryWarning } from '#/platform/pictures/imageMemory';
 import { initAudioDecoderCapabilities, initDvConversionCapabilities } from '#/playback/session/decoderCapabilities';
@@ -49,6 +50,7 @@ export function App() {
                 <Winter />
                 <MediaServerHost />
               </OverlayProvider>
+              <PartyInviteHost />
             </ScreenBoundary>
           </LocaleBoundary>
           {hasSplash && <AnimatedSplash ready={isReady} onFinish={() => setHasSplash(false)} />}

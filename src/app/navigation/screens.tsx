@@ -1,6 +1,5 @@
 import type { RootRoute, TabRoute } from '#/ui/navigation/routes';
 import { type AppScreen, screen } from './lateScreen';
-import { PlainScreen } from './PlainScreen';
 
 export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   Auth: screen(async () => (await import('#/account/signIn/AuthScreen')).AuthScreen),
@@ -20,9 +19,9 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
   }),
   Player: screen(async () => (await import('#/player/PlayerScreen')).PlayerScreen),
   Addons: screen(async () => (await import('#/addons/screens/AddonsScreen')).AddonsScreen),
-  WatchParty: PlainScreen,
-  WatchPartyLobby: PlainScreen,
-  Friends: PlainScreen,
+  WatchParty: screen(async () => (await import('#/party/screens/WatchPartyScreen')).WatchPartyScreen),
+  WatchPartyLobby: screen(async () => (await import('#/party/lobby/WatchPartyLobbyScreen')).WatchPartyLobbyScreen),
+  Friends: screen(async () => (await import('#/party/friends/FriendsScreen')).FriendsScreen),
   Recap: screen(async () => (await import('#/browse/recap/AnalyticsScreen')).AnalyticsScreen),
   SubtitleSettings: screen(
     async () => (await import('#/subtitles/style/SubtitleSettingsScreen')).SubtitleSettingsScreen,

@@ -2,12 +2,20 @@ import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-na
 import { radius } from '#/ui/theme/layoutTokens';
 
 /** A small red count, placed by its caller. The control that carries it speaks the count, so this stays silent. */
-export function CountBadge({ count, style }: { count: number; style?: StyleProp<ViewStyle> }) {
+export function CountBadge({
+  count,
+  most = 99,
+  style,
+}: {
+  count: number;
+  most?: number;
+  style?: StyleProp<ViewStyle>;
+}) {
   if (count <= 0) return null;
   return (
     <View aria-hidden style={[styles.badge, style]}>
       <Text allowFontScaling={false} style={styles.count}>
-        {count > 99 ? '99+' : count}
+        {count > most ? `${most}+` : count}
       </Text>
     </View>
   );

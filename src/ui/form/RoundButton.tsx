@@ -13,6 +13,8 @@ interface RoundButtonProps {
   reach?: number;
   /** Without a ground of its own, as inside a field. */
   bare?: boolean;
+  /** Of the icon, where it tells what the button does: accept, remove. */
+  color?: string;
 }
 
 /** A small round button that shows an icon alone: back, close, show the password. */
@@ -23,6 +25,7 @@ export function RoundButton({
   size = 40,
   reach = Math.max(0, (48 - size) / 2),
   bare = false,
+  color,
 }: RoundButtonProps) {
   const styles = useThemedStyles(themedStyles);
   const { text, textSecondary } = useThemeColors();
@@ -39,7 +42,7 @@ export function RoundButton({
         pressed && styles.pressed,
       ]}
     >
-      <ButtonIcon size={Math.round(size / 2)} color={bare ? textSecondary : text} />
+      <ButtonIcon size={Math.round(size / 2)} color={color ?? (bare ? textSecondary : text)} />
     </Pressable>
   );
 }

@@ -1,0 +1,180 @@
+import { useState } from 'react';
+import { Pressable, Text, View } from 'react-native';
+import { ProgressBar } from '#/cards/ProgressBar';
+import { t } from '#/i18n/messages';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { MoreHorizontal, UserPlus } from '#/ui/icons/icons';
+import { LabelPill } from '#/ui/settingRows/LabelPill';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import type { FriendActivity, HostedParty } from '../partyProtocol';
+import { PillButton } from '../screens/PillButton';
+import { Poster } from '../screens/Poster';
+import { partyStyles } from '../screens/partyStyles';
+import { useWatchParty } from '../WatchPartyProvider';
+import { FriendAvatar } from './FriendAvatar';
+import type { FriendActions } from './friendActions';
+import {
+  activityKey,
+  episodeLine,
+  friendProgress,
+  isSameName,
+  lastActiveLabel,
+  partyActivityOf,
+} from './friendActivity';
+import type { ShownFriend } from './friendsListRows';
+
+function statusLine({ friend, isOnline, activities }: ShownFriend): string {
+  if (friend.hostedParty) return t('~1z0vcsf');
+  if (activities.length > 0) return t('~tj3j');
+  return isOnline ? t('~ghqdxx') : lastActiveLabel(friend.lastActiveAt);
+}
+
+interface FriendCardProps {
+  shown: ShownFriend;
+  actions: FriendActions;
+  onMore: () => void;
+}
+
+export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
+  const shared = useThemedStyles(partyStyles);
+  const styles = useThemedStyles(themedStyles);
+  const { friend, isOnline, activities } = shown;
+  const { username, hostedParty } = friend;
+  const isInParty = useWatchParty((party) => party.isInParty);
+  const isMember = useWatchParty(({ participants }) => participants.some(({ userId }) => userId === friend.userId));
+  const [isExpanded, setExpanded] = useState(false);
+  const partyActivity = hostedParty ? partyActivityOf(activities, hostedParty) : undefined;
+  const others = activities.filter((activity) => activity !== partyActivity);
+
+  return (
+    // The long press is a short cut to the button inside, so the card itself is no control.
+    <Pressable testID="friend-card" tabIndex={-1} onLongPress={onMore} style={[shared.card, styles.card]}>
+      <View style={shared.row}>
+        <FriendAvatar avatar={friend.avatar} name={username} size={44}>
+          <View style={[styles.dot, isOnline && styles.online]} />
+        </FriendAvatar>
+        <View style={shared.fill}>
+          <Text numberOfLines={1} style={shared.name}>
+            {username}
+          </Text>
+          <Text style={shared.note}>{statusLine(shown)}</Text>
+        </View>
+        {isMember && <LabelPill text={t('~9i5vhf')} quiet />}
+        {isInParty && !isMember && (
+          <RoundButton
+            icon={UserPlus}
+            size={36}
+            label={t('~kyvtv5', { username })}
+            onPress={() => actions.invite(friend)}
+          />
+        )}
+        <RoundButton icon={MoreHorizontal} size={36} bare label={t('~si8po3', { username })} onPress={onMore} />
+      </View>
+      {hostedParty && !isInParty && (
+        <HostedPartyCard
+          party={hostedParty}
+          username={username}
+          activity={partyActivity}
+          onJoin={() => actions.joinHosted(friend)}
+        />
+      )}
+      {others.slice(0, isExpanded ? undefined : 1).map((activity) => (
+        <ActivityCard key={activityKey(activity)} activity={activity} username={username} />
+      ))}
+      {others.length > 1 && (
+        <PillButton
+          kind="text"
+          label={isExpanded ? t('~wpwzpi') : t('~1q8v2ec', { value: others.length - 1 })}
+          onPress={() => setExpanded(!isExpanded)}
+        />
+      )}
+    </Pressable>
+  );
+}
+
+interface HostedPartyCardProps {
+  party: HostedParty;
+  username: string;
+  activity: FriendActivity | undefined;
+  onJoin: () => void;
+}
+
+function HostedPartyCard({ party, username, activity, onJoin }: HostedPartyCardProps) {
+  const shared = useThemedStyles(partyStyles);
+  const styles = useThemedStyles(themedStyles);
+  const progress = friendProgress(activity?.progressSeconds, activity?.durationSeconds);
+  const profileName = activity?.profileName;
+  return (
+    <NimboPressable role="button" pressScale={0.99} onPress={onJoin} style={[shared.row, styles.hosted]}>
+      {!!party.poster && <Poster of={party} width={42} />}
+      <View style={[shared.fill, styles.facts]}>
+        <Text style={[shared.caption, shared.accent]}>{t('~1974wt7')}</Text>
+        <Text numberOfLines={2} style={shared.name}>
+          {party.title || t('~1jf7284')}
+        </Text>
+        <Text numberOfLines={1} style={shared.note}>
+          {profileName ? t('~1naku7t', { profileName, username }) : t('~14ek1l', { username })}
+        </Text>
+        {progress && <ProgressBar progress={progress.fraction * 100} height={3} />}
+      </View>
+      <Text style={styles.join}>{party.approvalRequired ? t('~7kt28u') : t('~ftxi3e')}</Text>
+    </NimboPressable>
+  );
+}
+
+function ActivityCard({ activity, username }: { activity: FriendActivity; username: string }) {
+  const shared = useThemedStyles(partyStyles);
+  const styles = useThemedStyles(themedStyles);
+  const { profileName, title, watchParty } = activity;
+  const episode = episodeLine(activity);
+  const progress = friendProgress(activity.progressSeconds, activity.durationSeconds);
+  return (
+    <View style={[shared.row, styles.activity]}>
+      <Poster of={activity} width={40} fallbackLabel={title} />
+      <View style={[shared.fill, styles.facts]}>
+        {!!profileName && !isSameName(profileName, username) && <Text style={shared.note}>{profileName}</Text>}
+        {watchParty && <Text style={[shared.note, shared.accent]}>{t('~17tcffd')}</Text>}
+        <Text numberOfLines={1} style={shared.name}>
+          {title}
+        </Text>
+        {episode !== '' && (
+          <Text numberOfLines={1} style={shared.note}>
+            {episode}
+          </Text>
+        )}
+        {progress && <ProgressBar progress={progress.fraction * 100} height={3} />}
+        {progress && <Text style={shared.note}>{progress.label}</Text>}
+      </View>
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  card: { gap: spacing.md, cursor: 'auto' },
+  dot: {
+    position: 'absolute',
+    end: -1,
+    bottom: -1,
+    width: 14,
+    height: 14,
+    borderWidth: 2,
+    borderColor: colors.darkSurface,
+    borderRadius: radius.full,
+    backgroundColor: colors.textMuted,
+  },
+  online: { backgroundColor: colors.success },
+  hosted: { padding: 10, borderRadius: radius.lg, backgroundColor: colors.primaryMuted },
+  activity: { padding: 10, borderRadius: radius.lg, backgroundColor: 'rgba(255, 255, 255, 0.04)' },
+  facts: { gap: 2 },
+  join: {
+    paddingVertical: spacing.sm,
+    paddingHorizontal: 14,
+    borderRadius: radius.full,
+    backgroundColor: colors.primary,
+    color: colors.textDark,
+    fontSize: 14,
+    fontWeight: '800',
+  },
+}));

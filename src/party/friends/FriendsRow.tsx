@@ -1,0 +1,184 @@
+import type { ReactNode } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { timeOf } from '#/core/times';
+import { formatLocale } from '#/i18n/localeState';
+import { t } from '#/i18n/messages';
+import type { SheetAction } from '#/ui/dialogs/KinzoActionSheet';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { Check, MoreHorizontal, Play, ShieldOff, UserMinus, UserPlus, Users, X } from '#/ui/icons/icons';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import type { Friend } from '../partyProtocol';
+import { PillButton } from '../screens/PillButton';
+import { partyStyles } from '../screens/partyStyles';
+import { useOpenLobby } from '../screens/useOpenLobby';
+import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
+import { FriendAvatar } from './FriendAvatar';
+import { FriendCard } from './FriendCard';
+import type { FriendActions } from './friendActions';
+import type { FriendsListRow } from './friendsListRows';
+import type { FriendsStore } from './friendsStore';
+
+export interface FriendSheet {
+  title: string;
+  actions: SheetAction[];
+}
+
+interface FriendsRowProps {
+  row: FriendsListRow;
+  friends: FriendsStore;
+  actions: FriendActions;
+  showSheet: (sheet: FriendSheet) => void;
+}
+
+const dateOf = (time: string) =>
+  timeOf(time) === undefined ? '' : new Date(time).toLocaleDateString(formatLocale([]));
+
+export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps) {
+  const shared = useThemedStyles(partyStyles);
+  const { success, error, iconInactive } = useThemeColors();
+  const party = useWatchPartyStore();
+
+  function showMore(friend: Friend): void {
+    const { isInParty, participants } = party.getState();
+    const offers: SheetAction[] = [];
+    if (isInParty && !participants.some(({ userId }) => userId === friend.userId)) {
+      offers.push({ label: t('~r6qu4d'), icon: UserPlus, onPress: () => actions.invite(friend) });
+    }
+    if (!isInParty && friend.hostedParty) {
+      const label = friend.hostedParty.approvalRequired ? t('~bre2wf') : t('~d6ynwp');
+      offers.push({ label, icon: Play, onPress: () => actions.joinHosted(friend) });
+    }
+    offers.push(
+      { label: t('~ftvfvi'), icon: UserMinus, destructive: true, onPress: () => friends.remove(friend) },
+      { label: t('~11shsh9'), icon: ShieldOff, destructive: true, onPress: () => friends.block(friend) },
+    );
+    showSheet({ title: friend.username, actions: offers });
+  }
+
+  switch (row.kind) {
+    case 'header':
+      return (
+        <Text role="heading" aria-level={2} style={[shared.caption, styles.header]}>
+          {row.label}
+        </Text>
+      );
+    case 'friend':
+      return <FriendCard shown={row} actions={actions} onMore={() => showMore(row.friend)} />;
+    case 'invite': {
+      const { fromUsername, fromAvatar, mediaTitle } = row.invite;
+      return (
+        <Line
+          who={{ name: fromUsername, avatar: fromAvatar }}
+          title={t('~ftp6ow', { fromUsername })}
+          note={mediaTitle || t('~csglgf')}
+        >
+          <PillButton label={t('~ftxi3e')} onPress={() => actions.joinInvite(row.invite)} />
+        </Line>
+      );
+    }
+    case 'recentParty': {
+      const { code, title, ended } = row.party;
+      return (
+        <Line title={title || t('~csglgf')} note={ended ? t('~f4d999') : t('~1en8wga')}>
+          {!ended && <PillButton label={t('~1c42mvd')} onPress={() => actions.rejoin(code)} />}
+          <RoundButton icon={X} size={36} label={t('~1w6mbru')} onPress={() => party.getState().clearRecentParty()} />
+        </Line>
+      );
+    }
+    case 'inParty':
+      return <OwnParty />;
+    case 'request': {
+      const { friendshipId: id, fromUsername, avatar, createdAt } = row.request;
+      return (
+        <Line who={{ name: fromUsername, avatar }} title={fromUsername} note={dateOf(createdAt)}>
+          <RoundButton
+            icon={Check}
+            color={success}
+            size={36}
+            label={t('~r5r7hp', { fromUsername })}
+            onPress={() => friends.accept(id)}
+          />
+          <RoundButton
+            icon={X}
+            color={error}
+            size={36}
+            label={t('~3wqbpi', { fromUsername })}
+            onPress={() => friends.decline(id)}
+          />
+        </Line>
+      );
+    }
+    case 'sent': {
+      const { friendshipId, toUsername, avatar, createdAt } = row.sent;
+      const cancel = { label: t('~1jg9k8y'), icon: X, onPress: () => friends.cancel(friendshipId) };
+      return (
+        <Line who={{ name: toUsername, avatar }} title={toUsername} note={dateOf(createdAt)}>
+          <Text style={shared.note}>{t('~17zv08b')}</Text>
+          <RoundButton
+            icon={MoreHorizontal}
+            size={36}
+            bare
+            label={t('~1ceeztf', { toUsername })}
+            onPress={() => showSheet({ title: toUsername, actions: [cancel] })}
+          />
+        </Line>
+      );
+    }
+    case 'blocked':
+      return (
+        <Line who={{ name: row.user.username }} title={row.user.username} note="">
+          <PillButton kind="secondary" label={t('~1dhxvt3')} onPress={() => friends.unblock(row.user.userId)} />
+        </Line>
+      );
+    case 'sentEmpty':
+      return <Text style={shared.note}>{t('~8xy3d4')}</Text>;
+    case 'friendsEmpty':
+      return (
+        <View style={styles.empty}>
+          <Users size={48} color={iconInactive} />
+          <Text style={shared.name}>{t('~79yr85')}</Text>
+          <Text style={[shared.note, shared.centered]}>{t('~1k85ptr')}</Text>
+        </View>
+      );
+  }
+}
+
+function OwnParty() {
+  const title = useWatchParty(({ media }) => media?.title);
+  const code = useWatchParty(({ roomCode }) => roomCode);
+  const openLobby = useOpenLobby();
+  return (
+    <Line title={title || t('~csglgf')} note={[t('~b1farb'), code].filter(Boolean).join(' · ')}>
+      <PillButton label={t('~c2jlug')} onPress={openLobby} />
+    </Line>
+  );
+}
+
+interface LineProps {
+  who?: { name: string; avatar?: unknown };
+  title: string;
+  note: string;
+  children: ReactNode;
+}
+
+function Line({ who, title, note, children }: LineProps) {
+  const shared = useThemedStyles(partyStyles);
+  return (
+    <View style={[shared.card, shared.row]}>
+      {who && <FriendAvatar {...who} size={36} />}
+      <View style={shared.fill}>
+        <Text numberOfLines={1} style={shared.name}>
+          {title}
+        </Text>
+        {note !== '' && <Text style={shared.note}>{note}</Text>}
+      </View>
+      {children}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  header: { marginTop: spacing.lg },
+  empty: { alignItems: 'center', gap: 6, paddingVertical: 32 },
+});

@@ -1,0 +1,126 @@
+import { LegendList } from '@legendapp/list/react-native';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { apiClient } from '#/core/requests/apiClient';
+import { useAuth } from '#/core/session/AuthProvider';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { shareLinkService } from '#/feedback/share/shareLinkService';
+import { type FriendPreview, friendConfirmCopy } from '#/feedback/share/shareLinks';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { ScreenNotice } from '#/ui/controls/ScreenNotice';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
+import { Lock, UserPlus } from '#/ui/icons/icons';
+import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { linkQuestion } from '../screens/linkDialogs';
+import { PartyHeader } from '../screens/PartyHeader';
+import { partyStyles } from '../screens/partyStyles';
+import { useOpenLobby } from '../screens/useOpenLobby';
+import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
+import { type FriendSheet, FriendsRow } from './FriendsRow';
+import { FriendsTopPanel } from './FriendsTopPanel';
+import { createFriendActions } from './friendActions';
+import { type FriendsListRow, friendsListRows } from './friendsListRows';
+import { createFriendsStore } from './friendsStore';
+
+export function FriendsScreen() {
+  const shared = useThemedStyles(partyStyles);
+  const insets = useSafeAreaInsets();
+  const navigation = useRootNavigation();
+  const user = useAuth((auth) => (auth.isGuest ? null : auth.user));
+  useHardwareBackGoBack();
+  return (
+    <View style={[shared.screen, { paddingTop: insets.top }]}>
+      <PartyHeader title={t('~fmacp7')} onBack={() => navigation.goBack()} />
+      {user ? (
+        <FriendsOfUser key={user.id} userId={user.id} username={user.username} />
+      ) : (
+        <ScreenNotice icon={Lock} title={t('~1yxtxex')} text={t('~1k9xaq8')}>
+          <NimboButton label={t('~137f44q')} onPress={() => navigation.navigate('Auth', { mode: 'signup' })} />
+        </ScreenNotice>
+      )}
+    </View>
+  );
+}
+
+function FriendsOfUser({ userId, username }: { userId: string; username: string }) {
+  const shared = useThemedStyles(partyStyles);
+  const insets = useSafeAreaInsets();
+  const party = useWatchPartyStore();
+  const { showDialog } = useDialog();
+  const openLobby = useOpenLobby();
+  const [{ friends, actions }] = useState(() => {
+    const services = { userId, api: apiClient, party, showDialog, openLobby };
+    const friends = createFriendsStore(services);
+    return { friends, actions: createFriendActions(services, friends.reload) };
+  });
+  const lists = useStoreInSight(friends.store, (state) => state);
+  const rows = friendsListRows(useWatchParty(), lists);
+  // The sheet keeps its content while it slides away.
+  const [sheet, setSheet] = useState<FriendSheet & { visible: boolean }>({ title: '', actions: [], visible: false });
+
+  useEffect(() => {
+    friends.load();
+    // A request that was answered has left the sent ones too.
+    return party.subscribe((now, before) => now.friendRequests !== before.friendRequests && friends.loadSent());
+  }, [friends, party]);
+  useFriendLink(actions.sendLinkRequest);
+
+  return (
+    <>
+      <View style={[shared.column, shared.stack]}>
+        <FriendsTopPanel username={username} code={lists.code} isLoading={!lists.friendsLoaded} actions={actions} />
+        {lists.loadError !== null && (
+          <Text role="alert" style={shared.note}>
+            {lists.loadError}
+          </Text>
+        )}
+      </View>
+      <LegendList
+        data={rows}
+        keyExtractor={({ key }: FriendsListRow) => key}
+        estimatedItemSize={72}
+        recycleItems={false}
+        maintainVisibleContentPosition={false}
+        style={shared.fill}
+        contentContainerStyle={{ paddingBottom: insets.bottom + spacing.xl }}
+        renderItem={({ item }: { item: FriendsListRow }) => (
+          <View style={[shared.column, { paddingTop: spacing.sm }]}>
+            <FriendsRow
+              row={item}
+              friends={friends}
+              actions={actions}
+              showSheet={(next) => setSheet({ ...next, visible: true })}
+            />
+          </View>
+        )}
+      />
+      <KinzoActionSheet {...sheet} onClose={() => setSheet({ ...sheet, visible: false })} />
+    </>
+  );
+}
+
+/** A friend's link asks before it sends the request, unless it has asked elsewhere. */
+function useFriendLink(sendRequest: (code: string) => unknown): void {
+  const link = useRouteParams<'Friends'>();
+  const { showDialog } = useDialog();
+  const ask = useEffectEvent((code: string, preview: FriendPreview | null) => {
+    const copy = friendConfirmCopy(code, preview);
+    showDialog({ ...linkQuestion(copy, copy.cancel ?? t('~korxk4'), () => sendRequest(code)), icon: UserPlus });
+  });
+  useEffect(() => {
+    const code = link?.addCode;
+    if (!code) return;
+    let isCurrent = true;
+    if (link.addConfirmed) sendRequest(code);
+    else void shareLinkService.fetchFriendPreview(code).then((preview) => isCurrent && ask(code, preview));
+    return () => {
+      isCurrent = false;
+    };
+  }, [link, sendRequest]);
+}

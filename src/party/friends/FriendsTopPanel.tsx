@@ -1,0 +1,171 @@
+import { useState } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { shareLinkService } from '#/feedback/share/shareLinkService';
+import { friendShareText } from '#/feedback/share/shareLinks';
+import { t } from '#/i18n/messages';
+import { writeClipboard } from '#/platform/input/clipboard';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { FormField } from '#/ui/form/FormField';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { Copy, Share2, UserPlus, Users } from '#/ui/icons/icons';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { useThemedStyles } from '#/ui/theme/useThemedStyles';
+import {
+  FRIEND_CODE_BAD_CHARS_TEXT,
+  FRIEND_INPUT_HINT,
+  formatFriendCode,
+  showFriendCodeCharsLine,
+} from '../rules/friendCodes';
+import { useCopiedPartyOffer } from '../screens/linkDialogs';
+import { PillButton } from '../screens/PillButton';
+import { partyStyles } from '../screens/partyStyles';
+import { useWatchParty } from '../WatchPartyProvider';
+import { FRIEND_LIMIT, type FriendActions } from './friendActions';
+
+const SHORTEST_JOIN_CODE = 4;
+
+interface FriendsTopPanelProps {
+  username: string;
+  code: string | null;
+  isLoading: boolean;
+  actions: FriendActions;
+}
+
+export function FriendsTopPanel({ username, code, isLoading, actions }: FriendsTopPanelProps) {
+  const shared = useThemedStyles(partyStyles);
+  const [isJoinOpen, setJoinOpen] = useState(false);
+  return (
+    <View style={[shared.card, styles.panel]}>
+      {code ? <OwnCode username={username} code={code} /> : isLoading && <View style={styles.ownCode} />}
+      <AddRow add={actions.add} />
+      {isJoinOpen ? (
+        <JoinRow join={actions.joinPartyCode} />
+      ) : (
+        <PillButton kind="text" icon={Users} label={t('~1qnf7lj')} onPress={() => setJoinOpen(true)} />
+      )}
+    </View>
+  );
+}
+
+function OwnCode({ username, code }: { username: string; code: string }) {
+  const shared = useThemedStyles(partyStyles);
+  const { showDialog } = useDialog();
+  const copy = () =>
+    writeClipboard(formatFriendCode(code)).then(
+      () => showDialog({ title: t('~1jnmzu7'), message: t('~i4q426'), icon: Copy }),
+      () => showDialog({ title: t('~1uhunhy'), message: formatFriendCode(code), icon: Copy }),
+    );
+  return (
+    <View style={[shared.line, styles.ownCode]}>
+      <View style={shared.fill}>
+        {!!username && (
+          <Text numberOfLines={1} style={shared.note}>
+            {t('~1ll2m9', { username })}
+          </Text>
+        )}
+        <Text selectable style={shared.name}>
+          {t('~19cjgcq', { formatFriendCode: formatFriendCode(code) })}
+        </Text>
+      </View>
+      <PillButton kind="secondary" icon={Copy} label={t('~1f66gjn')} onPress={copy} />
+      <RoundButton
+        icon={Share2}
+        size={36}
+        label={t('~1t9dx1z')}
+        onPress={() => shareLinkService.shareText(friendShareText(code))}
+      />
+    </View>
+  );
+}
+
+/** A field's text, which is cleared once it has been sent with success. */
+function useSentText(send: (text: string) => Promise<boolean>) {
+  const [text, setText] = useState('');
+  const [isBusy, setBusy] = useState(false);
+  async function submit(value: string): Promise<void> {
+    if (isBusy) return;
+    setBusy(true);
+    if (await send(value)) setText('');
+    setBusy(false);
+  }
+  return { text, setText, isBusy, submit };
+}
+
+function AddRow({ add }: { add: FriendActions['add'] }) {
+  const shared = useThemedStyles(partyStyles);
+  const isAtLimit = useWatchParty(({ friends }) => friends.length >= FRIEND_LIMIT);
+  const { text, setText, isBusy, submit } = useSentText(add);
+  const canAdd = !isAtLimit && text.trim() !== '';
+  return (
+    <>
+      <View style={shared.row}>
+        <View style={shared.fill}>
+          <FormField
+            label={FRIEND_INPUT_HINT}
+            value={text}
+            onChangeText={setText}
+            editable={!isAtLimit}
+            autoCapitalize="none"
+            autoCorrect={false}
+            onSubmitEditing={() => canAdd && submit(text)}
+          />
+        </View>
+        <NimboButton
+          icon={UserPlus}
+          label={t('~m6ugst')}
+          accessibilityLabel={t('~1965a97')}
+          busy={isBusy}
+          disabled={!canAdd}
+          onPress={() => submit(text)}
+          style={styles.submit}
+        />
+      </View>
+      {showFriendCodeCharsLine(text) && <Text style={shared.note}>{FRIEND_CODE_BAD_CHARS_TEXT}</Text>}
+      {isAtLimit && <Text style={shared.note}>{t('~1hmjp9i')}</Text>}
+    </>
+  );
+}
+
+function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
+  const shared = useThemedStyles(partyStyles);
+  const { text, setText, isBusy, submit } = useSentText(join);
+  const canJoin = text.trim().length >= SHORTEST_JOIN_CODE;
+  const joinTyped = () => canJoin && submit(text.trim());
+  useCopiedPartyOffer(true, (code) => {
+    setText(code);
+    void submit(code);
+  });
+  return (
+    <View style={shared.row}>
+      <View style={shared.fill}>
+        <FormField
+          label={t('~ax0ihr')}
+          aria-label={t('~12nft8n')}
+          value={text}
+          onChangeText={(typed) => setText(typed.toUpperCase())}
+          maxLength={8}
+          autoFocus
+          autoCapitalize="characters"
+          autoCorrect={false}
+          returnKeyType="go"
+          onSubmitEditing={joinTyped}
+        />
+      </View>
+      <NimboButton
+        label={t('~ftxi3e')}
+        accessibilityLabel={t('~g4eus3')}
+        busy={isBusy}
+        disabled={!canJoin}
+        onPress={joinTyped}
+        style={styles.submit}
+      />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  panel: { gap: spacing.md, backgroundColor: 'rgba(255, 255, 255, 0.03)' },
+  ownCode: { minHeight: 42 },
+  submit: { minWidth: 88 },
+});

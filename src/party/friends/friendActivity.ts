@@ -1,0 +1,62 @@
+import { timeOf } from '#/core/times';
+import { durationLeft, durationLong } from '#/i18n/durations';
+import { t } from '#/i18n/messages';
+import type { FriendActivity, HostedParty } from '../partyProtocol';
+
+interface WatchingFacts {
+  /** What the socket has told since the list was loaded. It overrules the list. */
+  liveActivities: FriendActivity[] | undefined;
+  serverIsWatching: boolean | undefined;
+  listActivities: FriendActivity[] | undefined;
+  isOnline: boolean;
+}
+
+export function isFriendWatching({ liveActivities, serverIsWatching, listActivities, isOnline }: WatchingFacts) {
+  if (liveActivities) return liveActivities.length > 0;
+  return !!listActivities?.length && (serverIsWatching ?? isOnline);
+}
+
+export function friendProgress(progressSeconds = Number.NaN, durationSeconds = Number.NaN) {
+  if (![progressSeconds, durationSeconds].every(Number.isFinite) || durationSeconds <= 0 || progressSeconds < 0)
+    return null;
+  const watched = Math.min(progressSeconds, durationSeconds);
+  const minutesLeft = Math.ceil((durationSeconds - watched) / 60);
+  const label = minutesLeft > 0 ? durationLeft(durationLong(minutesLeft)) : t('~1wrmgwg');
+  return { fraction: watched / durationSeconds, label };
+}
+
+export function lastActiveLabel(lastActiveAt: string | null | undefined, now = Date.now()): string {
+  const minutes = Math.floor((now - (timeOf(lastActiveAt) ?? Number.NEGATIVE_INFINITY)) / 60_000);
+  const hours = Math.floor(minutes / 60);
+  const days = Math.floor(hours / 24);
+  if (minutes < 2) return t('~kpfdiw');
+  if (minutes < 60) return t('~g5vxtu', { minutes });
+  if (hours < 24) return t('~lcm2g7', { hours });
+  return days <= 30 ? t('~ta1zt8', { days }) : t('~r83dsx');
+}
+
+export const activityKey = ({ imdbId, season, episode }: FriendActivity) =>
+  `${imdbId}:${season ?? ''}:${episode ?? ''}`;
+
+/** One for each film or episode. Of two, the one in a party counts. */
+export function dedupeActivities(activities: FriendActivity[]): FriendActivity[] {
+  const kept = new Map<string, FriendActivity>();
+  for (const activity of activities) {
+    const before = kept.get(activityKey(activity));
+    if (!before || (activity.watchParty && !before.watchParty)) kept.set(activityKey(activity), activity);
+  }
+  return [...kept.values()];
+}
+
+export const isSameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase();
+
+export const partyActivityOf = (activities: FriendActivity[], party: HostedParty) =>
+  activities.find(
+    ({ watchParty, mediaType, title }) =>
+      watchParty || (mediaType === party.mediaType && isSameName(title, party.title)),
+  );
+
+export function episodeLine({ season, episode, episodeTitle }: FriendActivity): string {
+  const numbers = (season == null ? '' : `S${season}`) + (episode == null ? '' : `E${episode}`);
+  return [numbers, episodeTitle].filter(Boolean).join(' · ');
+}

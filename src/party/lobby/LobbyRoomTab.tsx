@@ -1,0 +1,183 @@
+import { type ReactNode, useState } from 'react';
+import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { Crown, Users, X } from '#/ui/icons/icons';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { FriendAvatar } from '../friends/FriendAvatar';
+import type { PartyMember, PartySettings } from '../partyProtocol';
+import { type InviteState, inviteRowLabel } from '../rules/partyInvites';
+import { PillButton } from '../screens/PillButton';
+import { partyStyles } from '../screens/partyStyles';
+import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
+
+/** Whom the user has invited to this room. It outlives the tab. */
+export function useInvites() {
+  const party = useWatchPartyStore();
+  const roomCode = useWatchParty((room) => room.roomCode);
+  const { showDialog } = useDialog();
+  const [states, setStates] = useState<Record<string, InviteState | undefined>>({});
+  const keyOf = (userId: string) => `${roomCode}|${userId}`;
+
+  async function invite(userId: string): Promise<void> {
+    const { media, isHost, inviteFriend } = party.getState();
+    if (!roomCode) return;
+    const set = (state?: InviteState) => setStates((before) => ({ ...before, [keyOf(userId)]: state }));
+    set('sending');
+    const outcome = await inviteFriend(userId, roomCode, media?.title ?? '');
+    if (outcome.kind === 'sent') return set(outcome.approvalRequired && !isHost ? 'waiting' : 'sent');
+    set();
+    showDialog({ title: t('~1lcvtv6'), message: outcome.message, icon: Users });
+  }
+  return { invite, stateOf: (userId: string) => states[keyOf(userId)] };
+}
+
+const settingLabels = (settings: PartySettings, isSeries: boolean): string[] => [
+  settings.pauseMode === 'everyone' ? t('~vfmni0') : t('~kwq4n6'),
+  settings.friendsOnly ? t('~135a7dx') : t('~1qpzgtq'),
+  settings.approveJoins ? t('~11bbop1') : t('~1x6vgwt'),
+  ...(isSeries ? [settings.autoplayNext ? t('~ain9p2') : t('~hwgfc0')] : []),
+];
+
+export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvites> }) {
+  const shared = useThemedStyles(partyStyles);
+  const party = useWatchParty();
+  const isMember = (id: string) => party.participants.some(({ userId }) => userId === id);
+  const invitable = party.friends
+    .filter(({ userId, isOnline }) => isOnline || party.onlineFriends.has(userId))
+    .sort((a, b) => Number(isMember(b.userId)) - Number(isMember(a.userId)));
+
+  return (
+    <ScrollView tabIndex={0} contentContainerStyle={shared.stack}>
+      <Section step={1} title={t('~66vapz')} aside={invitable.length > 0 && t('~8t4pe8', { length: invitable.length })}>
+        {invitable.length === 0 && <Text style={shared.note}>{t('~10hb7h4')}</Text>}
+        <ScrollView style={styles.friends}>
+          {invitable.map(({ userId, username, avatar }) => {
+            const state = invites.stateOf(userId);
+            const isDone = isMember(userId) || state !== undefined;
+            return (
+              <Pressable
+                key={userId}
+                role="button"
+                disabled={isDone}
+                onPress={() => invites.invite(userId)}
+                style={isDone && styles.done}
+              >
+                <Person username={username} avatar={avatar}>
+                  <Text style={[shared.name, shared.accent]}>{inviteRowLabel(state, isMember(userId))}</Text>
+                </Person>
+              </Pressable>
+            );
+          })}
+        </ScrollView>
+      </Section>
+      <Section step={2} title={t('~hs9n2k', { length: party.participants.length })}>
+        {party.participants.map((member) => (
+          <Member key={member.userId} member={member} />
+        ))}
+      </Section>
+      {party.isHost && party.pendingJoinRequests.length > 0 && (
+        <Section step={0} title={t('~1yp056s')}>
+          {party.pendingJoinRequests.map(({ userId, username, avatar }) => (
+            <Person key={userId} username={username} avatar={avatar}>
+              <PillButton label={t('~1fxrbtx')} onPress={() => party.emitJoinDecision(userId, true)} />
+              <PillButton
+                kind="text"
+                muted
+                label={t('~8yo4x2')}
+                onPress={() => party.emitJoinDecision(userId, false)}
+              />
+            </Person>
+          ))}
+        </Section>
+      )}
+      <Section step={3} title={t('~1rpi682')}>
+        <View style={shared.wrap}>
+          {settingLabels(party.settings, party.media?.type === 'series').map((label) => (
+            <Text key={label} style={[shared.chip, shared.note]}>
+              {label}
+            </Text>
+          ))}
+        </View>
+      </Section>
+    </ScrollView>
+  );
+}
+
+function Member({ member: { userId, username, avatar, isHost } }: { member: PartyMember }) {
+  const shared = useThemedStyles(partyStyles);
+  const { primary, success, error } = useThemeColors();
+  const { showDialog } = useDialog();
+  const party = useWatchParty();
+  const isReady = party.readyUserIds.includes(userId);
+  const askToRemove = () =>
+    showDialog({
+      title: t('~1rjn9iu', { username }),
+      message: t('~1p8iyet'),
+      icon: Users,
+      actions: [
+        { label: t('~korxk4') },
+        { label: t('~wl4yyy'), destructive: true, onPress: () => party.emitKick(userId) },
+      ],
+    });
+  return (
+    <Person username={username} avatar={avatar}>
+      {isHost ? (
+        <View style={shared.line}>
+          <Crown size={14} color={primary} />
+          <Text style={[shared.note, shared.accent]}>{t('~1o5e6oy')}</Text>
+        </View>
+      ) : (
+        <Text style={[shared.note, isReady && { color: success }]}>{isReady ? t('~1r602jt') : t('~1a3yfhf')}</Text>
+      )}
+      {party.isHost && !isHost && (
+        <RoundButton icon={X} color={error} size={30} label={t('~1gnhhsp', { username })} onPress={askToRemove} />
+      )}
+    </Person>
+  );
+}
+
+function Person({ username, avatar, children }: { username: string; avatar: unknown; children: ReactNode }) {
+  const shared = useThemedStyles(partyStyles);
+  return (
+    <View style={[shared.row, styles.person]}>
+      <FriendAvatar avatar={avatar} name={username} size={30} />
+      <Text numberOfLines={1} style={[shared.name, shared.fill]}>
+        {username}
+      </Text>
+      {children}
+    </View>
+  );
+}
+
+interface SectionProps {
+  step: number;
+  title: string;
+  aside?: string | false;
+  children: ReactNode;
+}
+
+function Section({ step, title, aside, children }: SectionProps) {
+  const shared = useThemedStyles(partyStyles);
+  return (
+    <NimboIn index={step} style={shared.card}>
+      <View style={[shared.line, styles.heading]}>
+        <Text role="heading" aria-level={2} style={[shared.caption, shared.fill]}>
+          {title}
+        </Text>
+        {!!aside && <Text style={shared.note}>{aside}</Text>}
+      </View>
+      {children}
+    </NimboIn>
+  );
+}
+
+const styles = StyleSheet.create({
+  heading: { marginBottom: spacing.sm },
+  friends: { maxHeight: 220 },
+  person: { minHeight: 44 },
+  done: { opacity: 0.55 },
+});

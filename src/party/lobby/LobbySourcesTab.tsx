@@ -1,0 +1,172 @@
+import { useState } from 'react';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { useAddons } from '#/addons/AddonProvider';
+import type { AddonStream } from '#/addons/addonTypes';
+import { hasStreamSource, NOTHING_PLAYABLE_MESSAGE } from '#/addons/streams/streamAvailability';
+import { useSettings } from '#/core/settings/SettingsProvider';
+import { customBadgesFor } from '#/core/settings/values/badgeRules';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { t } from '#/i18n/messages';
+import { classifyStreamSource } from '#/playback/session/streamKinds';
+import { CustomBadge } from '#/sources/badges/FormatBadges';
+import { NoStreamSourceState } from '#/sources/list/EmptyStates';
+import { SourceRow } from '#/sources/list/SourceRow';
+import { canPlayP2p, p2pService } from '#/sources/p2p/p2pService';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { AlertTriangle, Crown } from '#/ui/icons/icons';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { NimboSkeleton } from '#/ui/motion/skeletons';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { partyStyles } from '../screens/partyStyles';
+import { WarningBanner } from '../screens/WarningBanner';
+import { useWatchParty } from '../WatchPartyProvider';
+import { hostCardEyebrow, lobbyCurrentPill, sourceMatchLine } from '../watchPartySetup';
+import { LOBBY_SOURCES_PAGE, shownCandidates } from './lobbyCandidates';
+import type { LobbyProbeState } from './lobbySelection';
+import type { LobbySources } from './lobbySourcesStore';
+
+export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
+  const shared = useThemedStyles(partyStyles);
+  const { candidates, selected, probe, loading, room } = useStoreInSight(sources.store, (state) => state);
+  const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
+  const [count, setCount] = useState(LOBBY_SOURCES_PAGE);
+  const shown = shownCandidates(candidates, count, selected?.key);
+  const hiddenSourceCount = candidates.length - shown.length;
+
+  return (
+    <View style={[shared.fill, shared.stack]}>
+      <ScrollView tabIndex={0} contentContainerStyle={shared.stack}>
+        <NimboIn style={[shared.card, styles.hostCard]}>
+          <HostSourceCard isHost={room.isHost} probe={probe} />
+        </NimboIn>
+        <NimboIn index={4}>
+          <Text role="heading" aria-level={2} style={[shared.caption, styles.heading]}>
+            {room.isHost ? t('~zrqleg') : t('~1vrbdv9')}
+          </Text>
+        </NimboIn>
+        {!hasAddons && <NoStreamSourceState compact />}
+        {hasAddons &&
+          shown.length === 0 &&
+          loading &&
+          [0, 1, 2].map((place) => <NimboSkeleton key={place} height={64} />)}
+        {hasAddons && shown.length === 0 && !loading && <Text style={shared.note}>{NOTHING_PLAYABLE_MESSAGE}</Text>}
+        {shown.map(({ key, stream, matched }) => (
+          <LobbySourceRowView
+            key={key}
+            id={key}
+            stream={stream}
+            matched={matched}
+            hostMatchable={room.hostToken !== null}
+            probe={key === selected?.key ? probe : null}
+            onPick={sources.pick}
+          />
+        ))}
+        {hiddenSourceCount > 0 && (
+          <NimboButton
+            kind="secondary"
+            label={t('~1tp5c4o', { hiddenSourceCount })}
+            onPress={() => setCount(count + LOBBY_SOURCES_PAGE)}
+          />
+        )}
+      </ScrollView>
+      {probe === 'unavailable' && <WarningBanner text={t('~1xqeeco')} />}
+    </View>
+  );
+}
+
+function emptyCardText(isHost: boolean, probe: LobbyProbeState): string {
+  if (!isHost) return t('~1rp7729');
+  if (probe === 'idle') return t('~qw7rcv');
+  return probe === 'unavailable' ? t('~1o3a8ug') : t('~nujyka');
+}
+
+function HostSourceCard({ isHost, probe }: { isHost: boolean; probe: LobbyProbeState }) {
+  const shared = useThemedStyles(partyStyles);
+  const { primary, warning } = useThemeColors();
+  const source = useWatchParty((party) => party.hostSource);
+  const badgeRuleset = useSettings(({ settings }) => settings.badgeRuleset);
+  if (!source?.tags && !source?.matchToken && !source?.durationSec) {
+    return <Text style={shared.note}>{emptyCardText(isHost, probe)}</Text>;
+  }
+  const [Mark, color] = isHost && probe === 'unavailable' ? [AlertTriangle, warning] : [Crown, primary];
+  const badges = source.tags ? customBadgesFor(source.tags, badgeRuleset) : null;
+  return (
+    <>
+      <View style={shared.line}>
+        <Mark size={14} color={color} />
+        <Text style={[shared.caption, { color }]}>{hostCardEyebrow(isHost, probe)}</Text>
+      </View>
+      {badges && (
+        <View style={shared.wrap}>
+          {badges.map((rule, place) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id
+            <CustomBadge key={place} rule={rule} />
+          ))}
+        </View>
+      )}
+      {!badges && !!source.tags && (
+        <Text numberOfLines={2} style={shared.name}>
+          {source.tags}
+        </Text>
+      )}
+      {!isHost && <Text style={shared.note}>{source.matchable ? t('~14wnh86') : t('~8meg34')}</Text>}
+    </>
+  );
+}
+
+interface LobbySourceRowProps {
+  id: string;
+  stream: AddonStream;
+  matched: boolean;
+  hostMatchable: boolean;
+  /** Null unless the row is the selected one. */
+  probe: LobbyProbeState | null;
+  onPick: (id: string) => void;
+}
+
+function LobbySourceRowView({ id, stream, matched, hostMatchable, probe, onPick }: LobbySourceRowProps) {
+  const shared = useThemedStyles(partyStyles);
+  const badgeRuleset = useSettings(({ settings }) => settings.badgeRuleset);
+  const kind = classifyStreamSource(stream);
+  const isPlayable = useStoreInSight(
+    p2pService.store,
+    (p2p) => kind === 'http' || (kind === 'magnet' && canPlayP2p(p2p)),
+  );
+  const matchLine = sourceMatchLine(matched, hostMatchable);
+  const pill = lobbyCurrentPill(probe ?? 'idle');
+  return (
+    <SourceRow
+      stream={stream}
+      index={0}
+      onPress={() => onPick(id)}
+      isCurrent={probe !== null}
+      currentLabel={pill.label}
+      currentTone={pill.tone}
+      badgeRuleset={badgeRuleset}
+      hidePlay
+      footer={
+        (matchLine !== undefined || !isPlayable) && (
+          <View style={[shared.wrap, styles.footer]}>
+            {matchLine !== undefined && <Text style={[shared.note, matched && styles.matched]}>{matchLine}</Text>}
+            {!isPlayable && <Text style={shared.note}>{t('~1utkk86')}</Text>}
+          </View>
+        )
+      }
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  hostCard: { gap: spacing.xs },
+  heading: { marginTop: spacing.sm },
+  footer: { marginTop: 6 },
+  matched: {
+    paddingHorizontal: spacing.sm,
+    borderRadius: radius.lg,
+    backgroundColor: 'rgba(34, 197, 94, 0.16)',
+    color: '#4ade80',
+    fontSize: 11,
+    fontWeight: '700',
+  },
+});

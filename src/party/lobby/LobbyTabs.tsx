@@ -1,0 +1,80 @@
+import { useState } from 'react';
+import { Pressable, Text, View } from 'react-native';
+import { useAuth } from '#/core/session/AuthProvider';
+import { t } from '#/i18n/messages';
+import { CountBadge } from '#/ui/controls/CountBadge';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { partyStyles } from '../screens/partyStyles';
+import { useWatchParty } from '../WatchPartyProvider';
+import { LobbyChatTab } from './LobbyChatTab';
+import { LobbyRoomTab, useInvites } from './LobbyRoomTab';
+import { LobbySourcesTab } from './LobbySourcesTab';
+import type { LobbySources } from './lobbySourcesStore';
+
+type LobbyTab = 'sources' | 'room' | 'chat';
+
+export function LobbyTabs({ sources }: { sources: LobbySources }) {
+  const shared = useThemedStyles(partyStyles);
+  const styles = useThemedStyles(themedStyles);
+  const { isHost, participants, chatMessages, pendingJoinRequests } = useWatchParty();
+  const myId = useAuth((auth) => auth.user?.id);
+  const invites = useInvites();
+  const [tab, setTab] = useState<LobbyTab>('sources');
+  // By id, since a full chat keeps its length.
+  const [seenIds, setSeenIds] = useState<ReadonlySet<string>>(new Set());
+  const unread = chatMessages.filter(({ id, userId }) => userId !== myId && !seenIds.has(id)).length;
+
+  const tabs: [LobbyTab, label: string, news: number][] = [
+    ['sources', isHost ? t('~1wxewvz') : t('~7gxw34'), 0],
+    ['room', t('~1v1z4e', { length: participants.length }), pendingJoinRequests.length],
+    ['chat', t('~1ao1u0w'), unread],
+  ];
+  function open(next: LobbyTab): void {
+    if (tab === 'chat') setSeenIds(new Set(chatMessages.map(({ id }) => id)));
+    setTab(next);
+  }
+
+  return (
+    <>
+      <View role="tablist" style={shared.line}>
+        {tabs.map(([name, label, news]) => (
+          <Pressable
+            key={name}
+            role="tab"
+            aria-selected={name === tab}
+            aria-label={name !== tab && news > 0 ? t('~196rjnl', { label, count: news }) : label}
+            onPress={() => open(name)}
+            style={[shared.fill, styles.tab, name === tab && styles.active]}
+          >
+            <Text numberOfLines={1} style={[styles.label, name === tab && styles.activeLabel]}>
+              {label}
+            </Text>
+            {name !== tab && <CountBadge count={news} most={9} />}
+          </Pressable>
+        ))}
+      </View>
+      <View role="tabpanel" style={shared.fill}>
+        {tab === 'sources' && <LobbySourcesTab sources={sources} />}
+        {tab === 'room' && <LobbyRoomTab invites={invites} />}
+        {tab === 'chat' && <LobbyChatTab />}
+      </View>
+    </>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  tab: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 6,
+    height: 40,
+    paddingHorizontal: 8,
+    borderRadius: radius.full,
+    backgroundColor: colors.popupButton,
+  },
+  active: { backgroundColor: colors.primary },
+  label: { flexShrink: 1, color: colors.text, fontSize: 14, fontWeight: '700' },
+  activeLabel: { color: colors.textDark },
+}));

@@ -1,0 +1,158 @@
+import { type ComponentRef, useRef } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useAuth } from '#/core/session/AuthProvider';
+import { useStoreInSight } from '#/core/useStoreInSight';
+import { t } from '#/i18n/messages';
+import { formatPlayerTime } from '#/player/seek/scrubMath';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { Share2, X } from '#/ui/icons/icons';
+import { NimboIn } from '#/ui/motion/NimboIn';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { useKeyboardOverlap } from '#/ui/text/keyboardOverlap';
+import { withAlpha } from '#/ui/theme/colors';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import type { PartyMedia } from '../partyProtocol';
+import { PillButton } from '../screens/PillButton';
+import { Poster } from '../screens/Poster';
+import { partyStyles } from '../screens/partyStyles';
+import { shareParty } from '../screens/shareParty';
+import { WarningBanner } from '../screens/WarningBanner';
+import { useWatchParty } from '../WatchPartyProvider';
+import { lobbyPrimaryAction, partyRulesSummary } from '../watchPartySetup';
+import { LobbyBackdropArt } from './LobbyBackdropArt';
+import { LobbyTabs } from './LobbyTabs';
+import type { LobbySources } from './lobbySourcesStore';
+import { useLobby } from './useLobby';
+
+/** Where a party's members pick their sources, get ready and talk until the host starts. */
+export function WatchPartyLobbyScreen() {
+  const shared = useThemedStyles(partyStyles);
+  const styles = useThemedStyles(themedStyles);
+  const insets = useSafeAreaInsets();
+  const screen = useRef<ComponentRef<typeof View>>(null);
+  const keyboard = useKeyboardOverlap(screen);
+  const { media, sources, countdown, handOver, leave } = useLobby();
+  useHardwareBackGoBack();
+
+  return (
+    <View ref={screen} style={[shared.screen, { paddingTop: insets.top, paddingBottom: keyboard || insets.bottom }]}>
+      {media && (
+        <>
+          <LobbyBackdropArt media={media} />
+          <View style={[shared.column, styles.column]}>
+            <LobbyHeader media={media} onLeave={leave} />
+            <LobbyTabs sources={sources} />
+            <LobbyFooter sources={sources} onJoinNow={handOver} />
+          </View>
+        </>
+      )}
+      {media && countdown !== null && (
+        <View role="timer" style={styles.countdown}>
+          <NimboIn key={countdown} duration={320}>
+            <Text style={styles.seconds}>{countdown}</Text>
+          </NimboIn>
+          <Text style={shared.name}>{t('~1g41mew')}</Text>
+        </View>
+      )}
+    </View>
+  );
+}
+
+function LobbyHeader({ media, onLeave }: { media: PartyMedia; onLeave: () => void }) {
+  const shared = useThemedStyles(partyStyles);
+  const styles = useThemedStyles(themedStyles);
+  const { primary } = useThemeColors();
+  const party = useWatchParty();
+  const { season, episode } = media;
+  return (
+    <>
+      <View style={shared.row}>
+        {!!media.poster && <Poster of={media} width={52} />}
+        <View style={shared.fill}>
+          <Text style={[shared.caption, shared.accent]}>{t('~eqmc3l')}</Text>
+          <Text role="heading" numberOfLines={2} style={styles.title}>
+            {media.title}
+          </Text>
+          {season != null && episode != null && (
+            <Text style={shared.note}>{t('~xp7def', { season: String(season), episode: String(episode) })}</Text>
+          )}
+        </View>
+        <PillButton
+          kind="secondary"
+          icon={X}
+          label={party.isHost ? t('~u4z8jh') : t('~1a9rpo5')}
+          accessibilityLabel={party.isHost ? t('~1w7uej2') : t('~1bsi95f')}
+          onPress={onLeave}
+        />
+      </View>
+      <View style={shared.stack}>
+        <NimboPressable
+          role="button"
+          aria-label={t('~11pirkt', { value: party.roomCode ?? '' })}
+          pressScale={0.99}
+          onPress={() => shareParty(party)}
+          style={[shared.card, shared.line]}
+        >
+          <View style={shared.fill}>
+            <Text style={shared.note}>{t('~1fpbm44')}</Text>
+            <Text testID="room-code" style={[styles.title, styles.code]}>
+              {party.roomCode}
+            </Text>
+          </View>
+          <Share2 size={16} color={primary} />
+          <Text style={[shared.name, shared.accent]}>{t('~1bf1yb9')}</Text>
+        </NimboPressable>
+        <Text style={[shared.note, shared.centered]}>{partyRulesSummary(party.settings)}</Text>
+      </View>
+      {party.connectionLost && <WarningBanner text={t('~1uvnccr')} />}
+      {!party.hostConnected && <WarningBanner text={t('~xc2h6f')} />}
+    </>
+  );
+}
+
+function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow: () => void }) {
+  const shared = useThemedStyles(partyStyles);
+  const styles = useThemedStyles(themedStyles);
+  const { isHost, participants, readyUserIds, joinedInProgressAt, startPosition, emitStartAt, emitReady } =
+    useWatchParty();
+  const iAmReady = readyUserIds.includes(useAuth((auth) => auth.user?.id ?? ''));
+  const sourceReady = useStoreInSight(sources.store, ({ probe }) => probe === 'ready');
+  const guests = participants.filter((member) => !member.isHost);
+  const { kind, label, enabled, note } = lobbyPrimaryAction({
+    isHost,
+    hostHasSource: !isHost || sourceReady,
+    guestCount: guests.length,
+    readyGuestCount: guests.filter(({ userId }) => readyUserIds.includes(userId)).length,
+    joinedInProgress: joinedInProgressAt !== null,
+    sourceReady,
+    iAmReady,
+  });
+  const actions = { start: () => emitStartAt(startPosition), ready: () => emitReady(!iAmReady), 'join-now': onJoinNow };
+  return (
+    <View style={[shared.row, styles.footer]}>
+      <Text role="status" numberOfLines={2} style={[shared.note, shared.fill]}>
+        {kind === 'join-now' ? t('~1kmd5kv', { formatClock: formatPlayerTime(joinedInProgressAt ?? 0) }) : note}
+      </Text>
+      <NimboButton label={label} disabled={!enabled} onPress={actions[kind]} style={styles.primary} />
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  column: { flex: 1, maxWidth: 900, gap: spacing.md, paddingVertical: spacing.md },
+  title: { color: colors.text, fontSize: 20, lineHeight: 26, fontWeight: '800', textAlign: 'left' },
+  code: { fontSize: 24, letterSpacing: 6 },
+  footer: { paddingTop: spacing.md, borderTopWidth: 1, borderTopColor: colors.border },
+  primary: { minWidth: 132, maxWidth: '64%' },
+  countdown: {
+    ...StyleSheet.absoluteFill,
+    alignItems: 'center',
+    justifyContent: 'center',
+    backgroundColor: withAlpha(colors.darkBackground, 0.85),
+    pointerEvents: 'none',
+  },
+  seconds: { color: colors.primary, fontSize: 96, lineHeight: 112, fontWeight: '800' },
+}));

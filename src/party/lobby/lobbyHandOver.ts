@@ -1,0 +1,73 @@
+import type { Clock } from '#/core/clock';
+import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
+import type { Unsubscribe } from '#/platform/subscription';
+import { releaseTitleOf } from '#/sources/sourceIdentity';
+import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import type { PartyMedia } from '../partyProtocol';
+import type { RoomState } from '../state/roomState';
+import type { LobbyCandidate } from './lobbyCandidates';
+
+/** A wrong clock must not keep anybody in the lobby. */
+const LONGEST_COUNTDOWN_MS = 8000;
+
+export const episodeOf = ({ type, season, episode }: PartyMedia) =>
+  type === 'series' && season != null && episode != null ? { season, episode } : null;
+
+/** The lobby and the sources screen both ask for this type, so that the second finds what the first picked. */
+export const streamTypeOf = (media: PartyMedia) => (episodeOf(media) ? 'series' : 'movie');
+
+/** Whoever has picked nothing yet gets the host's file, or else the best one. */
+function sourceParams({ matchKey, hostSource }: RoomState, selected: LobbyCandidate | null) {
+  if (!selected) {
+    const partyMatchToken = hostSource?.matchToken;
+    return matchKey && partyMatchToken ? { partyMatchKey: matchKey, partyMatchToken } : { autoPlayBest: true };
+  }
+  const { infoHash, stream } = selected;
+  // With the title too: many add-ons give all their rows one name.
+  const torrentTitle = releaseTitleOf(stream) ?? stream.addonName;
+  return {
+    ...(infoHash && { torrentInfoHash: infoHash }),
+    ...(stream.fileIdx !== undefined && { torrentFileIdx: stream.fileIdx }),
+    ...(torrentTitle && { torrentTitle }),
+  };
+}
+
+export function handOverParams(
+  room: RoomState,
+  media: PartyMedia,
+  selected: LobbyCandidate | null,
+): StreamsRouteParams {
+  const position = room.arming?.position ?? room.joinedInProgressAt ?? room.startPosition;
+  return {
+    ...partyStreamsParams(media),
+    type: streamTypeOf(media),
+    title: media.title,
+    ...(media.poster && { poster: media.poster }),
+    ...(position > 0 && { resumeTime: position }),
+    ...sourceParams(room, selected),
+    forceAutoPlay: true,
+  };
+}
+
+interface Countdown {
+  clock: Clock;
+  remainingMs(): number;
+  show(seconds: number): void;
+  onEnd(): void;
+}
+
+export function runCountdown({ clock, remainingMs, show, onEnd }: Countdown): Unsubscribe {
+  const begunAt = clock.now();
+  let cancel = () => {};
+  function tick(): void {
+    const remaining = remainingMs();
+    if (remaining <= 0 || clock.now() - begunAt > LONGEST_COUNTDOWN_MS) {
+      onEnd();
+      return;
+    }
+    show(Math.ceil(remaining / 1000));
+    cancel = clock.after(Math.min((remaining % 1000 || 1000) + 5, remaining), tick);
+  }
+  tick();
+  return () => cancel();
+}

@@ -1,0 +1,112 @@
+import type { AddonStream } from '#/addons/addonTypes';
+import { type MatchReportResult, matchReport } from '../timing/partyTiming';
+import { buildLobbyCandidates, type LobbyCandidate } from './lobbyCandidates';
+
+export type ProbeVerdict = 'ready' | 'unavailable';
+export type LobbyProbeState = 'idle' | 'probing' | ProbeVerdict;
+
+export interface RoomFacts {
+  isHost: boolean;
+  matchKey: string | null;
+  hostToken: string | null;
+}
+
+export interface LobbySelection {
+  room: RoomFacts;
+  answers: readonly AddonStream[];
+  candidates: LobbyCandidate[];
+  loading: boolean;
+  selected: LobbyCandidate | null;
+  probe: LobbyProbeState;
+  userPicked: boolean;
+  sourceUpdateSeen: boolean;
+  matchReported: boolean;
+}
+
+export type LobbyEvent =
+  | { kind: 'answered'; streams: readonly AddonStream[] }
+  /** Without `streams` the search has failed, and what came until then stays. */
+  | { kind: 'search-ended'; streams?: readonly AddonStream[] }
+  | { kind: 'room-changed'; room: RoomFacts }
+  | { kind: 'host-chose' }
+  | { kind: 'pressed'; key: string }
+  | { kind: 'probed'; key: string; verdict: ProbeVerdict };
+
+export type LobbyEffect =
+  | { kind: 'ready'; ready: boolean }
+  | { kind: 'probe' | 'publish'; candidate: LobbyCandidate }
+  | { kind: 'report'; report: MatchReportResult };
+
+export const newSearch = (room: RoomFacts): LobbySelection => ({
+  room,
+  answers: [],
+  candidates: [],
+  loading: true,
+  selected: null,
+  probe: 'idle',
+  userPicked: false,
+  sourceUpdateSeen: false,
+  matchReported: false,
+});
+
+function ranked(state: LobbySelection): LobbySelection {
+  return { ...state, candidates: buildLobbyCandidates(state.answers, state.room.matchKey, state.room.hostToken) };
+}
+
+function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
+  switch (event.kind) {
+    case 'answered':
+      return ranked({ ...state, answers: [...state.answers, ...event.streams] });
+    case 'search-ended':
+      return ranked({ ...state, answers: event.streams ?? state.answers, loading: false });
+    case 'room-changed':
+      return ranked({ ...state, room: event.room });
+    case 'host-chose':
+      return { ...state, sourceUpdateSeen: true };
+    case 'pressed':
+      return { ...state, userPicked: true };
+    case 'probed':
+      return state.probe === 'probing' && state.selected?.key === event.key
+        ? { ...state, probe: event.verdict }
+        : state;
+  }
+}
+
+/** A press picks its row, also the selected one, which is then probed again. Until one, the best row is picked. */
+function nextPick({ candidates, userPicked, selected }: LobbySelection, event: LobbyEvent) {
+  if (event.kind === 'pressed') return candidates.find(({ key }) => key === event.key);
+  return userPicked || candidates[0]?.key === selected?.key ? undefined : candidates[0];
+}
+
+function dueReport({ room, candidates, loading, sourceUpdateSeen, matchReported }: LobbySelection) {
+  if (room.isHost || !room.matchKey || matchReported) return null;
+  return matchReport({
+    hostChose: sourceUpdateSeen || room.hostToken !== null,
+    hostToken: room.hostToken,
+    candidatesKnown: !loading,
+    candidateCount: candidates.length,
+    anyMatched: candidates.some(({ matched }) => matched),
+  });
+}
+
+/** What follows from one event of a search, and what the room must hear of it. */
+export function reduceLobby(before: LobbySelection, event: LobbyEvent): [LobbySelection, LobbyEffect[]] {
+  let state = applied(before, event);
+  const effects: LobbyEffect[] = [];
+  const { isHost } = state.room;
+  if (isHost && state.probe === 'ready' && before.probe !== 'ready') effects.push({ kind: 'ready', ready: true });
+
+  const candidate = nextPick(state, event);
+  if (candidate) {
+    state = { ...state, selected: candidate, probe: 'probing' };
+    effects.push({ kind: 'ready', ready: false }, { kind: 'probe', candidate });
+    if (isHost) effects.push({ kind: 'publish', candidate });
+  }
+
+  const report = dueReport(state);
+  if (report) {
+    state = { ...state, matchReported: true };
+    effects.push({ kind: 'report', report });
+  }
+  return [state, effects];
+}

@@ -1,0 +1,91 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { AddonStream } from '#/addons/addonTypes';
+import { createNewestRun } from '#/core/newestRun';
+import { reportOperationFailure } from '#/core/reports/telemetry';
+import type { Unsubscribe } from '#/platform/subscription';
+import { buildSourceTags } from '#/sources/partySource';
+import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
+import type { WatchPartyState } from '../partyState';
+import { watchPartyService } from '../watchPartyService';
+import { type LobbyEffect, type LobbyEvent, newSearch, type RoomFacts, reduceLobby } from './lobbySelection';
+import { probeStreamUrl } from './probeStreamUrl';
+
+type Query = (onStreams: (streams: AddonStream[]) => void) => Promise<AddonStream[]>;
+
+const roomFacts = ({ isHost, matchKey, hostSource }: WatchPartyState): RoomFacts => ({
+  isHost,
+  matchKey,
+  hostToken: hostSource?.matchToken ?? null,
+});
+
+const report = (code: 'no_streams' | 'resolve_failed') =>
+  reportOperationFailure('addon', 'party_sources', { type: code, code });
+
+export type LobbySources = ReturnType<typeof createLobbySources>;
+
+/** Feeds the selection with the add-ons' answers and the room's news, and carries out what it decides. */
+export function createLobbySources(party: StoreApi<WatchPartyState>, myId: string) {
+  const store = createStore(() => newSearch(roomFacts(party.getState())));
+  const searches = createNewestRun();
+  let isCurrentSearch = () => false;
+
+  function carryOut(effect: LobbyEffect): void {
+    const room = party.getState();
+    if (effect.kind === 'ready') {
+      if (effect.ready || room.readyUserIds.includes(myId)) room.emitReady(effect.ready);
+    } else if (effect.kind === 'report') {
+      room.emitMatchReport(effect.report.matchable, effect.report.matched, effect.report.reason);
+    } else if (effect.kind === 'publish') {
+      const { infoHash, stream } = effect.candidate;
+      room.emitSourceUpdate({ infoHash, fileIdx: stream.fileIdx, tags: buildSourceTags(getParsedStreamInfo(stream)) });
+    } else {
+      const { key, url, stream } = effect.candidate;
+      const isCurrent = isCurrentSearch;
+      void probeStreamUrl(url, stream.behaviorHints?.proxyHeaders?.request).then(
+        (verdict) => isCurrent() && dispatch({ kind: 'probed', key, verdict }),
+      );
+    }
+  }
+
+  function dispatch(event: LobbyEvent): void {
+    const [state, effects] = reduceLobby(store.getState(), event);
+    store.setState(state);
+    for (const effect of effects) carryOut(effect);
+  }
+
+  return {
+    store,
+    pick: (key: string) => dispatch({ kind: 'pressed', key }),
+
+    /** Without a query there is no add-on to ask. */
+    search(query: Query | null): Unsubscribe {
+      const isCurrent = searches.begin();
+      isCurrentSearch = isCurrent;
+      store.setState(newSearch(roomFacts(party.getState())));
+      const ends = [
+        searches.end,
+        watchPartyService.on('SOURCE_UPDATE', () => dispatch({ kind: 'host-chose' })),
+        party.subscribe((now, before) => {
+          if (now.hostSource === before.hostSource && now.matchKey === before.matchKey) return;
+          if (now.isInParty) dispatch({ kind: 'room-changed', room: roomFacts(now) });
+        }),
+      ];
+      if (!query) dispatch({ kind: 'search-ended' });
+      query?.((streams) => isCurrent() && dispatch({ kind: 'answered', streams })).then(
+        (streams) => {
+          if (!isCurrent()) return;
+          if (streams.length === 0) report('no_streams');
+          dispatch({ kind: 'search-ended', streams });
+        },
+        () => {
+          if (!isCurrent()) return;
+          report('resolve_failed');
+          dispatch({ kind: 'search-ended' });
+        },
+      );
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
+}

@@ -1,0 +1,28 @@
+import { type HttpHead, type HttpRequest, openHttp } from '#/platform/http';
+import type { ProbeVerdict } from './lobbySelection';
+
+const GIVE_UP_MS = 10_000;
+const MEDIA = /video\/|audio\/|application\/(octet-stream|dash|mp4)|mpegurl|binary\//i;
+const HTML = /text\/html|application\/xhtml/i;
+
+/** Whether an address answers with something that could be a film. Its body is not read. */
+export async function probeStreamUrl(
+  url: string,
+  headers: Record<string, string> = {},
+  open: (request: HttpRequest) => Promise<HttpHead & { close(): void }> = openHttp,
+): Promise<ProbeVerdict> {
+  if (!/^https?:/i.test(url)) return url ? 'ready' : 'unavailable';
+  const signal = AbortSignal.timeout(GIVE_UP_MS);
+  async function ask(request: Partial<HttpRequest>) {
+    const answer = await open({ url, headers, signal, ...request }).catch(() => null);
+    answer?.close();
+    return answer;
+  }
+  // Some servers never answer a HEAD, so half of the time is kept for the GET.
+  let answer = await ask({ method: 'HEAD', timeoutMs: GIVE_UP_MS / 2 });
+  if (!answer || [405, 501].includes(answer.status))
+    answer = await ask({ headers: { ...headers, Range: 'bytes=0-1023' } });
+  if (!answer || answer.status < 200 || answer.status > 299) return 'unavailable';
+  const type = answer.headers['content-type'];
+  return !type || (MEDIA.test(type) && !HTML.test(type)) ? 'ready' : 'unavailable';
+}

@@ -1,0 +1,142 @@
+import { useIsFocused } from '@react-navigation/native';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useAddons } from '#/addons/AddonProvider';
+import { hasStreamSource } from '#/addons/streams/streamAvailability';
+import { systemClock } from '#/core/clock';
+import { useAuth } from '#/core/session/AuthProvider';
+import { t } from '#/i18n/messages';
+import { partyStreamId } from '#/library/episodes/partyEpisodes';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { ShieldAlert, Users } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import type { PartyMedia } from '../partyProtocol';
+import { useKidVerdict } from '../screens/useKidVerdict';
+import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
+import { handOverParams, runCountdown, streamTypeOf } from './lobbyHandOver';
+import { createLobbySources, type LobbySources } from './lobbySourcesStore';
+
+function useLobbySources(media: PartyMedia | null): LobbySources {
+  const party = useWatchPartyStore();
+  const myId = useAuth((auth) => auth.user?.id ?? '');
+  const [sources] = useState(() => createLobbySources(party, myId));
+  const queryAllStreams = useAddons((addons) => addons.queryAllStreams);
+  const hasAddons = useAddons((addons) => hasStreamSource(addons.activeAddons));
+  const type = media && streamTypeOf(media);
+  const id = media && partyStreamId(media);
+  useEffect(() => {
+    if (!type || !id) return;
+    return sources.search(hasAddons ? (onStreams) => queryAllStreams(type, id, onStreams) : null);
+  }, [sources, type, id, hasAddons, queryAllStreams]);
+  return sources;
+}
+
+function useLobbyActivity(media: PartyMedia | null): void {
+  const party = useWatchPartyStore();
+  useEffect(() => {
+    if (!media) return;
+    const { broadcastActivity, clearActivity } = party.getState();
+    const { imdbId, type: mediaType, title, season, episode, poster } = media;
+    const numbers = { season: season ?? undefined, episode: episode ?? undefined };
+    broadcastActivity({ imdbId, mediaType, title, ...numbers, poster, watchParty: true });
+    return clearActivity;
+  }, [party, media]);
+}
+
+/** The seconds until a timed start. At its end, and at once when the room's start gate is armed, `onStart` is called. */
+function useLobbyCountdown(isShown: boolean, onStart: () => void): number | null {
+  const party = useWatchPartyStore();
+  const isArmed = useWatchParty((room) => room.arming !== null);
+  const startAt = useWatchParty((room) => room.startAt);
+  const startsFilm = useWatchParty(({ startReason }) => startReason === 'start' || startReason === 'resync');
+  const [seconds, show] = useState<number | null>(null);
+  const start = useEffectEvent(onStart);
+
+  useEffect(() => {
+    if (isShown && isArmed) start();
+  }, [isShown, isArmed]);
+  useEffect(() => {
+    if (!isShown || startAt === null) return;
+    const { serverNow, clearScheduledStart } = party.getState();
+    const remainingMs = () => startAt - serverNow();
+    if (!startsFilm) return systemClock.after(Math.max(0, remainingMs()) + 250, clearScheduledStart);
+    return runCountdown({ clock: systemClock, remainingMs, show, onEnd: () => start() });
+  }, [party, isShown, startAt, startsFilm]);
+  return startAt !== null && startsFilm ? seconds : null;
+}
+
+/** The lobby's life, from its opening to the film or the end of the party. `media` is null while nothing is to be shown. */
+export function useLobby() {
+  const party = useWatchPartyStore();
+  const navigation = useRootNavigation();
+  const isFocused = useIsFocused();
+  const { showDialog } = useDialog();
+  const isInParty = useWatchParty((room) => room.isInParty);
+  const roomMedia = useWatchParty((room) => (room.inLobby ? room.media : null));
+  const verdict = useKidVerdict(roomMedia);
+  const media = verdict === 'allowed' ? roomMedia : null;
+  const sources = useLobbySources(media);
+  const isLeaving = useRef(false);
+  useLobbyActivity(media);
+
+  function handOver(): void {
+    const room = party.getState();
+    if (isLeaving.current || !room.media) return;
+    isLeaving.current = true;
+    const params = handOverParams(room, room.media, sources.store.getState().selected);
+    room.clearJoinedInProgress();
+    room.setInLobby(false);
+    navigation.replace('Streams', params);
+  }
+  const countdown = useLobbyCountdown(media !== null && isFocused, handOver);
+
+  function leave(): void {
+    const { isHost, leaveRoom } = party.getState();
+    if (!isHost) {
+      leaveRoom();
+      return;
+    }
+    showDialog({
+      title: t('~d3l3kv'),
+      message: t('~hd15ho'),
+      icon: Users,
+      actions: [{ label: t('~160mkmh') }, { label: t('~1pdt7t9'), destructive: true, onPress: leaveRoom }],
+    });
+  }
+
+  useEffect(() => {
+    const room = party.getState();
+    // Whoever comes back from the sources screen without a film would find an empty screen.
+    if (room.isInParty) room.setInLobby(true);
+    void room.loadFriends();
+  }, [party]);
+
+  const askToEnd = useEffectEvent(leave);
+  useEffect(
+    () =>
+      navigation.addListener('beforeRemove', (event) => {
+        const room = party.getState();
+        if (!room.isHost || !room.isInParty || isLeaving.current || event.data.action.type === 'RESET') return;
+        event.preventDefault();
+        askToEnd();
+      }),
+    [navigation, party],
+  );
+
+  useEffect(() => {
+    if (isInParty || !isFocused || isLeaving.current) return;
+    isLeaving.current = true;
+    if (navigation.canGoBack()) navigation.goBack();
+    else navigation.replace('MainTabs');
+  }, [isInParty, isFocused, navigation]);
+
+  const refuse = useEffectEvent(() => {
+    party.getState().leaveRoom();
+    party.getState().clearRecentParty();
+    showDialog({ title: t('~fbdk1y'), message: t('~1ph07n2'), icon: ShieldAlert });
+  });
+  useEffect(() => {
+    if (verdict === 'refused') refuse();
+  }, [verdict]);
+
+  return { media, sources, countdown, handOver, leave };
+}

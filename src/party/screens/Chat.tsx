@@ -1,0 +1,61 @@
+import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
+import { ScrollView, StyleSheet } from 'react-native';
+import { t } from '#/i18n/messages';
+import { FormField } from '#/ui/form/FormField';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { Send } from '#/ui/icons/icons';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { MAX_CHAT_LENGTH } from '../state/partyChat';
+import { useWatchParty } from '../WatchPartyProvider';
+
+/** Keeps the newest message in sight. */
+export function ChatLog({ children }: { children: ReactNode }) {
+  const list = useRef<ComponentRef<typeof ScrollView>>(null);
+  // A full chat drops a message for each new one and may keep its height.
+  const newestId = useWatchParty((party) => party.chatMessages.at(-1)?.id);
+  const showEnd = () => list.current?.scrollToEnd({ animated: true });
+  useEffect(() => {
+    if (newestId) list.current?.scrollToEnd({ animated: true });
+  }, [newestId]);
+  return (
+    <ScrollView
+      ref={list}
+      role="log"
+      aria-label={t('~1ao1u0w')}
+      tabIndex={0}
+      keyboardShouldPersistTaps="handled"
+      onContentSizeChange={showEnd}
+      style={styles.log}
+      contentContainerStyle={styles.messages}
+    >
+      {children}
+    </ScrollView>
+  );
+}
+
+export function ChatInput({ placeholder }: { placeholder: string }) {
+  const sendChat = useWatchParty((party) => party.sendChat);
+  const [text, setText] = useState('');
+  const send = () => {
+    if (!text.trim()) return;
+    sendChat(text.trim());
+    setText('');
+  };
+  return (
+    <FormField
+      label={placeholder}
+      value={text}
+      onChangeText={setText}
+      maxLength={MAX_CHAT_LENGTH}
+      returnKeyType="send"
+      submitBehavior="submit"
+      onSubmitEditing={send}
+      trailing={<RoundButton icon={Send} label={t('~5i1n69')} size={36} onPress={send} />}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  log: { flex: 1 },
+  messages: { flexGrow: 1, gap: spacing.sm, paddingVertical: spacing.sm },
+});

@@ -1,0 +1,116 @@
+import type { ReactNode } from 'react';
+import { ActivityIndicator, ScrollView, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { FormField } from '#/ui/form/FormField';
+import { FormNotice } from '#/ui/form/FormNotice';
+import { Users } from '#/ui/icons/icons';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { PARTY_CODE_LENGTH } from '../rules/friendCodes';
+import { useWatchParty } from '../WatchPartyProvider';
+import { PillButton } from './PillButton';
+import { partyStyles } from './partyStyles';
+import type { PartyEntry } from './usePartyEntry';
+
+export function JoinView({ entry }: { entry: PartyEntry }) {
+  const shared = useThemedStyles(partyStyles);
+  const { primary } = useThemeColors();
+  const invites = useWatchParty((party) => party.pendingInvites);
+  const dismissInvite = useWatchParty((party) => party.dismissInvite);
+  const isJoining = entry.stage === 'joining';
+  const join = () => entry.joinByCode(entry.code);
+
+  return (
+    <Middle mark={<Users size={64} color={primary} />} title={t('~nihehz')} text={t('~1ykif2w')}>
+      {invites.map(({ id, roomCode, fromUsername, mediaTitle }) => (
+        <View key={id} style={[shared.card, shared.line]}>
+          <View style={shared.fill}>
+            <Text numberOfLines={1} style={shared.name}>
+              {t('~ftp6ow', { fromUsername })}
+            </Text>
+            {!!mediaTitle && <Text style={shared.note}>{mediaTitle}</Text>}
+          </View>
+          <PillButton
+            label={t('~ftxi3e')}
+            disabled={isJoining}
+            onPress={() => {
+              dismissInvite(id);
+              entry.joinByCode(roomCode);
+            }}
+          />
+          <PillButton kind="text" muted label={t('~1w6mbru')} onPress={() => dismissInvite(id)} />
+        </View>
+      ))}
+      <View style={shared.row}>
+        <View style={shared.fill}>
+          <FormField
+            label={t('~1plho8i')}
+            aria-label={t('~1fpbm44')}
+            value={entry.code}
+            onChangeText={(text) => entry.setCode(text.toUpperCase())}
+            maxLength={PARTY_CODE_LENGTH}
+            autoCapitalize="characters"
+            autoCorrect={false}
+            returnKeyType="go"
+            onSubmitEditing={join}
+          />
+        </View>
+        <NimboButton label={t('~ftxi3e')} busy={isJoining} onPress={join} style={{ minWidth: 84 }} />
+      </View>
+      <FormNotice text={entry.error} />
+      <Text style={[shared.note, shared.centered]}>{t('~kk77wv')}</Text>
+    </Middle>
+  );
+}
+
+export function ApprovalWait({ onCancel }: { onCancel: () => void }) {
+  const { primary } = useThemeColors();
+  const title = t('~xydg6f');
+  const spinner = <ActivityIndicator size="large" color={primary} aria-label={title} />;
+  return (
+    <Middle mark={spinner} title={title} text={t('~17f4780')}>
+      <NimboButton label={t('~korxk4')} onPress={onCancel} />
+    </Middle>
+  );
+}
+
+function Middle({
+  mark,
+  title,
+  text,
+  children,
+}: {
+  mark: ReactNode;
+  title: string;
+  text: string;
+  children: ReactNode;
+}) {
+  const styles = useThemedStyles(themedStyles);
+  return (
+    <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.middle}>
+      <View style={styles.mark}>{mark}</View>
+      <Text role="heading" aria-level={2} style={styles.title}>
+        {title}
+      </Text>
+      <Text style={styles.text}>{text}</Text>
+      {children}
+    </ScrollView>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  middle: {
+    flexGrow: 1,
+    justifyContent: 'center',
+    alignSelf: 'center',
+    width: '100%',
+    maxWidth: 440,
+    gap: spacing.md,
+    padding: spacing.xxl,
+    paddingBottom: 80,
+  },
+  mark: { alignItems: 'center' },
+  title: { color: colors.text, fontSize: 22, fontWeight: '800', textAlign: 'center' },
+  text: { marginBottom: spacing.md, color: colors.textSecondary, fontSize: 15, lineHeight: 22, textAlign: 'center' },
+}));

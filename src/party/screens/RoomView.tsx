@@ -1,0 +1,89 @@
+import { Text, View } from 'react-native';
+import { useAuth } from '#/core/session/AuthProvider';
+import { formatLocale } from '#/i18n/localeState';
+import { t } from '#/i18n/messages';
+import { writeClipboard } from '#/platform/input/clipboard';
+import { NimboPressable } from '#/ui/controls/NimboPressable';
+import { Copy, Share2 } from '#/ui/icons/icons';
+import { withAlpha } from '#/ui/theme/colors';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { useWatchParty } from '../WatchPartyProvider';
+import { ChatInput, ChatLog } from './Chat';
+import { partyStyles } from './partyStyles';
+import { shareParty } from './shareParty';
+import { WarningBanner } from './WarningBanner';
+
+const timeOfDay = (timestamp: string) =>
+  new Date(timestamp).toLocaleTimeString(formatLocale([]), { hour: '2-digit', minute: '2-digit' });
+
+export function RoomView() {
+  const shared = useThemedStyles(partyStyles);
+  const styles = useThemedStyles(themedStyles);
+  const { primary, success } = useThemeColors();
+  const party = useWatchParty();
+  const myId = useAuth((auth) => auth.user?.id);
+  const code = party.roomCode ?? '';
+
+  return (
+    <View style={[shared.column, styles.room]}>
+      <View style={[shared.line, styles.chips]}>
+        <NimboPressable
+          role="button"
+          aria-label={t('~1ugse1o', { value: code })}
+          // Where the clipboard is closed, the code can still be read off the chip.
+          onPress={() => writeClipboard(code).catch(() => {})}
+          style={[shared.chip, shared.line]}
+        >
+          <Text style={[shared.name, shared.accent, styles.code]}>{code}</Text>
+          <Copy size={14} color={primary} />
+        </NimboPressable>
+        <NimboPressable
+          role="button"
+          aria-label={t('~1b3db9e')}
+          onPress={() => shareParty(party)}
+          style={[shared.chip, shared.line]}
+        >
+          <Share2 size={14} color={primary} />
+          <Text style={[shared.name, shared.accent]}>{t('~1bf1yb9')}</Text>
+        </NimboPressable>
+      </View>
+      {party.connectionLost && <WarningBanner text={t('~1uvnccr')} />}
+      <View style={shared.wrap}>
+        {party.participants.map(({ userId, username, isHost }) => (
+          <View key={userId} style={[shared.chip, shared.line]}>
+            <View style={[styles.dot, { backgroundColor: isHost ? primary : success }]} />
+            <Text style={shared.body}>{username}</Text>
+          </View>
+        ))}
+      </View>
+      <ChatLog>
+        {party.chatMessages.map(({ id, userId, username, text, timestamp }) => (
+          <View key={id} style={[styles.bubble, userId === myId && styles.own]}>
+            {userId !== myId && <Text style={[shared.note, shared.accent]}>{username}</Text>}
+            <Text style={shared.body}>{text}</Text>
+            <Text style={[shared.note, styles.time]}>{timeOfDay(timestamp)}</Text>
+          </View>
+        ))}
+      </ChatLog>
+      <ChatInput placeholder={t('~2kott6')} />
+    </View>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  room: { flex: 1, gap: spacing.md, paddingBottom: spacing.md },
+  chips: { justifyContent: 'center' },
+  code: { letterSpacing: 3 },
+  dot: { width: 8, height: 8, borderRadius: radius.full },
+  bubble: {
+    alignSelf: 'flex-start',
+    maxWidth: '75%',
+    paddingVertical: spacing.sm,
+    paddingHorizontal: spacing.md,
+    borderRadius: radius.lg,
+    backgroundColor: colors.surfaceBackground,
+  },
+  own: { alignSelf: 'flex-end', backgroundColor: withAlpha(colors.primary, 0.16) },
+  time: { alignSelf: 'flex-end', fontSize: 11 },
+}));

@@ -1,0 +1,42 @@
+import { View } from 'react-native';
+import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { t } from '#/i18n/messages';
+import { RoundButton } from '#/ui/form/RoundButton';
+import { LogOut } from '#/ui/icons/icons';
+import { useRootNavigation } from '#/ui/navigation/routes';
+import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { useWatchParty } from '../WatchPartyProvider';
+import { ApprovalWait, JoinView } from './JoinView';
+import { PartyHeader } from './PartyHeader';
+import { partyStyles } from './partyStyles';
+import { RoomView } from './RoomView';
+import { usePartyEntry } from './usePartyEntry';
+
+/** The way into somebody else's party, and its room once the user is in. */
+export function WatchPartyScreen() {
+  const shared = useThemedStyles(partyStyles);
+  const { error } = useThemeColors();
+  const insets = useSafeAreaInsets();
+  const navigation = useRootNavigation();
+  const isInParty = useWatchParty((party) => party.isInParty);
+  const leaveRoom = useWatchParty((party) => party.leaveRoom);
+  const entry = usePartyEntry();
+  const isWaiting = !isInParty && entry.stage === 'awaiting-approval';
+  useHardwareBackGoBack();
+
+  return (
+    <View style={[shared.screen, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
+      <PartyHeader
+        title={t('~hcm253')}
+        pill={t('~d93fvh')}
+        onBack={isWaiting ? entry.cancelPendingJoin : () => navigation.goBack()}
+      >
+        {isInParty && <RoundButton icon={LogOut} color={error} label={t('~1bsi95f')} onPress={leaveRoom} />}
+      </PartyHeader>
+      {isInParty && <RoomView />}
+      {isWaiting && <ApprovalWait onCancel={entry.cancelPendingJoin} />}
+      {!isInParty && !isWaiting && <JoinView entry={entry} />}
+    </View>
+  );
+}

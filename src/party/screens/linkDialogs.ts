@@ -1,0 +1,33 @@
+import { useEffect, useEffectEvent } from 'react';
+import { takeCopiedPartyOffer } from '#/feedback/share/shareLinkService';
+import type { ConfirmCopy } from '#/feedback/share/shareLinks';
+import { t } from '#/i18n/messages';
+import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
+import { Users } from '#/ui/icons/icons';
+import { useWatchPartyStore } from '../WatchPartyProvider';
+
+/** Asks before a link is used, or says why it can't be. */
+export function linkQuestion(copy: ConfirmCopy, cancel: string, onPress: () => void): DialogRequest {
+  const { title, message, confirm, blocked } = copy;
+  return { title, message, icon: Users, actions: blocked ? [] : [{ label: cancel }, { label: confirm, onPress }] };
+}
+
+/** Offers the party whose link lies on the clipboard, when `isWanted` becomes true. */
+export function useCopiedPartyOffer(isWanted: boolean, join: (code: string) => void): void {
+  const party = useWatchPartyStore();
+  const { showDialog } = useDialog();
+  const ask = useEffectEvent((code: string, copy: ConfirmCopy) =>
+    showDialog(linkQuestion(copy, t('~1p96j7p'), () => join(code))),
+  );
+  useEffect(() => {
+    if (!isWanted) return;
+    let isOpen = true;
+    const { roomCode } = party.getState();
+    void takeCopiedPartyOffer(roomCode).then((offer) => {
+      if (offer && isOpen && party.getState().roomCode === roomCode) ask(offer.code, offer.copy);
+    });
+    return () => {
+      isOpen = false;
+    };
+  }, [isWanted, party]);
+}

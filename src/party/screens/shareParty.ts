@@ -1,0 +1,10 @@
+import { shareLinkService } from '#/feedback/share/shareLinkService';
+import { partyShareText } from '#/feedback/share/shareLinks';
+import { episodeOf } from '../lobby/lobbyHandOver';
+import type { RoomState } from '../state/roomState';
+
+export function shareParty({ roomCode: code, media, participants }: RoomState): void {
+  if (!code) return;
+  const hostName = participants.find(({ isHost }) => isHost)?.username;
+  shareLinkService.shareText(partyShareText({ title: media?.title, ...(media && episodeOf(media)), hostName, code }));
+}

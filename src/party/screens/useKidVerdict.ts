@@ -1,0 +1,25 @@
+import { useProfiles } from '#/account/ProfileProvider';
+import { catalogService } from '#/addons/titles/catalogService';
+import { useLoaded } from '#/core/useLoaded';
+
+interface NamedTitle {
+  type: string | null;
+  imdbId: string | null;
+  videoId?: string | null | undefined;
+}
+
+/** Somebody else has named the title, so one that can't be looked up is refused too. */
+async function isForKids({ type, imdbId, videoId }: NamedTitle): Promise<boolean> {
+  const ids = new Set([imdbId, /^tt\d+/.exec(videoId ?? '')?.[0] ?? imdbId]);
+  const lookUp = (id: string | null) => (id ? catalogService.getMetadata(type ?? 'movie', id).catch(() => null) : null);
+  return (await Promise.all([...ids].map(lookUp))).every(Boolean);
+}
+
+/** Whether the active profile may see a party's title. */
+export function useKidVerdict(title: NamedTitle | null): 'allowed' | 'refused' | 'unknown' {
+  const isKid = useProfiles((state) => state.activeProfile?.isKid ?? false);
+  const key = isKid && title && `${title.type}|${title.imdbId}|${title.videoId}`;
+  const isAllowed = useLoaded(key, async () => title !== null && isForKids(title));
+  if (!isKid || isAllowed) return 'allowed';
+  return isAllowed === false ? 'refused' : 'unknown';
+}

@@ -1,0 +1,7 @@
+import { useRootNavigation } from '#/ui/navigation/routes';
+
+/** Returns to a lobby that lies beneath: two of them would both start the film. */
+export function useOpenLobby(): () => void {
+  const navigation = useRootNavigation();
+  return () => navigation.navigate('WatchPartyLobby', undefined, { pop: true });
+}

@@ -1,0 +1,88 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { shareLinkService } from '#/feedback/share/shareLinkService';
+import { type PartyPreview, partyConfirmCopy } from '#/feedback/share/shareLinks';
+import { t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { Users } from '#/ui/icons/icons';
+import { useRouteParams } from '#/ui/navigation/routes';
+import { useWatchPartyStore } from '../WatchPartyProvider';
+import { watchPartyService } from '../watchPartyService';
+import { linkQuestion, useCopiedPartyOffer } from './linkDialogs';
+import { useOpenLobby } from './useOpenLobby';
+
+export type PartyEntry = ReturnType<typeof usePartyEntry>;
+
+/** The ways into a party: a typed code, a link, the clipboard, and the wait for the host's word. */
+export function usePartyEntry() {
+  const party = useWatchPartyStore();
+  const openLobby = useOpenLobby();
+  const { showDialog } = useDialog();
+  const link = useRouteParams<'WatchParty'>();
+  const [code, setCode] = useState('');
+  const [stage, setStage] = useState<'idle' | 'joining' | 'awaiting-approval'>('idle');
+  const [error, setError] = useState<string>();
+
+  function joinByCode(typed: string): void {
+    if (!typed.trim()) return;
+    setStage('joining');
+    setError(undefined);
+    party
+      .getState()
+      .joinRoom(typed.trim().toUpperCase())
+      .then(
+        (result) => {
+          setStage(result.pendingApproval ? 'awaiting-approval' : 'idle');
+          if (!result.pendingApproval && result.media?.imdbId) openLobby();
+        },
+        (failure: Error) => {
+          setStage('idle');
+          setError(failure.message || t('~6dmc28'));
+        },
+      );
+  }
+
+  const askToJoin = useEffectEvent((linkCode: string, preview: PartyPreview | null) =>
+    showDialog(linkQuestion(partyConfirmCopy(linkCode, preview), t('~korxk4'), () => joinByCode(linkCode))),
+  );
+  /** Answers whether the user has still to be asked. */
+  const follow = useEffectEvent((linkCode: string, isConfirmed: boolean): boolean => {
+    const { isInParty, roomCode } = party.getState();
+    if (!isInParty) {
+      setCode(linkCode);
+      if (isConfirmed) joinByCode(linkCode);
+      return !isConfirmed;
+    }
+    if (roomCode?.toUpperCase() === linkCode) openLobby();
+    else showDialog({ title: t('~bxewim'), message: t('~1xf9wpr', { value: roomCode ?? '', linkCode }), icon: Users });
+    return false;
+  });
+  useEffect(() => {
+    const { linkCode, linkConfirmed = false } = link ?? {};
+    if (!linkCode || !follow(linkCode, linkConfirmed)) return;
+    let isCurrent = true;
+    void shareLinkService.fetchPartyPreview(linkCode).then((preview) => isCurrent && askToJoin(linkCode, preview));
+    return () => {
+      isCurrent = false;
+    };
+  }, [link]);
+
+  const [looksAtClipboard] = useState(() => !link?.linkCode && !party.getState().isInParty);
+  useCopiedPartyOffer(looksAtClipboard, (copied) => {
+    setCode(copied);
+    joinByCode(copied);
+  });
+
+  const approved = useEffectEvent(joinByCode);
+  const denied = useEffectEvent(() => {
+    setStage('idle');
+    showDialog({ title: t('~faqjt6'), message: t('~hovl2r'), icon: Users });
+  });
+  useEffect(() => watchPartyService.on('JOIN_APPROVED', (room) => approved(room.code ?? '')), []);
+  useEffect(() => watchPartyService.on('JOIN_DENIED', () => denied()), []);
+
+  function cancelPendingJoin(): void {
+    party.getState().cancelPendingJoin();
+    setStage('idle');
+  }
+  return { code, setCode, stage, error, joinByCode, cancelPendingJoin };
+}
