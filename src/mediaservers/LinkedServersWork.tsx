@@ -5,6 +5,8 @@ import { useHandoffPrompts } from './handoff/useHandoffPrompts';
 import { watchedSync } from './marks/watchedSync';
 import { mediaServerRegistry } from './registry/mediaServerRegistry';
 
+const RETRY_MS = 30_000;
+
 /** Of one server, or of all. */
 function sendWaitingMarks(entryId?: string): void {
   const { profileId, entries } = activeMediaServers();
@@ -18,7 +20,10 @@ export default function LinkedServersWork() {
   useHandoffPrompts();
   useEffect(() => {
     sendWaitingMarks();
+    // Nothing else may ask the server for hours. Without waiting marks this sends nothing.
+    const retry = setInterval(() => sendWaitingMarks(), RETRY_MS);
     const ends = [
+      () => clearInterval(retry),
       onActiveMediaServers(() => sendWaitingMarks()),
       mediaServerRegistry.subscribeServerOnline(sendWaitingMarks),
       onConnectivityChange(mediaServerRegistry.forgetAddresses),

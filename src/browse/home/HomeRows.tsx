@@ -14,10 +14,10 @@ const EDGE = 16;
 
 /** What the profile is in the middle of, or what it is in the middle of on its media servers. */
 export function ContinueRow({ row }: { row?: HomeRow }) {
-  const { entries, episodeSignals, open, openMenu } = useSharedContinueFeed();
+  const { entries, episodeSignals, open, openOnServer, openMenu } = useSharedContinueFeed();
   const layout = useSettings(({ settings }) => settings.continueWatchingLayout);
   const downloadedIds = useDownloadedIds();
-  const shared = { layout, edgePadding: EDGE, onPress: open };
+  const shared = { layout, edgePadding: EDGE, onPress: row ? openOnServer : open };
   return row ? (
     <ContinueWatchingRow {...shared} title={row.title} items={row.continueItems ?? []} />
   ) : (

@@ -11,6 +11,7 @@ import {
   toggleHiddenHomeRow,
 } from '#/core/settings/values/homeRowOrder';
 import { t } from '#/i18n/messages';
+import { useMediaServerHomeRowLabels } from '#/mediaservers/home/useMediaServerHomeRows';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronDown, ChevronUp } from '#/ui/icons/icons';
 import { SettingSwitch } from '#/ui/settingRows/Row';
@@ -25,6 +26,7 @@ export function HomeRowOrderEditor() {
   const catalogs = buildHomeCatalogRows(useAddons((state) => state.addons));
   const titles = {
     ...Object.fromEntries(catalogs.map(({ key, title }) => [key, title])),
+    ...useMediaServerHomeRowLabels(),
   };
   const sources = new Map(catalogs.map(({ key, addonName }) => [key, addonName]));
   const known = [...STATIC_HOME_ROW_IDS, ...Object.keys(titles)];

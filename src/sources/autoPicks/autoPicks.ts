@@ -10,7 +10,7 @@ import { canPlayP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
 import { computeMatchToken } from '../partySource';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
-import { streamInfoHash } from '../sourceIdentity';
+import { releaseTitleOf, streamInfoHash } from '../sourceIdentity';
 import { resumesSavedSource } from '../streamsRoute';
 import { exactTitleEarlyExit, resumeTitleChoice } from './resumeTitleMatch';
 
@@ -72,12 +72,15 @@ function savedRow({ params, settings, scan, p2p }: PickFacts): AddonStream | und
 
 /** The release that was watched before, or the party host's. It opens as soon as it is there. */
 function savedSourcePick(facts: PickFacts): AutoPick | null {
-  const { params, scan } = facts;
-  if (scan.streamRows.length === 0) return null;
-  const row = savedRow(facts);
+  const { params, scan, serverOptions, serverSearchDone } = facts;
+  const onServer = serverOptions.find(
+    (option) => params.torrentTitle && releaseTitleOf(option) === params.torrentTitle,
+  );
+  if (scan.streamRows.length === 0 && !onServer) return null;
+  const row = onServer ?? savedRow(facts);
   const wasViewersChoice = Boolean(params.torrentInfoHash || params.torrentTitle) && !params.savedPickByApp;
   if (row) return { kind: 'open', row, byViewer: wasViewersChoice };
-  return scan.scanning ? null : { kind: 'saved-source-missing' };
+  return scan.scanning || !serverSearchDone ? null : { kind: 'saved-source-missing' };
 }
 
 /** In the add-ons' order the first row is known once all add-ons before it have answered. */
@@ -99,8 +102,8 @@ function earlyFirstPlayRow({ settings, scan }: PickFacts): AddonStream | undefin
 const canStart = (row: AddonStream) => classifyStreamSource(row) !== 'unknown';
 
 function firstPlayPick(facts: PickFacts): AutoPick | null {
-  const { params, scan, serverOptions, p2p } = facts;
-  if (!autoPlayActive(facts)) return null;
+  const { params, scan, serverOptions, serverSearchDone, p2p } = facts;
+  if (!autoPlayActive(facts) || (params.preferServer && !serverSearchDone)) return null;
   if (scan.scanning)
     return params.autoPlayBest || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(facts));
   const rows = shownRowsOf(scan, serverOptions);
@@ -108,7 +111,9 @@ function firstPlayPick(facts: PickFacts): AutoPick | null {
     ? rows.find(isPlayableInternally)
     : (rows.find((row) => canStart(row) && !isTorrentOnly(row)) ??
       rows.find((row) => isTorrentOnly(row) && canPlayP2p(p2p) && !wasNoSharers(p2p, row)));
-  return row && !isExternal(row) ? { kind: 'open', row } : { kind: 'nothing-to-pick' };
+  if (row && !isExternal(row)) return { kind: 'open', row };
+  // A server may still have what the add-ons lack.
+  return serverSearchDone ? { kind: 'nothing-to-pick' } : null;
 }
 
 /** From the same release as the episode before, where it has this one too. */

@@ -209,6 +209,17 @@ describe('automatic picks', () => {
     expect(screen.opened()).toEqual(['server']);
   });
 
+  test.each([
+    ['was played from it last time', { torrentTitle: 'Your server' }, [row('x')]],
+    ['is in progress on it', { autoPlayBest: true, preferServer: true }, [row('x')]],
+    ['no add-on has', { autoPlayBest: true }, [row('x', { url: undefined })]],
+  ])('a server that is slower than the add-ons still plays what %s', async (_, params, rows) => {
+    const screen = openScreen({ params });
+    await screen.answerAll(rows);
+    await screen.servers([SERVER]);
+    expect(screen.opened()).toEqual(['server']);
+  });
+
   test('a torrent without sharers gives way to the next, and the last one to the list', async () => {
     const torrents = [torrent, { name: 'z', infoHash: B, fileIdx: 4 }];
     const [lucky, alone] = [openScreen({ settings: auto }), openScreen({ settings: auto })];

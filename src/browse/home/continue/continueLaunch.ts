@@ -34,7 +34,7 @@ export function downloadKeyOf(entry: ContinueWatchingItem): string {
 export function continueTarget(
   entry: ContinueWatchingItem,
   saved: SavedCopy | null,
-  { keepsEngine }: { keepsEngine: boolean },
+  { keepsEngine, preferServer }: { keepsEngine: boolean; preferServer?: boolean },
 ): ContinueTarget {
   const { imdbId, type = 'movie', title, isNextUp, poster, torrentInfoHash, torrentFileIdx, torrentTitle } = entry;
   const { season, episode } = episodeToOpen(entry);
@@ -70,6 +70,7 @@ export function continueTarget(
     id: imdbId,
     type,
     forceAutoPlay,
+    ...(preferServer && { preferServer }),
     ...presentFields({ title: title || null, episodeId, poster, resumeTime }),
   };
   if (launch.kind === 'streams-hinted') {

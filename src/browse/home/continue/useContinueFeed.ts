@@ -16,6 +16,8 @@ export interface ContinueFeed {
   /** By IMDb id: what is new in each series. */
   episodeSignals: Readonly<Record<string, EpisodeAvailabilitySummary>>;
   open(entry: ContinueWatchingItem): void;
+  /** For what is in progress on a media server. */
+  openOnServer(entry: ContinueWatchingItem): void;
   openMenu(entry: ContinueWatchingItem): void;
   /** Whose menu is open. */
   menuOf: ContinueWatchingItem | null;
@@ -23,19 +25,24 @@ export interface ContinueFeed {
 }
 
 /** Goes on with an entry, from its download when there is one. What nobody knows by an id can't be opened. */
-export function useOpenContinueEntry(keepsEngine: boolean): (entry: ContinueWatchingItem) => Promise<void> {
+export function useOpenContinueEntry(
+  keepsEngine: boolean,
+  preferServer = false,
+): (entry: ContinueWatchingItem) => Promise<void> {
   const navigation = useRootNavigation();
   const downloads = useDownloadsStore();
   return async (entry) => {
     if (!entry.imdbId) return;
     const saved = await downloads.getState().getExistingDownload(downloadKeyOf(entry));
-    if (navigation.isFocused()) openContinueTarget(navigation, continueTarget(entry, saved, { keepsEngine }));
+    if (navigation.isFocused())
+      openContinueTarget(navigation, continueTarget(entry, saved, { keepsEngine, preferServer }));
   };
 }
 
 /** What the profile is in the middle of, with what can be done about it. */
 export function useContinueFeed(): ContinueFeed {
   const open = useOpenContinueEntry(true);
+  const openOnServer = useOpenContinueEntry(true, true);
   const history = useLibrary((state) => state.history);
   const dismissals = useLibrary((state) => state.cwDismissals);
   const showSimklContinueWatchingOnHome = useSettings((state) => state.settings.showSimklContinueWatchingOnHome);
@@ -52,6 +59,7 @@ export function useContinueFeed(): ContinueFeed {
     entries: dedupeContinueWatching(wanted).slice(0, MOST_CONTINUED),
     episodeSignals,
     open,
+    openOnServer,
     openMenu: (entry) => entry.imdbId && setMenuOf(entry),
     menuOf,
     closeMenu: () => setMenuOf(null),
