@@ -1,6 +1,6 @@
 import { expectAccessible } from './accessibility';
 import { expect, type World } from './kinzo';
-import { bothPlay, distanceMs, startParty } from './partyPlayers';
+import { bothPlay, chooseSecondEngine, distanceMs, startParty } from './partyPlayers';
 import { button, film, offerSources, pressControl } from './playerPage';
 import { type People, type Person, test } from './twoPeople';
 
@@ -9,12 +9,10 @@ test.setTimeout(180_000);
 
 const PATIENCE = { timeout: 45_000 };
 
-async function watchTogether(people: People, world: World, title: string, guestSettings = {}) {
+async function watchTogether(people: People, world: World, title: string, { onBothEngines = false } = {}) {
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
-  const [anna, ben] = await Promise.all([
-    people.arrive('anna'),
-    people.arrive('ben', { settings: guestSettings, clockAheadMs: 60_000 }),
-  ]);
+  const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben', { clockAheadMs: 60_000 })]);
+  if (onBothEngines) await chooseSecondEngine(ben);
   await startParty(people, anna, ben, title);
   await Promise.all([anna, ben].map(({ page }) => expect(page.getByText('Starting together…')).toBeVisible(PATIENCE)));
   await bothPlay(anna, ben);
@@ -28,11 +26,12 @@ test('two people on different engines start, pause, seek and chat together, and 
   people,
   world,
 }) => {
-  const { anna, ben } = await watchTogether(people, world, 'Static Bloom', { videoPlayerEngine: 'mpv' });
+  const { anna, ben } = await watchTogether(people, world, 'Static Bloom', { onBothEngines: true });
   await expectInStep(anna, ben);
 
   await pressControl(ben.page, 'Pause');
   await expect.poll(async () => (await film(anna.page)).paused).toBe(true);
+  await expect(ben.page.getByText('MPV', { exact: true }).filter({ visible: true })).toBeVisible();
   await pressControl(ben.page, 'Watch party chat');
   const field = ben.page.getByRole('textbox', { name: 'Message the watch party' });
   await field.fill('Did you see that?');
@@ -56,7 +55,7 @@ test('two people on different engines start, pause, seek and chat together, and 
   await pressControl(anna.page, 'Episodes');
   await anna.page
     .getByRole('dialog')
-    .getByRole('button', { name: /^(E|Episode )2\b/ })
+    .getByRole('button', { name: /S1 · E2 / })
     .click();
   await expect(ben.page.getByText('Starting together…')).toBeVisible(PATIENCE);
   await bothPlay(anna, ben);

@@ -1,11 +1,19 @@
 import type { Page } from '@playwright/test';
 import { expect } from './kinzo';
 import { button, expectPlaying, openTitle } from './playerPage';
+import { chooseSetting, openSettings } from './settingsPage';
 import type { People, Person } from './twoPeople';
 
 // What two people do on the way to watching together, and how far apart their films are.
 
 const PATIENCE = { timeout: 40_000 };
+
+/** From Home, and back there. */
+export async function chooseSecondEngine({ page }: Person): Promise<void> {
+  await openSettings(page, 'Audio and video');
+  await chooseSetting(page, 'Player engine', 'MPV');
+  await page.getByRole('tab', { name: 'Home' }).click();
+}
 
 /** From both on Home to the host's press on Start. */
 export async function startParty(people: People, host: Person, guest: Person, title: string): Promise<void> {

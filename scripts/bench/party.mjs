@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { register } from 'tsx/esm/api';
 
 register();
-const { bothPlay, distanceMs, startParty } = await import('../../tests/partyPlayers.ts');
+const { bothPlay, chooseSecondEngine, distanceMs, startParty } = await import('../../tests/partyPlayers.ts');
 const { film, offerSources, pressControl } = await import('../../tests/playerPage.ts');
 const { gatherPeople } = await import('../../tests/twoPeople.ts');
 
@@ -20,9 +20,9 @@ export default async (world) => {
         viewport,
         delayMs: DELAY_MS,
         clockAheadMs: 60_000,
-        settings: { videoPlayerEngine: 'mpv' },
       }),
     ]);
+    await chooseSecondEngine(guest);
     await startParty(people, host, guest, 'The Quiet Machine');
     await host.page.getByText('Starting together…').waitFor();
 

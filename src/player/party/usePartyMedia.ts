@@ -75,6 +75,8 @@ export function usePartyMedia({ route, identity, source, playback, exit }: Party
       type: isEpisode ? 'series' : 'movie',
       title: media.title,
       forceAutoPlay: true,
+      // The room waits, so where the host's file cannot be told, the best source opens.
+      autoPlayBest: !token,
     });
   });
   useEffect(() => {
