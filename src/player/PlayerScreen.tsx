@@ -21,6 +21,7 @@ import { PlayerNotices } from './notices/PlayerNotices';
 import { PlayerSourcePanel } from './panels/PlayerSourcePanel';
 import { SpeedPanel } from './panels/SpeedPanel';
 import { PartyOverlays } from './party/PartyOverlays';
+import { playsWithParty } from './party/partyRole';
 import { GateShade } from './party/StartGateViews';
 import { usePartyMedia } from './party/usePartyMedia';
 import { usePartySync } from './party/usePartySync';
@@ -56,7 +57,7 @@ export function PlayerScreen() {
 
   const sync = usePartySync(playback, transport);
   const duration = usePartyMedia({ route, identity, source, playback, exit });
-  const isArming = useWatchParty((party) => party.arming !== null);
+  const isArming = useWatchParty((party) => playsWithParty(party) && party.arming !== null);
   const isCountingDown = useStore(sync, (view) => view.countdown !== null);
   const isGated = isArming || isCountingDown;
 

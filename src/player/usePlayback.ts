@@ -24,6 +24,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { AlertCircle } from '#/ui/icons/icons';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { advanceContext, type FailureFacts } from './failures/failureRoutes';
+import { playsWithParty } from './party/partyRole';
 import { type Playback, positionToCarry } from './playback';
 import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
 import { useSkipSegments } from './prompts/useSkipSegments';
@@ -36,7 +37,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   const settings = useSettings((state) => state.settings);
   const profileId = useProfiles((state) => state.activeProfile?.id);
   const party = useWatchPartyStore();
-  const inParty = useWatchParty((state) => state.isInParty);
+  const inParty = useWatchParty(playsWithParty);
   const { showDialog } = useDialog();
 
   // One value, so that the engine never sees a new source with the session of the old one.
@@ -134,7 +135,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     const next = sourceOfStream(stream, resolved, position());
     setPlaying(withSession(next));
     const room = party.getState();
-    if (room.isInParty && room.isHost) {
+    if (playsWithParty(room) && room.isHost) {
       const tags = buildSourceTags(getParsedStreamInfo(stream));
       room.emitSourceUpdate({
         infoHash: next.infoHash ?? null,

@@ -9,6 +9,7 @@ import { applyBaseOrientation, lockPlayerOrientation } from '#/ui/layout/deviceO
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { episodeRouteKey, routesForEpisodeSwitch } from './episodes/episodeSwitch';
+import { playsWithParty } from './party/partyRole';
 import type { Playback } from './playback';
 
 export type PlayerExit = ReturnType<typeof usePlayerExit>;
@@ -38,7 +39,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
   const closePlayer = () =>
     leave(async () => {
       playback.saveProgressFinal();
-      if (party.getState().isInParty) party.getState().leaveRoom();
+      if (playsWithParty(party.getState())) party.getState().leaveRoom();
       setPlayerImmersive(false);
       // The screen beneath is first seen upright.
       await applyBaseOrientation();
@@ -46,8 +47,8 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     });
 
   function requestClose(): void {
-    const { isInParty, isHost } = party.getState();
-    if (!isInParty) {
+    const { isHost } = party.getState();
+    if (!playsWithParty(party.getState())) {
       closePlayer();
       return;
     }

@@ -199,6 +199,7 @@ export function createSimulatedParty(seed = 1) {
         if (!up) drop();
       },
       openPlayer(resumeAt = 0) {
+        party.getState().setInLobby(false);
         const { playback, film } = createEngine(device, resumeAt);
         const view = createStore(() => IN_STEP);
         const transport = createTransport({ playback, clock, party: party.getState, showJump() {} });

@@ -26,12 +26,13 @@ import {
 } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { isPartyGuest, playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { SeekTrack } from '../seek/SeekTrack';
 import { Badge } from './Badge';
 import { ControlButton } from './ControlButton';
 import type { ControlsStore, PlayerPanel } from './controlsStore';
-import { isPartyGuest, type Transport } from './transport';
+import type { Transport } from './transport';
 
 /** Below this width the two groups of buttons stand one above the other. */
 const LEAST_WIDTH_FOR_ONE_ROW = 480;
@@ -124,7 +125,7 @@ function Utilities({
 }: Pick<BottomDeckProps, 'playback' | 'controls' | 'hasEpisodes'>) {
   const styles = useThemedStyles(themedStyles);
   const isNarrow = useIsNarrow();
-  const isInParty = useWatchParty((party) => party.isInParty);
+  const isInParty = useWatchParty(playsWithParty);
   const rate = useEngineState(playback, (state) => state.playbackRate);
   const mode = useEngineState(playback, (state) => state.aspectMode);
   const panel = useStore(controls, (state) => state.panel);

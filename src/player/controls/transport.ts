@@ -2,17 +2,12 @@ import type { Clock } from '#/core/clock';
 import { clamp } from '#/core/numbers';
 import { createTimer } from '#/core/timer';
 import type { WatchPartyState } from '#/party/partyState';
+import { isPartyGuest, type PartyRole, playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 
 const RESUME_FALLBACK_MS = 2000;
 
-export type PartyControl = Pick<
-  WatchPartyState,
-  'isInParty' | 'isHost' | 'guestCanControl' | 'emitPlay' | 'emitPause' | 'emitSeek'
->;
-
-export const isPartyGuest = ({ isInParty, isHost }: Pick<PartyControl, 'isInParty' | 'isHost'>): boolean =>
-  isInParty && !isHost;
+export type PartyControl = PartyRole & Pick<WatchPartyState, 'guestCanControl' | 'emitPlay' | 'emitPause' | 'emitSeek'>;
 
 interface TransportServices {
   playback: Playback;
@@ -30,7 +25,7 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
   function seekTo(time: number): void {
     if (isPartyGuest(party())) return;
     playback.sendCommand({ type: 'seek', time });
-    if (party().isInParty) party().emitSeek(time);
+    if (playsWithParty(party())) party().emitSeek(time);
   }
 
   return {
@@ -49,7 +44,7 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
       if (isPartyGuest(room) && !room.guestCanControl()) return;
       const paused = playback.getPaused();
       const position = playback.getLivePosition();
-      if (room.isInParty && paused) {
+      if (playsWithParty(room) && paused) {
         // The room answers with a moment at which everybody starts.
         room.emitPlay(position);
         resumeFallback.start(RESUME_FALLBACK_MS, () => {
@@ -60,7 +55,7 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
       }
       resumeFallback.cancel();
       playback.sendCommand({ type: paused ? 'play' : 'pause' });
-      if (room.isInParty) room.emitPause(position);
+      if (playsWithParty(room)) room.emitPause(position);
     },
 
     /** The room has announced its start, or the screen closes. */

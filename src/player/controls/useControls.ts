@@ -5,6 +5,7 @@ import { onShortcut } from '#/platform/input/keys';
 import { hidePointer, onPointerMove } from '#/platform/input/pointer';
 import { setPlayerImmersive } from '#/playback/view/systemUi';
 import { hasOpenOverlay } from '#/ui/overlay/overlayStack';
+import { playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { createControlsStore } from './controlsStore';
 import { createGestures, DOUBLE_TAP_SECONDS } from './gestures';
@@ -22,7 +23,7 @@ export function useControls(playback: Playback) {
       party: party.getState,
       showJump: controls.getState().showJump,
     });
-    const isInParty = () => party.getState().isInParty;
+    const isInParty = () => playsWithParty(party.getState());
     const gestures = createGestures({ playback, controls, clock, seekBy: transport.seekBy, isInParty });
     return { controls, transport, gestures };
   });

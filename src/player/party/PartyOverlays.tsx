@@ -8,6 +8,7 @@ import type { Playback } from '../playback';
 import { PartyChatPanel } from './PartyChatPanel';
 import { PartyEnded } from './PartyEnded';
 import { PartyNoticePills } from './PartyNoticePills';
+import { playsWithParty } from './partyRole';
 import { ArmingView, CountdownView } from './StartGateViews';
 import type { SyncView } from './syncCore';
 
@@ -25,7 +26,7 @@ interface PartyOverlaysProps {
 export function PartyOverlays(props: PartyOverlaysProps) {
   const { playback, onClose } = props;
   const party = useWatchPartyStore();
-  const isInParty = useWatchParty((room) => room.isInParty);
+  const isInParty = useWatchParty(playsWithParty);
   const notice = useWatchParty((room) => room.partyEndedNotice);
 
   useEffect(() => {

@@ -11,7 +11,7 @@ import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
 import type { PlayerIdentity } from '../usePlayerIdentity';
 import { isAtEndOfFilm } from './partyNotices';
-import { useIsPartyPlayer } from './usePartySync';
+import { playsWithParty } from './partyRole';
 
 interface PartyMediaInputs {
   route: PlayerRouteParams;
@@ -27,7 +27,7 @@ interface PartyMediaInputs {
  */
 export function usePartyMedia({ route, identity, source, playback, exit }: PartyMediaInputs): number {
   const party = useWatchPartyStore();
-  const isPartyPlayer = useIsPartyPlayer();
+  const isPartyPlayer = useWatchParty(playsWithParty);
   const isHost = useWatchParty((room) => room.isHost) && isPartyPlayer;
   const roomKey = useWatchParty(({ media }) => media && partyRoomKey(media));
   const duration = useEngineState(playback, (state) => (isPartyPlayer && state.loaded ? state.duration : 0));

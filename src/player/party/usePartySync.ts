@@ -6,6 +6,7 @@ import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { watchPartyService as service } from '#/party/watchPartyService';
 import type { Transport } from '../controls/transport';
 import type { Playback } from '../playback';
+import { playsWithParty } from './partyRole';
 import { IN_STEP, startPartySync } from './partySync';
 import { createEngineLatencies } from './syncCore';
 
@@ -13,12 +14,9 @@ import { createEngineLatencies } from './syncCore';
 const latencies = createEngineLatencies();
 const report = (errorType: string, context: string) => reportError({ category: 'party', errorType, context });
 
-/** While the viewer is in a party, and past its lobby: a player that an invite has left beneath one is not the party's. */
-export const useIsPartyPlayer = (): boolean => useWatchParty((party) => party.isInParty && !party.inLobby);
-
 export function usePartySync(playback: Playback, transport: Transport) {
   const party = useWatchPartyStore();
-  const isPartyPlayer = useIsPartyPlayer();
+  const isPartyPlayer = useWatchParty(playsWithParty);
   const [view] = useState(() => createStore(() => IN_STEP));
 
   useEffect(() => {

@@ -6,6 +6,7 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { useWatchParty } from '#/party/WatchPartyProvider';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { type EpisodeList, nextEpisode } from '../episodes/episodeList';
+import { isPartyGuest, playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { createPromptsStore } from './promptsStore';
 
@@ -25,8 +26,8 @@ export function usePrompts({ playback, segments, episodes, onSeek, onAdvance, on
   const [prompts] = useState(() => createPromptsStore(systemClock, { advance, close, seek: onSeek }));
   const skipIntro = useSettings(({ settings }) => settings.skipIntro);
   const autoPlayNext = useSettings(({ settings }) => settings.autoPlayNext);
-  const isInParty = useWatchParty((party) => party.isInParty);
-  const isPartyGuest = useWatchParty((party) => party.isInParty && !party.isHost);
+  const isInParty = useWatchParty(playsWithParty);
+  const isGuest = useWatchParty(isPartyGuest);
   const roomAllows = useWatchParty((party) => party.isHost && party.settings.autoplayNext !== false);
   const autoNext = autoPlayNext && (!isInParty || roomAllows);
 
@@ -38,7 +39,7 @@ export function usePrompts({ playback, segments, episodes, onSeek, onAdvance, on
       if (resuming) return;
       prompts
         .getState()
-        .update({ time, duration, isLive, segments, skipIntro, next, autoNext, isInParty, isPartyGuest });
+        .update({ time, duration, isLive, segments, skipIntro, next, autoNext, isInParty, isPartyGuest: isGuest });
     };
     update();
     // After the engine has finished its own step: an answer to it may be a seek, or the end of the screen.
@@ -51,7 +52,7 @@ export function usePrompts({ playback, segments, episodes, onSeek, onAdvance, on
       isCurrent = false;
       end();
     };
-  }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty, isPartyGuest]);
+  }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty, isGuest]);
   useEffect(() => prompts.getState().stop, [prompts]);
 
   return { prompts, autoNext };
