@@ -21,12 +21,9 @@ export async function startParty(people: People, host: Person, guest: Person, ti
   await openTitle(host.page, title);
   await button(host.page, /watch party/i).click();
   await button(host.page, 'Start party').click();
-  const codeBar = button(host.page, /room code \w{6}$/);
-  const roomCode = (await codeBar.getAttribute('aria-label'))!.slice(-6);
-  await host.page.getByRole('tab', { name: /^Room/ }).click();
-  await button(host.page, /^Invite/).click();
-  await button(guest.page, /^Join/).click();
-  await expect(button(guest.page, new RegExp(`${roomCode}$`))).toBeVisible();
+  await host.page.getByRole('tab', { name: /^Room/ }).click(PATIENCE);
+  await button(host.page, `Invite ${guest.account.user.username}`).click(PATIENCE);
+  await guest.page.getByRole('alert').getByRole('button', { name: 'Join' }).click(PATIENCE);
   await button(guest.page, 'Ready').click(PATIENCE);
   await expect(host.page.getByText('Everyone is ready.')).toBeVisible(PATIENCE);
   await button(host.page, 'Start party').click();

@@ -49,6 +49,11 @@ describe('skipping', () => {
     expect([29, 30, 44.9, 45].map((time) => at(time).offered)).toEqual([null, INTRO, INTRO, null]);
   });
 
+  test.each([true, false])("is not for a party's guest, with skipIntro %s", (skipIntro) => {
+    const { at, done } = episode({ segments: [INTRO], skipIntro, isPartyGuest: true });
+    expect([at(30).offered, done]).toEqual([null, []]);
+  });
+
   test('by itself happens once and never to the credits', async () => {
     const { at, done, pass, state } = episode({ segments: [INTRO, OUTRO], skipIntro: true });
     expect(at(30)).toMatchObject({ skipped: 'intro', offered: null });
