@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import type { KnownTitle } from '../metadata/titles';
+import type { HistoryRow } from '../sync/history';
+import { insightsReport } from './report';
+
+const viewing = (mediaId: string, ...checkpoints: [at: string, activeSeconds: number][]) => ({
+  ...{ mediaId, mediaType: 'movie', title: mediaId, season: null, episode: null, platform: 'android' },
+  checkpoints: checkpoints.map(([at, activeSeconds]) => ({ startedAt: Date.parse(at), activeSeconds })),
+});
+
+const facts = {
+  range: 'month' as const,
+  now: Date.parse('2026-03-03T09:00:00Z'),
+  viewings: [
+    viewing('tt1', ['2026-03-01T03:00:00Z', 600]),
+    viewing('tt2', ['2026-03-02T10:30:00Z', 100], ['2026-03-02T11:30:00Z', 200]),
+  ],
+  history: [],
+  titles: [],
+};
+
+test.each([
+  ['America/New_York', [0, 300, 0], 600, 1, { weekday: 0, block: 2 }],
+  ['UTC', [600, 300, 0], 0, 2, { weekday: 6, block: 1 }],
+  ['Pacific/Auckland', [600, 100, 200], 0, 3, { weekday: 6, block: 5 }],
+])('in %s every checkpoint counts for the day and hour that it was there', (timeZone, days, previous, streak, peak) => {
+  expect(insightsReport({ ...facts, timeZone })).toMatchObject({
+    dailyActivity: days.map((seconds) => ({ seconds })),
+    previousTotalActiveSeconds: previous,
+    currentStreakDays: streak,
+    rhythmPeak: peak,
+  });
+});
+
+test('a series waits at its unfinished episode or the next that is out, and not once all are watched', () => {
+  const row = (imdbId: string, episode: number, progress: number) =>
+    ({
+      imdbId,
+      type: 'series',
+      title: imdbId,
+      season: 1,
+      episode,
+      progress,
+      watchedAt: '2026-03-01T12:00:00Z',
+    }) as HistoryRow;
+  const episodes = ['2026-01-01', '2026-02-01', '2026-04-01'].map((released, at) => ({
+    season: 1,
+    episode: at + 1,
+    released,
+  }));
+  const titles = ['tt1', 'tt2', 'tt3'].map((id) => ({ id, episodes, genres: ['Drama'] }) as KnownTitle);
+  const history = [row('tt1', 1, 40), row('tt2', 1, 100), row('tt3', 1, 100), row('tt3', 2, 100)];
+  expect(insightsReport({ ...facts, range: 'year', timeZone: 'UTC', history, titles })).toMatchObject({
+    windowDays: 62,
+    completedEpisodes: 3,
+    pausedShows: [
+      { imdbId: 'tt1', nextEpisode: 1, daysAgo: 2 },
+      { imdbId: 'tt2', nextEpisode: 2 },
+    ],
+    topGenres: [{ genre: 'Drama', seconds: 900 }],
+    longestSession: { title: 'tt1', seconds: 600 },
+  });
+});

@@ -1,0 +1,148 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AddonMeta } from '#/addons/addonTypes';
+import {
+  type AgendaSeries,
+  addDays,
+  buildAgenda,
+  compactAgendaSeries,
+  dayLabel,
+  episodeDay,
+  msUntilNextLocalMidnight,
+} from './calendarAgenda';
+import { createCalendarMetasStore } from './calendarMetasStore';
+import { buildMonthGrid, defaultSelectedDay, rowsByDay, shiftMonth } from './calendarMonth';
+import { mergeSeriesSet } from './followedSeries';
+
+afterEach(() => vi.unstubAllEnvs());
+
+const TODAY = '2026-03-10';
+const series = (
+  id: string,
+  ...videos: [season: number, episode: number, days: number, title?: string][]
+): AgendaSeries => ({
+  id,
+  name: id,
+  videos: videos.map(([season, episode, days, title]) => ({ season, episode, title, released: addDays(TODAY, days) })),
+});
+
+test.each([
+  ['America/New_York', '2025-03-10T00:00:00.000Z', '2025-03-10'],
+  ['America/New_York', '2025-03-10T02:00:00Z', '2025-03-09'],
+  ['Pacific/Auckland', '2025-03-10', '2025-03-10'],
+  ['Pacific/Auckland', '2025-03-10T12:00:00Z', '2025-03-11'],
+  ['UTC', '2024-02-29', '2024-02-29'],
+  ['UTC', '2025-02-29', undefined],
+  ['UTC', '2025-13-01', undefined],
+  ['UTC', '2025-03-10 12:00', undefined],
+  ['UTC', 2025, undefined],
+])('in %s the release %s is on %s', (zone, released, day) => {
+  vi.stubEnv('TZ', zone);
+  expect(episodeDay(released)?.day).toBe(day);
+});
+
+test.each([
+  ['America/New_York', '2026-03-08', 23],
+  ['America/New_York', '2026-11-01', 25],
+  ['Pacific/Auckland', '2026-04-05', 25],
+  ['Pacific/Auckland', '2026-09-27', 23],
+])('in %s the day %s, on which the clocks change, has %i hours and its neighbours', (zone, day, hours) => {
+  vi.stubEnv('TZ', zone);
+  expect(msUntilNextLocalMidnight(new Date(`${day}T00:00:00`))).toBe(hours * 3_600_000);
+  expect([-1, 0, 1].map((days) => dayLabel(addDays(day, days), day))).toEqual(['Yesterday', 'Today', 'Tomorrow']);
+});
+
+test('the windows reach 30 days back and 60 ahead, and today is coming up', () => {
+  const { upcoming, recent } = buildAgenda(
+    [series('a', [1, 1, -31], [1, 2, -30], [1, 3, -1], [1, 4, 0], [1, 5, 60], [1, 6, 61])],
+    TODAY,
+  );
+  expect([upcoming, recent].map((days) => days.map(({ rows }) => rows[0]?.episodes[0]))).toEqual([
+    [4, 5],
+    [3, 2],
+  ]);
+});
+
+test('episodes of one day make one row, and the stored form of a series gives the same rows', () => {
+  const show = series(
+    'a',
+    [1, 1, -400],
+    [3, 2, 1],
+    [3, 1, 1, 'Pilot'],
+    [3, 3, 2],
+    [3, 5, 2],
+    [3, 6, 3, 'TBA.'],
+    [3, 7, 4, 'End'],
+    [3, 7, 4],
+    [0, 1, 5],
+  );
+  const agenda = buildAgenda([show], TODAY);
+  expect(agenda.upcoming.flatMap(({ rows }) => rows.map((row) => [row.episodeText, row.title, row.label]))).toEqual([
+    ['S3 E1-E2', undefined, 'Season premiere'],
+    ['S3 E3, E5', undefined, null],
+    ['S3 E6', undefined, null],
+    ['S3 E7', 'End', 'Season finale'],
+    ['S0 E1', undefined, null],
+  ]);
+  const compact = compactAgendaSeries(show, TODAY);
+  expect(compact.videos).toHaveLength(8);
+  expect(buildAgenda([compact], TODAY)).toEqual(agenda);
+});
+
+test('on a past day what is wholly watched comes last, also among the posters of the month', () => {
+  const all = [series('a', [1, 1, -1]), series('b', [1, 1, -1], [1, 2, -1], [2, 1, -1]), series('c', [1, 1, -1])];
+  const rows = rowsByDay(buildAgenda(all, TODAY, (id, season, episode) => id !== 'c' && season === 1 && episode === 1));
+  const weeks = buildMonthGrid('2026-03', rows, TODAY);
+  expect([weeks.length, weeks[0]?.[0]?.day]).toEqual([6, '2026-02-23']);
+  expect(weeks[2]?.[0]).toMatchObject({ date: 9, thumbs: [{ seriesId: 'b' }, { seriesId: 'c' }], overflow: 1 });
+  expect(buildMonthGrid('2027-02', rows, TODAY)).toHaveLength(4);
+  expect([0, 10].map((delta) => defaultSelectedDay(shiftMonth('2026-03', delta), TODAY, rows))).toEqual([
+    '2026-03-09',
+    '2027-01-01',
+  ]);
+});
+
+test('followed are saved series and those that were more than looked into', () => {
+  const saved = (imdbId: string, fields = {}) => ({ imdbId, type: 'series', title: imdbId, addedAt: '', ...fields });
+  const seen = (imdbId: string, progress?: number) => ({ imdbId, type: 'series' as const, progress, watchedAt: '' });
+  const library = [
+    saved('film', { type: 'movie' }),
+    saved('gone', { isInLibrary: false }),
+    saved('listed', { isInLibrary: false, watchlist: true }),
+  ];
+  const followed = mergeSeriesSet(library, [
+    seen('glance', 4),
+    seen('begun', 1),
+    seen('begun', 5),
+    seen('marked'),
+    seen('listed'),
+  ]);
+  expect(followed.map(({ imdbId, inLibrary }) => [imdbId, inLibrary])).toEqual([
+    ['listed', true],
+    ['begun', false],
+    ['marked', false],
+  ]);
+});
+
+test('stored episodes show at once and outlive a failed load; without any, the load has failed', async () => {
+  let stored: unknown = null;
+  const storage = {
+    getJSON: <Value>() => stored as Value,
+    setJSON: (_: string, value: unknown) => {
+      stored = value;
+    },
+  };
+  const getMetadata = vi.fn(
+    async (_: string, id: string): Promise<AddonMeta | null> => series(id, [1, 1, 1]) as AddonMeta,
+  );
+  const open = () => createCalendarMetasStore({ profileId: 'p', storage, getMetadata, now: () => Date.parse(TODAY) });
+  await open().load(['a']);
+
+  getMetadata.mockRejectedValue(new Error('offline'));
+  const { store, load } = open();
+  expect(store.getState()).toMatchObject({ loading: false, metas: { a: { name: 'a' } } });
+  await load(['a', 'b']);
+  expect(store.getState()).toMatchObject({ failed: false, metas: { a: { name: 'a' } } });
+  await load(['b']);
+  expect(store.getState()).toMatchObject({ failed: true, loading: false });
+  expect(open().store.getState().metas).toHaveProperty('a');
+});

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
+import { systemClock } from '#/core/clock';
+import { choiceAfter, selectionOf } from './browseChoice';
+import { createCatalogPagesStore } from './catalogPagesStore';
+import { createSearchStore, isSearchBusy } from './searchStore';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const film = (id: string, releaseInfo?: string) => ({ id, type: 'movie', name: id, releaseInfo }) as CatalogItem;
+const row = (key: string, type: string, genreOptions: string[] = [], requiredExtras: string[] = []) =>
+  ({ key, type, genreOptions, requiredExtras, supportsGenre: genreOptions.length > 0 }) as CatalogRow;
+
+/** An add-on that answers when the test says so. */
+function heldAnswers() {
+  const answers: ((items: CatalogItem[]) => void)[] = [];
+  const ask = vi.fn((..._: unknown[]) => new Promise<CatalogItem[]>((resolve) => void answers.push(resolve)));
+  const answer = async (place: number, ...items: CatalogItem[]) => {
+    answers[place]!(items);
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  return { ask, answer };
+}
+
+test('one search follows a pause in typing, and only the newest counts', async () => {
+  const { ask, answer } = heldAnswers();
+  const search = createSearchStore(ask, systemClock);
+  for (const [text, pause] of [
+    ['h', 500],
+    ['ha', 399],
+    ['har ', 400],
+  ] as const) {
+    search.setText(text);
+    vi.advanceTimersByTime(pause);
+  }
+  search.setKind('movie');
+  expect(ask.mock.calls.map((call) => call.slice(0, 2))).toEqual([
+    ['har', null],
+    ['har', 'movie'],
+  ]);
+  await answer(1, film('new'));
+  await answer(0, film('old'));
+  expect(search.store.getState().results).toEqual([film('new')]);
+
+  search.setKind('all');
+  search.clear();
+  await answer(2, film('late'));
+  expect(search.store.getState().results).toEqual([]);
+  // The same words again are not "no results" while the pause lasts.
+  search.setKind('movie');
+  search.setText('har');
+  expect(isSearchBusy(search.store.getState())).toBe(true);
+});
+
+test('another choice during a load is neither lost nor answered with the old page, and paging ends with a page of nothing new', async () => {
+  const { ask, answer } = heldAnswers();
+  const pages = createCatalogPagesStore(ask);
+  void pages.show({ row: row('a', 'movie'), genre: '2023', year: '2023' });
+  void pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
+  await answer(0, film('old', '2023'));
+  expect(pages.store.getState()).toMatchObject({ items: [], loading: 'first' });
+  await answer(1, film('right', '2024'), film('stray', '2020'));
+  void pages.loadMore();
+  void pages.loadMore();
+  await answer(2, film('right', '2024'));
+  void pages.loadMore();
+  expect(pages.store.getState()).toMatchObject({ items: [film('right', '2024')], hasMore: false });
+  expect(ask).toHaveBeenCalledTimes(3);
+});
+
+const ROWS = [
+  row('years', 'movie', ['2025', '2024'], ['genre']),
+  row('top', 'movie', ['Drama']),
+  row('live', 'channel', ['News', 'Drama'], ['genre']),
+];
+const NONE = { type: '', rowKey: '', genre: '', localGenre: '' };
+
+test.each([
+  ['discover', { type: 'movie' }, { genre: '', needsChoice: true, hasYears: true }],
+  ['discover', { type: 'channel' }, { genre: 'News', needsChoice: false }],
+  ['discover', { type: 'series' }, { type: 'series', row: undefined }],
+  ['catalog', { rowKey: 'years', genre: 'Drama' }, { genre: '2025', year: '2025' }],
+  ['catalog', { rowKey: 'live', genre: 'Drama' }, { type: 'channel', genre: 'Drama' }],
+] as const)('on %s the choice %j comes to %j', (place, choice, selection) => {
+  expect(selectionOf(ROWS, { ...NONE, ...choice }, place)).toMatchObject(selection);
+});
+
+test('a genre goes along to a catalogue that has it', () => {
+  const from = selectionOf(ROWS, { ...NONE, rowKey: 'top', genre: 'Drama' }, 'catalog');
+  expect(ROWS.map((next) => choiceAfter(from, '', next.type, next).genre)).toEqual(['', 'Drama', 'Drama']);
+});
