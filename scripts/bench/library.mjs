@@ -3,11 +3,9 @@ export default async ({ app, browser }) => {
   const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
   const page = await context.newPage();
   const press = (name) => page.getByRole('button', { name, exact: true }).click();
-  await page.goto(`${app}/dev.html?page=library&titles=5000`);
+  await page.goto(`${app}/dev.html?page=libraryBench`);
   await press('Continue without account');
-  await page.getByRole('listitem').first().waitFor();
-  const type = (text) => page.getByRole('textbox', { name: 'Title' }).fill(text);
-  await type(`bench${Date.now()}`);
+  await page.getByRole('heading', { name: 'Guest' }).waitFor();
   await press('Register');
   await page.getByRole('heading', { name: 'bench' }).waitFor();
   // Until the account has all that the guest gathered, which goes there row by row.
@@ -16,7 +14,6 @@ export default async ({ app, browser }) => {
     askedAt = Date.now();
   });
   while (Date.now() - askedAt < 3000) await page.waitForTimeout(200);
-  await type('tt1000001');
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
   await press('Measure');
