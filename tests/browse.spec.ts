@@ -4,8 +4,18 @@ import { expectAccessible } from './accessibility';
 import { type AccountDevice, backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test, type World } from './kinzo';
-import { card, openTab, removeByMenu, rowCards, sampleTitles, saveTitles, watchPartOf } from './libraryPage';
-import { button, expectPlaying, openTitle, pressPlay, sourceRow } from './playerPage';
+import {
+  card,
+  openTab,
+  removeByMenu,
+  rowCards,
+  sampleTitles,
+  saveFromHome,
+  saveTitles,
+  watchPartOf,
+} from './libraryPage';
+import { button, expectPlaying, pressPlay, sourceRow } from './playerPage';
+import { openSettings } from './settingsPage';
 
 const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
 const pick = (page: Page, name: string | RegExp) => page.getByRole('radio', { name, exact: true }).click();
@@ -59,8 +69,10 @@ for (const [device, viewport] of Object.entries({
     test('a catalogue pages on while it is scrolled, and a genre replaces its titles', async ({ page, world }) => {
       await enterAsGuest(page);
       const metas = Array.from({ length: 60 }, (_, at) => ({ id: `more:${at}`, type: 'movie', name: `More ${at}` }));
-      await plan(page, world, { path: '/cinemeta/catalog/movie/top/skip', body: { metas } });
-      await button(page, /more.*Popular Movies/i).click();
+      const path = '/cinemeta/catalog/movie/top/skip=';
+      const first = await (await fetch(`${world.samples}${path}0.json`)).json();
+      await plan(page, world, { path: path + first.metas.length, body: { metas } });
+      await button(page, 'View all in Popular Movies').click();
       await expect(card(page, 'The Quiet Machine')).toBeVisible();
       await page.mouse.move(200, 400);
       await expect(async () => {
@@ -78,9 +90,7 @@ for (const [device, viewport] of Object.entries({
     }) => {
       const account = await backendClient(world.backend).createAccount();
       await signIn(page, account);
-      await openTitle(page, 'The Quiet Machine');
-      await button(page, 'Add to Library').click();
-      await page.goBack();
+      await saveFromHome(page, 'The Quiet Machine');
       await openTab(page, 'Library');
       await expect(rowCards(page, 'Plan to watch')).toHaveText([/The Quiet Machine/]);
 
@@ -162,7 +172,7 @@ for (const [device, viewport] of Object.entries({
         });
         await signIn(page, account);
         await openTab(page, 'Releases');
-        await expect(page.getByRole('group', { name: 'Today' })).toContainText(/S1 E5 · Tonight.*9:00/);
+        await expect(page.getByRole('group', { name: 'Today' })).toContainText(/S1 E5 · Tonight(21|0?9):00/);
         await page.clock.fastForward(660_000);
         await pick(page, 'Recently Released 1');
         await expect(page.getByRole('group', { name: 'Yesterday' })).toContainText('S1 E5');
@@ -202,8 +212,7 @@ test('the recap counts the time that was really watched, for the month and the y
   // A busy machine adds its own seconds.
   expect(minutes).toBeLessThanOrEqual(4);
   await page.goto('/');
-  await openTab(page, 'Settings');
-  await button(page, /^Analytics/).click();
+  await openSettings(page, 'Analytics');
   const summary = page.getByRole('group', { name: 'Summary' });
   await expect(summary).toContainText(`This month you watched${minutes}m`);
   await expect(button(page, `Number 1, Neon Harbor, ${minutes}m`)).toBeVisible();

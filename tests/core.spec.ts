@@ -3,6 +3,7 @@ import type { Device } from '../src/dev/DevicePage';
 import { type AccountDevice, backendClient } from './backend';
 import { enterAsGuest, signIn as signInToHome } from './enter';
 import { expect, test } from './kinzo';
+import { openTab, restartInLibrary, rowCards, saveFromHome } from './libraryPage';
 import { openSettings, settingsRow } from './settingsPage';
 
 declare const device: Device;
@@ -11,8 +12,7 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
 const autoPlay = (page: Page) => page.getByRole('switch', { name: 'Auto play', exact: true });
-const library = (page: Page) => page.getByRole('list', { name: 'Library' }).getByRole('listitem');
-const openLibrary = (page: Page) => page.goto('/dev.html?page=library');
+const library = (page: Page) => rowCards(page, 'Plan to watch');
 
 async function restartInSettings(page: Page, ...labels: string[]): Promise<void> {
   await page.goto('/');
@@ -41,8 +41,8 @@ test('with the backend down all of the account is there at once, and its news by
   await expect
     .poll(async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.autoPlay)
     .toBe(true);
-  await openLibrary(page);
-  await expect(library(page)).toHaveText(['tt0000001']);
+  await restartInLibrary(page);
+  await expect(library(page)).toHaveText([/tt0000001/]);
 
   await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
   await restartInSettings(page);
@@ -50,11 +50,11 @@ test('with the backend down all of the account is there at once, and its news by
   await settingsRow(page, 'Playback').click();
   await expect(autoPlay(page)).toBeChecked();
   await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 503 }));
-  await openLibrary(page);
-  await expect(library(page)).toHaveText(['tt0000001']);
+  await restartInLibrary(page);
+  await expect(library(page)).toHaveText([/tt0000001/]);
   await backend.reset();
   await save(account, 'tt0000002');
-  await expect(library(page)).toHaveText(['tt0000002', 'tt0000001'], { timeout: 20_000 });
+  await expect(library(page)).toHaveText([/tt0000002/, /tt0000001/], { timeout: 20_000 });
 });
 
 test('a session that was ended elsewhere leaves nothing for whoever comes next', async ({ page, world }) => {
@@ -62,15 +62,14 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   const account = await backend.createAccount();
   await save(account, 'tt0000001');
   await signIn(page, account);
-  await openLibrary(page);
+  await restartInLibrary(page);
   await expect(library(page)).toHaveCount(1);
   await backend.endSessions(account.email);
   await page.goto('/');
   await expect(field(page, 'Email')).toBeVisible();
   await press(page, 'Continue without account');
-  await openLibrary(page);
-  await expect(heading(page, 'Guest')).toBeVisible();
-  await expect(library(page)).toHaveCount(0);
+  await openTab(page, 'Library');
+  await expect(heading(page, 'No items here')).toBeVisible();
 
   await page.goto('/dev.html?page=device');
   await expect(heading(page, 'Device')).toBeVisible();
@@ -92,9 +91,8 @@ test('what a guest chose is there after a restart and goes along into the accoun
   await enterAsGuest(page);
   await restartInSettings(page, 'Playback');
   await autoPlay(page).click();
-  await openLibrary(page);
-  await field(page, 'Title').fill('tt0000003');
-  await press(page, 'Add');
+  await openTab(page, 'Home');
+  await saveFromHome(page, 'The Quiet Machine');
   await restartInSettings(page, 'Addons');
   await field(page, 'Addon link').fill(`${world.samples}/lantern/manifest.json`);
   await page.keyboard.press('Enter');
@@ -119,9 +117,9 @@ test('what a guest chose is there after a restart and goes along into the accoun
   await expect
     .poll(async () => {
       const { data } = await elsewhere.ask('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`);
-      return data.library.map(({ imdbId }: { imdbId: string }) => imdbId);
+      return data.library.map(({ title }: { title: string }) => title);
     })
-    .toEqual(['tt0000003']);
+    .toEqual(['The Quiet Machine']);
   await expect.poll(async () => (await elsewhere.ask('GET', '/sync/addons')).addons).toHaveLength(3);
   await expect
     .poll(

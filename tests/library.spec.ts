@@ -1,88 +1,107 @@
-import type { Browser, Page } from '@playwright/test';
-import { type AccountDevice, backendClient } from './backend';
-import { signIn } from './enter';
+import type { Page } from '@playwright/test';
+import { backendClient } from './backend';
+import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
+import {
+  card,
+  openTab,
+  removeByMenu,
+  restartInLibrary,
+  rowCards,
+  sampleTitles,
+  saveFromHome,
+  watchPartOf,
+} from './libraryPage';
+import { button, expectPlaying, pauseAt, pressPlay, sourceRow } from './playerPage';
+import { openSettings } from './settingsPage';
 
 /** A device asks for news at most every ten seconds, and a title is sent two seconds after its edit. */
 const AFTER_SYNC = { timeout: 25_000 };
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-const listed = (page: Page, list: string) => page.getByRole('list', { name: list }).getByRole('listitem');
-
-async function openLibrary(page: Page, account: AccountDevice): Promise<void> {
-  await signIn(page, account);
-  await page.goto('/dev.html?page=library');
-  await expect(page.getByRole('heading', { name: 'Main' })).toBeVisible();
-}
-
-async function onTwoDevices(browser: Browser, baseURL: string, account: AccountDevice): Promise<[Page, Page]> {
-  const open = async () => {
-    const page = await (await browser.newContext({ baseURL })).newPage();
-    await openLibrary(page, account);
-    return page;
-  };
-  return Promise.all([open(), open()]);
-}
-
-async function act(page: Page, title: string, ...actions: string[]): Promise<void> {
-  await page.getByRole('textbox', { name: 'Title' }).fill(title);
-  for (const action of actions) await press(page, action);
-}
+const SAVED = 'The Quiet Machine';
+const BEGUN = 'Neon Harbor';
+const emptyLibrary = (page: Page) => page.getByRole('heading', { name: 'No items here' });
 
 test('what is saved and watched on one device is on the other in seconds, and what is taken off without a network stays away', async ({
+  page: phone,
   browser,
   baseURL,
   world,
 }) => {
   test.slow();
   const backend = backendClient(world.backend);
-  const [phone, tablet] = await onTwoDevices(browser, baseURL, await backend.createAccount());
-  await act(phone, 'tt0000001', 'Add', 'Watch ten minutes');
-  await expect(listed(tablet, 'Library')).toHaveText(['tt0000001'], AFTER_SYNC);
-  await expect(listed(tablet, 'Continue watching')).toHaveText(['tt0000001 at 600'], AFTER_SYNC);
+  const account = await backend.createAccount();
+  const tablet = await (await browser.newContext({ baseURL })).newPage();
+  await Promise.all([signIn(phone, account), signIn(tablet, account)]);
+  await openTab(tablet, 'Library');
+  await saveFromHome(phone, SAVED);
+  await watchPartOf(account, (await sampleTitles(world, BEGUN))[0]!);
+  await expect(rowCards(tablet, 'Plan to watch')).toHaveText([new RegExp(SAVED)], AFTER_SYNC);
+  await expect(card(tablet, BEGUN)).toHaveAccessibleName(/35m left/, AFTER_SYNC);
 
+  await openTab(phone, 'Library');
+  await expect(card(phone, BEGUN)).toBeVisible(AFTER_SYNC);
   await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
-  await act(phone, 'tt0000001', 'Remove', 'Take off the list');
-  await phone.reload();
-  await expect(phone.getByRole('heading', { name: 'Main' })).toBeVisible();
-  await expect(listed(phone, 'Library')).toHaveCount(0);
+  await removeByMenu(phone, new RegExp(`^${SAVED}`), 'Remove from Library');
+  await removeByMenu(phone, new RegExp(`^${BEGUN}`), 'Remove from Continue Watching');
+  await expect(emptyLibrary(phone)).toBeVisible();
+  await restartInLibrary(phone);
+  await expect(emptyLibrary(phone)).toBeVisible();
   await backend.reset();
-  await phone.reload();
-  await expect(listed(tablet, 'Library')).toHaveCount(0, AFTER_SYNC);
-  await expect(listed(tablet, 'Continue watching')).toHaveCount(0, AFTER_SYNC);
-  await expect(listed(phone, 'Library')).toHaveCount(0);
-  await expect(listed(phone, 'Continue watching')).toHaveCount(0);
-  await Promise.all([phone.context().close(), tablet.context().close()]);
+  await restartInLibrary(phone);
+  await expect(emptyLibrary(tablet)).toBeVisible(AFTER_SYNC);
+  await expect(emptyLibrary(phone)).toBeVisible();
+  await tablet.context().close();
 });
 
 test('whoever makes an account takes along what they gathered as a guest, for this profile alone', async ({
   page,
   world,
 }) => {
-  await page.goto('/dev.html?page=library');
-  await press(page, 'Continue without account');
-  await act(page, 'tt0000002', 'Add', 'Watch ten minutes');
-  const name = `guest${Date.now()}`;
-  await act(page, name, 'Register');
-  await expect(page.getByRole('heading', { name })).toBeVisible();
-  await expect(listed(page, 'Library')).toHaveText(['tt0000002']);
-
+  test.slow();
   const backend = backendClient(world.backend);
-  const elsewhere = await backend.signIn(`${name}@example.org`, 'Password1');
+  await enterAsGuest(page);
+  await saveFromHome(page, SAVED);
+  await pressPlay(page, BEGUN);
+  await sourceRow(page, 'KITE').click();
+  await expectPlaying(page);
+  await pauseAt(page, 30);
+  await restartInLibrary(page);
+  await expect(card(page, BEGUN)).toBeVisible();
+
+  const name = `guest${Date.now()}`;
+  const email = `${name}@example.org`;
+  await openSettings(page, 'Sign In');
+  await button(page, 'No account? Sign up').click();
+  const fields = { Username: name, 'Main profile name': 'Anna', Email: email, Password: 'Password1' };
+  for (const [label, text] of Object.entries(fields))
+    await page.getByRole('textbox', { name: label, exact: true }).fill(text);
+  await button(page, 'Create Account').click();
+  const code = page.getByRole('textbox', { name: 'Enter your sign-in code' });
+  await code.waitFor();
+  await code.fill(await backend.lastCode(email));
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
+
+  const elsewhere = await backend.signIn(email, 'Password1');
   const snapshot = async () => (await elsewhere.ask('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`)).data;
   await expect
     .poll(async () => {
       const { library, history } = await snapshot();
-      return [...library, ...history].map(({ imdbId }) => imdbId);
+      return [...library, ...history].map(({ title }) => title);
     })
-    .toEqual(['tt0000002', 'tt0000002']);
+    .toEqual([SAVED, BEGUN]);
 
   await elsewhere.ask('POST', '/profiles', { name: 'Ben', avatarImage: '', avatarColor: '', avatarIcon: '' });
-  await press(page, 'Be Ben');
-  await expect(page.getByRole('heading', { name: 'Ben' })).toBeVisible();
-  await expect(listed(page, 'Library')).toHaveCount(0);
-  await press(page, `Be ${name}`);
-  await expect(listed(page, 'Library')).toHaveText(['tt0000002']);
+  for (const [profile, shown] of [
+    ['Ben', emptyLibrary(page)],
+    ['Anna', card(page, SAVED)],
+  ] as const) {
+    await openSettings(page, name);
+    await button(page, new RegExp(`^Use ${profile}`)).click();
+    await openTab(page, 'Library');
+    await expect(shown).toBeVisible();
+  }
 });
 
 test('once an episode is finished, wherever that was, the next one is ready on Home', async ({ page, world }) => {

@@ -41,3 +41,17 @@ export async function removeByMenu(page: Page, name: string | RegExp, action: st
   await page.getByRole('button', { name: action }).click();
   await page.getByRole('button', { name: 'Remove', exact: true }).click();
 }
+
+export async function restartInLibrary(page: Page): Promise<void> {
+  await page.goto('/');
+  await openTab(page, 'Library');
+  await page.getByRole('heading', { name: 'Saved' }).waitFor();
+}
+
+/** From Home, and back to it. */
+export async function saveFromHome(page: Page, name: string): Promise<void> {
+  await card(page, name).first().click();
+  await page.getByRole('button', { name: 'Add to Library' }).click();
+  await page.getByRole('button', { name: 'Remove from Library' }).waitFor();
+  await page.goBack();
+}

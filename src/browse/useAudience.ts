@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
 import { catalogService } from '#/addons/titles/catalogService';
+import { isKidSafeMeta } from '#/addons/titles/kidSafe';
 
 /** Another text whenever what was loaded for whoever watched before must not be seen any more. */
 export const useAudience = (): string =>
@@ -10,9 +11,13 @@ export const useAudience = (): string =>
 export interface ListedTitle {
   imdbId?: string | null | undefined;
   type?: string | undefined;
+  title?: string | null | undefined;
+  genres?: readonly string[] | undefined;
 }
 
 const AT_A_TIME = 6;
+/** What a record says of itself counts also where nothing can be looked up. */
+const seemsSafe = ({ imdbId, title, genres }: ListedTitle) => !!imdbId && isKidSafeMeta({ name: title, genres });
 const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
 
 /**
@@ -22,7 +27,7 @@ const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
 export function useAllowedTitles<Title extends ListedTitle>(titles: readonly Title[]): readonly Title[] {
   const isKid = useProfiles(({ activeProfile }) => activeProfile?.isKid ?? false);
   const [allowed, setAllowed] = useState<ReadonlySet<string>>(new Set());
-  const wanted = isKid ? [...new Set(titles.filter(({ imdbId }) => imdbId).map(keyOf))].join('\n') : '';
+  const wanted = isKid ? [...new Set(titles.filter(seemsSafe).map(keyOf))].join('\n') : '';
   const isAllowed = useEffectEvent((key: string) => allowed.has(key));
 
   useEffect(() => {
