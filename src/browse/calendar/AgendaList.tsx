@@ -33,7 +33,7 @@ export function AgendaList({ days, calendar: { today, refreshing, reload }, scro
         showsVerticalScrollIndicator={false}
         style={[styles.list, { scrollPaddingTop: 48, scrollPaddingBottom: clearance } as ViewStyle]}
         contentContainerStyle={{ paddingBottom: clearance }}
-        ListHeaderComponent={header}
+        ListHeaderComponent={<View>{header}</View>}
         renderItem={({ item: { day, rows } }: { item: AgendaDay }) => (
           <View role="group" aria-label={dayLabel(day, today)} style={CALENDAR_COLUMN}>
             <View style={[styles.band, STICKY]}>
