@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import {
+  decideClipboardOffer,
+  findShareLinkInText,
+  parsePartyPreview,
+  parseShareLink,
+  partyConfirmCopy,
+  partyShareText,
+} from './shareLinks';
+
+test.each([
+  ['HTTPS://www.localhost/Party/abc-123/?from=chat', 'ABC123'],
+  ['kinzo://add/abcd%202345', 'ABCD2345'],
+  ['http://localhost:81/party/ABC123', undefined],
+  ['http://localhost@other.example/party/ABC123', undefined],
+  ['http://localhost/party/ABC123/more', undefined],
+  ['kinzo://party/ABC12', undefined],
+  ['kinzo://add/ABCD.2345', undefined],
+  ['kinzo://add/ABCD2340', undefined],
+  ['kinzo://party/ABC%zz', undefined],
+])('%s gives %s', (text, code) => expect(parseShareLink(text)?.code).toBe(code));
+
+test('a shared text leads back to its party', () => {
+  const text = partyShareText({ title: 'Dune', season: 1, episode: 2, hostName: 'Sam', code: 'abc-123' });
+  expect(text).toBe('Watch Dune S1 E2 with Sam on Kinzo: http://localhost/party/ABC123 (code ABC123)');
+  expect(findShareLinkInText(`kinzo://party/no ${text}`)).toEqual({ kind: 'party', code: 'ABC123' });
+  expect(findShareLinkInText(' '.repeat(2000) + text)).toBeNull();
+});
+
+test.each([
+  [{}, true],
+  [{ context: 'join' as const }, false],
+  [{ offered: ['friend:ABCD2345'] }, false],
+  [{ ownFriendCode: 'abcd-2345' }, false],
+])('a copied friend link with %o is offered: %s', (more, isOffered) => {
+  expect(
+    decideClipboardOffer({ link: { kind: 'friend', code: 'ABCD2345' }, context: 'home', offered: [], ...more }),
+  ).toBe(isOffered);
+});
+
+test.each([
+  [{ data: { status: 'full' } }, true],
+  [{ status: 'unknown' }, true],
+  [{ status: 'closed' }, false],
+  [null, false],
+])('the preview %o blocks: %s', (body, blocked) =>
+  expect(partyConfirmCopy('abc123', parsePartyPreview(body)).blocked).toBe(blocked),
+);
