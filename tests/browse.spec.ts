@@ -193,7 +193,7 @@ test('the recap counts the time that was really watched, for the month and the y
   const account = await backendClient(world.backend).createAccount();
   await page.clock.install();
   await signIn(page, account);
-  await pressPlay(page, 'Neon Harbor');
+  await pressPlay(page, 'The Quiet Machine');
   await sourceRow(page, 'KITE').click();
   await expectPlaying(page);
   // The player counts by the clock, for as long as the film runs.
@@ -215,7 +215,7 @@ test('the recap counts the time that was really watched, for the month and the y
   await openSettings(page, 'Analytics');
   const summary = page.getByRole('group', { name: 'Summary' });
   await expect(summary).toContainText(`This month you watched${minutes}m`);
-  await expect(button(page, `Number 1, Neon Harbor, ${minutes}m`)).toBeVisible();
+  await expect(button(page, `Number 1, The Quiet Machine, ${minutes}m`)).toBeVisible();
   await pick(page, 'This year');
   await expect(summary).toContainText(`This year you watched${minutes}m`);
   await expectAccessible(page);
@@ -242,4 +242,16 @@ test("a kid's profile sees no grown-up title in its library, calendar or search,
   await button(page, /^Search movies/).click();
   await page.keyboard.type('Static Bloom');
   await expect(heading(page, 'No results')).toBeVisible();
+});
+
+test('a tab is seen again after one that stands behind it was open', async ({ page }) => {
+  await enterAsGuest(page);
+  await openTab(page, 'Library');
+  const picture = () => heading(page, 'No items here').screenshot({ animations: 'disabled' });
+  const before = await picture();
+  await openTab(page, 'Releases');
+  await expect(heading(page, 'Calendar')).toBeVisible();
+  await openTab(page, 'Library');
+  // An empty picture is a fraction of one with words.
+  await expect.poll(async () => (await picture()).length).toBeGreaterThan(before.length / 2);
 });

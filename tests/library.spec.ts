@@ -18,8 +18,8 @@ import { openSettings } from './settingsPage';
 /** A device asks for news at most every ten seconds, and a title is sent two seconds after its edit. */
 const AFTER_SYNC = { timeout: 25_000 };
 
-const SAVED = 'The Quiet Machine';
-const BEGUN = 'Neon Harbor';
+const SAVED = 'Kingdom of Embers';
+const BEGUN = 'The Quiet Machine';
 const emptyLibrary = (page: Page) => page.getByRole('heading', { name: 'No items here' });
 
 test('what is saved and watched on one device is on the other in seconds, and what is taken off without a network stays away', async ({

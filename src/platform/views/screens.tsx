@@ -113,7 +113,12 @@ function Scene({ options, isCurrent, isHidden, fade, onFaded, children }: SceneP
     <View
       ref={ref}
       aria-hidden={!isCurrent}
-      style={[styles.scene, { backgroundColor: options.backgroundColor }, !isCurrent && styles.untouchable]}
+      // What is skipped still draws its own ground, which would cover every tab before it.
+      style={[
+        styles.scene,
+        !isHidden && { backgroundColor: options.backgroundColor },
+        !isCurrent && styles.untouchable,
+      ]}
     >
       <SceneCoverContext value={cover}>{children}</SceneCoverContext>
     </View>
