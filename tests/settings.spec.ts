@@ -42,6 +42,7 @@ for (const [device, viewport] of Object.entries({
       if (device === 'phone') await expectAccessible(page);
       await page.goBack();
       await expect(row(page, name), 'the list is where it was left').toBeInViewport();
+      await expect(row(page, name)).toBeFocused();
     }
     expect((await row(page, 'General').boundingBox())?.width).toBeLessThan(Math.min(viewport.width, 760));
 
@@ -225,6 +226,10 @@ test('history is cleared for one profile, and a kid changes nothing that is for 
   await account.ask('POST', '/profiles', { name: 'Mia', isKid: true });
   await signIn(page, account, 'Main');
   await openSettings(page, 'Account');
+  await chooseSetting(page, 'When Kinzo opens', 'Ask');
+  await page.reload();
+  await press(page, /^Use Main/);
+  await openSettings(page, 'Account');
   await chooseSetting(page, 'When Kinzo opens', 'Continue with the last profile');
   await backend.planAnswer({ path: '/user/history', method: 'DELETE', status: 400 });
   await press(page, 'Clear watch history');
@@ -246,6 +251,35 @@ test('history is cleared for one profile, and a kid changes nothing that is for 
   await expect(page.getByText('Mia · Kids')).toBeVisible();
   await row(page, 'Social').click();
   await expect(page.getByText('Main profile only.')).toBeVisible();
+});
+
+test('a PIN guards the choice of who Kinzo opens as', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  await account.ask('POST', '/profiles/pin', { pin: '1234' });
+  await signIn(page, account);
+  await openSettings(page, 'Account');
+  await expect(row(page, 'Parental PIN, On')).toBeVisible();
+  await row(page, 'When Kinzo opens').click();
+  await expect(page.getByRole('dialog', { name: 'Enter parental PIN' })).toBeVisible();
+  await expect(page.getByRole('radio')).toHaveCount(0);
+  await page.keyboard.type('1234');
+  await expect(page.getByRole('radio')).toHaveCount(2);
+});
+
+test('a failed update check is tried again by a tap, and what it finds is offered', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  await backend.planAnswer({ path: '/updates/check', status: 500, times: 100 });
+  await enterAsGuest(page);
+  await openSettings(page, 'About');
+  await expect(row(page, 'Version')).toHaveAccessibleName(/Check failed, tap to retry$/);
+  await backend.reset();
+  await backend.setFacts({ update: { hasUpdate: true, latestVersion: '99.0.0' } });
+  await row(page, 'Version').click();
+  await expect(page.getByRole('dialog')).toContainText('99.0.0');
+  await page.goBack();
+  await expect(page.getByRole('dialog')).toBeHidden();
+  await row(page, 'Update available').click();
+  await expect(page.getByRole('dialog')).toContainText('99.0.0');
 });
 
 test('signing out everywhere says so when the backend did not confirm it', async ({ page, world }) => {

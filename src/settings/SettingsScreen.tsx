@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ComponentRef, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useLoaded } from '#/core/useLoaded';
@@ -6,6 +6,7 @@ import { boardService } from '#/feedback/board/boardService';
 import { updateService } from '#/feedback/updates/updateService';
 import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
+import { borrowFocus } from '#/platform/input/focus';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { ChevronLeft } from '#/ui/icons/icons';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
@@ -43,7 +44,10 @@ export function SettingsScreen() {
   const dolbyVision = useLoaded('status', async () => nativeModules.KinzoDolbyVision?.getStatus?.());
 
   const stepBack = () => (connection ? setConnection(null) : setPage(null));
-  useTopLevelBack('Settings', { has: () => page !== null, run: stepBack });
+  const hasPage = page !== null;
+  useTopLevelBack('Settings', { has: () => hasPage, run: stepBack });
+  const pageView = useRef<ComponentRef<typeof View>>(null);
+  useLayoutEffect(() => (hasPage ? borrowFocus(pageView.current) : undefined), [hasPage]);
 
   const bodies: Record<SettingsPageId, ReactNode> = {
     general: <GeneralPage />,
@@ -73,7 +77,7 @@ export function SettingsScreen() {
         </ScrollView>
       </View>
       {page && (
-        <View key={`${page} ${connection?.kind}`} style={styles.page}>
+        <View ref={pageView} style={styles.page}>
           <View style={[settingsColumn, styles.header]}>
             <NimboPressable
               role="button"
@@ -90,6 +94,7 @@ export function SettingsScreen() {
             </Text>
           </View>
           <ScrollView
+            key={`${page} ${connection?.kind}`}
             showsVerticalScrollIndicator={false}
             keyboardShouldPersistTaps="handled"
             contentContainerStyle={content}

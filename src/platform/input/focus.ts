@@ -82,6 +82,19 @@ export function holdFocus(view: unknown): Unsubscribe {
   };
 }
 
+/** A page that opens within a screen takes the focus; the returned function gives it back to the page's opener. */
+export function borrowFocus(view: unknown): Unsubscribe {
+  if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
+  const opener = document.activeElement;
+  focusScreen(view);
+  // Afterwards: the opener can take the focus only once it is shown again.
+  return () =>
+    queueMicrotask(() => {
+      if (opener instanceof HTMLElement && document.activeElement === document.body)
+        opener.focus({ preventScroll: true });
+    });
+}
+
 /** Brings what the keyboard has reached wholly into its row: browsers leave what is half seen at the side as it is. */
 export function revealFocused(target: unknown): void {
   if (!(target instanceof Element) || !target.matches(':focus-visible')) return;
