@@ -10,7 +10,6 @@ import { expect, test, type World } from './kinzo';
 import { button, expectPlaying, offerSources, pauseAt, pressControl, pressPlay, sourceRow } from './playerPage';
 import { chooseSetting, openSettings } from './settingsPage';
 
-
 test.use({ viewport: { width: 915, height: 412 } });
 
 const FILM = 'The Quiet Machine';
