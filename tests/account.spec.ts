@@ -170,7 +170,7 @@ test('profiles are renamed and deleted, and back leads out of each step', async 
   await page.goBack();
   await expect(heading(page, "Who's watching?")).toBeVisible();
   await page.goBack();
-  await expect(home(page)).toBeVisible();
+  await expect(heading(page, 'Account')).toBeVisible();
 });
 
 test('a deleted account is gone: the way leads to the sign-in screen, and the password is refused', async ({

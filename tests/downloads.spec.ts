@@ -13,7 +13,6 @@ import { type DownloadHost, startDownloadHost } from './downloadHost';
 import { enterAsGuest } from './enter';
 import { expect, FILM_S, test as withFilms } from './films';
 import { startCompanion } from './ownCompanion';
-import { openSettings } from './settingsPage';
 import { pictureTime, teachClock } from './videoPage';
 
 declare const device: Device;
@@ -62,7 +61,7 @@ const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer
       async enterWith(file, ending) {
         host = await startDownloadHost(file, ending);
         await enterAsGuest(page);
-        await openSettings(page, 'Addons');
+        await openRoute(page, 'Addons');
         await page.getByRole('textbox', { name: 'Addon link' }).fill(host.manifestUrl);
         await page.keyboard.press('Enter');
         await expect(page.getByRole('button', { name: /^Keeper.*, position/ })).toBeVisible();
@@ -156,8 +155,7 @@ test('a download outlives its page and the companion, and its file is missed whe
   await page.goto('about:blank');
   await expect.poll(() => bytesWrittenDown(computer)).toBeGreaterThan(0);
   await computer.restart();
-  await page.goto('/');
-  await openSettings(page, 'Downloads', 'Manage downloads');
+  await openRoute(page, 'Downloads');
   await expect(row).toContainText(/[56]\d%/);
   const file = join(computer.folder, `${FILM.id}__.mp4`);
   expect(await readdir(computer.folder)).toEqual([`${FILM.id}__.mp4.part`]);

@@ -3,12 +3,15 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from '@playwright/test';
 import { zipSync } from 'fflate';
+import type { Device } from '../src/dev/DevicePage';
 import { expectAccessible } from './accessibility';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test, type World } from './kinzo';
 import { button, expectPlaying, offerSources, pauseAt, pressControl, pressPlay, sourceRow } from './playerPage';
-import { chooseSetting, openSettings } from './settingsPage';
+import { openSettings } from './settingsPage';
+
+declare const device: Device;
 
 test.use({ viewport: { width: 915, height: 412 } });
 
@@ -21,10 +24,17 @@ const bottomText = (page: Page) => page.getByTestId('subtitle-bottom');
 const radio = (page: Page, name: string | RegExp) => page.getByRole('radio', { name, exact: true });
 
 /** Ends on Home. */
-async function chooseEngine(page: Page, engine: string): Promise<void> {
-  await openSettings(page, 'Audio and video');
-  await chooseSetting(page, 'Player engine', engine === 'mpv' ? 'MPV' : 'ExoPlayer');
-  await page.getByRole('tab', { name: 'Home' }).click();
+async function chooseEngine(page: Page, engine: string, profileId = 'guest'): Promise<void> {
+  await page.goto('/dev.html?page=device');
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
+  await page.evaluate(
+    ({ key, videoPlayerEngine }) => {
+      const stored = JSON.parse(device.keyValueStore.getString(key) ?? '{}');
+      return device.keyValueStore.set(key, JSON.stringify({ ...stored, videoPlayerEngine }));
+    },
+    { key: `settings_${profileId}`, videoPlayerEngine: engine },
+  );
+  await page.goto('/');
 }
 
 async function play(page: Page, world: World, path: string): Promise<void> {
@@ -128,8 +138,7 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
     });
 
     await page.setViewportSize({ width: 915, height: 412 });
-    await page.goto('/');
-    await chooseEngine(page, engine);
+    await chooseEngine(page, engine, account.profileId);
     await play(page, world, WITHOUT_TEXT);
     await pauseAt(page, 18);
     await expect(page.getByText(badge, { exact: true })).toBeVisible();

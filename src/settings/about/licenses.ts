@@ -72,6 +72,7 @@ export const licenseEntries = (hasP2p: boolean): LicenseEntry[] => [
   library('noble-hashes', 'MIT', 'paulmillr/noble-hashes', t('~vim620'), '@noble/hashes'),
   library('Lucide', 'ISC', 'lucide-icons/lucide', t('~nxp4dz'), 'lucide-react-native'),
   library('Figtree font', 'OFL-1.1', 'erikdkennedy/figtree', t('~poyhi'), '@fontsource-variable/figtree'),
+  library('Jellyfin logo', 'CC-BY-SA-4.0', 'jellyfin/jellyfin-ux', t('~1e3ys9u')),
   ...(hasP2p ? [library('WebTorrent', 'MIT', 'webtorrent/webtorrent', t('~xbp52l'), 'webtorrent')] : []),
 ];
 
@@ -83,6 +84,7 @@ export const licenseTextLinks = () => [
   licenseText('BSD-3-Clause', t('~e0kqae')),
   licenseText('Apache-2.0', t('~65hnje')),
   licenseText('OFL-1.1', t('~1jqgjjb')),
+  licenseText('CC-BY-SA-4.0', t('~1bgz2sv')),
   licenseText('LGPL-2.1-or-later', t('~w6qib1')),
   licenseText('GPL-2.0-or-later', t('~1v3jtq8')),
 ];
