@@ -57,17 +57,19 @@ export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvite
         <ScrollView style={styles.friends}>
           {invitable.map(({ userId, username, avatar }) => {
             const state = invites.stateOf(userId);
+            const label = inviteRowLabel(state, isMember(userId));
             const isDone = isMember(userId) || state !== undefined;
             return (
               <Pressable
                 key={userId}
                 role="button"
+                aria-label={`${label}, ${username}`}
                 disabled={isDone}
                 onPress={() => invites.invite(userId)}
                 style={isDone && styles.done}
               >
                 <Person username={username} avatar={avatar}>
-                  <Text style={[shared.name, shared.accent]}>{inviteRowLabel(state, isMember(userId))}</Text>
+                  <Text style={[shared.name, shared.accent]}>{label}</Text>
                 </Person>
               </Pressable>
             );

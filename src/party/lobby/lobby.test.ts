@@ -1,0 +1,136 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AddonStream } from '#/addons/addonTypes';
+import { systemClock } from '#/core/clock';
+import { resumeTitleChoice } from '#/sources/autoPicks/resumeTitleMatch';
+import { computeMatchToken } from '#/sources/partySource';
+import { NO_ROOM } from '../state/roomState';
+import { buildLobbyCandidates, shownCandidates } from './lobbyCandidates';
+import { handOverParams, runCountdown } from './lobbyHandOver';
+import { type LobbyEffect, type LobbyEvent, newSearch, reduceLobby } from './lobbySelection';
+import { probeStreamUrl } from './probeStreamUrl';
+
+afterEach(() => void vi.useRealTimers());
+
+const stream = (title: string, more = {}) =>
+  ({ addonId: 'a', name: 'Reel', title, url: `https://films.test/${title}`, ...more }) as AddonStream;
+const HASH = 'c'.repeat(40);
+const small = stream('720p', { infoHash: HASH, fileIdx: 1 });
+const large = stream('2160p');
+const hostToken = computeMatchToken('key', HASH, 1);
+
+function play(isHost: boolean, events: LobbyEvent[]) {
+  let state = newSearch({ isHost, matchKey: 'key', hostToken: null });
+  const effects: LobbyEffect[] = [];
+  for (const event of events) {
+    const [next, more] = reduceLobby(state, event);
+    state = next;
+    effects.push(...more);
+  }
+  return { state, effects, of: (kind: string) => effects.filter((effect) => effect.kind === kind) };
+}
+const answered = (...streams: AddonStream[]): LobbyEvent => ({ kind: 'answered', streams });
+const hostPicked = (isHost: boolean): LobbyEvent => ({
+  kind: 'room-changed',
+  room: { isHost, matchKey: 'key', hostToken },
+});
+const orders = <Item>(items: Item[]): Item[][] =>
+  items.length < 2
+    ? [items]
+    : items.flatMap((item, place) => orders(items.toSpliced(place, 1)).map((rest) => [item, ...rest]));
+
+test('in whatever order things arrive, a guest ends on the host’s file and reports that once', () => {
+  for (const events of orders([answered(small), answered(large), hostPicked(false)])) {
+    const { state, of } = play(false, [...events, { kind: 'search-ended' }, hostPicked(false)]);
+    expect(state.selected?.stream).toBe(small);
+    expect(of('report')).toEqual([{ kind: 'report', report: { matchable: true, matched: true, reason: 'matched' } }]);
+    expect(of('publish')).toEqual([]);
+  }
+});
+
+test('a press holds against better sources and against the host’s file', () => {
+  const { state } = play(false, [
+    answered(stream('480p')),
+    { kind: 'pressed', key: 'a-0' },
+    answered(small, large),
+    hostPicked(false),
+  ]);
+  expect(state.selected?.key).toBe('a-0');
+});
+
+test('the host’s pick stays once the room matches it, and is replaced while it has no token', () => {
+  expect(play(true, [answered(small), hostPicked(true), answered(large)]).of('publish')).toHaveLength(1);
+  expect(play(true, [answered(stream('480p')), answered(large)]).state.selected?.stream).toBe(large);
+});
+
+test('only the verdict on the selected source makes the host ready', () => {
+  const late: LobbyEvent[] = [answered(small), answered(large), { kind: 'probed', key: 'a-0', verdict: 'ready' }];
+  expect(play(true, late).state.probe).toBe('probing');
+  expect(play(true, late).effects).not.toContainEqual({ kind: 'ready', ready: true });
+  const own: LobbyEvent = { kind: 'probed', key: 'a-1', verdict: 'ready' };
+  expect(play(true, [...late, own]).effects.at(-1)).toEqual({ kind: 'ready', ready: true });
+  expect(play(false, [...late, own]).effects).not.toContainEqual({ kind: 'ready', ready: true });
+});
+
+test('an address counts once, a bare hash is a magnet link, and the selected row is always shown', () => {
+  const answers = [
+    stream('none', { url: undefined }),
+    large,
+    { ...large, addonId: 'b' },
+    stream('480p', { url: undefined, infoHash: HASH }),
+  ];
+  const candidates = buildLobbyCandidates(answers, null, null);
+  expect(candidates.map(({ key, url }) => [key, url])).toEqual([
+    ['a-1', large.url],
+    ['a-3', `magnet:?xt=urn:btih:${HASH}`],
+  ]);
+  expect(shownCandidates(candidates, 1, 'a-3')).toHaveLength(2);
+});
+
+test('the sources screen finds the picked one among rows of one name, at the gate’s position', () => {
+  const rows = [large, stream('480p')];
+  const arming = { position: 75, pending: [], armUntil: null, waitingTooLong: false };
+  const media = { imdbId: 'tt0000001', type: 'series', title: 'A show', season: 1 };
+  const params = handOverParams(
+    { ...NO_ROOM, arming, joinedInProgressAt: 9 },
+    media,
+    buildLobbyCandidates(rows, null, null)[1]!,
+  );
+  expect(params).toMatchObject({ type: 'movie', resumeTime: 75, forceAutoPlay: true });
+  expect(resumeTitleChoice(rows, params.torrentTitle!, 'en')).toBe(rows[1]);
+});
+
+test.each([
+  [2500, [3, 2, 1], 2500],
+  [-1, [], 0],
+  [60_000, [60, 59, 58, 57, 56, 55, 54, 53], 8005],
+])('a start in %i ms counts %j and hands over after %i ms', (inMs, numbers, afterMs) => {
+  vi.useFakeTimers({ now: 0 });
+  const seen = { numbers: [] as number[], ends: [] as number[] };
+  runCountdown({
+    clock: { ...systemClock, now: () => Date.now() },
+    remainingMs: () => inMs - Date.now(),
+    show: (seconds) => seen.numbers.push(seconds),
+    onEnd: () => seen.ends.push(Date.now()),
+  });
+  vi.runAllTimers();
+  expect(seen).toEqual({ numbers, ends: [afterMs] });
+});
+
+type Reply = [status: number, type?: string] | 'fails';
+test.each<[Reply[], string]>([
+  [[[200]], 'ready'],
+  [[[405], [206, 'video/mp4']], 'ready'],
+  [['fails', [200, 'application/vnd.apple.mpegURL']], 'ready'],
+  [[[200, 'TEXT/HTML; charset=utf-8']], 'unavailable'],
+  [[[200, 'application/json']], 'unavailable'],
+  [[[403], [200]], 'unavailable'],
+  [['fails', 'fails'], 'unavailable'],
+])('a host that answers %j is %s', async (replies, verdict) => {
+  const left = [...replies];
+  const open = async () => {
+    const reply = left.shift()!;
+    if (reply === 'fails') throw new Error('no answer');
+    return { status: reply[0], url: '', headers: reply[1] ? { 'content-type': reply[1] } : {}, close() {} };
+  };
+  expect(await probeStreamUrl('HTTPS://films.test/a', {}, open)).toBe(verdict);
+});
