@@ -8,6 +8,7 @@ import { formatPlayerTime } from '#/player/seek/scrubMath';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Share2, X } from '#/ui/icons/icons';
+import { TABLET_BREAKPOINT, useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { useKeyboardOverlap } from '#/ui/text/keyboardOverlap';
@@ -35,6 +36,9 @@ export function WatchPartyLobbyScreen() {
   const screen = useRef<ComponentRef<typeof View>>(null);
   const keyboard = useKeyboardOverlap(screen);
   const { media, sources, countdown, handOver, leave } = useLobby();
+  const { width, height } = useResponsiveLayout();
+  // On a phone held sideways the header would leave the tabs no room beneath it.
+  const isLow = height < TABLET_BREAKPOINT && width > height;
   useHardwareBackGoBack();
 
   return (
@@ -43,8 +47,14 @@ export function WatchPartyLobbyScreen() {
         <>
           <LobbyBackdropArt media={media} />
           <View style={[shared.column, styles.column]}>
-            <LobbyHeader media={media} onLeave={leave} />
-            <LobbyTabs sources={sources} />
+            <View style={[styles.part, isLow && styles.sideBySide]}>
+              <View style={isLow ? styles.part : styles.head}>
+                <LobbyHeader media={media} onLeave={leave} />
+              </View>
+              <View style={styles.part}>
+                <LobbyTabs sources={sources} />
+              </View>
+            </View>
             <LobbyFooter sources={sources} onJoinNow={handOver} />
           </View>
         </>
@@ -143,6 +153,9 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
 
 const themedStyles = themed((colors) => ({
   column: { flex: 1, maxWidth: 900, gap: spacing.md, paddingVertical: spacing.md },
+  head: { gap: spacing.md },
+  part: { flex: 1, minWidth: 0, gap: spacing.md },
+  sideBySide: { flexDirection: 'row' },
   title: { color: colors.text, fontSize: 20, lineHeight: 26, fontWeight: '800', textAlign: 'left' },
   code: { fontSize: 24, letterSpacing: 6 },
   footer: { paddingTop: spacing.md, borderTopWidth: 1, borderTopColor: colors.border },
