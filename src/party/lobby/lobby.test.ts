@@ -130,7 +130,8 @@ test.each<[Reply[], string]>([
   const open = async () => {
     const reply = left.shift()!;
     if (reply === 'fails') throw new Error('no answer');
-    return { status: reply[0], url: '', headers: reply[1] ? { 'content-type': reply[1] } : {}, close() {} };
+    const headers: Record<string, string> = reply[1] ? { 'content-type': reply[1] } : {};
+    return { status: reply[0], url: '', headers, close() {} };
   };
   expect(await probeStreamUrl('HTTPS://films.test/a', {}, open)).toBe(verdict);
 });
