@@ -2,19 +2,12 @@ import type { Page } from '@playwright/test';
 import { expect } from './kinzo';
 import type { SampleServer } from './mediaServers';
 import { button } from './playerPage';
+import { openSettings } from './settingsPage';
 
 export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
 export const openTab = (page: Page, name: string) => page.getByRole('tab', { name: new RegExp(`^${name}`) }).click();
 export const expectStatus = (page: Page, status: string) =>
   expect(page.getByRole('status').filter({ hasText: status })).toBeVisible({ timeout: 20_000 });
-
-/** From the Settings tab as it first shows. */
-export async function openConnections(page: Page): Promise<void> {
-  await openTab(page, 'Settings');
-  await button(page, /^Connections/)
-    .or(page.getByRole('tab', { name: /^Connections/ }))
-    .click();
-}
 
 export async function enterAddress(page: Page, address: string): Promise<void> {
   await field(page, 'Server address').fill(address);
@@ -34,7 +27,7 @@ export async function linkFromConnections(page: Page, server: SampleServer): Pro
 
 /** From any tab; ends on Home. */
 export async function linkServer(page: Page, server: SampleServer): Promise<void> {
-  await openConnections(page);
+  await openSettings(page, 'Connections');
   await linkFromConnections(page, server);
   await openTab(page, 'Home');
 }
