@@ -95,3 +95,21 @@ test('without ffmpeg the second engine says so, and the first still plays', asyn
   await player.goto('about:blank');
   own.child.kill();
 });
+
+test('the last picture stays while the second engine reconnects, and gives way to the next', async ({
+  player,
+  films,
+}) => {
+  await open(player, films, 'mpv', 'film.mp4');
+  await plays(player);
+  await open(player, films, 'mpv', 'silent/film.mp4', { source: { startPositionSeconds: 15 } });
+  const held = player.locator('video + canvas');
+  await expect(held).toBeVisible();
+  const brightest = await held.evaluate((canvas: HTMLCanvasElement) => {
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
+    return data.reduce((most, value, index) => (index % 4 < 3 ? Math.max(most, value) : most), 0);
+  });
+  expect(brightest).toBeGreaterThan(50);
+  await open(player, films, 'mpv', 'film.mp4', { paused: true, source: { startPositionSeconds: 15 } });
+  await expect(held).toBeHidden({ timeout: 20_000 });
+});

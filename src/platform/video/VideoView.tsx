@@ -3,9 +3,12 @@ import type { Engine } from './failures';
 import { createPlayer, type VideoPlayer } from './player';
 import type { EmitVideoEvent, VideoViewProps } from './videoView';
 
+const FILL = { position: 'absolute', inset: 0, width: '100%', height: '100%' } as const;
+
 /** The picture of one engine, filling its parent. */
 export function VideoView({ engine, ref, ...props }: VideoViewProps & { engine: Engine }) {
   const element = useRef<HTMLVideoElement>(null);
+  const heldPicture = useRef<HTMLCanvasElement>(null);
   const player = useRef<VideoPlayer | null>(null);
   const latest = useRef(props);
 
@@ -15,9 +18,9 @@ export function VideoView({ engine, ref, ...props }: VideoViewProps & { engine: 
   });
 
   useEffect(() => {
-    if (!element.current) return;
+    if (!element.current || !heldPicture.current) return;
     const emit: EmitVideoEvent = (name, payload) => latest.current[name]?.({ nativeEvent: payload } as never);
-    const own = createPlayer(element.current, engine, emit, latest.current);
+    const own = createPlayer(element.current, heldPicture.current, engine, emit, latest.current);
     player.current = own;
     return () => {
       player.current = null;
@@ -33,11 +36,13 @@ export function VideoView({ engine, ref, ...props }: VideoViewProps & { engine: 
   }));
 
   return (
-    <video
-      ref={element}
-      playsInline
-      disablePictureInPicture
-      style={{ position: 'absolute', inset: 0, width: '100%', height: '100%', backgroundColor: '#000' }}
-    />
+    <>
+      <video ref={element} playsInline disablePictureInPicture style={{ ...FILL, backgroundColor: '#000' }} />
+      <canvas
+        ref={heldPicture}
+        hidden
+        style={{ ...FILL, objectFit: props.resizeMode === 'cover' ? 'cover' : 'contain' }}
+      />
+    </>
   );
 }

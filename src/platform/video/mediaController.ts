@@ -1,5 +1,6 @@
 import type { CueList } from './cues';
 import type { OpenFilm } from './film';
+import { createHeldPicture } from './heldPicture';
 import { isNearEnd, type PlaybackFault, playsSilently } from './playbackChecks';
 import { createSound } from './sound';
 import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoProps } from './videoView';
@@ -23,6 +24,8 @@ export interface MediaController {
   begin(film: OpenFilm, startAt: number): void;
   /** The element is about to load the same source anew. Until it has, the film's time stands at `time`. */
   restartAt(time: number): void;
+  /** Keeps the present picture in sight until the element has loaded anew. */
+  holdPicture(): void;
   /** Lets the source go: its picture stands still, and nothing more is reported of it. */
   leave(): void;
   /** The source can play; reported once for each source. Playback that stops well before `pictureEnd` has not ended. */
@@ -42,6 +45,7 @@ export interface MediaController {
 
 export function createMediaController(
   element: HTMLVideoElement,
+  canvas: HTMLCanvasElement,
   emit: EmitVideoEvent,
   initialProps: VideoProps,
   onFault: (fault: PlaybackFault) => void,
@@ -50,6 +54,7 @@ export function createMediaController(
   element.preload = 'auto';
   for (const key of MEDIA_KEYS) navigator.mediaSession?.setActionHandler(key, () => {});
   const ends = new AbortController();
+  const holdPicture = createHeldPicture(element, canvas, ends.signal);
   let film: OpenFilm | null = null;
   let isLoaded = false;
   let isOver = false;
@@ -155,7 +160,9 @@ export function createMediaController(
       // Subtitles or sound may outlast the picture. Whoever waits for the end looks for the duration.
       return isNearEnd(reached, pictureEnd) ? Math.max(time, duration) : reached;
     },
+    holdPicture,
     restartAt(time) {
+      holdPicture();
       pendingStart = time;
       if (!buffering) emit('onBuffer', { isBuffering: true });
       buffering = true;

@@ -16,11 +16,12 @@ export interface VideoPlayer {
 /** Keeps one video element playing what the props ask for. */
 export function createPlayer(
   element: HTMLVideoElement,
+  canvas: HTMLCanvasElement,
   engine: Engine,
   emit: EmitVideoEvent,
   first: VideoProps,
 ): VideoPlayer {
-  const controller = createMediaController(element, emit, first, (fault) => adapter?.recover(fault));
+  const controller = createMediaController(element, canvas, emit, first, (fault) => adapter?.recover(fault));
   let adapter: SourceAdapter | null = null;
   let film: OpenFilm | null = null;
   let run = 0;
@@ -37,6 +38,7 @@ export function createPlayer(
   }
 
   async function open(): Promise<void> {
+    controller.holdPicture();
     leave();
     const own = run;
     const { uri, headers = {}, type, startPositionSeconds = 0 } = controller.props.source;
