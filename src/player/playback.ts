@@ -9,6 +9,8 @@ export interface Playback extends Omit<PlayerEngine, 'send' | 'view'> {
 
 /** Where another source goes on. One that is left before it has got there hands on the place that it was given. */
 export function positionToCarry({ store }: Pick<Playback, 'store'>, resumeTime = 0): number {
-  const { time, resuming } = store.getState();
+  const { time, resuming, isLive } = store.getState();
+  // The time of a live stream only says for how long it was watched.
+  if (isLive) return 0;
   return resuming || time <= 0 ? resumeTime : time;
 }

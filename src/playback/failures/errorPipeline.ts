@@ -50,9 +50,8 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     engine.change({ refreshTrail: 'asked', buffering: true });
     let answers: AddonStream[] = [];
     if (videoId && (addonId || addonsToAsk === 'any')) {
-      const type = input.type === 'series' ? 'series' : 'movie';
       // An add-on that fails has no link to give.
-      answers = await queryStreams(addonId || undefined, type, videoId).catch(() => []);
+      answers = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
     }
     if (!isCurrent()) return;
     const pick = addonsToAsk === 'any' ? pickStartRefreshLink : pickFreshLink;

@@ -60,3 +60,8 @@ test('each way back carries the episode, the place and what it needs of the fail
     forceAutoPlay: true,
   });
 });
+
+test("a channel's other sources are asked for as a channel's", () => {
+  const channel = facts({ id: 'news-one', type: 'tv' });
+  expect(streamsReturnParams('choose', channel, 0, dead)).toMatchObject({ id: 'news-one', type: 'tv' });
+});

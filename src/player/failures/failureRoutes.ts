@@ -62,7 +62,8 @@ export function streamsReturnParams(
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
   return {
     id: routeIdentity(route).contentId ?? '',
-    type: route.type === 'series' ? 'series' : 'movie',
+    // The add-on of a channel has no film of that id.
+    type: route.type || 'movie',
     ...presentFields({
       title,
       poster,
