@@ -61,7 +61,8 @@ export default async ({ app, backend, browser }) => {
   const context = await browser.newContext({ viewport: { width: 915, height: 412 }, baseURL: app });
   const page = await context.newPage();
   const session = await context.newCDPSession(page);
-  await session.send('Performance.enable');
+  // By the clock on the wall, a thread that waits for a free core would count as busy.
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
   const metrics = async () =>
     Object.fromEntries((await session.send('Performance.getMetrics')).metrics.map(({ name, value }) => [name, value]));
 

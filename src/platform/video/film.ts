@@ -107,18 +107,22 @@ async function* readFrames(
 ): AsyncGenerator<Uint8Array<ArrayBuffer> | FeedMessage> {
   let held = new Uint8Array(0);
   for await (const chunk of streamChunks(body)) {
-    const joined = new Uint8Array(held.length + chunk.length);
-    joined.set(held);
-    joined.set(chunk, held.length);
-    held = joined;
+    held = held.length === 0 ? chunk : joined(held, chunk);
     let at = 0;
     while (held.length - at >= 5) {
-      const length = new DataView(held.buffer, at + 1, 4).getUint32(0);
+      const length = new DataView(held.buffer, held.byteOffset + at + 1, 4).getUint32(0);
       if (held.length - at - 5 < length) break;
       const frame = held.subarray(at + 5, at + 5 + length);
       yield held[at] === FEED_FRAME.media ? frame : (JSON.parse(new TextDecoder().decode(frame)) as FeedMessage);
       at += 5 + length;
     }
-    held = held.slice(at);
+    held = held.subarray(at);
   }
+}
+
+function joined(first: Uint8Array, second: Uint8Array): Uint8Array<ArrayBuffer> {
+  const both = new Uint8Array(first.length + second.length);
+  both.set(first);
+  both.set(second, first.length);
+  return both;
 }
