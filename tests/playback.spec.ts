@@ -227,3 +227,21 @@ test('a favourite that is watched to its end is marked on the account, with its 
     });
   expect((await backend.requests()).filter(({ path }) => path.includes('watchlist'))).toEqual([]);
 });
+
+test('when the tab is closed, the account still hears of the position and the time watched', async ({
+  page,
+  world,
+  host,
+}) => {
+  host.state.files = [MP4];
+  await signIn(page, await createViewer(world, host));
+  await pressPlayOnTitlePage(page);
+  await page.getByTestId('source-row').click();
+  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(2);
+  const { requests } = backendClient(world.backend);
+  const before = (await requests()).length;
+  await page.goto('about:blank');
+  await expect
+    .poll(async () => (await requests()).slice(before).map(({ path, status }) => `${path} ${status}`))
+    .toEqual(expect.arrayContaining(['/user/history 200', '/insights/sessions 200']));
+});

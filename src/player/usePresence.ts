@@ -5,6 +5,7 @@ import { apiClient } from '#/core/requests/apiClient';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { watchPartyService } from '#/party/watchPartyService';
+import { onPageEnd } from '#/platform/device/appState';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { Playback } from './playback';
 import { routeIdentity } from './playerRoute';
@@ -39,8 +40,10 @@ export function usePresence(route: PlayerRouteParams, playback: Playback): void 
         clock: systemClock,
         // Nobody watches an error message.
         getPaused: () => playback.getPaused() || Boolean(playback.store.getState().error),
+        onPageEnd,
         // A lost checkpoint costs half a minute of a recap, and is not worth a queue.
-        send: (checkpoint) => void apiClient.post('/insights/sessions', checkpoint).catch(() => {}),
+        send: (checkpoint) =>
+          void apiClient.post('/insights/sessions', checkpoint, { outlivesPage: true }).catch(() => {}),
       },
     );
   }, [playback, isSignedIn, contentId, type, title, season, episode, profileId]);

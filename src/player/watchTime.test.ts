@@ -9,7 +9,7 @@ async function watch(...stretches: number[]) {
   let paused = true;
   const close = startWatchTime(
     { contentId: 'tt1', type: 'series', title: 'A title', season: 1, episode: 2, profileId: undefined },
-    { clock, getPaused: () => paused, send: (checkpoint) => sent.push(checkpoint) },
+    { clock, getPaused: () => paused, onPageEnd: () => () => {}, send: (checkpoint) => sent.push(checkpoint) },
   );
   for (const seconds of stretches) {
     paused = !paused;

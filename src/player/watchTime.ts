@@ -36,11 +36,15 @@ export interface InsightsSession {
 interface WatchTimeServices {
   clock: Clock;
   getPaused(): boolean;
+  onPageEnd(listener: () => void): Unsubscribe;
   send(checkpoint: InsightsSession): void;
 }
 
 /** Counts the seconds really spent watching and sends them on in checkpoints. The answer sends the closing one. */
-export function startWatchTime(viewing: Viewing, { clock, getPaused, send }: WatchTimeServices): Unsubscribe {
+export function startWatchTime(
+  viewing: Viewing,
+  { clock, getPaused, onPageEnd, send }: WatchTimeServices,
+): Unsubscribe {
   const { contentId, type, title, season, episode, profileId } = viewing;
   const key = [contentId, type, season, episode, profileId ?? 'null', clock.now()].join(':');
   const timer = createTimer(clock);
@@ -78,10 +82,17 @@ export function startWatchTime(viewing: Viewing, { clock, getPaused, send }: Wat
     timer.start(COUNT_EVERY_MS, tick);
   }
 
-  timer.start(COUNT_EVERY_MS, tick);
-  return () => {
-    timer.cancel();
+  function close() {
     count();
     checkpoint(true);
+  }
+
+  timer.start(COUNT_EVERY_MS, tick);
+  // A reload or a closed tab ends no screen. The counting goes on, as the browser may bring the page back.
+  const endListening = onPageEnd(close);
+  return () => {
+    timer.cancel();
+    endListening();
+    close();
   };
 }

@@ -13,6 +13,8 @@ export interface RequestOptions {
   responseType?: 'json' | 'text';
   /** Every status is an answer; the caller reads it. */
   acceptAnyStatus?: boolean;
+  /** It is still delivered when the page is closed meanwhile. For small bodies only. */
+  outlivesPage?: boolean;
 }
 
 export interface Answer<Body = unknown> {
@@ -113,7 +115,9 @@ export type SendRequest = (request: PreparedRequest) => Promise<Answer>;
 /** Sends JSON and reads JSON. A status outside 200 to 299 is a failure, like no answer at all. */
 export function createSendRequest(settings: RequestClientSettings): SendRequest {
   const { baseURL, headers: ownHeaders, timeout: usualTimeout, http = httpRequest } = settings;
-  return async ({ method, url, body, params, headers, responseType, acceptAnyStatus, signal, timeout }) => {
+  return async (request) => {
+    const { method, url, body, params, headers, responseType, acceptAnyStatus, signal, timeout, outlivesPage } =
+      request;
     const sentHeaders = { ...ownHeaders, ...headers };
     const requestId = sentHeaders['X-Kinzo-Request'];
     const failed: FailedRequest = { method, baseURL, url, ...(requestId && { requestId }) };
@@ -127,6 +131,7 @@ export function createSendRequest(settings: RequestClientSettings): SendRequest 
         timeoutMs,
         ...(body !== undefined && { body: JSON.stringify(body) }),
         ...(signal && { signal }),
+        ...(outlivesPage && { outlivesPage }),
       });
     } catch (error) {
       throw failureWithoutAnswer(error, failed, timeoutMs);

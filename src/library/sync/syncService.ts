@@ -43,10 +43,10 @@ const pathOf = (...parts: string[]) => `/${parts.map(encodeURIComponent).join('/
  */
 export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
   /** The account asks a device that sends too much to wait. */
-  async function patientPost(path: string, body: unknown): Promise<ApiEnvelope> {
+  async function patientPost(path: string, body: unknown, options?: ApiRequestOptions): Promise<ApiEnvelope> {
     for (let attempt = 0; ; attempt++) {
       try {
-        return (await api.post(path, body)).data;
+        return (await api.post(path, body, options)).data;
       } catch (error) {
         if (failureStatus(error) !== 429 || attempt === RATE_LIMIT_RETRIES) throw error;
         const { headers } = (error as { response: { headers: Readonly<Record<string, string>> } }).response;
@@ -91,7 +91,9 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
       updateSource?: HistoryUpdateSource,
     ): Promise<boolean> {
       if (!profileId || !isPushableHistoryItem(row)) return true;
-      const answer = await patientPost('/user/history', historyWriteBody(row, profileId, updateSource ?? null));
+      const body = historyWriteBody(row, profileId, updateSource ?? null);
+      // The film may have been left by closing the tab.
+      const answer = await patientPost('/user/history', body, { outlivesPage: updateSource === 'exit' });
       return checkHistoryWrite(answer, row, updateSource);
     },
 
