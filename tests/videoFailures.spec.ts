@@ -100,7 +100,7 @@ test('the last picture stays while the second engine reconnects, and gives way t
   player,
   films,
 }) => {
-  await open(player, films, 'mpv', 'film.mp4');
+  await open(player, films, 'mpv', 'plain/film.mp4');
   await plays(player);
   await open(player, films, 'mpv', 'silent/film.mp4', { source: { startPositionSeconds: 15 } });
   const held = player.locator('video + canvas');
@@ -110,6 +110,6 @@ test('the last picture stays while the second engine reconnects, and gives way t
     return data.reduce((most, value, index) => (index % 4 < 3 ? Math.max(most, value) : most), 0);
   });
   expect(brightest).toBeGreaterThan(50);
-  await open(player, films, 'mpv', 'film.mp4', { paused: true, source: { startPositionSeconds: 15 } });
+  await open(player, films, 'mpv', 'plain/film.mp4', { paused: true, source: { startPositionSeconds: 15 } });
   await expect(held).toBeHidden({ timeout: 20_000 });
 });
