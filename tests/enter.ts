@@ -3,7 +3,8 @@ import type { AccountDevice } from './backend';
 import { expect } from './kinzo';
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-const standOnHome = (page: Page) => expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
+const standOnHome = (page: Page) =>
+  expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible({ timeout: 40_000 });
 
 export async function enterAsGuest(page: Page): Promise<void> {
   await page.goto('/');

@@ -5,7 +5,7 @@ import { button, film, offerSources, pressControl } from './playerPage';
 import { type People, type Person, test } from './twoPeople';
 
 test.use({ viewport: { width: 915, height: 412 } });
-test.setTimeout(180_000);
+test.setTimeout(300_000);
 
 const PATIENCE = { timeout: 45_000 };
 

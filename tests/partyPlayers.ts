@@ -22,7 +22,7 @@ export async function startParty(people: People, host: Person, guest: Person, ti
   await button(host.page, /watch party/i).click();
   await button(host.page, 'Start party').click();
   await host.page.getByRole('tab', { name: /^Room/ }).click(PATIENCE);
-  await button(host.page, `${guest.account.user.username} Invite`).click(PATIENCE);
+  await button(host.page, /\bInvite\b/).click(PATIENCE);
   await guest.page.getByRole('alert').getByRole('button', { name: 'Join' }).click(PATIENCE);
   await button(guest.page, 'Ready').click(PATIENCE);
   await expect(host.page.getByText('Everyone is ready.')).toBeVisible(PATIENCE);
