@@ -1,0 +1,150 @@
+import type { Page } from '@playwright/test';
+import { expectAccessible } from './accessibility';
+import { backendClient } from './backend';
+import { signIn } from './enter';
+import { expect } from './kinzo';
+import { button, expectPlaying, openTitle, sourceRow } from './playerPage';
+import { planStreams } from './sourcesPage';
+import { test } from './twoPeople';
+
+test.setTimeout(240_000);
+
+const FILM = 'The Last Lamplighter';
+const PATIENCE = { timeout: 40_000 };
+
+const shown = (page: Page, words: string | RegExp) => page.getByText(words).filter({ visible: true });
+const tab = (page: Page, name: string | RegExp) => page.getByRole('tab', { name });
+const dialog = (page: Page, name: string | RegExp) => page.getByRole('dialog', { name });
+
+async function hostParty(page: Page, rules: string[] = [], title = FILM): Promise<string> {
+  await openTitle(page, title);
+  await button(page, 'Start a Watch Party').click();
+  for (const rule of rules) await page.getByRole('radio', { name: rule }).click();
+  await button(page, 'Start party').click();
+  return page.getByTestId('room-code').innerText();
+}
+
+test('two become friends by code, find each other’s party, and start the very file that the host picked', async ({
+  people,
+  world,
+}) => {
+  const [{ page: anna, errors }, { page: ben, errors: bensErrors }] = await Promise.all([
+    people.arrive('anna'),
+    people.arrive('ben', { viewport: { width: 1280, height: 800 } }),
+  ]);
+  const card = `${world.samples}/films/test-card/card.mp4`;
+  const streams = [
+    { name: 'Test', title: 'Gone 2160p', url: `${world.samples}/gone.mp4` },
+    { name: 'Test', title: 'First 1080p', url: `${card}?first`, infoHash: 'a'.repeat(40), fileIdx: 0 },
+    { name: 'Test', title: 'Second 720p', url: `${card}?second`, infoHash: 'b'.repeat(40), fileIdx: 0 },
+  ];
+  await planStreams(anna, world, 'cinemeta', { body: { streams }, times: 100 });
+  // A sample film is made when it is first asked for, which may take longer than a probe waits.
+  await anna.request.head(card);
+
+  for (const page of [anna, ben]) await button(page, 'Friends').click();
+  await expect(shown(ben, 'No friends yet')).toBeVisible();
+  const code = (await shown(anna, /^Code: /).innerText()).slice(6).toLowerCase();
+  await ben.getByRole('textbox', { name: "Friend's name or code" }).fill(code);
+  await button(ben, 'Add friend').click();
+  await dialog(ben, 'Request sent').getByRole('button', { name: 'OK' }).click();
+  await button(anna, 'Accept ben').click();
+  for (const page of [anna, ben]) {
+    await expect(shown(page, 'All friends (1)')).toBeVisible();
+    await expect(page.getByTestId('friend-card')).toContainText('Online');
+  }
+  await expect(shown(ben, 'No sent requests')).toBeVisible();
+
+  await button(anna, 'Go back').click();
+  await hostParty(anna);
+  await expect(shown(anna, 'That source could not be reached.')).toBeVisible(PATIENCE);
+  await expect(button(anna, 'Start party')).toBeDisabled();
+  await expect(ben.getByRole('heading', { name: 'Watching now' })).toBeVisible();
+  await expectAccessible(ben);
+  await button(ben, /WATCH PARTY · LIVE.*Lamplighter/).click();
+
+  await sourceRow(anna, 'Second').click();
+  for (const page of [anna, ben]) {
+    await expect(sourceRow(page, 'Second')).toContainText(/Same as host · perfect sync.*Ready/, PATIENCE);
+    await expect(sourceRow(page, 'First')).toContainText('Different file');
+  }
+  await expectAccessible(ben);
+  await button(ben, 'Ready').click();
+  await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
+  const asked = [anna, ben].map((page) => page.waitForRequest(/second/, PATIENCE));
+  await button(anna, 'Start party').click();
+  await Promise.all(asked);
+  await Promise.all([anna, ben].map((page) => expectPlaying(page)));
+  expect([...errors, ...bensErrors]).toEqual([]);
+});
+
+test('a guest knocks, is admitted and chats; an invite reaches them in Settings; the host ends the party', async ({
+  people,
+}) => {
+  const [host, guest] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
+  const [anna, ben] = [host.page, guest.page];
+  const code = await hostParty(anna, ['Anyone with the code', 'I approve each']);
+
+  await ben.goto(`/party/${code}`);
+  await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(PATIENCE);
+  await expect(shown(ben, 'Waiting for the host to let you in...')).toBeVisible();
+  await tab(anna, 'Room (1), 1 new').click();
+  await button(anna, 'Admit').click();
+  await expect(shown(anna, 'In the room (2)')).toBeVisible();
+  await expectAccessible(anna);
+
+  await tab(ben, /^Chat/).click();
+  const field = ben.getByRole('textbox', { name: 'Type a message…' });
+  await field.fill('Popcorn is ready');
+  await field.press('Enter');
+  await expect(field).toBeFocused();
+  await button(ben, '😂').click();
+  await tab(anna, /^Chat, \d new/).click();
+  await expect(anna.getByRole('log')).toContainText(/ben Popcorn is ready.*ben 😂/);
+
+  // Beneath the lobby lies the room, and behind that the way in.
+  await ben.goBack();
+  await expect(button(ben, `Copy room code ${code}`)).toBeVisible();
+  await button(ben, 'Leave the party').click();
+  await ben.getByRole('textbox', { name: 'Room code' }).fill('zzzzzz');
+  await button(ben, 'Join').click();
+  await expect(ben.getByRole('alert')).toBeVisible();
+  await expectAccessible(ben);
+  await button(ben, 'Go back').click();
+  await tab(ben, /^Settings/).click();
+
+  await people.befriend(host, guest);
+  await tab(anna, /^Room/).click();
+  await button(anna, 'Invite, ben').click();
+  await expect(shown(ben, 'anna invited you')).toBeVisible();
+  await button(ben, 'Join').click();
+  await expect(tab(ben, 'Room (2)')).toBeVisible();
+  await expect(shown(ben, 'anna invited you')).toHaveCount(0);
+
+  await anna.goBack();
+  await button(anna, 'Keep it open').click();
+  await button(anna, 'End the party').click();
+  await button(anna, 'End party').click();
+  await expect(dialog(ben, 'Watch party ended')).toBeVisible();
+  await expect(button(anna, 'Start a Watch Party')).toBeVisible();
+  expect([...host.errors, ...guest.errors]).toEqual([]);
+});
+
+test('a kid’s profile is turned away from the party of a grown-up title', async ({ page, browser, world }) => {
+  const backend = backendClient(world.backend);
+  const [host, family] = await Promise.all([backend.createAccount(), backend.createAccount()]);
+  await family.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  const anna = await browser.newPage({ baseURL: world.app });
+  await Promise.all([signIn(anna, host), signIn(page, family, 'Tim')]);
+  const code = await hostParty(anna, ['Anyone with the code'], 'The Quiet Machine');
+
+  await button(page, 'Friends').click();
+  await button(page, 'Join a watch party with a code').click();
+  await page.getByRole('textbox', { name: 'Watch party code' }).fill(code);
+  await button(page, 'Join watch party').click();
+  await dialog(page, 'Not available on this profile').getByRole('button', { name: 'OK' }).click();
+  await expect(page.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();
+  await expect(page.getByText('The Quiet Machine')).toHaveCount(0);
+  await expect(tab(anna, 'Room (1)')).toBeVisible();
+  await anna.close();
+});
