@@ -48,14 +48,36 @@ function compileComponents(): Plugin {
   };
 }
 
-/** Modules that a start ends up with, whoever starts it. Each import of one after the other would cost a wait. */
-const START = [
-  'app/libraries.ts',
-  'app/AppEntry.ts',
-  'app/startApp.ts',
-  'home/HomeScreen.tsx',
-  'signIn/AuthScreen.tsx',
-];
+/**
+ * The modules that a start loads one after the other, with the name of the file that holds what each of them needs and
+ * none before it did. Left to itself the bundler makes a hundred small files of that.
+ */
+const START = Object.entries({
+  'main.ts': 'store',
+  'app/libraries.ts': 'libraries',
+  'app/AppEntry.ts': 'defaults',
+  'app/startApp.ts': 'app',
+  'account/signIn/AuthScreen.tsx': 'app',
+  'browse/home/HomeScreen.tsx': 'home',
+}).map(([path, file]) => ({ module: here(`./src/${path}`), file }));
+
+type ModuleGraph = { getModuleInfo(id: string): { importedIds: readonly string[] } | null };
+
+function startFiles(): (id: string, graph: ModuleGraph) => string | undefined {
+  const files = new Map<string, string>();
+  return (id, graph) => {
+    const claim = (module: string, file: string) => {
+      for (const needed of graph.getModuleInfo(module)?.importedIds ?? []) {
+        if (!files.has(needed)) {
+          files.set(needed, file);
+          claim(needed, file);
+        }
+      }
+    };
+    if (files.size === 0) for (const { module, file } of START) claim(module, file);
+    return files.get(id);
+  };
+}
 
 /** The browser fetches and compiles the start's files while the store is still being opened. */
 function preloadStart(): Plugin {
@@ -73,9 +95,9 @@ function preloadStart(): Plugin {
           chunk.imports.forEach(add);
         };
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-        for (const name of START) {
-          const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId?.endsWith(name));
-          if (!chunk) throw new Error(`The start has no file of its own for ${name}`);
+        for (const { module } of START.slice(1)) {
+          const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId === module);
+          if (!chunk) throw new Error(`The start has no file of its own for ${module}`);
           add(chunk.fileName);
         }
         return [...files].map((file) => ({
@@ -119,7 +141,8 @@ export default defineConfig(({ mode }) => ({
       input: process.env.KINZO_DEV_PAGES ? ['index.html', 'dev.html'] : ['index.html'],
       output: {
         codeSplitting: {
-          groups: [{ name: 'libraries', test: /node_modules[\\/](react|@react-|@legendapp|scheduler)/ }],
+          includeDependenciesRecursively: false,
+          groups: [{ name: startFiles() }],
         },
       },
     },

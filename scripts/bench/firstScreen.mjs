@@ -49,32 +49,52 @@ async function createAccount(backend) {
   return account;
 }
 
+const median = (times) => times.sort((a, b) => a - b)[times.length >> 1];
+
+async function slowDown(page) {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+  await page.addInitScript(watchForControls);
+}
+
+async function timeOf(page, moment) {
+  const time = await page.waitForFunction((key) => globalThis[key], moment, { timeout: 60_000 });
+  return time.jsonValue();
+}
+
+/** With nothing in the browser's cache. */
+async function firstVisit(browser, app) {
+  const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
+  await slowDown(page);
+  await page.goto(app);
+  const time = await timeOf(page, 'usableAt');
+  await page.close();
+  return time;
+}
+
 /** From the first byte asked for to the first control that can be used, with a CPU four times slower. */
 export default async ({ app, backend, browser }) => {
   const account = await createAccount(backend);
-  const rows = [];
+  const cold = [];
+  for (let run = 0; run < RUNS; run++) cold.push(await firstVisit(browser, app));
+  const rows = [['First usable screen at the very first visit', median(cold), 'ms']];
   for (const [name, prepare] of Object.entries(visitors)) {
     const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
     const page = await context.newPage();
     await page.goto(app);
     await page.getByRole('button', { name: GUEST }).waitFor();
     await prepare(page, account);
-    const session = await context.newCDPSession(page);
-    await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-    await page.addInitScript(watchForControls);
+    await slowDown(page);
     const times = { usableAt: [], titlesAt: [] };
     const wanted = name === 'a new visitor' ? ['usableAt'] : ['usableAt', 'titlesAt'];
     for (let run = 0; run < RUNS; run++) {
       await page.goto(app);
-      for (const moment of wanted) {
-        const time = await page.waitForFunction((key) => globalThis[key], moment, { timeout: 60_000 });
-        times[moment].push(await time.jsonValue());
-      }
+      for (const moment of wanted) times[moment].push(await timeOf(page, moment));
     }
     await context.close();
     const labels = { usableAt: 'First usable screen', titlesAt: 'First titles on Home' };
     for (const moment of wanted) {
-      rows.push([`${labels[moment]} for ${name}`, times[moment].sort((a, b) => a - b)[RUNS >> 1], 'ms']);
+      rows.push([`${labels[moment]} for ${name}`, median(times[moment]), 'ms']);
     }
   }
   return rows;

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { useProfiles } from '#/account/ProfileProvider';
 import { FeedbackHost } from '#/feedback/FeedbackHost';
@@ -37,25 +36,23 @@ export function App() {
 
   return (
     <SafeAreaProvider>
-      <GestureHandlerRootView>
-        <StateHolders>
-          <LocaleBoundary>
-            {/* Sheets and dialogs are drawn outside their screens, where a screen's own boundary does not reach. */}
-            <ScreenBoundary>
-              <OverlayProvider>
-                <AppNavigator onReady={() => setReady(true)} />
-                <FeedbackHost />
-                <ShareLinkHost />
-                <StartupUpdatePrompt />
-                <Winter />
-                <MediaServerHost />
-              </OverlayProvider>
-              <PartyInviteHost />
-            </ScreenBoundary>
-          </LocaleBoundary>
-          {hasSplash && <AnimatedSplash ready={isReady} onFinish={() => setHasSplash(false)} />}
-        </StateHolders>
-      </GestureHandlerRootView>
+      <StateHolders>
+        <LocaleBoundary>
+          {/* Sheets and dialogs are drawn outside their screens, where a screen's own boundary does not reach. */}
+          <ScreenBoundary>
+            <OverlayProvider>
+              <AppNavigator onReady={() => setReady(true)} />
+              <FeedbackHost />
+              <ShareLinkHost />
+              <StartupUpdatePrompt />
+              <Winter />
+              <MediaServerHost />
+            </OverlayProvider>
+            <PartyInviteHost />
+          </ScreenBoundary>
+        </LocaleBoundary>
+        {hasSplash && <AnimatedSplash ready={isReady} onFinish={() => setHasSplash(false)} />}
+      </StateHolders>
     </SafeAreaProvider>
   );
 }

@@ -1,9 +1,9 @@
-import { useEffect, useEffectEvent } from 'react';
+import { type ComponentRef, useEffect, useEffectEvent, useRef } from 'react';
 import { Pressable, Text, View } from 'react-native';
-import Animated, { css } from 'react-native-reanimated';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
 import { onKey } from '#/platform/input/keys';
+import { shakeView } from '#/platform/views/transitions';
 import { Delete } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -32,6 +32,10 @@ export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelet
     else if (key === 'Backspace') onDelete();
   });
   useEffect(() => onKey((key) => onTyped(key)), []);
+  const dots = useRef<ComponentRef<typeof View>>(null);
+  useEffect(() => {
+    if (error && !still) shakeView(dots.current, [0, -8, 8, -6, 6, -3, 0], 360);
+  }, [error, still]);
 
   const digitKey = (digit: string) => (
     <Key key={digit} label={digit} disabled={disabled} onPress={() => onDigit(digit)}>
@@ -40,13 +44,14 @@ export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelet
   );
   return (
     <View style={styles.pad}>
-      <Animated.View
+      <View
+        ref={dots}
         role="progressbar"
         aria-label={t('~ke99gh')}
         aria-valuemin={0}
         aria-valuemax={maxLength}
         aria-valuenow={length}
-        style={[styles.dots, error && !still && { animationName: refusal, animationDuration: 360 }]}
+        style={styles.dots}
       >
         {Array.from({ length: maxLength }, (_, index) => (
           <View
@@ -55,7 +60,7 @@ export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelet
             style={[styles.dot, index < length && (error ? styles.wrong : styles.filled)]}
           />
         ))}
-      </Animated.View>
+      </View>
       <View style={styles.keys}>
         {DIGITS.map(digitKey)}
         <View style={styles.gap} />
@@ -89,13 +94,6 @@ function Key({ label, disabled, onPress, children }: KeyProps) {
     </Pressable>
   );
 }
-
-/** The row shakes its head. */
-const refusal = css.keyframes(
-  Object.fromEntries(
-    [0, -8, 8, -6, 6, -3, 0].map((x, step) => [`${(step * 100) / 6}%`, { transform: [{ translateX: x }] }]),
-  ),
-);
 
 const KEY = { width: 72, height: 60 };
 

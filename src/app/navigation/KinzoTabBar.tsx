@@ -1,18 +1,19 @@
-import { Pressable, StyleSheet, View, type ViewStyle } from 'react-native';
-import Animated, { type CSSStyle } from 'react-native-reanimated';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
 import { haptic } from '#/platform/input/haptics';
 import type { TabBarProps } from '#/platform/views/screens';
+import { transition } from '#/platform/views/transitions';
 import { CountBadge } from '#/ui/controls/CountBadge';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { Bookmark, Calendar, Circle, Home, Search, Settings } from '#/ui/icons/icons';
 import { BAR_HEIGHT, FADE_HEIGHT, SMALLEST_INSET } from '#/ui/layout/tabBarSize';
 import { TABLET_UI_SCALE } from '#/ui/layout/tabletUiScale';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
-import { springCurve } from '#/ui/motion/springCurve';
+import { springPath } from '#/ui/motion/springCurve';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { useWinter } from '#/ui/winter/winterSeason';
@@ -62,7 +63,7 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
       <View style={[styles.fade, { backgroundImage: endOfContent(darkBackground) }]} />
       <View style={[styles.fade, { backgroundImage: fadeInto(background) }]} />
       <View role="tablist" style={[styles.row, { width: barWidth }]}>
-        <Animated.View
+        <View
           style={[
             styles.indicator,
             isWinter && CANDY_CANE_STYLE,
@@ -115,12 +116,10 @@ function TabButton({ name, isFocused, width, count, onPress, onLongPress }: TabB
     >
       {({ pressed }) => (
         <>
-          <Animated.View style={[styles.halo, { opacity: isFocused ? 1 : 0 }, easing]} />
-          <Animated.View
-            style={[{ transform: [{ scale: (isFocused ? 1 : SIZE_WHEN_APART) * (pressed ? 0.88 : 1) }] }, easing]}
-          >
+          <View style={[styles.halo, { opacity: isFocused ? 1 : 0 }, easing]} />
+          <View style={[{ transform: [{ scale: (isFocused ? 1 : SIZE_WHEN_APART) * (pressed ? 0.88 : 1) }] }, easing]}>
             <TabIcon color={isFocused ? primary : iconInactive} size={ICON_SIZE} strokeWidth={3} />
-          </Animated.View>
+          </View>
           <CountBadge count={count} style={styles.badge} />
         </>
       )}
@@ -134,15 +133,9 @@ const endOfContent = (ground: string) => `linear-gradient(to bottom, ${withAlpha
 const fadeInto = (color: string) =>
   `linear-gradient(to bottom, ${withAlpha(color, 0)} 0%, ${withAlpha(color, 0.72)} 45%, ${withAlpha(color, 0.97)} 78%, ${color} 100%)`;
 
-const springing: CSSStyle<ViewStyle> = {
-  transitionProperty: 'transform',
-  ...springCurve({ damping: 18, stiffness: 200, mass: 0.5 }),
-};
-const easing: CSSStyle<ViewStyle> = {
-  transitionProperty: ['opacity', 'transform'],
-  transitionDuration: 200,
-  transitionTimingFunction: 'ease-out',
-};
+const spring = springPath({ damping: 18, stiffness: 200, mass: 0.5 });
+const springing = transition(spring.duration, { transform: spring });
+const easing = transition(200, { opacity: motion.easeOut, transform: motion.easeOut });
 
 const themedStyles = themed((colors) => ({
   wrapper: {

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { Pressable, StyleSheet, Text, View, type ViewStyle } from 'react-native';
-import Animated, { css } from 'react-native-reanimated';
+import Animated, { css, linear } from 'react-native-reanimated';
 import { t } from '#/i18n/messages';
 import { CheckCircle, WifiOff } from '#/ui/icons/icons';
-import { springCurve } from '#/ui/motion/springCurve';
+import { springPath } from '#/ui/motion/springCurve';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { ConnectionBanner } from './useConnectionBanner';
@@ -57,15 +57,15 @@ export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndi
   );
 }
 
-const { transitionDuration, transitionTimingFunction } = springCurve({ damping: 18, stiffness: 200, mass: 0.8 });
+const spring = springPath({ damping: 18, stiffness: 200, mass: 0.8 });
 
 const appearing = {
   animationName: css.keyframes({
     from: { opacity: 0, transform: [{ scale: 0.9 }] },
     to: { opacity: 1, transform: [{ scale: 1 }] },
   }),
-  animationDuration: transitionDuration,
-  animationTimingFunction: transitionTimingFunction,
+  animationDuration: spring.duration,
+  animationTimingFunction: linear(...spring.points),
 };
 
 const themedStyles = themed((colors) => ({

@@ -1,6 +1,5 @@
 import { type ComponentType, lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
 import { Pressable, ScrollView, Text, View } from 'react-native';
-import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { DialogProvider } from '#/ui/dialogs/DialogProvider';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
@@ -61,11 +60,9 @@ export default function Gallery({ query }: { query: URLSearchParams }) {
 function Roots({ children }: { children: ReactNode }) {
   return (
     <SafeAreaProvider>
-      <GestureHandlerRootView>
-        <DialogProvider>
-          <OverlayProvider>{children}</OverlayProvider>
-        </DialogProvider>
-      </GestureHandlerRootView>
+      <DialogProvider>
+        <OverlayProvider>{children}</OverlayProvider>
+      </DialogProvider>
     </SafeAreaProvider>
   );
 }

@@ -1,5 +1,6 @@
 import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { View, type ViewProps } from 'react-native';
+import { type BezierCurve, timingFunction } from './transitions';
 
 export interface Entrance {
   /** How far below its place the view starts, in units. */
@@ -7,7 +8,7 @@ export interface Entrance {
   /** Milliseconds. */
   duration: number;
   delay: number;
-  curve: { x1: number; y1: number; x2: number; y2: number };
+  curve: BezierCurve;
 }
 
 export interface EnteringViewProps extends ViewProps {
@@ -23,7 +24,7 @@ export function EnteringView({ entrance, ...view }: EnteringViewProps) {
     const { distance, duration, delay, curve } = entrance;
     const start: Keyframe = { opacity: 0 };
     if (distance !== 0) start.transform = `translateY(${distance}px)`;
-    const easing = `cubic-bezier(${curve.x1}, ${curve.y1}, ${curve.x2}, ${curve.y2})`;
+    const easing = timingFunction(curve);
     const movement = elementOf(ref.current).animate([start, {}], { duration, delay, easing, fill: 'backwards' });
     return () => movement.cancel();
   }, [entrance]);
@@ -121,7 +122,7 @@ export interface DrawnCurve {
 /** Scales a view from whatever size it has in this moment. At 1 it is drawn as its style says. */
 export function scaleView(view: unknown, scale: number, { duration, points }: DrawnCurve): void {
   const { style } = elementOf(view);
-  style.transition = `transform ${duration}ms linear(${points.join(', ')})`;
+  style.transition = `transform ${duration}ms ${timingFunction({ points })}`;
   style.transform = scale === 1 ? '' : `scale(${scale})`;
 }
 

@@ -9,11 +9,13 @@ import Animated, {
 } from 'react-native-reanimated';
 import { scheduleOnRN } from 'react-native-worklets';
 import { onPullFromTop } from '#/platform/input/pullFromTop';
+import { easingOf } from '#/ui/motion/easingOf';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { RefreshCw } from '../icons/icons';
 
+const SETTLING = easingOf(motion.nimboEase);
 const SIZE = 40;
 /** How far the finger moves until letting go refreshes, and how far the mark comes down with it. */
 const ENOUGH = 110;
@@ -38,7 +40,7 @@ export function PullToRefresh({ refreshing, onRefresh, offset = 16, style, child
   const settle = (to: number) => {
     const hide = () => setShown(false);
     pull.set(
-      withTiming(to, { duration: motion.durations.slow, easing: motion.nimboEase }, (isFinished) => {
+      withTiming(to, { duration: motion.durations.slow, easing: SETTLING }, (isFinished) => {
         'worklet';
         if (isFinished && to === 0) scheduleOnRN(hide);
       }),

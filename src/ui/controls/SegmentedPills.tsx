@@ -1,9 +1,9 @@
 import { type ComponentRef, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { type KeyDownEvent, Pressable, ScrollView, type StyleProp, Text, View, type ViewStyle } from 'react-native';
-import Animated, { type CSSStyle } from 'react-native-reanimated';
 import { isRightToLeft } from '#/platform/device/locales';
 import { useReducedMotion } from '#/platform/device/motion';
 import { haptic } from '#/platform/input/haptics';
+import { transition } from '#/platform/views/transitions';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
@@ -126,7 +126,7 @@ export function SegmentedPills({
       {shownIndex >= 0 && (
         <View style={styles.rail}>
           {/* A new layout gets a new indicator, which stands in its place at once instead of sliding there. */}
-          <Animated.View key={widths ? key : options.length} style={[styles.indicator, place, !still && sliding]} />
+          <View key={widths ? key : options.length} style={[styles.indicator, place, !still && sliding]} />
         </View>
       )}
       {options.map((option, index) => {
@@ -149,12 +149,12 @@ export function SegmentedPills({
               widths ? [styles.scrollingSegment, { width: widths[index] }] : styles.sharingSegment,
             ]}
           >
-            <Animated.Text
+            <Text
               numberOfLines={widths ? 1 : undefined}
               style={[styles.label, dense && styles.denseLabel, isChosen && styles.chosenLabel, !still && recolouring]}
             >
               {option.label}
-            </Animated.Text>
+            </Text>
           </Pressable>
         );
       })}
@@ -212,12 +212,8 @@ export function SegmentedPills({
   );
 }
 
-const sliding: CSSStyle<ViewStyle> = {
-  transitionProperty: ['transform', 'width'],
-  transitionDuration: SLIDE_MS,
-  transitionTimingFunction: motion.standardEase,
-};
-const recolouring = { ...sliding, transitionProperty: 'color' } as const;
+const sliding = transition(SLIDE_MS, { transform: motion.standardEase, width: motion.standardEase });
+const recolouring = transition(SLIDE_MS, { color: motion.standardEase });
 
 const themedStyles = themed((colors) => ({
   track: { flexDirection: 'row', padding: 4, borderRadius: radius.full, backgroundColor: colors.buttonSlate },

@@ -1,4 +1,3 @@
-import { linear } from 'react-native-reanimated';
 import type { DrawnCurve } from '#/platform/views/MovingView';
 
 interface Spring {
@@ -22,10 +21,4 @@ export function springPath({ damping, stiffness, mass }: Spring): DrawnCurve {
     return step === STEPS ? 1 : Math.round((1 - left) * 1e4) / 1e4;
   });
   return { duration: Math.round(seconds * 1000), points };
-}
-
-/** The same as the timing of a transition in a style. */
-export function springCurve(spring: Spring) {
-  const { duration, points } = springPath(spring);
-  return { transitionDuration: duration, transitionTimingFunction: linear(...points) };
 }

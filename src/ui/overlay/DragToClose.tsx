@@ -4,10 +4,12 @@ import { GestureDetector, usePanGesture } from 'react-native-gesture-handler';
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated';
 import { scheduleOnRN } from 'react-native-worklets';
 import { keepPullsFromLists } from '#/platform/input/pullDown';
+import { easingOf } from '#/ui/motion/easingOf';
 import { motion } from '#/ui/theme/motion';
 
 const CLOSE_DISTANCE = 96;
 const CLOSE_VELOCITY = 800;
+const CLOSING = easingOf(motion.emphasizedAccelerate);
 const backDuration = motion.overlayDurations.out;
 
 /** Content of a sheet that follows the finger downwards, and asks to close when it was pulled far or flung. */
@@ -35,7 +37,7 @@ export function DragToClose({ onClose, children }: { onClose: () => void; childr
       'worklet';
       const closes = !event.canceled && (dragY.get() > CLOSE_DISTANCE || event.velocityY > CLOSE_VELOCITY);
       if (closes) scheduleOnRN(onClose);
-      const easing = closes ? motion.emphasizedAccelerate : Easing.out(Easing.cubic);
+      const easing = closes ? CLOSING : Easing.out(Easing.cubic);
       dragY.set(withTiming(0, { duration: backDuration, easing }));
     },
   });

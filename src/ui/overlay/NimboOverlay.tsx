@@ -1,15 +1,15 @@
 import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import Animated, { type CSSStyle } from 'react-native-reanimated';
 import { holdFocus } from '#/platform/input/focus';
+import { onTransitionEnd, transition } from '#/platform/views/transitions';
 import { POPUP_SHADOW } from '#/ui/theme/glassTokens';
 import { motion } from '#/ui/theme/motion';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { BackdropBlur } from './BackdropBlur';
-import { DragToClose } from './DragToClose';
 import { OverlayPortal } from './OverlayPortal';
 import { type OverlayLook, overlayMaterial } from './overlayMaterial';
 import { isOpenPhase, type OverlayPhase, type OverlayVariant, scrimMotion, surfaceMotion } from './overlayMotion';
+import { type ContentFrame, useContentFrame } from './useContentFrame';
 import { useOverlayPhase } from './useOverlayPhase';
 
 export interface NimboOverlayProps {
@@ -37,7 +37,9 @@ export interface NimboOverlayProps {
 
 /** The one modal surface: every sheet, dialog, side panel and menu is one of these with content inside. */
 export function NimboOverlay({ children, ...props }: NimboOverlayProps) {
-  const { visible, variant = 'sheet', blurBehind = true, onRequestClose } = props;
+  const { variant = 'sheet', draggable = true, blurBehind = true, onRequestClose } = props;
+  const Frame = useContentFrame(variant === 'sheet' && draggable);
+  const visible = props.visible && Frame !== null;
   const { phase, ...events } = useOverlayPhase(visible, variant);
 
   // What was last shown stays until the overlay has left, even if the owner clears the data behind it at once.
@@ -47,8 +49,8 @@ export function NimboOverlay({ children, ...props }: NimboOverlayProps) {
   const close = () => onRequestClose?.();
   return (
     <OverlayPortal visible={phase !== 'closed'} open={visible} blurBehind={blurBehind} onRequestClose={close}>
-      {phase !== 'closed' && (
-        <OverlayBody {...props} {...events} variant={variant} phase={phase} close={close}>
+      {phase !== 'closed' && Frame && (
+        <OverlayBody {...props} {...events} variant={variant} phase={phase} Frame={Frame} close={close}>
           {shownChildren}
         </OverlayBody>
       )}
@@ -56,7 +58,8 @@ export function NimboOverlay({ children, ...props }: NimboOverlayProps) {
   );
 }
 
-interface OverlayBodyProps extends Omit<NimboOverlayProps, 'visible' | 'onRequestClose'> {
+interface OverlayBodyProps extends Omit<NimboOverlayProps, 'visible' | 'onRequestClose' | 'draggable'> {
+  Frame: ContentFrame;
   variant: OverlayVariant;
   phase: OverlayPhase;
   still: boolean;
@@ -73,7 +76,7 @@ function OverlayBody({
   onPlaced,
   onMoved,
   dismissOnScrimPress = true,
-  draggable = true,
+  Frame,
   blurBehind = true,
   blurScope = variant === 'dialog' ? 'surface' : 'screen',
   material = variant !== 'panel',
@@ -89,16 +92,15 @@ function OverlayBody({
   const isOpen = isOpenPhase(phase);
   const surface = useRef<ComponentRef<typeof View>>(null);
   useEffect(() => (isOpen ? holdFocus(surface.current) : undefined), [isOpen]);
+  useEffect(() => onTransitionEnd(surface.current, onMoved), [onMoved]);
   // On each layer: one that passes touches through hands them to its children, whatever lies around it.
   const touches = isOpen ? styles.passThrough : styles.untouchable;
 
   return (
     <View style={[styles.fill, touches]}>
-      <Animated.View
-        style={[styles.fill, dismissOnScrimPress ? touches : styles.untouchable, scrimMotion(variant, phase)]}
-      >
+      <View style={[styles.fill, dismissOnScrimPress ? touches : styles.untouchable, scrimMotion(variant, phase)]}>
         {look.blursScreen && <BackdropBlur />}
-        <Animated.View
+        <View
           aria-hidden
           style={[
             styles.fill,
@@ -107,16 +109,15 @@ function OverlayBody({
           ]}
         >
           <Pressable tabIndex={-1} style={styles.fill} onPress={close} />
-        </Animated.View>
-      </Animated.View>
+        </View>
+      </View>
       {isOpen && backdrop}
       <View style={[styles.fill, touches, placement[variant], containerStyle]} onLayout={onPlaced}>
-        <Animated.View
+        <View
           ref={surface}
           role="dialog"
           aria-modal
           aria-label={label}
-          onCSSTransitionEnd={(event) => onMoved(event.elapsedTime)}
           style={[
             variant !== 'raw' && styles.unclipped,
             (material || variant === 'sheet' || variant === 'dialog') && POPUP_SHADOW,
@@ -132,18 +133,14 @@ function OverlayBody({
             </View>
           )}
           {look.sheen && <View style={[styles.fill, styles.plate, { backgroundImage: look.sheen }]} />}
-          {variant === 'sheet' && draggable ? <DragToClose onClose={close}>{children}</DragToClose> : children}
-        </Animated.View>
+          <Frame onClose={close}>{children}</Frame>
+        </View>
       </View>
     </View>
   );
 }
 
-const scrimChange: CSSStyle<ViewStyle> = {
-  transitionProperty: 'opacity',
-  transitionDuration: motion.overlayDurations.indicator,
-  transitionTimingFunction: motion.standardEase,
-};
+const scrimChange = transition(motion.overlayDurations.indicator, { opacity: motion.standardEase });
 
 const placement = StyleSheet.create({
   sheet: { justifyContent: 'flex-end' },

@@ -1,6 +1,6 @@
 import type { ViewStyle } from 'react-native';
-import { type CSSStyle, cubicBezier, linear } from 'react-native-reanimated';
 import { isRightToLeft } from '#/platform/device/locales';
+import { type BezierCurve, type TimingCurve, transition } from '#/platform/views/transitions';
 import { motion } from '#/ui/theme/motion';
 
 export type OverlayVariant = 'sheet' | 'dialog' | 'panel' | 'raw';
@@ -19,17 +19,15 @@ export const overlayTimings = (variant: OverlayVariant): { in: number; out: numb
 /** Never quite opaque, so that the moving layer is not drawn anew in the moment it comes to rest. */
 const OPEN_REST = 254 / 255;
 
-type Curve = Pick<ReturnType<typeof cubicBezier>, 'x1' | 'y1' | 'x2' | 'y2'>;
-
 /** A timing curve whose progress goes through `shape`, as a line of points that the browser runs on its own. */
-function shaped({ x1, y1, x2, y2 }: Curve, shape: (progress: number) => number) {
+function shaped({ x1, y1, x2, y2 }: BezierCurve, shape: (progress: number) => number): TimingCurve {
   const steps = 24;
   const points = Array.from({ length: steps + 1 }, (_, step) => {
     const u = step / steps;
     const at = (first: number, second: number) => 3 * (1 - u) ** 2 * u * first + 3 * (1 - u) * u ** 2 * second + u ** 3;
-    return [Number(shape(at(y1, y2)).toFixed(4)), `${(at(x1, x2) * 100).toFixed(2)}%`] as [number, `${number}%`];
+    return [shape(at(y1, y2)), at(x1, x2)] as const;
   });
-  return linear(...points);
+  return { points };
 }
 
 /** The fade lands a little before the movement, and the movement settles softly before its time is over. */
@@ -37,9 +35,13 @@ const fades = (progress: number) => Math.min(1, progress / 0.97);
 const travels = (progress: number) => 1 - (1 - Math.min(1, progress / 0.9)) ** 2;
 
 const SCRIM_FADE = shaped(motion.fadeEase, fades);
-const ENTER = [shaped(motion.emphasizedDecelerate, fades), shaped(motion.emphasizedDecelerate, travels)];
-const ENTER_PANEL = [SCRIM_FADE, shaped(motion.fadeEase, travels)];
-const LEAVING_FADE = cubicBezier(0.4, 0, 0.6, 1);
+const ENTER = {
+  opacity: shaped(motion.emphasizedDecelerate, fades),
+  transform: shaped(motion.emphasizedDecelerate, travels),
+};
+const ENTER_PANEL = { opacity: SCRIM_FADE, transform: shaped(motion.fadeEase, travels) };
+const LEAVING_FADE = { x1: 0.4, y1: 0, x2: 0.6, y2: 1 };
+const LEAVE = { opacity: LEAVING_FADE, transform: motion.emphasizedAccelerate };
 
 type Transform = Exclude<ViewStyle['transform'], string | undefined>;
 
@@ -65,41 +67,25 @@ const POSES: Record<OverlayVariant, Poses> = {
   },
 };
 
-export function surfaceMotion(variant: OverlayVariant, phase: OverlayPhase): CSSStyle<ViewStyle> {
+export function surfaceMotion(variant: OverlayVariant, phase: OverlayPhase): ViewStyle {
   const pose = variant === 'panel' && isRightToLeft() ? PANEL_AT_LEFT : POSES[variant];
-  const moving = { transitionProperty: ['opacity', 'transform'] } satisfies CSSStyle<ViewStyle>;
+  const { in: enter, out } = overlayTimings(variant);
+  const open = { opacity: OPEN_REST, transform: pose.open };
   switch (phase) {
     case 'entering':
-      return {
-        ...moving,
-        opacity: OPEN_REST,
-        transform: pose.open,
-        transitionDuration: overlayTimings(variant).in,
-        transitionTimingFunction: variant === 'panel' ? ENTER_PANEL : ENTER,
-      };
+      return { ...open, ...transition(enter, variant === 'panel' ? ENTER_PANEL : ENTER) };
     case 'open':
-      return { opacity: OPEN_REST, transform: pose.open };
+      return open;
     case 'leaving':
-      return {
-        ...moving,
-        opacity: 0,
-        transform: pose.after,
-        transitionDuration: overlayTimings(variant).out,
-        transitionTimingFunction: [LEAVING_FADE, motion.emphasizedAccelerate],
-      };
+      return { opacity: 0, transform: pose.after, ...transition(out, LEAVE) };
     default:
       return { opacity: 0, transform: pose.before };
   }
 }
 
-export function scrimMotion(variant: OverlayVariant, phase: OverlayPhase): CSSStyle<ViewStyle> {
+export function scrimMotion(variant: OverlayVariant, phase: OverlayPhase): ViewStyle {
   const { in: enter, out } = overlayTimings(variant);
   const opacity = isOpenPhase(phase) && phase !== 'placing' ? OPEN_REST : 0;
-  if (phase !== 'entering' && phase !== 'leaving') return { opacity };
-  return {
-    opacity,
-    transitionProperty: 'opacity',
-    transitionDuration: phase === 'entering' ? enter : out,
-    transitionTimingFunction: phase === 'entering' ? SCRIM_FADE : LEAVING_FADE,
-  };
+  if (phase === 'entering') return { opacity, ...transition(enter, { opacity: SCRIM_FADE }) };
+  return phase === 'leaving' ? { opacity, ...transition(out, { opacity: LEAVING_FADE }) } : { opacity };
 }

@@ -1,8 +1,6 @@
-import { cubicBezier, Easing } from 'react-native-reanimated';
+import type { BezierCurve } from '#/platform/views/transitions';
 
-/** One curve for both ways to move: `transitionTimingFunction` and friends in a style, and `easing` of `withTiming`. */
-const curve = (x1: number, y1: number, x2: number, y2: number) =>
-  Object.assign(cubicBezier(x1, y1, x2, y2), Easing.bezier(x1, y1, x2, y2));
+const curve = (x1: number, y1: number, x2: number, y2: number): BezierCurve => ({ x1, y1, x2, y2 });
 
 const standardEase = curve(0.2, 0, 0, 1);
 
@@ -16,6 +14,7 @@ export const motion = {
   nimboEase: curve(0.22, 1, 0.36, 1),
   emphasizedDecelerate: curve(0.05, 0.7, 0.1, 1),
   emphasizedAccelerate: curve(0.3, 0, 0.8, 0.15),
+  easeOut: curve(0, 0, 0.58, 1),
   standardEase,
   fadeEase: standardEase,
   /** How far a side panel slides. */

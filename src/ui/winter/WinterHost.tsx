@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import { Image, Pressable, Text, View } from 'react-native';
-import Animated, { css } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
+import { EnteringView } from '#/platform/views/MovingView';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -23,10 +23,7 @@ export function WinterHost({ profileId }: { profileId: string | null }) {
   return toast && render ? <WinterToast /> : null;
 }
 
-const rise = css.keyframes({
-  from: { opacity: 0, transform: [{ translateY: 16 }] },
-  to: { opacity: 1, transform: [{ translateY: 0 }] },
-});
+const RISE = { distance: 16, duration: motion.durations.base, delay: 0, curve: motion.emphasizedDecelerate };
 
 export function WinterToast() {
   const styles = useThemedStyles(toastStyles);
@@ -41,22 +38,13 @@ export function WinterToast() {
 
   return (
     <View style={[styles.place, { bottom: insets.bottom + ABOVE_TAB_BAR }]}>
-      <Animated.View
-        style={[
-          styles.width,
-          !reducedMotion && {
-            animationName: rise,
-            animationDuration: motion.durations.base,
-            animationTimingFunction: motion.emphasizedDecelerate,
-          },
-        ]}
-      >
+      <EnteringView entrance={reducedMotion ? null : RISE} style={styles.width}>
         <Pressable role="alert" accessibilityHint={t('~1981amf')} onPress={dismissWinterToast} style={styles.toast}>
           <Image source={brandImage('mark', 'winter')} style={styles.mark} aria-hidden />
           <Text style={styles.text}>{t('~1liyoud')}</Text>
           <X size={16} color={textSecondary} aria-label={t('~8dh0d6')} />
         </Pressable>
-      </Animated.View>
+      </EnteringView>
     </View>
   );
 }

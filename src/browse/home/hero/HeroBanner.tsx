@@ -16,6 +16,7 @@ import type { BlurSource } from '#/cards/badges/BadgePlate';
 import { cardKey } from '#/cards/rows/MediaCardComponent';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
 import { isInSight } from '#/platform/device/sight';
+import { easingOf } from '#/ui/motion/easingOf';
 import { mix, withAlpha } from '#/ui/theme/colors';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -26,11 +27,12 @@ import { HeroInfo } from './HeroInfo';
 import { heroAreaWantsPortraitArt, heroArtLookupIndices } from './heroArt';
 import { HERO_TRAIL_MS, heroGeometry, heroLayerIndices, heroRelease, slideAt } from './heroLayers';
 
+const SETTLING = easingOf(motion.nimboEase);
 const MOST_SLIDES = 8;
 const SLIDE_MS = 30_000;
 /** How far a finger moves before it counts as a swipe, or as scrolling the page. */
 const SWIPE_START = 14;
-const { durations, nimboEase } = motion;
+const { durations } = motion;
 
 export interface HeroBannerProps {
   items: readonly CatalogItem[];
@@ -69,7 +71,7 @@ function moveRing({ position, dragging, animating }: Ring, target: number, durat
   'worklet';
   animating.set(true);
   position.set(
-    withTiming(target, { duration, easing: nimboEase }, (isFinished) => {
+    withTiming(target, { duration, easing: SETTLING }, (isFinished) => {
       'worklet';
       if (!isFinished) return;
       dragging.set(false);

@@ -1,0 +1,47 @@
+import type { ViewStyle } from 'react-native';
+import type { Unsubscribe } from '../subscription';
+
+// Movements between two styles, which the browser runs on its own. The first screen has no animation library yet.
+
+export interface BezierCurve {
+  x1: number;
+  y1: number;
+  x2: number;
+  y2: number;
+}
+
+/** A line of points from 0 to 1: at equal distances in time, or each with its own share of the time. */
+export type TimingCurve = BezierCurve | { points: readonly (number | readonly [progress: number, time: number])[] };
+
+export function timingFunction(curve: TimingCurve): string {
+  if (!('points' in curve)) return `cubic-bezier(${curve.x1}, ${curve.y1}, ${curve.x2}, ${curve.y2})`;
+  const points = curve.points.map((point) =>
+    typeof point === 'number' ? point : `${point[0].toFixed(4)} ${(point[1] * 100).toFixed(2)}%`,
+  );
+  return `linear(${points.join(', ')})`;
+}
+
+/** A style under which changes of these properties take `duration` milliseconds, each along its curve. */
+export function transition(
+  duration: number,
+  curves: Partial<Record<'opacity' | 'transform' | 'width' | 'color', TimingCurve>>,
+): ViewStyle {
+  return {
+    transitionProperty: Object.keys(curves).join(', '),
+    transitionDuration: `${duration}ms`,
+    transitionTimingFunction: Object.values(curves).map(timingFunction).join(', '),
+  } as ViewStyle;
+}
+
+/** Tells how many seconds each of the view's own transitions took. */
+export function onTransitionEnd(view: unknown, listener: (seconds: number) => void): Unsubscribe {
+  const element = view as HTMLElement;
+  const tell = (event: TransitionEvent) => event.target === element && listener(event.elapsedTime);
+  element.addEventListener('transitionend', tell);
+  return () => element.removeEventListener('transitionend', tell);
+}
+
+/** Moves a view sideways through these offsets, once. */
+export function shakeView(view: unknown, offsets: readonly number[], duration: number): void {
+  (view as HTMLElement).animate({ transform: offsets.map((x) => `translateX(${x}px)`), easing: 'ease' }, duration);
+}
