@@ -1,7 +1,7 @@
 import { expectAccessible } from './accessibility';
 import { expect, type World } from './kinzo';
 import { bothPlay, chooseSecondEngine, distanceMs, startParty } from './partyPlayers';
-import { button, film, offerSources, pressControl } from './playerPage';
+import { button, film, offerSources, pressControl, sourceRow } from './playerPage';
 import { type People, type Person, test } from './twoPeople';
 
 test.use({ viewport: { width: 915, height: 412 } });
@@ -57,6 +57,7 @@ test('two people on different engines start, pause, seek and chat together, and 
     .getByRole('dialog')
     .getByRole('button', { name: /S1 · E2 / })
     .click();
+  await sourceRow(anna.page, 'Test card').click();
   await expect(ben.page.getByText('Starting together…')).toBeVisible(PATIENCE);
   await bothPlay(anna, ben);
   await expectInStep(anna, ben);
