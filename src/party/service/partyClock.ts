@@ -3,6 +3,8 @@ import { CLOCK_SAMPLES, type ClockSample, clockOffsetFromSamples } from '../timi
 import type { Send } from './partySocket';
 
 const BURST_SPACING_MS = 250;
+/** A page that is busy through one burst reads all its answers late, so the bursts before it still count. */
+const KEPT_SAMPLES = 3 * CLOCK_SAMPLES;
 
 /** The backend's time, kept as an offset from the monotonic clock so that the device's own may be wrong or jump. */
 export function createPartyClock(
@@ -18,7 +20,7 @@ export function createPartyClock(
     const send = monotonicNow();
     connection.send('time:sync', clock.now(), (answer) => {
       if (typeof answer?.serverTs !== 'number') return;
-      samples = [...samples, { send, recv: monotonicNow(), serverTs: answer.serverTs }].slice(-CLOCK_SAMPLES);
+      samples = [...samples, { send, recv: monotonicNow(), serverTs: answer.serverTs }].slice(-KEPT_SAMPLES);
       offset = clockOffsetFromSamples(samples) ?? offset;
     });
   }
@@ -29,6 +31,10 @@ export function createPartyClock(
     /** A rough start, until an exchange has been timed. */
     seed(serverTs: unknown): void {
       if (typeof serverTs === 'number' && samples.length === 0) offset = serverTs - monotonicNow();
+    },
+    /** After a lost connection: the monotonic clock stands still while a device sleeps. */
+    forgetSamples(): void {
+      samples = [];
     },
     burst(): void {
       for (let index = 0; index < CLOCK_SAMPLES; index++) clock.after(index * BURST_SPACING_MS, syncServerTime);

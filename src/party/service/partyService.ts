@@ -63,6 +63,7 @@ export function createWatchPartyService(services: PartyServices) {
     isInParty: () => room !== null,
     onConnect() {
       emit('CONNECTION_STATE', { lost: false });
+      serverClock.forgetSamples();
       serverClock.burst();
       if (room) rejoin(room.code);
       if (currentActivity) send('activity:update', currentActivity);
@@ -129,6 +130,7 @@ export function createWatchPartyService(services: PartyServices) {
     matchKey = snapshot.matchKey || matchKey;
     startWatchdog();
     serverClock.seed(snapshot.serverTs);
+    serverClock.burst();
     playback.applySnapshot(snapshot);
     // After a lost connection also an empty list is news: the hold may have ended meanwhile.
     const userIds = listOf(snapshot.stalledUserIds);
@@ -199,6 +201,8 @@ export function createWatchPartyService(services: PartyServices) {
     ensureConnected();
     leave();
   }
+
+  on('ARM', serverClock.burst);
 
   const always: ServerListeners = {
     ...friendListeners(emit),
