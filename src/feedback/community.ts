@@ -16,12 +16,6 @@ export function openCommunityLink(place: keyof typeof COMMUNITY): void {
 }
 
 export const COMMUNITY_COPY = {
-  get title() {
-    return t('~1yh6726');
-  },
-  get intro() {
-    return t('~5yg39i');
-  },
   get discord() {
     return t('~11m2yos');
   },

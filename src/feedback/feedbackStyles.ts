@@ -28,6 +28,7 @@ export const feedbackStyles = themed((colors) => ({
     fontWeight: '700',
   },
   tinted: { backgroundColor: colors.primaryMuted, borderColor: colors.primary, color: colors.primary },
+  notice: { padding: spacing.md, borderRadius: radius.md },
   accent: { color: colors.primary },
   pill: {
     minHeight: 36,

@@ -46,7 +46,6 @@ function acknowledgeItems(items: readonly FeedbackStatusItem[], status: 'fixed' 
 
 /** Which feedback overlay is open, and what news waits for the user. */
 export const feedbackUi = {
-  subscribe: store.subscribe,
   get: store.getState,
   openForm({ kind = 'bug', context = 'settings', errorCode = null }: Partial<Omit<FeedbackFormRequest, 'seq'>> = {}) {
     store.setState({ form: { kind, context, errorCode, seq: ++lastSeq } });

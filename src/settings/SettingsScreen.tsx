@@ -40,7 +40,7 @@ export function SettingsScreen() {
   const innerTitle = useConnectionTitle(connection);
   // Asked with the tab, so that the answers are there when their pages open.
   const update = useUpdateCheck();
-  const hasBoard = useLoaded('board', () => boardService.boardAvailable()) ?? false;
+  const hasBoard = useHasBoard(page);
   const dolbyVision = useLoaded('status', async () => nativeModules.KinzoDolbyVision?.getStatus?.());
 
   const stepBack = () => (connection ? setConnection(null) : setPage(null));
@@ -105,6 +105,14 @@ export function SettingsScreen() {
       )}
     </View>
   );
+}
+
+/** The tab lives as long as the app, so a probe that got no answer is repeated with each page that opens. */
+function useHasBoard(page: SettingsPageId | null): boolean {
+  const [hasBoard, setHasBoard] = useState(false);
+  const isOffered = useLoaded(page ?? 'list', () => boardService.boardAvailable());
+  if (isOffered && !hasBoard) setHasBoard(true);
+  return hasBoard;
 }
 
 function MainPage({ onOpen }: { onOpen: (page: SettingsPageId) => void }) {

@@ -1,10 +1,11 @@
 import { useLayoutEffect } from 'react';
-import { Switch, Text, View } from 'react-native';
+import { Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { CheckCircle2 } from '#/ui/icons/icons';
+import { SettingSwitch } from '#/ui/settingRows/Row';
 import { SettingsModal } from '#/ui/settingRows/SettingsModal';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -43,7 +44,6 @@ export function FeedbackForm({ request }: { request: FeedbackFormRequest | null 
 
 function Fields({ request }: { request: FeedbackFormRequest }) {
   const styles = useThemedStyles(feedbackStyles);
-  const { primary, buttonSlate } = useThemeColors();
   const { draft, touched, whatWeSendOpen, moreOpen, phase, error } = useStore(formStore);
   const showsMore =
     moreOpen ||
@@ -57,6 +57,9 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
         commitOnPress={() => true}
         onChange={(kind) => editDraft({ kind: kind as FeedbackKind })}
       />
+      <Text role="status" style={draft.kind === 'idea' ? [styles.hint, styles.tinted, styles.notice] : styles.hint}>
+        {draft.kind === 'idea' ? t('~1muhr34') : t('~50s8st')}
+      </Text>
       {request.errorCode ? <Text style={styles.hint}>{t('~xzv882', { errorCode: request.errorCode })}</Text> : null}
       <DraftField
         field="title"
@@ -78,12 +81,10 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
           <Text style={styles.label}>{COPY.diagnosticsLabel}</Text>
           <Text style={styles.hint}>{COPY.diagnosticsHelp}</Text>
         </View>
-        <Switch
-          aria-label={COPY.diagnosticsLabel}
+        <SettingSwitch
+          label={COPY.diagnosticsLabel}
           value={draft.diagnostics}
-          onValueChange={(diagnostics) => editDraft({ diagnostics })}
-          thumbColor="#fff"
-          trackColor={{ true: primary, false: buttonSlate }}
+          onToggle={(diagnostics) => editDraft({ diagnostics })}
         />
       </View>
       <Expander

@@ -62,8 +62,6 @@ export const shareLinkService = {
     const { firstInstall, lastUpdate } = installTimes();
     return Math.abs(lastUpdate - firstInstall) < 1000;
   },
-
-  clipboardOfferMemory,
 };
 
 /** For a screen on which the user is about to join: the question for a copied party link, at most once for each. */

@@ -74,8 +74,8 @@ export function findShareLinkInText(text: MaybeText): ShareLink | null {
   return null;
 }
 
-export const partyShareLink = (code: string) => `${SHARE_ORIGIN}/party/${normalizeFriendCode(code)}`;
-export const friendShareLink = (code: string) => `${SHARE_ORIGIN}/add/${normalizeFriendCode(code)}`;
+const partyShareLink = (code: string) => `${SHARE_ORIGIN}/party/${normalizeFriendCode(code)}`;
+const friendShareLink = (code: string) => `${SHARE_ORIGIN}/add/${normalizeFriendCode(code)}`;
 
 interface PartyFacts {
   title?: MaybeText;

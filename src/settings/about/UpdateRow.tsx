@@ -68,7 +68,7 @@ function VersionRow({ update, onInfo }: { update: UpdateCheck; onInfo: (info: Up
         icon={Info}
         label={t('~9716tu')}
         sublabel={t('~2zbkty', { getCurrentVersion })}
-        right={<ActivityIndicator color={textSecondary} />}
+        right={<ActivityIndicator aria-hidden color={textSecondary} />}
         last
       />
     );

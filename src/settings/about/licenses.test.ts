@@ -11,6 +11,8 @@ test('the notices name every dependency and no other, each with the licence that
   const stated = shipped.map((name) => [name, manifest(`node_modules/${name}`).license]);
   const named = licenseEntries(true).flatMap(({ packages, license }) => packages.map((name) => [name, license]));
   expect(Object.fromEntries(named)).toEqual(Object.fromEntries(stated));
+  const names = licenseEntries(true).map(({ name }) => name);
+  expect(names).toEqual([...new Set(names)]);
   expect(licenseTextLinks().map(({ id }) => id)).toEqual(
     expect.arrayContaining([...new Set(stated.map(([, license]) => license))]),
   );

@@ -73,7 +73,7 @@ export const licenseEntries = (hasP2p: boolean): LicenseEntry[] => [
   library('Lucide', 'ISC', 'lucide-icons/lucide', t('~nxp4dz'), 'lucide-react-native'),
   library('Figtree font', 'OFL-1.1', 'erikdkennedy/figtree', t('~poyhi'), '@fontsource-variable/figtree'),
   library('Jellyfin logo', 'CC-BY-SA-4.0', 'jellyfin/jellyfin-ux', t('~1e3ys9u')),
-  library('Jellyfin logo', 'CC-BY-SA-4.0', 'jellyfin/jellyfin-ux', t('~tmr2bb')),
+  library('Simple Icons', 'CC0-1.0', 'simple-icons/simple-icons', t('~7hdypv')),
   ...(hasP2p ? [library('WebTorrent', 'MIT', 'webtorrent/webtorrent', t('~xbp52l'), 'webtorrent')] : []),
 ];
 

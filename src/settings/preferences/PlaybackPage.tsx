@@ -57,6 +57,7 @@ export function PlaybackPage() {
             ],
           }}
           selectedId={settings.streamSorting}
+          unknownLabel={t('~12n4c85')}
           onChoose={(streamSorting) => updateSettings({ streamSorting })}
         />
         <ChoiceRow
