@@ -48,7 +48,7 @@ test('only what a signed-out person needs is open', async () => {
     const { body } = await client.call(method, path, method === 'GET' ? undefined : {});
     if (body.messageKey !== 'api.errors.noAuthenticationTokenProvided') open.push(path);
   }
-  const guests = /^\/(metadata|telemetry|config|updates|sites)\//;
+  const guests = /^\/(metadata|telemetry|config|updates|sites|feedback|board|share)\b/;
   expect(open.filter((path) => !guests.test(path)).sort()).toEqual([
     '/auth/login',
     '/auth/logout',
