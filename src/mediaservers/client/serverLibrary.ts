@@ -1,4 +1,5 @@
 import { asRecord, numberOrNull } from '#/core/records';
+import { t } from '#/i18n/messages';
 import {
   matchByIds,
   matchEpisode,
@@ -114,7 +115,7 @@ export class ServerLibrary extends ServerSession {
     return seasons.map(({ Id, IndexNumber, Name }) => ({
       id: Id,
       index: IndexNumber ?? null,
-      name: Name || `Season ${IndexNumber ?? ''}`.trim(),
+      name: Name || t('~e0wons', { season: IndexNumber ?? '' }).trim(),
     }));
   }
 

@@ -40,8 +40,8 @@ export function useMediaServerHomeRowLabels(): Record<string, string> {
   const libraries = entries.flatMap(({ id, name }) => {
     const { movies, shows } = mediaServerHomeRowIds(id);
     return [
-      [movies, `${name}: Movies`],
-      [shows, `${name}: Shows`],
+      [movies, t('~kd09an', { name })],
+      [shows, t('~1256xm1', { name })],
     ];
   });
   return entries.length > 0 ? { [SERVER_CONTINUE_ROW_ID]: t('~xy53n4'), ...Object.fromEntries(libraries) } : {};

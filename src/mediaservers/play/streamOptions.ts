@@ -1,5 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import type { MediaServerEntry, ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { t } from '#/i18n/messages';
 import { canonicalSubtitleLanguage } from '#/subtitles/languages/languageLookup';
 import type { MediaServerClient, ServerPlaybackInfo } from '../client/mediaServerClient';
 import type { ServerMediaSource } from '../client/mediaSources';
@@ -52,7 +53,7 @@ export function serverStreamOptions(
       title: sources.length > 1 && source.name ? `${entry.name} · ${source.name}` : entry.name,
       addonId: `mediaserver:${entry.id}`,
       addonName: entry.name,
-      description: [source.tech, isDirect ? 'Direct play' : 'Converted by your server'].filter(Boolean).join('\n'),
+      description: [source.tech, isDirect ? t('~1uek7hn') : t('~qsmof7')].filter(Boolean).join('\n'),
       size: source.sizeBytes ?? undefined,
       behaviorHints: {
         proxyHeaders: { request: client.requestHeaders() },
