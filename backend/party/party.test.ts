@@ -114,6 +114,9 @@ test("a guest can do nothing that is the host's, and cannot seek by pausing", as
   const free = await playingRoom();
   await free.guest.send('room:pause', { position: 4000 });
   expect(await free.host.news()).toMatchObject([['room:pause', { position: expect.closeTo(50, -2) }]]);
+  const { position } = (await free.host.join(free.code)).room.state;
+  await free.guest.send('room:pause', { position: position + 1.5 });
+  expect(await free.host.news()).toMatchObject([['room:pause', { position }]]);
 });
 
 test('chat is cut, and whoever floods it is told so', async () => {
@@ -123,7 +126,7 @@ test('chat is cut, and whoever floods it is told so', async () => {
   expect(await host.news()).toMatchObject(Array(20).fill(['room:chat', { text: 'x'.repeat(500) }]));
 });
 
-test('a blocked person reaches nobody, and a removed one stays out', async () => {
+test('a blocked person reaches nobody and stays out', async () => {
   const { host, guest, code } = await playingRoom({ friendsOnly: false });
   const [pest, other] = await Promise.all([arrive(), arrive()]);
   await pest.join(code);
@@ -137,9 +140,21 @@ test('a blocked person reaches nobody, and a removed one stays out', async () =>
 
   await host.account.ask('POST', `/friends/block/${pest.id}`);
   expect((await pest.news()).at(-1)?.[0]).toBe('room:kicked');
-  expect(await pest.join(code)).toEqual({ error: 'You were removed from this party.' });
+  expect(await pest.join(code)).toEqual({ error: { code: 'NOT_ALLOWED' } });
   await host.account.ask('POST', `/friends/block/${other.id}`);
   expect(await other.join(code)).toEqual({ error: { code: 'NOT_ALLOWED' } });
+});
+
+test('a removed guest has to knock again, and can be invited back', async () => {
+  const [host, guest] = await Promise.all([arrive(), arrive()]);
+  await befriend(host, guest);
+  const roomCode = await open(host, { approveJoins: true });
+  for (let round = 0; round < 2; round++) {
+    expect(await guest.join(roomCode)).toMatchObject({ pendingApproval: true });
+    await host.send('watchparty:invite', { targetUserId: guest.id, roomCode });
+    expect(await guest.join(roomCode)).toHaveProperty('room');
+    await host.send('room:kick', { userId: guest.id });
+  }
 });
 
 test('hidden activity stays hidden: live, in the list, without a profile and as a hosted party', async () => {

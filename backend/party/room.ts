@@ -39,8 +39,10 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   const matchKey = randomBytes(16).toString('hex');
   const members = new Map<string, Member>();
   const knocks = new Map<string, { connection: Connection; cancel(): void }>();
-  /** Those who need not knock, and those who may not come back. */
-  const [admitted, removed] = [new Set([hostId]), new Set<string>()];
+  /** Those who need not knock. */
+  const admitted = new Set([hostId]);
+  /** Their devices come back by themselves, and must hear of it in place of getting the seat again. */
+  const removedWhileAway = new Set<string>();
   let messages: WireChatMessage[] = [];
   let source: WireSource | undefined =
     tags || durationSec ? { ...(tags && { tags }), ...(durationSec && { durationSec }) } : undefined;
@@ -89,7 +91,6 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   /** Why somebody may not come in. A block is not given away. */
   function objectionTo(userId: string): string | { code: string } | undefined {
     if (userId === hostId || members.has(userId)) return undefined;
-    if (removed.has(userId)) return 'You were removed from this party.';
     const isStranger = settings.friendsOnly && !people.friendsOf(hostId).includes(userId);
     if (isStranger || [hostId, ...members.keys()].some((id) => people.isBlocked(id, userId))) {
       return { code: 'NOT_ALLOWED' };
@@ -174,13 +175,20 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     media: () => media,
     size: () => members.size,
     member: (userId: string) => members.get(userId),
-    admit: (userId: string) => void admitted.add(userId),
+    admit(userId: string): void {
+      admitted.add(userId);
+      removedWhileAway.delete(userId);
+    },
     objectionTo,
     withdrawKnock,
     leave,
     close,
 
     join(connection: Connection): RoomJoinAnswer {
+      if (removedWhileAway.delete(connection.userId)) {
+        connection.tell('room:kicked');
+        return { error: 'You were removed from this party.' };
+      }
       const error = objectionTo(connection.userId);
       if (error) return { error };
       if (settings.approveJoins && !admitted.has(connection.userId)) return knock(connection);
@@ -214,11 +222,13 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       } else waiting?.tell('room:join_denied');
     },
 
+    /** They may come back like anybody else. A block keeps them out. */
     kick(userId: string): void {
       const member = members.get(userId);
       if (!member || member.isHost) return;
-      removed.add(userId);
-      member.connection?.tell('room:kicked');
+      admitted.delete(userId);
+      if (member.connection) member.connection.tell('room:kicked');
+      else removedWhileAway.add(userId);
       leave(userId);
     },
 

@@ -134,7 +134,8 @@ export function createRoomPlayback(clock: TimerClock, { hostId, connectedIds, to
 
     pause(userId: string, at: number): void {
       if (phase.kind !== 'running') return;
-      const [position, ts] = [believed(userId, at), clock.now()];
+      // Pausing again and again would else carry the room through the film in small steps.
+      const [position, ts] = [believed(userId, isPlaying() || userId === hostId ? at : undefined), clock.now()];
       pausedAt = ts;
       enter({ kind: 'running', state: { position, paused: true, ts } });
       to()('room:pause', { position, ts, userId });

@@ -1,3 +1,4 @@
+import { StackActions } from '@react-navigation/native';
 import { type ReactNode, useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
@@ -5,9 +6,10 @@ import { useAuthStore } from '#/core/session/AuthProvider';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { t } from '#/i18n/messages';
 import { onAppStateChange } from '#/platform/device/appState';
+import { onConnectivityChange } from '#/platform/device/connectivity';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
-import { navigateFromAnywhere, resetToHome } from '#/ui/navigation/navigationRef';
+import { navigateFromAnywhere, navigationRef, resetToHome } from '#/ui/navigation/navigationRef';
 import { createWatchPartyStore, type WatchPartyState } from './partyState';
 import { watchPartyService } from './watchPartyService';
 
@@ -16,6 +18,14 @@ const holder = createHolder<WatchPartyState>('useWatchParty must be used within 
 export const useWatchParty = holder.useHolder;
 export const useWatchPartyStore = holder.useHolderStore;
 
+/** An invite may be accepted in the middle of a film, which would else play on beneath the lobby. */
+function openLobby(): void {
+  const routes = (navigationRef.isReady() && navigationRef.getRootState()?.routes) || [];
+  const kept = routes.findLastIndex(({ name }) => name !== 'Player' && name !== 'Streams') + 1;
+  if (kept < routes.length) navigationRef.dispatch(StackActions.pop(routes.length - kept));
+  navigateFromAnywhere('WatchPartyLobby');
+}
+
 export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const auth = useAuthStore();
   const { showDialog } = useDialog();
@@ -23,7 +33,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
     createWatchPartyStore({
       service: watchPartyService,
       clock: systemClock,
-      openLobby: () => navigateFromAnywhere('WatchPartyLobby'),
+      openLobby,
       showMessage: (title, message) => showDialog({ title, message, icon: Users }),
       showPartyEnded: (notice) =>
         showDialog({ ...notice, icon: Users, actions: [{ label: t('~185c4ej'), onPress: resetToHome }] }),
@@ -41,6 +51,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       auth.subscribe(followUser),
       subscribeAccessToken(followUser),
       onAppStateChange((state) => state === 'active' && followUser()),
+      onConnectivityChange(({ isConnected }) => isConnected && followUser()),
     ];
     followUser();
     return () => {

@@ -171,3 +171,16 @@ test("what is known of the host's file adds up, survives a lost connection, and 
   await pass(1000);
   expect(guest.state().hostSource).toMatchObject({ tags: null, durationSec: null, matchable: true });
 });
+
+test('a guest who is removed while away does not get the seat back by reconnecting', async () => {
+  const { pass, answered, host, guest, code } = await lobby();
+  guest.setNetwork(false);
+  host.state().emitKick('ben');
+  await pass(2000);
+  guest.setNetwork(true);
+  await pass(5000);
+  expect(guest.shown).toEqual([expect.stringMatching(/^Removed from the party/)]);
+  expect(host.state().participants).toHaveLength(1);
+  await answered(guest.state().joinRoom(code));
+  expect(host.state().participants).toHaveLength(2);
+});

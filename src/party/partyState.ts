@@ -26,6 +26,7 @@ import {
   joinedRoom,
   NO_ROOM,
   type PartyEndedNotice,
+  positionInProgress,
   type RoomState,
   withoutUser,
   withReady,
@@ -238,9 +239,18 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
         const { arming } = get();
         if (arming) set({ arming: { ...arming, pending, waitingTooLong: waitingTooLong || arming.waitingTooLong } });
       }),
-      on('START_AT', ({ startAt, position = 0, reason }) =>
-        set({ arming: null, startAt, startPosition: position, startReason: partyStartReason(reason) }),
-      ),
+      on('START_AT', ({ startAt, position = 0, reason }) => {
+        const startReason = partyStartReason(reason);
+        // A guest who still watches the end must not decide where the host's next start begins.
+        if (get().isHost && get().inLobby && startReason === 'resume') return;
+        set({ arming: null, startAt, startPosition: position, startReason });
+      }),
+      // Whoever was not there for the start, or has come back from the sources screen, can still go in.
+      on('SYNC', () => {
+        const { inLobby, hostSource } = get();
+        if (!inLobby) return;
+        set({ joinedInProgressAt: positionInProgress(service.getInitialState(), hostSource, service.serverNow()) });
+      }),
       on('JOIN_REQUEST', (request) => set({ pendingJoinRequests: withUser(get().pendingJoinRequests, request) })),
       on('JOIN_APPROVED', ({ code }) =>
         service

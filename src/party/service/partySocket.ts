@@ -35,6 +35,7 @@ export interface PartySocket {
 export function createPartySocket(address: string, handlers: SocketHandlers): PartySocket {
   let socket: Socket | undefined;
   let isWanted = false;
+  let isBetweenAttempts = false;
   const unsent: [event: string, ...values: unknown[]][] = [];
 
   function create({ io }: typeof import('socket.io-client')): Socket {
@@ -50,6 +51,8 @@ export function createPartySocket(address: string, handlers: SocketHandlers): Pa
     created.on('connect', handlers.onConnect);
     created.on('disconnect', handlers.onDisconnect);
     created.on('connect_error', (failure) => handlers.onFailure(failure, created.io.engine?.transport?.name ?? 'none'));
+    for (const end of ['close', 'error'] as const) created.io.on(end, () => (isBetweenAttempts = true));
+    created.io.on('reconnect_attempt', () => (isBetweenAttempts = false));
     created.onAny(handlers.onEvent);
     for (const message of unsent.splice(0)) created.emit(...message);
     return created;
@@ -63,8 +66,12 @@ export function createPartySocket(address: string, handlers: SocketHandlers): Pa
       import('socket.io-client').then(
         (library) => {
           socket ??= create(library);
+          if (!isWanted) return;
+          // The next attempt may be 20 s away, and whoever asks now has a reason: the network is back, or a join waits.
+          if (isBetweenAttempts && !socket.connected) socket.disconnect();
+          isBetweenAttempts = false;
           // Asked twice while it connects, it would shake hands twice, and the backend hangs up on that.
-          if (isWanted && !socket.active) socket.connect();
+          if (!socket.active) socket.connect();
         },
         () => handlers.onFailure({ message: '', type: 'TransportError' }, 'none'),
       );

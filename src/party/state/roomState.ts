@@ -2,7 +2,7 @@ import { t } from '#/i18n/messages';
 import type { PartySource } from '#/sources/partySource';
 import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
 import type { Heard, JoinedRoom } from '../partyEvents';
-import type { PartyMedia, PartyMember, PartySettings, StartReason } from '../partyProtocol';
+import type { PartyMedia, PartyMember, PartyPlaybackState, PartySettings, StartReason } from '../partyProtocol';
 import { listOf } from '../rules/partyBarrier';
 import { hostTargetNow } from '../timing/serverTime';
 import { normalizeChat, type PartyChatMessage } from './partyChat';
@@ -46,7 +46,7 @@ export interface RoomState {
   startAt: number | null;
   startReason: StartReason;
   startPosition: number;
-  /** Where a party that was already running stood when the user joined. */
+  /** Where the party's film stands, for a guest who is in the lobby while it runs. */
   joinedInProgressAt: number | null;
 }
 
@@ -89,15 +89,21 @@ function gateOf({ arming, scheduledStart }: JoinedRoom, before: PartyArming | nu
   return { arming: null, startAt, startPosition: position, startReason: 'start' };
 }
 
-function positionInProgress({ state }: JoinedRoom, serverNow: number): number | null {
+/** The host leaves a film just before its end, and its last sample is up to two seconds older than that. */
+const FILM_OVER_SEC = 5;
+
+/** Where a film can be joined. Null before it has begun and once it is over. */
+export function positionInProgress(state: PartyPlaybackState | null, source: PartySource | null, serverNow: number) {
   if (typeof state?.position !== 'number' || (state.paused !== false && state.position <= 0)) return null;
-  return hostTargetNow({ ...state, sampleTs: state.ts, serverNow });
+  const position = hostTargetNow({ ...state, sampleTs: state.ts, serverNow });
+  return source?.durationSec && position > source.durationSec - FILM_OVER_SEC ? null : position;
 }
 
 /** A fresh join starts in the lobby. After a lost connection the user stays where they are. */
 export function joinedRoom(before: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
+  const joinedInProgressAt = positionInProgress(room.state, room.source, serverNow);
   return {
-    ...(!room.rejoin && { ...NO_ROOM, inLobby: true, joinedInProgressAt: positionInProgress(room, serverNow) }),
+    ...(!room.rejoin && { ...NO_ROOM, inLobby: true, joinedInProgressAt }),
     isInParty: true,
     isHost: room.isHost,
     hostConnected: true,

@@ -147,7 +147,8 @@ function Utilities({
         />
       )}
       <ControlButton label={t('~e5kfmp')} icon={Sources} {...opens('sources')} />
-      <ControlButton label={`${t('~1jhrlsd')}: ${speed}`} text={speed} {...opens('speed')} />
+      {/* A room has one speed: at another, the guests would jump every few seconds. */}
+      {!isInParty && <ControlButton label={`${t('~1jhrlsd')}: ${speed}`} text={speed} {...opens('speed')} />}
       <ControlButton label={t('~xbulq0')} icon={AudioLines} {...opens('audio')} />
       <ControlButton label={t('~1ewkygb')} icon={Captions} {...opens('subtitles')} />
       {hasEpisodes && <ControlButton label={t('~t9hccw')} icon={Episodes} {...opens('episodes')} />}

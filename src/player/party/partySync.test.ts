@@ -137,3 +137,27 @@ test('who opens the player minutes after joining begins where the room is', asyn
   await pass(2500);
   expect(Math.abs(c.film.position - a.film.position)).toBeLessThan(0.25);
 });
+
+test('a guest who is in the lobby while the film runs can go in, until it is over', async () => {
+  const { pass, arrive, answered, lobby } = createSimulatedParty();
+  const { host, guest, code } = await lobby();
+  host.state().emitStartAt(100);
+  const { transport } = host.openPlayer(100);
+  host.state().emitHostDuration(5400);
+  await pass(3000);
+  host.state().forceStart();
+  await pass(10_000);
+  expect(guest.state().joinedInProgressAt).toBeCloseTo(106, -1);
+
+  transport.seekTo(5392);
+  await pass(8000);
+  const late = arrive('cleo');
+  await answered(late.state().joinRoom(code));
+  expect([guest.state().joinedInProgressAt, late.state().joinedInProgressAt]).toEqual([null, null]);
+
+  host.state().setInLobby(true);
+  guest.state().emitPause(5399);
+  guest.state().emitPlay(5399);
+  await pass(500);
+  expect(host.state().startPosition).toBe(0);
+});
