@@ -124,7 +124,11 @@ export function createParties(clock: TimerClock, people: People) {
     };
 
   const handlers: Handlers = {
-    keepalive: by('member', ({ member }) => member.connection?.tell('room:alive')),
+    keepalive(from) {
+      if (seatOf(from.userId)?.member.connection === from) from.tell('room:alive');
+      // Friends see how far the film has come since.
+      presence.tellActivities(from.userId);
+    },
     'time:sync': (_from, _deviceTime, reply) => reply({ serverTs: clock.now() }),
     'activity:update': presence.setActivity,
     'activity:clear': (from) => presence.setActivity(from, null),

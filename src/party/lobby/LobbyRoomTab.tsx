@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -13,6 +13,9 @@ import { type InviteState, inviteRowLabel } from '../rules/partyInvites';
 import { PillButton } from '../screens/PillButton';
 import { partyStyles } from '../screens/partyStyles';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
+import { watchPartyService } from '../watchPartyService';
+
+const keyOf = (roomCode: string | null, userId: string) => `${roomCode}|${userId}`;
 
 /** Whom the user has invited to this room. It outlives the tab. */
 export function useInvites() {
@@ -20,19 +23,26 @@ export function useInvites() {
   const roomCode = useWatchParty((room) => room.roomCode);
   const { showDialog } = useDialog();
   const [states, setStates] = useState<Record<string, InviteState | undefined>>({});
-  const keyOf = (userId: string) => `${roomCode}|${userId}`;
+  // An invite that was followed is used up: whoever leaves again can get another.
+  useEffect(
+    () =>
+      watchPartyService.on('PARTICIPANT_JOINED', ({ userId }) =>
+        setStates((before) => ({ ...before, [keyOf(roomCode, userId)]: undefined })),
+      ),
+    [roomCode],
+  );
 
   async function invite(userId: string): Promise<void> {
     const { media, isHost, inviteFriend } = party.getState();
     if (!roomCode) return;
-    const set = (state?: InviteState) => setStates((before) => ({ ...before, [keyOf(userId)]: state }));
+    const set = (state?: InviteState) => setStates((before) => ({ ...before, [keyOf(roomCode, userId)]: state }));
     set('sending');
     const outcome = await inviteFriend(userId, roomCode, media?.title ?? '');
     if (outcome.kind === 'sent') return set(outcome.approvalRequired && !isHost ? 'waiting' : 'sent');
     set();
     showDialog({ title: t('~1lcvtv6'), message: outcome.message, icon: Users });
   }
-  return { invite, stateOf: (userId: string) => states[keyOf(userId)] };
+  return { invite, stateOf: (userId: string) => states[keyOf(roomCode, userId)] };
 }
 
 const settingLabels = (settings: PartySettings, isSeries: boolean): string[] => [
