@@ -1,4 +1,5 @@
 import { defineConfig } from '@playwright/test';
+import { DISABLED_FEATURES } from './scripts/browserArguments.mjs';
 
 export default defineConfig({
   testDir: 'tests',
@@ -17,6 +18,7 @@ export default defineConfig({
     launchOptions: {
       executablePath: process.env.CHROMIUM,
       args: [
+        DISABLED_FEATURES,
         '--disable-quic',
         '--no-first-run',
         '--disable-background-networking',

@@ -5,6 +5,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { findProgram } from '../server/findProgram.mjs';
+import { DISABLED_FEATURES } from './browserArguments.mjs';
 import { checkNode, installPackages, requirePrograms, root } from './prepare.mjs';
 
 checkNode();
@@ -26,7 +27,7 @@ const began = performance.now();
 await buildPage(dist);
 const buildMs = performance.now() - began;
 const kinzo = await startServices({ anyPort: true, env: { KINZO_DIST: dist, KINZO_HOME: home, KINZO_TEST: '1' } });
-const browser = await chromium.launch({ executablePath: findProgram('chromium') });
+const browser = await chromium.launch({ executablePath: findProgram('chromium'), args: [DISABLED_FEATURES] });
 try {
   const rows = [];
   for (const file of measures) {
