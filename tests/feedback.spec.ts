@@ -104,6 +104,32 @@ test('a vote stays on the board, and a guest is asked to sign in', async ({ page
   await guest.close();
 });
 
+test('replies are counted until they are read, and an idea is said to be public', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  for (const title of ['Subtitles drift', 'Sound is late']) {
+    await account.ask('POST', '/feedback', { kind: 'bug', title, text: 'After every seek.', platforms: ['phone'] });
+  }
+  await page.clock.install();
+  await signIn(page, account);
+  // Away meanwhile, or the check after this start could take the news with it.
+  await page.goto('about:blank');
+  for (const { id } of await backend.feedback()) await backend.answerFeedback(id, { ownerNote: 'We are on it.' });
+  await page.clock.fastForward('07:00:00');
+  await page.goto('/');
+  // The card tells of one reply; the other one waits.
+  await button(page, 'OK').click();
+  const tab = page.getByRole('tab', { name: /^Settings/ });
+  await expect(tab).toContainText('1');
+  await openFeedback(page, /^My reports, 1 new reply/);
+  await button(page, 'Close').click();
+  await expect(tab).not.toContainText('1');
+
+  await button(page, /^Send feedback/).click();
+  await page.getByRole('radio', { name: 'Idea' }).click();
+  await expect(page.getByText(/^Ideas are public/)).toBeVisible();
+});
+
 const NOTES = '## New\n- [new][player] Faster start\n## Fixed\n- Subtitles stay in place';
 
 test('a browser offers an update once, and never an install', async ({ page, world }) => {

@@ -1,7 +1,18 @@
 import type { Page } from '@playwright/test';
+import { BADGE_RULES } from '../samples/badgeRules';
+import { enterAsGuest } from './enter';
 import { expect, test } from './kinzo';
-import { button, expectPlaying, openTitle, pressPlay, sourceRow } from './playerPage';
-import { chooseSetting, openSettings } from './settingsPage';
+import {
+  button,
+  expectPlaying,
+  offerSources,
+  openTitle,
+  pauseAt,
+  pressControl,
+  pressPlay,
+  sourceRow,
+} from './playerPage';
+import { chooseSetting, openSettings, settingsRow } from './settingsPage';
 import { enterWith, planStreams } from './sourcesPage';
 
 const FILM = 'The Last Lamplighter';
@@ -79,4 +90,77 @@ test('the sources and the player follow the Playback and Downloads pages', async
   await openHome(page);
   await pressPlay(page, FILM);
   await expectPlaying(page);
+});
+
+test('the player follows the Audio and Subtitles pages', async ({ page, world }) => {
+  test.slow();
+  await offerSources(world, { Release: '/films/tt9910025/film.mkv' });
+  await enterAsGuest(page);
+  await openSettings(page, 'Audio and video');
+  await chooseSetting(page, 'Preferred audio language', 'French');
+  await settingsRow(page, 'Preferred audio language').click();
+  await expect(page.getByRole('radio', { checked: true })).toBeInViewport();
+  await button(page, 'Close').click();
+  await chooseSetting(page, 'Player engine', 'MPV');
+  await openSettings(page, 'Subtitles');
+  await chooseSetting(page, 'Subtitle language', 'Korean');
+  await chooseSetting(page, 'Second subtitle language', 'Spanish');
+  await openHome(page);
+  await pressPlay(page, 'The Quiet Machine');
+  await sourceRow(page, 'Release').click();
+  await expectPlaying(page);
+  await pauseAt(page, 18);
+  await expect(page.getByRole('img', { name: 'MPV' })).toBeVisible();
+  await expect(page.getByTestId('subtitle-bottom')).toHaveText('Por eso hay tantas.');
+  await pressControl(page, 'Audio');
+  await expect(page.getByRole('radio', { name: /^French/ })).toBeChecked();
+});
+
+test('an episode skips its intro and stays without subtitles when the pages say so', async ({ page }) => {
+  test.slow();
+  await enterAsGuest(page);
+  await openSettings(page, 'Playback');
+  for (const name of ['Auto play', 'Auto skip intro', 'Auto play next episode']) await flip(page, name);
+  await openSettings(page, 'Subtitles');
+  await chooseSetting(page, 'When a video starts', 'Off');
+  await openHome(page);
+  await openTitle(page, 'Static Bloom');
+  await button(page, /^S1 · E1,/).click();
+  await expectPlaying(page);
+  const seen = await page.locator('video').elementHandle();
+  // The intro ends at 9 s, and what was played has a gap before that.
+  await expect
+    .poll(() => seen?.evaluate(({ played }: HTMLVideoElement) => Math.floor(played.start(played.length - 1))))
+    .toBe(9);
+  await pauseAt(page, 18);
+  await expect(page.getByTestId('subtitle-bottom')).toBeHidden();
+  await pauseAt(page, 168);
+  await expect(page.getByText('S01E02: Test Pattern')).toBeVisible();
+  await expect(page.getByText(/^Up Next in/)).toBeHidden();
+});
+
+test('pasted badges show on the sources, and mobile data saves nothing until it is allowed', async ({
+  page,
+  world,
+}) => {
+  await page.addInitScript(() => Object.defineProperty(navigator, 'connection', { value: { type: 'cellular' } }));
+  await offerSources(world, { 'Card 2160p': '/films/test-card/card.mp4' });
+  await enterAsGuest(page);
+  await openSettings(page, 'Playback', 'Custom badges');
+  await page.getByRole('textbox', { name: /^Paste a ruleset/ }).fill(JSON.stringify(BADGE_RULES));
+  await button(page, 'Import Ruleset').click();
+  await button(page, 'Close').click();
+  await expect(button(page, /^Custom badges, \d+ active/)).toBeVisible();
+  async function download(answer: string): Promise<void> {
+    await openHome(page);
+    await pressPlay(page, 'The Quiet Machine');
+    await expect(sourceRow(page, 'Card')).toContainText('Ultra HD');
+    await sourceRow(page, 'Card').locator('..').getByRole('button', { name: 'Download', exact: true }).click();
+    await expect(page.getByRole('heading', { name: answer })).toBeVisible();
+    for (const name of ['OK', 'Back', 'Go back']) await button(page, name).click();
+  }
+  await download('Wi-Fi only');
+  await openSettings(page, 'Downloads');
+  await flip(page, 'Download on Wi-Fi only');
+  await download('Saving offline');
 });

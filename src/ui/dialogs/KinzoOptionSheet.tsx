@@ -1,5 +1,5 @@
-import { Fragment, type ReactNode } from 'react';
-import { Pressable, ScrollView, Text, useWindowDimensions, View } from 'react-native';
+import { type ComponentRef, Fragment, type ReactNode, useRef } from 'react';
+import { type LayoutChangeEvent, Pressable, ScrollView, Text, useWindowDimensions, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -32,12 +32,18 @@ interface KinzoOptionSheetProps {
   footer?: ReactNode;
 }
 
+/** Of a long list, about two options stay in sight above the selected one. */
+const ROOM_ABOVE_SELECTED = 150;
+
 /** One choice among options that need a word of explanation. */
 export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
   const { visible, title, subtitle, options, selectedId, onSelect, onClose, footer } = props;
   const styles = useThemedStyles(themedStyles);
   const { iconStrong } = useThemeColors();
   const { width, height } = useWindowDimensions();
+  const list = useRef<ComponentRef<typeof ScrollView>>(null);
+  const showSelected = ({ nativeEvent }: LayoutChangeEvent) =>
+    list.current?.scrollTo({ y: Math.max(0, nativeEvent.layout.y - ROOM_ABOVE_SELECTED), animated: false });
   const isLandscape = width > height;
   const size = {
     width: Math.min(width - 32, isLandscape ? 560 : 420),
@@ -66,12 +72,22 @@ export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
             <X size={18} strokeWidth={2} color={iconStrong} />
           </Pressable>
         </View>
-        <ScrollView showsVerticalScrollIndicator={false} style={styles.list} contentContainerStyle={styles.listContent}>
+        <ScrollView
+          ref={list}
+          showsVerticalScrollIndicator={false}
+          style={styles.list}
+          contentContainerStyle={styles.listContent}
+        >
           <View role="radiogroup" aria-label={title} style={styles.rows}>
             {options.map((option, index) => (
               <Fragment key={option.id}>
                 {startsRun(options, index, 'section') && <Text style={styles.section}>{option.section}</Text>}
-                <OptionRow option={option} isSelected={option.id === selectedId} onPress={() => onSelect(option.id)} />
+                <OptionRow
+                  option={option}
+                  isSelected={option.id === selectedId}
+                  onPress={() => onSelect(option.id)}
+                  onSelectedLayout={showSelected}
+                />
               </Fragment>
             ))}
           </View>
@@ -86,9 +102,10 @@ interface OptionRowProps {
   option: SheetOption;
   isSelected: boolean;
   onPress: () => void;
+  onSelectedLayout: (event: LayoutChangeEvent) => void;
 }
 
-function OptionRow({ option, isSelected, onPress }: OptionRowProps) {
+function OptionRow({ option, isSelected, onPress, onSelectedLayout }: OptionRowProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary, textDark, iconStrong } = useThemeColors();
   const { label, description, value, icon: OptionIcon = Circle } = option;
@@ -99,6 +116,7 @@ function OptionRow({ option, isSelected, onPress }: OptionRowProps) {
       aria-label={[label, description, value].filter(Boolean).join('. ')}
       style={[styles.row, isSelected && styles.selectedRow]}
       onPress={onPress}
+      onLayout={isSelected ? onSelectedLayout : undefined}
     >
       <View style={[styles.well, isSelected && styles.selectedWell]}>
         <OptionIcon size={16} strokeWidth={1.8} color={isSelected ? textDark : iconStrong} />
