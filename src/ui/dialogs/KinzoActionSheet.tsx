@@ -91,7 +91,7 @@ const styles = StyleSheet.create({
   },
   handle: { marginBottom: 14 },
   title: { color: '#fff', fontSize: 16, fontWeight: '700', textAlign: 'center', marginBottom: 2 },
-  subtitle: { color: colors.textMuted, fontSize: 13, textAlign: 'center', marginBottom: 6 },
+  subtitle: { color: colors.textSecondary, fontSize: 13, textAlign: 'center', marginBottom: 6 },
   actions: { gap: 10, marginTop: 10 },
   cancel: { marginTop: 2 },
 });
