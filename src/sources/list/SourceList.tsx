@@ -38,6 +38,8 @@ interface SourceListProps {
   header?: ReactElement;
   /** In place of the rows when a search has ended without any. */
   emptyBlock?: ReactElement | null;
+  /** Rows may still come from elsewhere than the scan, so it is too early to say that there are none. */
+  awaitsOthers?: boolean;
   bottomInset?: number;
   onScrolled?: (offset: number) => void;
 }
@@ -62,6 +64,7 @@ export function SourceList({
   rowProps,
   header,
   emptyBlock,
+  awaitsOthers = false,
   bottomInset = 0,
   onScrolled,
 }: SourceListProps) {
@@ -103,7 +106,13 @@ export function SourceList({
       style={[styles.list, fadingEdges(isScrolled ? EDGE_FADE : 0, isAtEnd ? 0 : EDGE_FADE)]}
       contentContainerStyle={{ paddingLeft: 16, paddingRight: 16, paddingBottom: bottomInset + 24 }}
       ListHeaderComponent={header}
-      ListEmptyComponent={<WithoutRows scan={scan} variant={variant} emptyBlock={emptyBlock} />}
+      ListEmptyComponent={
+        awaitsOthers ? (
+          <SkeletonRows variant={variant} />
+        ) : (
+          <WithoutRows scan={scan} variant={variant} emptyBlock={emptyBlock} />
+        )
+      }
       ListFooterComponent={hiddenLine ? <Text style={styles.footer}>{hiddenLine}</Text> : null}
     />
   );
@@ -113,7 +122,10 @@ function WithoutRows({ scan, variant, emptyBlock }: Pick<SourceListProps, 'scan'
   const { scanning, streamAddons, loadStates } = useStoreInSight(scan.store, (state) => state);
   if (streamAddons.length === 0) return <NoStreamSourceState compact={variant === 'panel'} />;
   if (!scanning) return emptyBlock;
-  if (!showSkeletonRows(loadStates, 0)) return null;
+  return showSkeletonRows(loadStates, 0) ? <SkeletonRows variant={variant} /> : null;
+}
+
+function SkeletonRows({ variant }: Pick<SourceListProps, 'variant'>) {
   const { rows, height } = SKELETONS[variant];
   return (
     <View>

@@ -71,6 +71,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
       scan={scan}
       variant="screen"
       rows={rows}
+      awaitsOthers={!state.serverSearchDone}
       bottomInset={insets.bottom}
       onScrolled={onScrolled}
       rowProps={(row, index) => ({
