@@ -11,12 +11,15 @@ import { approveFromHere } from './answerHandoff';
 import { approvablePrompts, HANDOFF_TEXT, promptText } from './handoffText';
 import { mediaServerHandoff } from './mediaServerHandoff';
 
-/** Asks, once for each request, whether another device of the account may be signed in to a server that this one is. */
+/**
+ * Asks, once for each request, whether another device of the account may be signed in to a server that this one is.
+ * The question goes when the request is cancelled, answered elsewhere or has run out.
+ */
 export function useHandoffPrompts(): void {
   const isAuthenticated = useAuth((session) => session.isAuthenticated);
   const { servers, profileId } = useMediaServers();
   const { showDialog } = useDialog();
-  const [prompted] = useState(() => new Set<string>());
+  const [prompted] = useState(() => new Map<string, AbortController>());
   const entries = servers.filter(({ signedIn }) => signedIn).map(({ entry }) => entry);
   const entryIds = entries.map(({ id }) => id);
 
@@ -29,7 +32,9 @@ export function useHandoffPrompts(): void {
     );
     const entry = entries.find(({ id }) => id === request?.entryId);
     if (!request || !entry) return;
-    prompted.add(request.requestId);
+    const prompt = new AbortController();
+    prompted.set(request.requestId, prompt);
+    setTimeout(() => prompt.abort(), Date.parse(request.expiresAt) - Date.now());
     const approve = async () => {
       if (await approveFromHere(profileId, entry, request)) return;
       showDialog({ title: MS_TEXT.offline, message: MS_TEXT.playerNoAnswer, icon: Smartphone });
@@ -37,6 +42,7 @@ export function useHandoffPrompts(): void {
     showDialog({
       title: promptText(request, entry.name),
       icon: Smartphone,
+      signal: prompt.signal,
       actions: [
         { label: HANDOFF_TEXT.deny, onPress: () => void mediaServerHandoff.denyHandoff(request.requestId) },
         { label: HANDOFF_TEXT.approve, onPress: () => void approve() },
@@ -49,11 +55,11 @@ export function useHandoffPrompts(): void {
     if (!canApprove) return;
     void check();
     const ends = [
-      onHandoffNotice(({ kind }) => kind === 'request' && void check()),
+      onHandoffNotice(({ kind, requestId }) => (kind === 'request' ? void check() : prompted.get(requestId)?.abort())),
       onAppStateChange((state) => state === 'active' && void check()),
     ];
     return () => {
       for (const end of ends) end();
     };
-  }, [canApprove]);
+  }, [canApprove, prompted]);
 }

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useRef, useState } from 'react';
-import { type DialogRequest, KinzoDialog } from './KinzoDialog';
+import { type DialogAction, type DialogRequest, KinzoDialog } from './KinzoDialog';
 
 export type { DialogAction, DialogRequest } from './KinzoDialog';
 
@@ -15,25 +15,23 @@ export function DialogProvider({ children }: { children: ReactNode }) {
   // The request stays after its dialog was dismissed: the card is still seen while it leaves.
   const [{ request, visible }, setDialog] = useState<{ request?: DialogRequest; visible: boolean }>({ visible: false });
   const unanswered = useRef<DialogRequest>(undefined);
+  const dismiss = (chosen?: DialogAction) => {
+    if (!chosen) unanswered.current?.onUnanswered?.();
+    unanswered.current = undefined;
+    setDialog((last) => ({ ...last, visible: false }));
+  };
   const [host] = useState<DialogHost>(() => ({
     showDialog(next) {
       unanswered.current?.onUnanswered?.();
       unanswered.current = next;
       setDialog({ request: next, visible: true });
+      next.signal?.addEventListener('abort', () => unanswered.current === next && dismiss());
     },
   }));
   return (
     <DialogContext value={host}>
       {children}
-      <KinzoDialog
-        {...request}
-        visible={visible}
-        onDismiss={(chosen) => {
-          if (!chosen) unanswered.current?.onUnanswered?.();
-          unanswered.current = undefined;
-          setDialog((last) => ({ ...last, visible: false }));
-        }}
-      />
+      <KinzoDialog {...request} visible={visible} onDismiss={dismiss} />
     </DialogContext>
   );
 }

@@ -26,6 +26,8 @@ export interface DialogRequest {
   actions?: readonly DialogAction[];
   /** The dialog went without a choice: it was closed, or another one took its place. */
   onUnanswered?: () => void;
+  /** Takes the dialog away, unanswered, when its question no longer stands. */
+  signal?: AbortSignal;
 }
 
 export interface KinzoDialogProps extends Partial<DialogRequest> {
