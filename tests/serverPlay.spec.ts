@@ -16,7 +16,7 @@ import {
   pressPlay,
   sourceRow,
 } from './playerPage';
-import { expectStatus, linkServer } from './serverPages';
+import { expectStatus, linkServer, openTab } from './serverPages';
 import { openSettings } from './settingsPage';
 
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
@@ -125,6 +125,26 @@ test('Jellyfin: a film goes on from Home where the server left it, is reported, 
   await pressControl(page, 'Close player');
   await expect.poll(() => reports(server, '/Stopped')).toHaveLength(1);
   await expectNoLeak(server);
+  await expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
+  await expect(page.getByText('Continue watching on your servers')).toBeHidden();
+});
+
+test('a silent server holds up no source of an add-on, and "none" is not said before it had its time', async ({
+  page,
+  world,
+}) => {
+  const server = await cardServer(world, 'jellyfin');
+  await enterLinked(page, world, server);
+  await server.set({ condition: 'silent' });
+  await pressPlay(page, FILM);
+  await expect(page.getByTestId('source-row').first()).toBeVisible();
+
+  await server.set({ condition: 'up' });
+  await offerSources(world, {});
+  await server.next({ path: `/Items/${(await server.item(TWO_VOICES)).id}/PlaybackInfo`, delayMs: 3000 });
+  await page.goto('/');
+  await pressPlay(page, TWO_VOICES);
+  await expect(sourceRow(page, 'Direct play').or(button(page, 'Retry'))).toContainText('Direct play');
 });
 
 test('Emby over a learned address: direct and converted, with thumbnails, and a stop when the page goes', async ({
@@ -264,9 +284,25 @@ for (const flavor of ['jellyfin', 'emby'] as const) {
     await openSettings(second, 'Connections');
     await button(second, new RegExp(`^${server.name}.*Sign in on this device`)).click();
     await button(second, 'Sign in').click();
-    await button(second, 'Sign in with my other device').click();
-
-    await expect(page.getByRole('heading', { name: `wants to sign in to ${server.name}.` })).toBeVisible();
+    const prompt = page.getByRole('heading', { name: `wants to sign in to ${server.name}.` });
+    const ask = async () => {
+      await expect(prompt).toBeHidden();
+      await button(second, 'Sign in with my other device').click();
+      await expect(prompt).toBeVisible();
+    };
+    await ask();
+    if (flavor === 'jellyfin') {
+      await button(second, 'Cancel').click();
+      await ask();
+    } else {
+      await button(page, 'Deny').click();
+      await expect(second.getByText('Not approved.')).toBeVisible();
+      await ask();
+      // A question that was closed still stands on the server's page.
+      await page.keyboard.press('Escape');
+      await openTab(page, 'Settings');
+      await expect(prompt).toBeHidden();
+    }
     await button(page, 'Approve').click();
     await expectStatus(second, 'Online');
     await expectNoLeak(server, '/approve');

@@ -1,13 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, connect, createServer as createRelay, type Socket } from 'node:net';
+import { pipeline } from 'node:stream';
 import type { Page } from '@playwright/test';
 import { expectAccessible } from './accessibility';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
 import { sampleServer } from './mediaServers';
-import { button, expectPlaying, film } from './playerPage';
+import { button, expectPlaying, film, pauseAt, pressControl } from './playerPage';
 import { enterAddress, expectStatus, field, linkFromConnections, linkServer, openTab } from './serverPages';
 import { openSettings } from './settingsPage';
 
@@ -143,9 +144,46 @@ test("the Library tab shows a server's rows, pages, goes offline and comes back"
   await page.getByRole('switch', { name: 'Collections' }).click();
   await openTab(page, 'Library');
   await expect(row(page, 'Collections')).toHaveCount(0);
+  // Watched on elsewhere since the row was loaded.
+  await server.watch('Small Hours 1x2', 80);
   await card(page, 'In progress', 'Small Hours').click();
   await expectPlaying(page);
-  expect((await film(page)).time).toBeGreaterThanOrEqual(59);
+  expect((await film(page)).time).toBeGreaterThanOrEqual(79);
+});
+
+test('a server is reached at its away address, and the chosen version of a film plays to its end', async ({
+  page,
+  world,
+}) => {
+  const server = await sampleServer(world, 'jellyfin');
+  await server.watch('Holiday at the Lake', 40);
+  const sockets: Socket[] = [];
+  const home = createRelay((near) => {
+    const far = connect(Number(new URL(server.address).port), '127.0.0.1');
+    sockets.push(near, far);
+    pipeline(near, far, near, () => {});
+  }).unref();
+  await new Promise<void>((resolve) => home.listen(0, '127.0.0.1', resolve));
+  await enterAsGuest(page);
+  await linkServer(page, { ...server, address: `127.0.0.1:${(home.address() as AddressInfo).port}` });
+  home.close();
+  for (const socket of sockets) socket.destroy();
+  await openPane(page, server.name);
+  await button(page, /^Away from home/).click();
+  await field(page, 'Address outside your home').fill(server.address);
+  await button(page, 'Save address').click();
+
+  const { id } = await server.item('Holiday at the Lake');
+  const MediaSources = Object.entries({ '2160p': 'missing', '1080p': id }).map(([Name, Id]) => ({ Name, Id }));
+  await server.next({ path: `/Items/${id}/PlaybackInfo`, body: { MediaSources } });
+  await card(page, 'In progress', 'Holiday at the Lake').click();
+  await button(page, 'Play').click();
+  await button(page, 'Living Room · 1080p').click();
+  await expectPlaying(page);
+  await pauseAt(page, 112);
+  await pressControl(page, 'Close player');
+  await expect(row(page, 'Movies')).toBeVisible();
+  await expect(row(page, 'In progress')).toHaveCount(0);
 });
 
 test('Search shows a row for each server, and a series that no catalogue knows plays', async ({ page, world }) => {

@@ -3,6 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { libraryCardYearLine } from '#/library/episodes/seriesEpisodeCache';
+import { progressNotices } from '#/mediaservers/progressNotices';
 import { imdbOfServerItem, type ServerItem } from '#/mediaservers/rules/serverItems';
 import { MS_TEXT, serverOfflineBody, serverSignedOutBody, statusLabel } from '#/mediaservers/rules/serverTexts';
 import { AwayAddressOffer } from '#/mediaservers/screens/browsing/AwayAddressOffer';
@@ -56,6 +57,7 @@ function useServerPane({ entry, signedIn }: LinkedServer, active: boolean) {
     loaded.current = wanted;
     void loadWanted();
   }, [active, wanted]);
+  useEffect(() => progressNotices.add((id) => id === entry.id && void pane.reloadInProgress()), [pane, entry.id]);
   return { pane, load };
 }
 

@@ -8,6 +8,7 @@ import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { withResolvedImdb } from '../play/serverImdb';
+import { progressNotices } from '../progressNotices';
 import { mediaServerRegistry, signInKey } from '../registry/mediaServerRegistry';
 import { imdbOfServerItem } from '../rules/serverItems';
 import { loadContinueLists } from './continueLists';
@@ -56,8 +57,9 @@ function continueRow(servers: readonly ContinueLists[]): HomeRow {
 }
 
 /**
- * Loads the servers' rows, and again when this device signs in to one or out of it. The servers are asked side by side and
- * each one's rows are published as they come, so one that is off holds up no other. What is hidden is not asked for.
+ * Loads the servers' rows, and again when this device signs in to one or out of it, or has changed what one has in progress.
+ * The servers are asked side by side and each one's rows are published as they come, so one that is off holds up no other.
+ * What is hidden is not asked for.
  */
 export function followServerHomeRows(
   { profileId, entries }: ActiveMediaServers,
@@ -90,9 +92,11 @@ export function followServerHomeRows(
     // The first look for a sign-in is this load's own.
     if (keys.some((key) => before[key] && signIns[key] !== before[key])) load();
   });
+  const endNotices = progressNotices.add(load);
   load();
   return () => {
     end();
+    endNotices();
     runs.end();
   };
 }

@@ -5,6 +5,7 @@ import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import type { MarkedTitle } from '#/library/libraryNews';
 import { statusOf } from '../client/mediaServerError';
 import { matchOnServer } from '../play/titleMatching';
+import { progressNotices } from '../progressNotices';
 import { type MediaServerRegistry, mediaServerRegistry } from '../registry/mediaServerRegistry';
 import type { MediaServerStatus } from '../rules/serverStatus';
 import { dequeueWatch, enqueueWatch, readWatchQueue, type WatchQueueItem, watchKey } from './watchQueue';
@@ -53,10 +54,12 @@ export function createWatchedSync({ storage, clientFor, matchOnServer, now }: Wa
   async function sendAll(profileId: string | null, entry: MediaServerEntry): Promise<void> {
     // One mark that keeps failing must not hold up the others.
     const failed = new Set<string>();
+    let hasSent = false;
     const next = () => read(profileId).find((item) => item.entryId === entry.id && !failed.has(watchKey(item)));
     for (let item = next(); item; item = next()) {
       const outcome = await send(profileId, entry, item);
       if (outcome === 'serverAway') return;
+      hasSent ||= outcome === 'done';
       if (outcome === 'markFailed') failed.add(watchKey(item));
       const sent = item;
       const queue = read(profileId);
@@ -64,6 +67,7 @@ export function createWatchedSync({ storage, clientFor, matchOnServer, now }: Wa
       const isSame = queue.some((other) => watchKey(other) === watchKey(sent) && other.played === sent.played);
       if (outcome === 'done' && isSame) storage.setJSON(keyOf(profileId), dequeueWatch(queue, sent));
     }
+    if (hasSent) progressNotices.emit(entry.id);
   }
 
   /** Sends what waits for one server, for as long as it answers. Never fails itself. */

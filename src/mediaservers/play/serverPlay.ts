@@ -2,6 +2,7 @@ import { type Clock, systemClock, withinBudget } from '#/core/clock';
 import { presentFields } from '#/core/records';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { MediaServerClient } from '../client/mediaServerClient';
+import { progressNotices } from '../progressNotices';
 import { clientForEntry } from '../registry/mediaServerRegistry';
 import { serverResumeSeconds } from '../rules/serverItems';
 import { serverStreamOptions } from './streamOptions';
@@ -39,6 +40,7 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
     const client = await clientOf(ref.entryId);
     const keepPlayed = !failed && finished.has(ref);
     await client?.reportStopped({ ...ref, positionMs, failed }, { keepPlayed }).catch(() => {});
+    if (!failed) progressNotices.emit(ref.entryId);
     if (ref.method === 'transcode') await client?.stopEncoding(ref.playSessionId).catch(() => {});
   }
 

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { createNewestRun } from '#/core/newestRun';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { statusOf } from '../../client/mediaServerError';
@@ -65,7 +66,8 @@ export function createServerPaneStore(entryId: string, getClient: (id: string) =
     rows: [],
   }));
   const growing = new Set<ServerPaneRow>();
-  let generation = 0;
+  const loads = createNewestRun();
+  const progressRuns = createNewestRun();
 
   async function read(hiddenViews: readonly string[]): Promise<Partial<ServerPaneState>> {
     const client = await getClient(entryId);
@@ -82,13 +84,14 @@ export function createServerPaneStore(entryId: string, getClient: (id: string) =
     store,
 
     async load(hiddenViews: readonly string[] = []): Promise<void> {
-      const own = ++generation;
+      const isCurrent = loads.begin();
+      progressRuns.end();
       store.setState({ isLoading: true });
       const outcome = await read(hiddenViews).catch((error) => {
         reportMediaServerFailure('browse', error, 'step=library');
         return { status: FAILURES[statusOf(error)] ?? 'error' };
       });
-      if (own === generation) store.setState({ ...outcome, isLoading: false });
+      if (isCurrent()) store.setState({ ...outcome, isLoading: false });
     },
 
     /** A row that a load has replaced meanwhile stays as that load left it. */
@@ -105,6 +108,14 @@ export function createServerPaneStore(entryId: string, getClient: (id: string) =
       } finally {
         growing.delete(row);
       }
+    },
+
+    /** Leaves the libraries as far as they were paged. A failure leaves the row as it is too. */
+    async reloadInProgress(): Promise<void> {
+      const { client } = store.getState();
+      const isCurrent = progressRuns.begin();
+      const inProgress = client && (await loadInProgress(client, entryId).catch(() => null));
+      if (inProgress && isCurrent()) store.setState({ inProgress });
     },
 
     markOffline: () => store.setState({ status: 'offline' }),

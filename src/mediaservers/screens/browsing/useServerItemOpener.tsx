@@ -118,7 +118,9 @@ export function useServerItemOpener() {
     }
     const film = { type: 'movie', title: Name || t('~165b4p9') } as const;
     const played = Type === 'Episode' ? episodeOf(item, item.SeriesName || Name) : film;
-    await playItem(opening, item, { ...played, imdbId, poster: imdbId && metahubPosterUrl(imdbId) });
+    // The card may be hours old, and the episode watched on since on another device.
+    const fresh = await opening.client.item(item.Id).catch(() => null);
+    await playItem(opening, fresh ?? item, { ...played, imdbId, poster: imdbId && metahubPosterUrl(imdbId) });
   }
 
   /** False when the server failed. */
