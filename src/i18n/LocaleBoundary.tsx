@@ -1,6 +1,8 @@
-import { Fragment, type ReactNode, useEffect, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
 import { useSettings } from '#/core/settings/SettingsProvider';
+import { WritingDirection } from '#/platform/views/WritingDirection';
 import { getLocale, subscribeLocale } from './localeState';
+import { localeDir } from './locales';
 import { applyUiLanguage } from './setLocale';
 
 /** Speaks the active profile's language: everything below is built anew when it changes. */
@@ -12,5 +14,9 @@ export function LocaleBoundary({ children }: { children: ReactNode }) {
     if (choice !== undefined) applyUiLanguage(choice);
   }, [choice]);
 
-  return <Fragment key={locale}>{children}</Fragment>;
+  return (
+    <WritingDirection key={locale} direction={localeDir(locale)}>
+      {children}
+    </WritingDirection>
+  );
 }

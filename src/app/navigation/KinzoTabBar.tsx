@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
+import { isRightToLeft } from '#/platform/device/locales';
 import { haptic } from '#/platform/input/haptics';
 import type { TabBarProps } from '#/platform/views/screens';
 import { transition } from '#/platform/views/transitions';
@@ -67,7 +68,7 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
           style={[
             styles.indicator,
             isWinter && CANDY_CANE_STYLE,
-            { transform: [{ translateX: indicatorOffset }] },
+            { transform: [{ translateX: isRightToLeft() ? -indicatorOffset : indicatorOffset }] },
             springing,
           ]}
         />
@@ -153,7 +154,7 @@ const themedStyles = themed((colors) => ({
   indicator: {
     position: 'absolute',
     top: 0,
-    left: 0,
+    start: 0,
     width: INDICATOR_WIDTH,
     height: 3,
     borderRadius: 1.5,

@@ -2,6 +2,7 @@
 import type { ComponentType } from 'react';
 import { type ColorValue, StyleSheet } from 'react-native';
 import { Path, Svg, type SvgProps } from 'react-native-svg';
+import { isRightToLeft } from '#/platform/device/locales';
 
 export interface IconProps extends Omit<SvgProps, 'color' | 'fill' | 'strokeWidth'> {
   size?: number;
@@ -49,5 +50,12 @@ export function solidIcon(drawing: string): Icon {
   };
 }
 
+/** For what points back or onward, and so turns with the writing direction. */
+export function directed(Drawn: Icon): Icon {
+  return function DirectedIcon({ style, ...icon }) {
+    return <Drawn {...icon} style={[isRightToLeft() && styles.mirrored, style]} />;
+  };
+}
+
 // In a tight row the label gives way, not the icon.
-const styles = StyleSheet.create({ surface: { flexShrink: 0 } });
+const styles = StyleSheet.create({ surface: { flexShrink: 0 }, mirrored: { transform: [{ scaleX: -1 }] } });
