@@ -136,6 +136,9 @@ for (const [device, viewport] of Object.entries({
       await button(page, 'Sync Simkl').click();
       await expect(rowCards(page, 'Plan to watch').first()).toContainText('Film H');
       await expectAccessible(page);
+      await backend.planAnswer({ path: '/simkl/sync', status: 500, body: { message: 'The sync failed' } });
+      await button(page, 'Sync Simkl').click();
+      await expect(page.getByRole('alert')).toHaveText('The sync failed');
       await button(page, 'View all Plan to watch').click();
       await choose(page, 'Default', 'Title');
       await expect(button(page, /^Film/).first()).toContainText('Film A');
@@ -143,6 +146,8 @@ for (const [device, viewport] of Object.entries({
       await card(page, 'Film A').click();
       await card(page, 'Film B').click();
       await expect(await opened).toHaveURL(`${world.backend}/sites/simkl/`);
+      await button(page, 'Go back').click();
+      await expect(page.getByRole('alert')).toHaveText('The sync failed');
     });
 
     test.describe(() => {
@@ -216,9 +221,9 @@ test('the recap counts the time that was really watched, for the month and the y
   const summary = page.getByRole('group', { name: 'Summary' });
   await expect(summary).toContainText(`This month you watched${minutes}m`);
   await expect(button(page, `Number 1, The Quiet Machine, ${minutes}m`)).toBeVisible();
+  await expectAccessible(page);
   await pick(page, 'This year');
   await expect(summary).toContainText(`This year you watched${minutes}m`);
-  await expectAccessible(page);
 });
 
 test("a kid's profile sees no grown-up title in its library, calendar or search, whoever put it there", async ({

@@ -1,5 +1,5 @@
-import { LegendList } from '@legendapp/list/react-native';
-import { Fragment, type ReactElement, type ReactNode } from 'react';
+import { LegendList, type LegendListRef } from '@legendapp/list/react-native';
+import { Fragment, type ReactElement, type ReactNode, useDeferredValue, useEffect, useRef } from 'react';
 import { StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
@@ -18,6 +18,10 @@ export interface CardGridProps<Item> {
   gap: number;
   /** Room for what floats over the grid's top. */
   top?: number;
+  /** Another one leads back to the top, which costs far less than a new grid. */
+  contentKey?: string;
+  /** For cards that come and go while someone types. */
+  lowPriority?: boolean;
   header?: ReactElement | null;
   footer?: ReactElement | null;
   onEndReached?: () => void;
@@ -32,18 +36,32 @@ function inRows<Item>(items: readonly Item[], columns: number): Item[][] {
   return Array.from({ length: count }, (_, row) => items.slice(row * columns, (row + 1) * columns));
 }
 
+/** The list draws its rows at once, whatever else waits. What stands in this follows, and gives way to keys. */
+function LowPriority({ children }: { children: ReactNode }) {
+  return useDeferredValue(children, null);
+}
+
 /** Cards of one size, of which only the rows near the window exist. It scrolls across the whole window's width. */
 export function CardGrid<Item>(props: CardGridProps<Item>) {
   const { items, keyOf, renderCard, columns, cardWidth, rowHeight, gap, top = 0 } = props;
-  const { header, footer, onEndReached, scrollProps } = props;
+  const { contentKey, header, footer, onEndReached, scrollProps } = props;
   const window = useWindowDimensions();
   const clearance = tabBarClearance(useSafeAreaInsets().bottom);
+  const list = useRef<LegendListRef>(null);
+  const shownKey = useRef(contentKey);
+  useEffect(() => {
+    if (shownKey.current !== contentKey) void list.current?.scrollToOffset({ offset: 0, animated: false });
+    shownKey.current = contentKey;
+  }, [contentKey]);
   const row = { width: columns * cardWidth + (columns - 1) * gap, height: rowHeight, columnGap: gap };
+  const Cards = props.lowPriority ? LowPriority : Fragment;
   const renderRow = ({ item: cards }: { item: Item[] }) => (
     <View style={[styles.row, row]}>
-      {cards.map((item) => (
-        <Fragment key={keyOf(item)}>{renderCard(item)}</Fragment>
-      ))}
+      <Cards>
+        {cards.map((item) => (
+          <Fragment key={keyOf(item)}>{renderCard(item)}</Fragment>
+        ))}
+      </Cards>
     </View>
   );
 
@@ -51,6 +69,7 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
     <LegendList
       key={`${columns} ${rowHeight}`}
       {...scrollProps}
+      ref={list}
       data={inRows(items, columns)}
       // The list draws a row again only when it, or this, has changed.
       extraData={renderRow}

@@ -24,25 +24,34 @@ const keyOf = ({ type, imdbId }: ListedTitle) => `${type ?? 'movie'}|${imdbId}`;
  * Lists that come from a library, a tracker or the backend are not filtered as catalogues are. On a kid's profile a
  * title of theirs shows only once it has been looked up and is not blocked; one without an id never does.
  */
-export function useAllowedTitles<Title extends ListedTitle>(titles: readonly Title[]): readonly Title[] {
+export function useCheckedTitles<Title extends ListedTitle>(titles: readonly Title[]) {
   const isKid = useProfiles(({ activeProfile }) => activeProfile?.isKid ?? false);
-  const [allowed, setAllowed] = useState<ReadonlySet<string>>(new Set());
-  const wanted = isKid ? [...new Set(titles.filter(seemsSafe).map(keyOf))].join('\n') : '';
-  const isAllowed = useEffectEvent((key: string) => allowed.has(key));
+  const [blocked, setBlocked] = useState<ReadonlyMap<string, boolean>>(new Map());
+  const candidates = isKid ? titles.filter(seemsSafe) : [];
+  const wanted = [...new Set(candidates.map(keyOf))].join('\n');
+  const isAllowed = useEffectEvent((key: string) => blocked.get(key) === false);
 
   useEffect(() => {
     if (!wanted) return;
     let isCurrent = true;
     const unchecked = wanted.split('\n').filter((key) => !isAllowed(key));
     void mapWithConcurrency(unchecked, AT_A_TIME, async (key) => {
+      if (!isCurrent) return;
       const bar = key.indexOf('|');
-      if (!isCurrent || (await catalogService.isKidBlocked(key.slice(0, bar), key.slice(bar + 1)))) return;
-      if (isCurrent) setAllowed((known) => new Set(known).add(key));
+      const isBlocked = await catalogService.isKidBlocked(key.slice(0, bar), key.slice(bar + 1));
+      if (isCurrent) setBlocked((known) => new Map(known).set(key, isBlocked));
     });
     return () => {
       isCurrent = false;
     };
   }, [wanted]);
 
-  return isKid ? titles.filter((title) => allowed.has(keyOf(title))) : titles;
+  return {
+    allowed: isKid ? candidates.filter((title) => blocked.get(keyOf(title)) === false) : titles,
+    /** More may come, so an empty list is not yet to be called empty. */
+    isChecking: candidates.some((title) => !blocked.has(keyOf(title))),
+  };
 }
+
+export const useAllowedTitles = <Title extends ListedTitle>(titles: readonly Title[]): readonly Title[] =>
+  useCheckedTitles(titles).allowed;

@@ -112,8 +112,8 @@ interface PagesProps {
 function Pages({ calendar, page, opened, scrollProps }: PagesProps) {
   const styles = useThemedStyles(themedStyles);
   const { agenda } = calendar;
-  if (!calendar.followsAny) return <ScreenNotice plain icon={CalendarDays} text={t('~19krrz5')} />;
   if (calendar.loading) return <CalendarSkeleton />;
+  if (!calendar.followsAny) return <ScreenNotice plain icon={CalendarDays} text={t('~19krrz5')} />;
   if (calendar.failed) {
     return (
       <ScreenNotice plain icon={CalendarDays} title={t('~sw2rzy')} text={t('~1y586gv')}>

@@ -7,7 +7,7 @@ import { type HistoryItem, historyItemKey } from '#/library/history/historyItem'
 import { isEpisodeWatched } from '#/library/history/watchedIndexRules';
 import { useLibrary } from '#/library/LibraryProvider';
 import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
-import { useAllowedTitles } from '../useAudience';
+import { useCheckedTitles } from '../useAudience';
 import { buildAgenda, type IsWatched } from './calendarAgenda';
 import { useCalendarHidden } from './calendarHidden';
 import { createCalendarMetasStore } from './calendarMetasStore';
@@ -41,17 +41,20 @@ export function useCalendar() {
   );
   const { metas, loading, refreshing, failed } = useStore(episodes.store);
 
-  const followed = useAllowedTitles(mergeSeriesSet(library, history).filter(({ imdbId }) => !hidden.includes(imdbId)));
+  const { allowed: followed, isChecking } = useCheckedTitles(
+    mergeSeriesSet(library, history).filter(({ imdbId }) => !hidden.includes(imdbId)),
+  );
   const followedKey = followed.map(({ imdbId }) => imdbId).join('\n');
   // biome-ignore lint/correctness/useExhaustiveDependencies: a reload is the event
-  useLayoutEffect(
-    () => void episodes.load(followedKey ? followedKey.split('\n') : []),
-    [episodes, followedKey, reloads],
-  );
+  useLayoutEffect(() => {
+    // The list grows with every check, and each of its states would start a load and replace what is stored.
+    if (!isChecking) void episodes.load(followedKey ? followedKey.split('\n') : []);
+  }, [episodes, followedKey, isChecking, reloads]);
   useEffect(() => episodes.end, [episodes]);
 
   return {
-    ...{ today, loading, refreshing, failed },
+    ...{ today, refreshing, failed },
+    loading: followed.length > 0 ? loading : isChecking,
     agenda: buildAgenda(agendaSeriesOf(followed, metas), today, watchedTest(history, index)),
     followsAny: followed.length > 0,
     reload() {

@@ -11,7 +11,7 @@ import type { useSnowScroll } from '#/ui/winter/WinterSnow';
 import { backendReads } from '../backendReads';
 import { KinzoItemCard } from './LibraryCards';
 import { LibraryItemMenu } from './LibraryItemMenu';
-import { InProgressRow, PaneHeading, PaneRow, PaneScroll } from './paneParts';
+import { InProgressRow, LibraryRowsSkeleton, PaneHeading, PaneRow, PaneScroll } from './paneParts';
 import type { KinzoLibrary } from './useKinzoLibraryRows';
 
 const EXPORTS = [
@@ -56,7 +56,7 @@ function SavedHeading() {
 
 /** The profile's own library. */
 export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: ReturnType<typeof useSnowScroll> }) {
-  const { rows, continueWatching, episodeSignals, ready } = library;
+  const { rows, continueWatching, episodeSignals, isComplete } = library;
   const [menuOf, setMenuOf] = useState<LibraryItem | null>(null);
   return (
     <PaneScroll snow={snow}>
@@ -73,7 +73,8 @@ export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: Retu
           )}
         />
       ))}
-      {ready && rows.length === 0 && (
+      {!isComplete && rows.length + continueWatching.length === 0 && <LibraryRowsSkeleton label={t('~1xlvc4w')} />}
+      {isComplete && rows.length === 0 && (
         <View style={styles.notice}>
           <ScreenNotice
             plain

@@ -48,7 +48,7 @@ interface RowProps {
   library: KinzoLibrary;
 }
 
-function KinzoRow({ rowId, library: { rows, factsFor, episodeSignals } }: RowProps) {
+function KinzoRow({ rowId, library: { rows, factsFor, episodeSignals, isComplete } }: RowProps) {
   const [menuOf, setMenuOf] = useState<LibraryItem | null>(null);
   const entries = (rows.find(({ id }) => id === rowId)?.items ?? []).map((item) => ({
     ...{ item, key: item.imdbId, type: item.type, title: item.title ?? '' },
@@ -59,6 +59,7 @@ function KinzoRow({ rowId, library: { rows, factsFor, episodeSignals } }: RowPro
     <>
       <RowGrid
         entries={entries}
+        isComplete={isComplete}
         renderCard={(item, size) => <KinzoItemCard item={item} {...size} signals={episodeSignals} onMenu={setMenuOf} />}
       />
       <LibraryItemMenu item={menuOf} onClose={() => setMenuOf(null)} />
@@ -71,7 +72,7 @@ function TrackerRow({
   rowId,
   library: { orderSources, episodeSignals },
 }: RowProps & { tracker: TrackerDescriptor }) {
-  const { rows } = useTrackerRows(tracker.id, orderSources);
+  const { rows, isChecking } = useTrackerRows(tracker.id, orderSources);
   const watchedHere = lastWatchedById(useLibrary((state) => state.history));
   const entries = (rows.find(({ id }) => id === rowId)?.items ?? []).map((item) => ({
     ...{ item, key: trackerItemKey(item), type: item.type, title: item.title ?? '' },
@@ -81,6 +82,7 @@ function TrackerRow({
   return (
     <RowGrid
       entries={entries}
+      isComplete={!isChecking}
       renderCard={(item, size) => (
         <TrackerItemCard item={item} {...size} trackerName={tracker.name} signals={episodeSignals} />
       )}
@@ -93,10 +95,12 @@ const optionsOf = (messages: Record<string, string>) =>
 
 interface RowGridProps<Item> {
   entries: readonly ViewAllEntry<Item>[];
+  /** No more entries are on their way. */
+  isComplete: boolean;
   renderCard: (item: Item, size: CardSize) => ReactNode;
 }
 
-function RowGrid<Item>({ entries, renderCard }: RowGridProps<Item>) {
+function RowGrid<Item>({ entries, isComplete, renderCard }: RowGridProps<Item>) {
   const { title } = useRouteParams<'LibraryRow'>();
   const { columns } = useResponsiveLayout();
   const size = useLibraryCardSize();
@@ -128,7 +132,7 @@ function RowGrid<Item>({ entries, renderCard }: RowGridProps<Item>) {
           />
         </View>
       </Column>
-      {arranged.length === 0 ? (
+      {arranged.length === 0 && isComplete ? (
         <ScreenNotice
           plain
           icon={Film}
@@ -137,7 +141,7 @@ function RowGrid<Item>({ entries, renderCard }: RowGridProps<Item>) {
         />
       ) : (
         <CardGrid
-          key={`${sort} ${type}`}
+          contentKey={`${sort} ${type}`}
           items={arranged}
           keyOf={({ key }) => key}
           columns={columns}

@@ -63,14 +63,15 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
   const tracker = useTrackers()[trackerId];
   const { name, logo, libraryCredit, copy } = TRACKERS[trackerId];
   const { isLinked, isWaiting, failure } = useTrackerLoads(tracker, active, name);
-  const { rows, inProgress } = useTrackerRows(trackerId, library.orderSources);
+  const { rows, inProgress, isChecking } = useTrackerRows(trackerId, library.orderSources);
   const { isSyncing } = tracker;
   const sync = async () => {
-    await tracker.syncNow();
+    // Any later answer would clear the failure before it is read.
+    if ((await tracker.syncNow()) === null) return;
     if (hasLiveTrackerConnection(await tracker.loadLibrary())) await tracker.loadPlaybacks();
   };
 
-  if (isWaiting || (isLinked && tracker.isLoading && tracker.items.length === 0)) {
+  if (isWaiting || (isChecking && rows.length === 0) || (isLinked && tracker.isLoading && tracker.items.length === 0)) {
     return <LibraryRowsSkeleton label={t('~a5xv6j', { name })} />;
   }
   if (!isLinked) {

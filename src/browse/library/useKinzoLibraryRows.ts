@@ -21,7 +21,7 @@ import { usePindle, useSimkl } from '#/library/trackers/TrackerProviders';
 import type { TrackerItem } from '#/library/trackers/trackerItems';
 import type { TrackerState } from '#/library/trackers/trackerStore';
 import { useCalendarHidden } from '../calendar/calendarHidden';
-import { useAllowedTitles } from '../useAudience';
+import { useAllowedTitles, useCheckedTitles } from '../useAudience';
 import { factsOf, type KnownTitles, kinzoOrderKey, lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
 
 // Each step here goes through thousands of titles, so each is kept by hand until its own inputs change.
@@ -100,7 +100,7 @@ export function useKinzoLibraryRows() {
     return { inProgress: entries, factsFor: (item: LibraryItem) => factsOf(item, sources) };
   }, [history, episodeSignals, dismissals, ids, watched]);
 
-  const items = useAllowedTitles(
+  const { allowed: items, isChecking } = useCheckedTitles(
     useMemo(() => {
       const describe = (id: string) => ({
         title: known[id]?.title || metas[id]?.name,
@@ -116,6 +116,7 @@ export function useKinzoLibraryRows() {
     [items, factsFor, orderSources],
   );
   const continueWatching = useAllowedTitles(ready ? inProgress : NONE);
+  const isComplete = ready && !isChecking;
 
-  return { rows: rowsWhenReady(rows, ready), continueWatching, ready, episodeSignals, factsFor, orderSources };
+  return { rows: rowsWhenReady(rows, ready), continueWatching, isComplete, episodeSignals, factsFor, orderSources };
 }

@@ -11,7 +11,7 @@ import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { projectTrackerRows } from '#/library/trackers/trackerItems';
 import { TRACKERS, type TrackerId } from '#/library/trackers/trackerRegistry';
 import type { TrackerPlayback } from '#/library/trackers/trackerServices';
-import { useAllowedTitles } from '../useAudience';
+import { useAllowedTitles, useCheckedTitles } from '../useAudience';
 
 export const hasLiveTrackerConnection = (...links: ({ connected: boolean; enabled: boolean } | null)[]): boolean =>
   links.some((link) => link?.connected && link.enabled);
@@ -31,13 +31,14 @@ function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas): Continue
 /** A tracker's lists as rows, and what it has as in progress. */
 export function useTrackerRows(trackerId: TrackerId, orderSources: OrderSources) {
   const { items, playbacks } = useTrackers()[trackerId];
-  const allowed = useAllowedTitles(items);
+  const { allowed, isChecking } = useCheckedTitles(items);
   const started = useAllowedTitles((playbacks ?? []).filter(({ progress }) => isStartedPercent(progress)));
   const metas = useTitleMeta(
     started.flatMap(({ imdbId, type, runtimeSeconds }) => (imdbId && !runtimeSeconds ? [{ imdbId, type }] : [])),
   );
   const startedIds = new Set(started.flatMap(({ imdbId }) => imdbId ?? []));
   return {
+    isChecking,
     rows: projectTrackerRows(allowed, TRACKERS[trackerId].statusRows, startedIds, undefined, (item) =>
       orderKeyFor(orderSources, item),
     ),

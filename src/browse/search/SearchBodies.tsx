@@ -1,6 +1,7 @@
 import { type ReactNode, useDeferredValue } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import { useAddons } from '#/addons/AddonProvider';
 import { buildSearchCatalogRows } from '#/addons/catalogs/catalogRowService';
 import { t } from '#/i18n/messages';
@@ -68,32 +69,49 @@ function SearchNotice({ search }: { search: Search }) {
 
 /** What was found for the words in the field. */
 export function SearchBody({ search, ...body }: BodyProps & { search: Search }) {
-  const newest = useStore(search.store, (state) => state.results);
-  // Drawing the cards gives way to the next key.
-  const results = useDeferredValue(newest);
-  const isBusy = useStore(search.store, isSearchBusy);
-  const query = useStore(search.store, (state) => state.query);
+  const newest = useStore(
+    search.store,
+    useShallow((state) => ({
+      results: state.results,
+      resultsKey: state.resultsKey,
+      query: state.query,
+      isBusy: isSearchBusy(state),
+    })),
+  );
+  // Drawing what was found gives way to the next key.
+  const { results, resultsKey, query, isBusy } = useDeferredValue(newest);
   const shape = rowCardShape(results);
   const servers = useMediaServerSearch(query);
   if (servers.sections.length > 0) {
     const header = (
       <Column>
         <ServerSearchSections sections={servers.sections} />
-        {isBusy ? <GridSpinner /> : newest.length === 0 && <Text style={styles.noOthers}>{t('~1pm4jlr')}</Text>}
+        {isBusy ? <GridSpinner /> : results.length === 0 && <Text style={styles.noOthers}>{t('~1pm4jlr')}</Text>}
       </Column>
     );
-    return <TitleGrid key={query} {...body} withRatings items={results} shape={shape} header={header} />;
+    return (
+      <TitleGrid
+        lowPriority
+        contentKey={resultsKey}
+        {...body}
+        withRatings
+        items={results}
+        shape={shape}
+        header={header}
+      />
+    );
   }
   if (results.length === 0) {
     return (
       <Below top={body.top}>
-        {isBusy || servers.isBusy || newest.length > 0 ? <Waiting shape={shape} /> : <SearchNotice search={search} />}
+        {isBusy || servers.isBusy || newest.isBusy ? <Waiting shape={shape} /> : <SearchNotice search={search} />}
       </Below>
     );
   }
   return (
     <TitleGrid
-      key={query}
+      lowPriority
+      contentKey={resultsKey}
       {...body}
       withRatings
       items={results}

@@ -20,12 +20,37 @@ interface SearchDockProps {
   children: ReactNode;
 }
 
-/** A round button that grows into the search field. Only this is drawn anew by a key. */
+/** Only this is drawn anew by a key. */
+function SearchField({ search, onLeftEmpty }: { search: Search; onLeftEmpty: () => void }) {
+  const styles = useThemedStyles(themedStyles);
+  const { textSecondary, primary } = useThemeColors();
+  const text = useStore(search.store, (state) => state.text);
+  return (
+    <TextInput
+      // At once: a phone's browser brings up its keyboard only in answer to a press, and no key is lost.
+      autoFocus
+      role="searchbox"
+      aria-label={t('~qbv79x')}
+      placeholder={t('~qbv79x')}
+      placeholderTextColor={textSecondary}
+      selectionColor={primary}
+      value={text}
+      onChangeText={search.setText}
+      onSubmitEditing={search.submit}
+      onBlur={() => search.store.getState().text === '' && onLeftEmpty()}
+      returnKeyType="search"
+      autoCorrect={false}
+      autoCapitalize="none"
+      style={styles.field}
+    />
+  );
+}
+
+/** A round button that grows into the search field. */
 export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDockProps) {
   const styles = useThemedStyles(themedStyles);
-  const { text: textColor, textSecondary, primary } = useThemeColors();
+  const { text: textColor, primary } = useThemeColors();
   const still = useReducedMotion();
-  const text = useStore(search.store, (state) => state.text);
   const [width, setWidth] = useState(SIZE);
   const close = () => {
     search.clear();
@@ -43,23 +68,7 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
             <View style={styles.icon}>
               <SearchIcon size={20} color={primary} />
             </View>
-            <TextInput
-              // At once: a phone's browser brings up its keyboard only in answer to a press, and no key is lost.
-              autoFocus
-              role="searchbox"
-              aria-label={t('~qbv79x')}
-              placeholder={t('~qbv79x')}
-              placeholderTextColor={textSecondary}
-              selectionColor={primary}
-              value={text}
-              onChangeText={search.setText}
-              onSubmitEditing={search.submit}
-              onBlur={() => search.store.getState().text === '' && onOpenChange(false)}
-              returnKeyType="search"
-              autoCorrect={false}
-              autoCapitalize="none"
-              style={styles.field}
-            />
+            <SearchField search={search} onLeftEmpty={() => onOpenChange(false)} />
             <RoundButton bare icon={X} label={t('~1vyy6dr')} size={SIZE - 4} onPress={close} />
           </>
         ) : (

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useDeferredValue, useEffect, useState } from 'react';
 import { View } from 'react-native';
 import { useStore } from 'zustand';
 import { searchCatalogs } from '#/addons/catalogs/catalogRowService';
@@ -26,7 +26,8 @@ function Discover() {
   const { scrollY, scrollProps } = useSnowScroll();
   const browse = useCatalogBrowse('discover', { type: 'movie' });
   const [search] = useState(() => createSearchStore(searchCatalogs, systemClock));
-  const isSearching = useStore(search.store, ({ text }) => text.trim() !== '');
+  // The first key is drawn before the screen changes around it.
+  const isSearching = useDeferredValue(useStore(search.store, ({ text }) => text.trim() !== ''));
   const kind = useStore(search.store, (state) => state.kind);
   const [isFieldOpen, setFieldOpen] = useState(false);
   // Apart, so that the catalogue stays where it is when the kinds come and go.

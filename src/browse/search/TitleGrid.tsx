@@ -34,7 +34,10 @@ export function GridSpinner() {
 }
 
 interface TitleGridProps
-  extends Pick<CardGridProps<CatalogItem>, 'items' | 'top' | 'header' | 'onEndReached' | 'scrollProps'> {
+  extends Pick<
+    CardGridProps<CatalogItem>,
+    'items' | 'top' | 'contentKey' | 'lowPriority' | 'header' | 'onEndReached' | 'scrollProps'
+  > {
   shape: PosterShape;
   isLoadingMore?: boolean;
   withRatings?: boolean;

@@ -11,6 +11,8 @@ export interface SearchState {
   text: string;
   kind: SearchKind;
   results: readonly CatalogItem[];
+  /** Kind and words of the search that brought the results, which stay while the next one runs. */
+  resultsKey: string;
   /** What the newest search looks for; empty when there is none. */
   query: string;
   /** The newest search has brought nothing yet. */
@@ -21,7 +23,7 @@ export interface SearchState {
 
 const SHORTEST = 2;
 const PAUSE_MS = 400;
-const NO_SEARCH = { results: [], query: '', searching: false, finishedKey: null };
+const NO_SEARCH = { results: [], resultsKey: '', query: '', searching: false, finishedKey: null };
 
 const keyOf = (kind: SearchKind, words: string) => `${kind}|${words}`;
 export const isSearchable = (text: string): boolean => text.trim().length >= SHORTEST;
@@ -44,14 +46,15 @@ export function createSearchStore(searchCatalogs: CatalogRowService['searchCatal
     const { text, kind } = store.getState();
     if (!isSearchable(text)) return store.setState(NO_SEARCH);
     const query = text.trim();
+    const resultsKey = keyOf(kind, query);
     store.setState({ query, searching: true });
     const results = await searchCatalogs(query, kind === 'all' ? null : kind, (partial) => {
-      if (isCurrent() && partial.length > 0) store.setState({ results: partial, searching: false });
+      if (isCurrent() && partial.length > 0) store.setState({ results: partial, resultsKey, searching: false });
     }).catch((error: Error) => {
       console.warn('[Search] Failed:', error?.name);
       return [];
     });
-    if (isCurrent()) store.setState({ results, searching: false, finishedKey: keyOf(kind, query) });
+    if (isCurrent()) store.setState({ results, resultsKey, searching: false, finishedKey: resultsKey });
   }
 
   function end(): void {
