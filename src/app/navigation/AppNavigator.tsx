@@ -15,7 +15,7 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { decideFirstRoute, type SessionState } from './firstRoute';
 import { KinzoTabBar } from './KinzoTabBar';
 import { ScreenBoundary } from './ScreenBoundary';
-import { fetchScreen, rootScreens, tabScreens } from './screens';
+import { fetchBrowsingTabs, fetchScreen, rootScreens, tabScreens } from './screens';
 
 const Stack = createScreenStack<RootRoutes>();
 const Tabs = createScreenTabs<TabRoutes>();
@@ -30,6 +30,7 @@ const aroundScreen = ({ children }: { children: ReactNode }) => <ScreenBoundary>
 function MainTabs() {
   const replyCount = useFeedbackReplyCount();
   const { darkBackground } = useThemeColors();
+  useEffect(() => fetchBrowsingTabs(), []);
   return (
     <Tabs.Navigator
       tabBar={(bar) => <KinzoTabBar {...bar} counts={{ Settings: replyCount }} />}

@@ -1,3 +1,5 @@
+import { whenIdle } from '#/platform/device/idle';
+import type { Unsubscribe } from '#/platform/subscription';
 import type { RootRoute, TabRoute } from '#/ui/navigation/routes';
 import { type AppScreen, screen } from './lateScreen';
 
@@ -38,6 +40,23 @@ export const tabScreens: Record<TabRoute, AppScreen> = {
   Calendar: screen(async () => (await import('#/browse/calendar/CalendarScreen')).CalendarScreen),
   Settings: screen(async () => (await import('#/settings/SettingsScreen')).SettingsScreen),
 };
+
+const HOME_FIRST_MS = 1500;
+
+/** Once Home stands, so that a press on one of these tabs waits for no code. */
+export function fetchBrowsingTabs(): Unsubscribe {
+  let cancel = () => {};
+  const timer = setTimeout(() => {
+    cancel = whenIdle(() => {
+      // A failure is told by the screen itself, when it is opened.
+      for (const tab of [tabScreens.Library, tabScreens.Search, tabScreens.Calendar]) tab.fetchCode?.().catch(() => {});
+    });
+  }, HOME_FIRST_MS);
+  return () => {
+    clearTimeout(timer);
+    cancel();
+  };
+}
 
 /** Loads what a route shows first. Ends also when that fails: the screen itself then says so. */
 export async function fetchScreen(route: RootRoute): Promise<void> {

@@ -85,10 +85,12 @@ export function factsOf(
   { imdbId, type }: LibraryItem,
   { watched, inProgressIds, hiddenIds, seriesFacts }: FactSources,
 ): LibraryFacts {
+  const series = type === 'series' ? seriesFacts(imdbId) : null;
   return {
     inProgress: inProgressIds.has(imdbId),
     finishedEpisodes: watched.episodeCounts.get(imdbId) ?? 0,
-    ...(type === 'series' ? seriesFacts(imdbId) : { airedEpisodes: null, ended: null }),
+    airedEpisodes: series?.airedEpisodes ?? null,
+    ended: series?.ended ?? null,
     lastWatchedAt: watched.lastAt.get(imdbId) ?? null,
     finishedPlay: watched.movies.has(imdbId),
     dropped: hiddenIds.has(imdbId),

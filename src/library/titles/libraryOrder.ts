@@ -81,14 +81,16 @@ export function collectOrderSources({
   return sources;
 }
 
-const valid = (times: readonly number[]) => times.filter((at) => Number.isFinite(at) && at > 0);
+const isValid = (at: number) => Number.isFinite(at) && at > 0;
 
 /** What was ever watched stands by its last time, everything else by the day it was first added anywhere. */
 export function libraryOrderKey({ activity, added }: KnownTimes): number {
-  const watched = valid(activity);
-  if (watched.length > 0) return Math.max(...watched);
-  const firstAdded = Math.min(...valid(added));
-  return Number.isFinite(firstAdded) ? firstAdded : 0;
+  // Without lists in between: this is asked for every title of a library.
+  let lastWatched = 0;
+  for (const at of activity) if (isValid(at) && at > lastWatched) lastWatched = at;
+  let firstAdded = 0;
+  for (const at of added) if (isValid(at) && (!firstAdded || at < firstAdded)) firstAdded = at;
+  return lastWatched || firstAdded;
 }
 
 export function orderKeyFor(sources: OrderSources, { imdbId, lastWatchedAt, addedAt }: TimedTitle): number {

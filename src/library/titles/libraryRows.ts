@@ -71,7 +71,8 @@ export function mainRowOf(item: LibraryItem, facts: LibraryFacts): MainRowId | n
 
 export function rowsOf(item: LibraryItem, facts: LibraryFacts): KinzoRowId[] {
   const main = mainRowOf(item, facts);
-  return ROW_IDS.filter((id) => (id === 'favorites' ? item.isFavorite : id === main));
+  if (!item.isFavorite) return main ? [main] : [];
+  return ROW_IDS.filter((id) => id === 'favorites' || id === main);
 }
 
 export function dateAddedOf({ savedAt, watchlistedAt, addedAt }: LibraryItem): number {
