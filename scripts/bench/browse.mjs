@@ -1,71 +1,167 @@
 import { scrollFrames } from '../scrollFrames.mjs';
 
-const SCROLL_MS = 3000;
+const SLOWDOWN = 4;
+const REST_MS = 3000;
+const FRAMES = 180;
+const PATIENCE_MS = 180_000;
 
-/** From the next press until the frame after a row's cards are there. */
-const timeToRow = () =>
-  new Promise((resolve) => {
-    const look = (began) => {
-      const isThere = document.querySelector('[role=group][aria-label="Plan to watch"] [role=button]');
-      requestAnimationFrame(() => (isThere ? resolve(performance.now() - began) : look(began)));
-    };
-    addEventListener('click', ({ timeStamp }) => look(timeStamp), { capture: true, once: true });
-  });
+// These three run inside the page. Each span is timed by the clock and marked for the trace.
+
+/** From the next press until the frame with a row's cards has been drawn. */
+function watchFirstRow() {
+  const times = [];
+  const look = (began) => {
+    if (!document.querySelector('[role=group][aria-label="Plan to watch"] [role=button]'))
+      return requestAnimationFrame(() => look(began));
+    setTimeout(() => {
+      console.timeStamp('end');
+      times.push(performance.now() - began);
+    });
+  };
+  const begin = ({ timeStamp }) => {
+    console.timeStamp('begin');
+    requestAnimationFrame(() => look(timeStamp));
+  };
+  addEventListener('click', begin, { capture: true, once: true });
+  return times;
+}
 
 /** From each key until the frame that shows it has been drawn. */
 function watchKeys() {
   const times = [];
-  const drawn = (since) => requestAnimationFrame(() => setTimeout(() => times.push(performance.now() - since)));
-  addEventListener('keydown', ({ timeStamp }) => drawn(timeStamp), true);
+  const begin = ({ timeStamp }) => {
+    console.timeStamp('begin');
+    const end = () => {
+      console.timeStamp('end');
+      times.push(performance.now() - timeStamp);
+    };
+    requestAnimationFrame(() => scheduler.postTask(end, { priority: 'user-blocking' }));
+  };
+  addEventListener('keydown', begin, true);
   return times;
 }
 
-/** The Library tab with 5,000 titles and 500 rows of history, its grid, and typing in Search, with a CPU four times slower. */
-export default async ({ app, browser }) => {
-  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
-  const page = await context.newPage();
-  const press = (name) => page.getByRole('button', { name }).click();
-  const openTab = (name) => page.getByRole('tab', { name }).click();
-  await page.goto(`${app}/dev.html?page=libraryBench`);
-  await press('Continue without account');
-  await page.getByRole('heading', { name: 'Guest' }).waitFor();
+/** By steps, not by the clock: a late frame must not have further to go. */
+async function scrollByFrames(count) {
+  const grid = [...document.querySelectorAll('div')].findLast(
+    (list) => list.scrollHeight > 100_000 && /auto|scroll/.test(getComputedStyle(list).overflowY),
+  );
+  for (let frame = 0; frame < count; frame++) {
+    console.timeStamp('begin');
+    grid.scrollTop += 25;
+    await new Promise(requestAnimationFrame);
+    console.timeStamp('end');
+  }
+}
+
+const ascending = (times) => times.toSorted((a, b) => a - b);
+const usual = (times) => ascending(times)[times.length >> 1];
+
+/** What the page's thread worked, as long as the slower CPU would take. Waiting for a free core does not count. */
+async function workDuring(browser, page, run) {
+  await browser.startTracing(page, { categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline'] });
+  await run();
+  const { traceEvents } = JSON.parse(await browser.stopTracing());
+  const marksOf = (text) => traceEvents.filter(({ name, args }) => name === 'TimeStamp' && args.data.message === text);
+  const [begins, ends] = [marksOf('begin'), marksOf('end')];
+  const [{ pid, tid }] = begins;
+  const tasks = traceEvents.filter((event) => event.name === 'RunTask' && event.pid === pid && event.tid === tid);
+  const slowed = (microseconds) => (microseconds / 1000) * SLOWDOWN;
+  return {
+    spans: ends.map(({ tts }, place) => slowed(tts - begins[place].tts)),
+    longestTask: slowed(Math.max(...tasks.map(({ tdur = 0 }) => tdur))),
+  };
+}
+
+async function openHome(page, app) {
   await page.goto(app);
   await page.getByRole('heading', { name: 'Popular Movies' }).waitFor();
   // Until Home's pictures stand.
-  await page.waitForTimeout(SCROLL_MS);
-  const session = await context.newCDPSession(page);
-  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-
+  await page.waitForTimeout(REST_MS);
   // By its place: looking for a role in the page would be measured along.
   const tab = await page.getByRole('tab', { name: 'Library' }).boundingBox();
-  const measured = page.evaluate(timeToRow);
-  await page.mouse.click(tab.x + tab.width / 2, tab.y + tab.height / 2);
-  const firstRow = await measured;
+  const press = (name) => page.getByRole('button', { name }).click();
+  return {
+    async openLibrary() {
+      const times = await page.evaluateHandle(watchFirstRow);
+      await page.mouse.click(tab.x + tab.width / 2, tab.y + tab.height / 2);
+      await page.waitForFunction((seen) => seen.length > 0, times, { polling: 200 });
+      return times.jsonValue();
+    },
+    async openGrid() {
+      await press('View all Plan to watch');
+      await page.getByRole('combobox', { name: 'Default' }).waitFor();
+      await page.waitForTimeout(REST_MS);
+    },
+    async openSearch() {
+      await press('Go back');
+      await page.getByRole('tab', { name: 'Discover' }).click();
+      await press('Search movies');
+      await page.waitForTimeout(REST_MS);
+    },
+    async type() {
+      const times = await page.evaluateHandle(watchKeys);
+      // Each pause starts a search, whose answers meet the next key.
+      for (const key of [...'the la', ...Array(4).fill('Backspace'), ...'e s']) {
+        await page.keyboard.press(key);
+        await page.waitForTimeout(480);
+      }
+      return times.jsonValue();
+    },
+  };
+}
 
-  await press('View all Plan to watch');
-  await page.getByRole('combobox', { name: 'Default' }).waitFor();
-  await page.waitForTimeout(SCROLL_MS);
-  const frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
+async function byThreadTime(browser, page, app) {
+  const steps = await openHome(page, app);
+  const library = await workDuring(browser, page, steps.openLibrary);
+  await steps.openGrid();
+  const grid = await workDuring(browser, page, () => page.evaluate(scrollByFrames, FRAMES));
   const elements = await page.evaluate(() => document.querySelectorAll('*').length);
-  await press('Go back');
-
-  await openTab('Discover');
-  await press('Search movies');
-  await page.waitForTimeout(SCROLL_MS);
-  const watched = await page.evaluateHandle(watchKeys);
-  // Each pause starts a search, whose answers meet the next key.
-  for (const key of [...'the la', ...Array(4).fill('Backspace'), ...'e s']) {
-    await page.keyboard.press(key);
-    await page.waitForTimeout(480);
-  }
-  const keys = (await watched.jsonValue()).sort((a, b) => a - b);
-  await context.close();
+  await steps.openSearch();
+  const keys = await workDuring(browser, page, steps.type);
   return [
-    ['Library tab, 5,000 titles, CPU slowed 4 times: first row', firstRow, 'ms'],
-    ['  grid of 4,500 titles: usual frame', frames[frames.length >> 1], 'ms'],
-    ['  grid of 4,500 titles: longest frame', frames.at(-1), 'ms'],
+    ['Library tab, 5,000 titles, thread time times 4: first row', library.spans[0], 'ms'],
+    ['  grid of 4,500 titles: usual frame', usual(grid.spans), 'ms'],
+    ['  grid of 4,500 titles: longest frame', Math.max(...grid.spans), 'ms'],
     ['  elements in the page afterwards', elements, ''],
-    ['Search, CPU slowed 4 times: usual key', keys[keys.length >> 1], 'ms'],
-    ['  slowest key', keys.at(-1), 'ms'],
+    ['  Search: usual key', usual(keys.spans), 'ms'],
+    ['  Search: slowest key', Math.max(...keys.spans), 'ms'],
+    ['  Search: longest task that a key could meet', keys.longestTask, 'ms'],
   ];
+}
+
+async function byClock(page, app) {
+  const steps = await openHome(page, app);
+  const session = await page.context().newCDPSession(page);
+  // Only while measuring: the steps between take minutes on a busy machine.
+  const slowed = async (run) => {
+    await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN });
+    const times = await run();
+    await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+    return times;
+  };
+  const [firstRow] = await slowed(steps.openLibrary);
+  await steps.openGrid();
+  const frames = await slowed(() => page.evaluate(scrollFrames, ['scrollTop', REST_MS]));
+  await steps.openSearch();
+  const keys = await slowed(steps.type);
+  return [
+    ['The same by the clock, CPU slowed 4 times: first row', firstRow, 'ms'],
+    ['  grid: usual frame', usual(frames), 'ms'],
+    ['  Search: usual key', usual(keys), 'ms'],
+    ['  Search: slowest key', Math.max(...keys), 'ms'],
+  ];
+}
+
+/** The Library tab with 5,000 titles and 500 rows of history, its grid, and typing in Search. */
+export default async ({ app, browser }) => {
+  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+  context.setDefaultTimeout(PATIENCE_MS);
+  const page = await context.newPage();
+  await page.goto(`${app}/dev.html?page=libraryBench`);
+  await page.getByRole('button', { name: 'Continue without account' }).click();
+  await page.getByRole('heading', { name: 'Guest' }).waitFor();
+  const rows = [...(await byThreadTime(browser, page, app)), ...(await byClock(page, app))];
+  await context.close();
+  return rows;
 };
