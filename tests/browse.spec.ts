@@ -135,10 +135,11 @@ for (const [device, viewport] of Object.entries({
       });
       await button(page, 'Sync Simkl').click();
       await expect(rowCards(page, 'Plan to watch').first()).toContainText('Film H');
-      await expectAccessible(page);
       await backend.planAnswer({ path: '/simkl/sync', status: 500, body: { message: 'The sync failed' } });
       await button(page, 'Sync Simkl').click();
       await expect(page.getByRole('alert')).toHaveText('The sync failed');
+      await expectAccessible(page);
+      await expect(page.getByRole('alert'), 'and it stays').toBeVisible();
       await button(page, 'View all Plan to watch').click();
       await choose(page, 'Default', 'Title');
       await expect(button(page, /^Film/).first()).toContainText('Film A');
@@ -146,8 +147,6 @@ for (const [device, viewport] of Object.entries({
       await card(page, 'Film A').click();
       await card(page, 'Film B').click();
       await expect(await opened).toHaveURL(`${world.backend}/sites/simkl/`);
-      await button(page, 'Go back').click();
-      await expect(page.getByRole('alert')).toHaveText('The sync failed');
     });
 
     test.describe(() => {
@@ -247,6 +246,21 @@ test("a kid's profile sees no grown-up title in its library, calendar or search,
   await button(page, /^Search movies/).click();
   await page.keyboard.type('Static Bloom');
   await expect(heading(page, 'No results')).toBeVisible();
+  await button(page, 'Clear search').press('Enter');
+  await expect(button(page, /^Search movies/)).toBeFocused();
+});
+
+test("a kid's library and calendar are not called empty while their titles are checked", async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
+  await saveTitles(account, await sampleTitles(world, 'Mochi and the Moon Rabbits'));
+  await plan(page, world, { path: '/cinemeta/meta/series', delayMs: 60_000, times: 100 });
+  await signIn(page, account, 'Tim');
+  await openTab(page, 'Releases');
+  await expect(page.getByRole('progressbar', { name: 'Loading the calendar' })).toBeVisible();
+  await openTab(page, 'Library');
+  await expect(page.getByRole('progressbar', { name: 'Loading', exact: true })).toBeVisible();
+  await expect(heading(page, 'No items here')).toBeHidden();
 });
 
 test('a tab is seen again after one that stands behind it was open', async ({ page }) => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
 import { Pressable, TextInput, type TextStyle, View, type ViewStyle } from 'react-native';
 import Animated, { type CSSStyle } from 'react-native-reanimated';
 import { useStore } from 'zustand';
@@ -52,7 +52,15 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
   const { text: textColor, primary } = useThemeColors();
   const still = useReducedMotion();
   const [width, setWidth] = useState(SIZE);
+  const opener = useRef<ComponentRef<typeof View>>(null);
+  const wasCleared = useRef(false);
+  // The button that had the keyboard is gone with the field.
+  useEffect(() => {
+    if (!isOpen && wasCleared.current) opener.current?.focus();
+    wasCleared.current = false;
+  }, [isOpen]);
   const close = () => {
+    wasCleared.current = true;
     search.clear();
     onOpenChange(false);
   };
@@ -72,7 +80,13 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
             <RoundButton bare icon={X} label={t('~1vyy6dr')} size={SIZE - 4} onPress={close} />
           </>
         ) : (
-          <Pressable role="button" aria-label={t('~qbv79x')} onPress={() => onOpenChange(true)} style={styles.icon}>
+          <Pressable
+            ref={opener}
+            role="button"
+            aria-label={t('~qbv79x')}
+            onPress={() => onOpenChange(true)}
+            style={styles.icon}
+          >
             <SearchIcon size={20} color={textColor} />
           </Pressable>
         )}
