@@ -3,7 +3,16 @@ import { expectAccessible } from './accessibility';
 import { backendClient } from './backend';
 import { signIn } from './enter';
 import { expect } from './kinzo';
-import { button, expectPlaying, openTitle, sourceRow } from './playerPage';
+import {
+  button,
+  expectPlaying,
+  offerSources,
+  openTitle,
+  pauseAt,
+  pressControl,
+  pressPlay,
+  sourceRow,
+} from './playerPage';
 import { planStreams } from './sourcesPage';
 import { test } from './twoPeople';
 
@@ -24,7 +33,7 @@ async function hostParty(page: Page, rules: string[] = [], title = FILM): Promis
   return page.getByTestId('room-code').innerText();
 }
 
-test('two become friends by code, find each other’s party, and start the very file that the host picked', async ({
+test('two become friends by code, find each other’s party, and watch the very file that the host picked', async ({
   people,
   world,
 }) => {
@@ -75,12 +84,22 @@ test('two become friends by code, find each other’s party, and start the very 
   await button(anna, 'Start party').click();
   await Promise.all(asked);
   await Promise.all([anna, ben].map((page) => expectPlaying(page)));
+
+  // The film ends in the lobby, and beneath that lies what lay there before.
+  await pauseAt(anna, 116);
+  await pressControl(anna, 'Play');
+  await expect(button(anna, 'Start party')).toBeVisible(PATIENCE);
+  await expect(button(ben, 'Ready')).toBeVisible(PATIENCE);
+  await button(ben, 'Leave the party').click();
+  await expect(ben.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();
   expect([...errors, ...bensErrors]).toEqual([]);
 });
 
-test('a guest knocks, is admitted and chats; an invite reaches them in Settings; the host ends the party', async ({
+test('a guest knocks, is admitted and chats; an invite reaches them in a film; the host removes them and ends the party', async ({
   people,
+  world,
 }) => {
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const [host, guest] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
   const [anna, ben] = [host.page, guest.page];
   const code = await hostParty(anna, ['Anyone with the code', 'I approve each']);
@@ -111,7 +130,9 @@ test('a guest knocks, is admitted and chats; an invite reaches them in Settings;
   await expect(ben.getByRole('alert')).toBeVisible();
   await expectAccessible(ben);
   await button(ben, 'Go back').click();
-  await tab(ben, /^Settings/).click();
+  await pressPlay(ben, 'The Quiet Machine');
+  await sourceRow(ben, 'Test card').click();
+  await expectPlaying(ben);
 
   await people.befriend(host, guest);
   await tab(anna, /^Room/).click();
@@ -120,6 +141,14 @@ test('a guest knocks, is admitted and chats; an invite reaches them in Settings;
   await button(ben, 'Join').click();
   await expect(tab(ben, 'Room (2)')).toBeVisible();
   await expect(shown(ben, 'anna invited you')).toHaveCount(0);
+  await expect(ben.locator('video')).toHaveCount(0);
+
+  await button(anna, 'Remove ben').click();
+  await button(anna, 'Remove').click();
+  await dialog(ben, 'Removed from the party').getByRole('button', { name: 'Back to home' }).click();
+  await button(anna, 'Invite, ben').click();
+  await button(ben, 'Join').click();
+  await expect(tab(ben, 'Room (2)')).toBeVisible();
 
   await anna.goBack();
   await button(anna, 'Keep it open').click();

@@ -78,6 +78,9 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   await expect.poll(async () => (await film(ben.page)).time, PATIENCE).toBeGreaterThan(time + 20);
   expect(await distanceMs(anna, ben)).toBeGreaterThan(1000);
   ben.line.mend();
+  // As a computer does when its network is back.
+  await ben.page.evaluate(() => dispatchEvent(new Event('online')));
+  await expect(ben.page.getByText('Connection lost. Reconnecting...')).toBeHidden();
   await expectInStep(anna, ben);
 
   await people.restartBackend();

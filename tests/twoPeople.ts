@@ -54,8 +54,6 @@ export interface Person {
 }
 
 interface Wanted {
-  /** The profile's settings. */
-  settings?: object;
   viewport?: { width: number; height: number };
   clockAheadMs?: number;
   /** To the backend, each way. */
@@ -77,25 +75,29 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     });
     const [{ address }] = await once(child, 'message');
-    return { child, client: backendClient(address), port: Number(new URL(address).port) };
+    port = Number(new URL(address).port);
+    return { child, client: backendClient(address) };
   }
-  let backend = await startBackend();
+  // The companions start beside it.
+  let port = 0;
+  let backend = startBackend();
 
   /** Signed in, on Home. */
-  async function arrive(username: string, { settings, viewport, clockAheadMs, delayMs }: Wanted = {}): Promise<Person> {
-    const line = await openLine(() => backend.port, delayMs);
+  async function arrive(username: string, { viewport, clockAheadMs, delayMs }: Wanted = {}): Promise<Person> {
+    const line = await openLine(() => port, delayMs);
     const KINZO_STAND_INS = JSON.stringify({ ...JSON.parse(world.standIns), API_BASE_URL: line.address });
     const own = { KINZO_HOME: join(home, username), KINZO_TEST: '1', KINZO_PORT: '0', KINZO_STAND_INS };
-    const companion = await startCompanion({ ...own, ...env });
+    const [companion, account] = await Promise.all([
+      startCompanion({ ...own, ...env }),
+      backend.then(({ client }) => client.createAccount({ username })),
+    ]);
     const context = await browser.newContext({ baseURL: companion.address, ...(viewport && { viewport }) });
-    ends.push(
-      () => context.close(),
-      line.close,
-      () => stop(companion.child),
-    );
+    ends.push(async () => {
+      await context.close();
+      line.close();
+      await stop(companion.child);
+    });
 
-    const account = await backend.client.createAccount({ username });
-    if (settings) await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
     const page = await context.newPage();
     if (clockAheadMs) await page.addInitScript(`{ const { now } = Date; Date.now = () => now() + ${clockAheadMs}; }`);
     const errors: string[] = [];
@@ -110,18 +112,18 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
 
   return {
     arrive,
-    backend: () => backend.client,
     async befriend({ account: one }: Person, { account: other }: Person) {
       await one.ask('POST', '/friends/request', { username: other.user.username });
       await other.ask('POST', '/friends/request', { username: one.user.username });
     },
     async restartBackend() {
-      await stop(backend.child);
-      backend = await startBackend();
+      await stop((await backend).child);
+      backend = startBackend();
+      await backend;
     },
     async close() {
-      for (const end of ends) await end();
-      await stop(backend.child);
+      await Promise.all(ends.map((end) => end()));
+      await stop((await backend).child);
       await rm(home, { recursive: true, force: true });
     },
   };

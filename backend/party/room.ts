@@ -241,6 +241,8 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     },
 
     setSource(next: WireSource): void {
+      // Back in the lobby the host picks again, and the length that tells of the film's end is forgotten.
+      playback.stopIfOver(source?.durationSec);
       source = next;
       guests('room:source_update', { source });
     },

@@ -1,4 +1,5 @@
 import type { PartyPlaybackState, StartReason, WatchPartyRoom } from '../../src/party/partyProtocol';
+import { isFilmOver } from '../../src/party/rules/partyExit';
 import type { Message } from './partyMessages';
 import type { Tell, TimerClock } from './partyTypes';
 
@@ -184,6 +185,10 @@ export function createRoomPlayback(clock: TimerClock, { hostId, connectedIds, to
         ...(phase.kind === 'arming' && { arming: { position, pending: [...phase.pending] } }),
         ...(phase.kind === 'running' && isScheduled() && { scheduledStart: { startAt: phase.state.ts, position } }),
       };
+    },
+
+    stopIfOver(durationSec: number | undefined): void {
+      if (phase.kind === 'running' && isFilmOver(positionAt(clock.now()), durationSec)) enter({ kind: 'idle' });
     },
 
     stop: () => enter({ kind: 'idle' }),

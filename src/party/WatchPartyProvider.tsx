@@ -1,4 +1,3 @@
-import { StackActions } from '@react-navigation/native';
 import { type ReactNode, useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
@@ -9,7 +8,8 @@ import { onAppStateChange } from '#/platform/device/appState';
 import { onConnectivityChange } from '#/platform/device/connectivity';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
-import { navigateFromAnywhere, navigationRef, resetToHome } from '#/ui/navigation/navigationRef';
+import { resetToHome } from '#/ui/navigation/navigationRef';
+import { openLobby } from './openLobby';
 import { createWatchPartyStore, type WatchPartyState } from './partyState';
 import { watchPartyService } from './watchPartyService';
 
@@ -17,14 +17,6 @@ const holder = createHolder<WatchPartyState>('useWatchParty must be used within 
 
 export const useWatchParty = holder.useHolder;
 export const useWatchPartyStore = holder.useHolderStore;
-
-/** An invite may be accepted in the middle of a film, which would else play on beneath the lobby. */
-function openLobby(): void {
-  const routes = (navigationRef.isReady() && navigationRef.getRootState()?.routes) || [];
-  const kept = routes.findLastIndex(({ name }) => name !== 'Player' && name !== 'Streams') + 1;
-  if (kept < routes.length) navigationRef.dispatch(StackActions.pop(routes.length - kept));
-  navigateFromAnywhere('WatchPartyLobby');
-}
 
 export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const auth = useAuthStore();

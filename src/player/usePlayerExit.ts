@@ -1,6 +1,7 @@
 import { CommonActions } from '@react-navigation/native';
 import { useEffect, useRef } from 'react';
 import { t } from '#/i18n/messages';
+import { openLobby } from '#/party/openLobby';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { setPlayerImmersive } from '#/playback/view/systemUi';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -85,7 +86,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
       leave(() => {
         playback.saveProgressFinal();
         party.getState().setInLobby(true);
-        navigation.replace('WatchPartyLobby');
+        openLobby();
       }),
     /** To the sources screen beneath, or to a new one in the player's place. */
     backToSources: (params: StreamsRouteParams) =>

@@ -140,7 +140,9 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
     sourceReady,
     iAmReady,
   });
-  const actions = { start: () => emitStartAt(startPosition), ready: () => emitReady(!iAmReady), 'join-now': onJoinNow };
+  // A host who has joined their running party again goes on from where it stands.
+  const start = () => emitStartAt(joinedInProgressAt ?? startPosition);
+  const actions = { start, ready: () => emitReady(!iAmReady), 'join-now': onJoinNow };
   return (
     <View style={[shared.row, styles.footer]}>
       <Text role="status" numberOfLines={2} style={[shared.note, shared.fill]}>

@@ -11,6 +11,12 @@ export interface RecentParty {
 
 export const isSameRoom = (a: string, b: string): boolean => a.trim().toUpperCase() === b.trim().toUpperCase();
 
+/** The host leaves a film just before its end, and its last sample is up to two seconds older than that. */
+const FILM_OVER_SEC = 5;
+
+export const isFilmOver = (position: number, durationSec: number | null | undefined): boolean =>
+  !!durationSec && position > durationSec - FILM_OVER_SEC;
+
 export function isRoomClosedForUs(facts: { closedCode: unknown; currentCode: string | null; inParty: boolean }) {
   const { closedCode, currentCode, inParty } = facts;
   if (!inParty || !currentCode) return false;

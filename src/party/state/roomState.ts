@@ -4,6 +4,7 @@ import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
 import type { Heard, JoinedRoom } from '../partyEvents';
 import type { PartyMedia, PartyMember, PartyPlaybackState, PartySettings, StartReason } from '../partyProtocol';
 import { listOf } from '../rules/partyBarrier';
+import { isFilmOver } from '../rules/partyExit';
 import { hostTargetNow } from '../timing/serverTime';
 import { normalizeChat, type PartyChatMessage } from './partyChat';
 
@@ -46,7 +47,7 @@ export interface RoomState {
   startAt: number | null;
   startReason: StartReason;
   startPosition: number;
-  /** Where the party's film stands, for a guest who is in the lobby while it runs. */
+  /** Where the party's film stands, for a member who is in the lobby while it runs. */
   joinedInProgressAt: number | null;
 }
 
@@ -89,14 +90,11 @@ function gateOf({ arming, scheduledStart }: JoinedRoom, before: PartyArming | nu
   return { arming: null, startAt, startPosition: position, startReason: 'start' };
 }
 
-/** The host leaves a film just before its end, and its last sample is up to two seconds older than that. */
-const FILM_OVER_SEC = 5;
-
 /** Where a film can be joined. Null before it has begun and once it is over. */
 export function positionInProgress(state: PartyPlaybackState | null, source: PartySource | null, serverNow: number) {
   if (typeof state?.position !== 'number' || (state.paused !== false && state.position <= 0)) return null;
   const position = hostTargetNow({ ...state, sampleTs: state.ts, serverNow });
-  return source?.durationSec && position > source.durationSec - FILM_OVER_SEC ? null : position;
+  return isFilmOver(position, source?.durationSec) ? null : position;
 }
 
 /** A fresh join starts in the lobby. After a lost connection the user stays where they are. */

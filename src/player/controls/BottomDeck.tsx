@@ -168,12 +168,13 @@ function Utilities({
 function Reactions() {
   const styles = useThemedStyles(themedStyles);
   const emitReaction = useWatchParty((party) => party.emitReaction);
+  const isNarrow = useIsNarrow();
   const [open, setOpen] = useState(false);
   return (
     <>
       <ControlButton label={t('~1vxxb0s')} icon={Smile} expanded={open} onPress={() => setOpen(!open)} />
       {open && (
-        <View style={styles.palette}>
+        <View style={[styles.palette, isNarrow ? styles.aboveBothLines : styles.aboveLine]}>
           {REACTION_EMOTES.map((emote) => (
             <NimboPressable
               key={emote}
@@ -226,14 +227,14 @@ const themedStyles = themed((colors) => ({
   },
   palette: {
     position: 'absolute',
-    right: 0,
     bottom: '100%',
     flexDirection: 'row',
-    marginBottom: 56,
     paddingHorizontal: 6,
     borderRadius: radius.full,
     backgroundColor: colors.playerControls,
   },
+  aboveLine: { end: 0, marginBottom: 56 },
+  aboveBothLines: { start: 0, marginBottom: 116 },
   emote: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
   emoteText: { fontSize: 22 },
 }));

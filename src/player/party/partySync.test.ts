@@ -160,4 +160,10 @@ test('a guest who is in the lobby while the film runs can go in, until it is ove
   guest.state().emitPlay(5399);
   await pass(500);
   expect(host.state().startPosition).toBe(0);
+
+  host.state().emitSourceUpdate({ tags: '4K' });
+  await pass(100);
+  const later = arrive('dora');
+  await answered(later.state().joinRoom(code));
+  expect(later.state().joinedInProgressAt).toBeNull();
 });
