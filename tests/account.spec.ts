@@ -79,9 +79,11 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await page.goBack();
   await press(page, 'Done');
   await press(page, 'Use Kids, kids profile');
-  await expect(home(page)).toBeVisible();
+  const pinForGrownUps = page.getByText('Only a grown-up profile can set or change the parental PIN.');
+  await expect(pinForGrownUps).toBeVisible();
 
   await openProfiles(page);
+  await expect(page.getByRole('button', { name: 'Use Anna' })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Manage profiles' })).toHaveCount(0);
   await press(page, 'Use Anna');
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
@@ -94,9 +96,9 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await type('4321');
   await expect(question).toContainText('Incorrect PIN. Try again.');
   await type('1234');
-  await expect(home(page)).toBeVisible();
+  await expect(page.getByText('Locks kid profiles and management.')).toBeVisible();
   await openProfiles(page);
-  await expect(page.getByRole('button', { name: 'Manage profiles' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Manage profiles', exact: true })).toBeVisible();
 });
 
 test('whose kid profile was deleted on another device gets to no other one without the PIN', async ({
