@@ -11,6 +11,7 @@ import { unusedIds, usageFaults } from './texts/usage.mjs';
 function check() {
   const english = readEnglish();
   const faults = usageFaults(english);
+  for (const id of unusedIds(english)) faults.push(`nothing shows ${id}: npm run text -- --tidy takes it out`);
   for (const code of translatedCodes()) {
     const translation = checkTranslation(code, readTranslation(code), english);
     faults.push(...translation.faults);
