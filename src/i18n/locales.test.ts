@@ -7,6 +7,7 @@ async function startLocales({ dev = false, languages = ['en-GB'], stored = {} as
   const page = { rightToLeft: false };
   vi.doMock('#/platform/device/locales', () => ({
     deviceLocales: () => languages,
+    setPageLanguage: () => {},
     isRightToLeft: () => page.rightToLeft,
     setRightToLeft: (on: boolean) => {
       page.rightToLeft = on;

@@ -1,5 +1,5 @@
 import { keyValueStorage } from '#/core/storage';
-import { deviceLocales, isRightToLeft, setRightToLeft } from '#/platform/device/locales';
+import { deviceLocales, isRightToLeft, setPageLanguage, setRightToLeft } from '#/platform/device/locales';
 import { fetchCatalog, type LocaleLoader } from './loaders';
 import { DEFAULT_LOCALE, getLocale, replaceLocale } from './localeState';
 import { isEnabledLocale, localeDir, negotiateLocale } from './locales';
@@ -52,6 +52,7 @@ export async function switchLanguage(choice: string | null | undefined): Promise
   if (own !== newestSwitch) return getLocale();
   const rightToLeft = localeDir(setLocale(code)) === 'rtl';
   if (isRightToLeft() !== rightToLeft) setRightToLeft(rightToLeft);
+  setPageLanguage(getLocale());
   return getLocale();
 }
 

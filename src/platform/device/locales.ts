@@ -12,6 +12,11 @@ export function setRightToLeft(rightToLeft: boolean): void {
   if (typeof document !== 'undefined') document.documentElement.dir = rightToLeft ? 'rtl' : 'ltr';
 }
 
+/** Screen readers, spelling checks and capitals without accents go by this. */
+export function setPageLanguage(tag: string): void {
+  if (typeof document !== 'undefined') document.documentElement.lang = tag;
+}
+
 /** Such as "America/New_York". */
 export const deviceTimeZone = (): string | undefined =>
   new Intl.DateTimeFormat().resolvedOptions().timeZone || undefined;
