@@ -9,13 +9,19 @@ import {
 } from 'react';
 import { type Text as NativeText, StyleSheet } from 'react-native';
 import { Text as PlainText } from 'react-native-web';
+import { isRightToLeft } from '../device/locales';
 import { textFont } from './textDefaults';
+import { directionOf, mirroredAlignment, withSeparateFacts } from './textDirection';
 
 type TextProps = ComponentProps<typeof NativeText>;
 
 /** The toolkit's text does not shrink to fit. Few texts ask for that, and only they pay for it. */
-export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...text }: TextProps) {
-  const ownStyle = [textFont(), style];
+export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...props }: TextProps) {
+  const isMirrored = isRightToLeft();
+  const text = isMirrored
+    ? { ...directionOf(props.children), ...props, children: withSeparateFacts(props.children) }
+    : props;
+  const ownStyle = [textFont(), style, isMirrored && mirroredAlignment(style)];
   if (adjustsFontSizeToFit) return <ShrinkingText {...text} style={ownStyle} smallest={minimumFontScale} />;
   return <PlainText {...text} style={ownStyle} />;
 }

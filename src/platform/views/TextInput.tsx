@@ -1,7 +1,9 @@
 import type { ComponentProps } from 'react';
 import type { TextInput as NativeTextInput, TextStyle } from 'react-native';
 import { TextInput as PlainTextInput, StyleSheet } from 'react-native-web';
+import { isRightToLeft } from '../device/locales';
 import { textFont } from './textDefaults';
+import { directionOf, mirroredAlignment } from './textDirection';
 
 function Field({ style, selectionColor, ...field }: ComponentProps<typeof NativeTextInput>) {
   // The page's style sheet uses them for what no style of an element reaches: marked text, and text that the browser
@@ -10,7 +12,14 @@ function Field({ style, selectionColor, ...field }: ComponentProps<typeof Native
     '--selection-color': selectionColor,
     '--text-color': StyleSheet.flatten(style)?.color,
   } as TextStyle;
-  return <PlainTextInput {...field} style={[textFont(), style, reached]} />;
+  const isMirrored = isRightToLeft();
+  return (
+    <PlainTextInput
+      {...(isMirrored && directionOf(field.value || field.placeholder))}
+      {...field}
+      style={[textFont(), style, reached, isMirrored && mirroredAlignment(style)]}
+    />
+  );
 }
 
 export const TextInput = Object.assign(Field, { State: PlainTextInput.State });
