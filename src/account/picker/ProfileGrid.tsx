@@ -93,5 +93,5 @@ const themedStyles = themed((colors) => ({
   },
   grid: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', marginTop: 32 },
   footer: { alignSelf: 'stretch', alignItems: 'center', gap: 10, marginTop: 32 },
-  back: { position: 'absolute', left: 16 },
+  back: { position: 'absolute', start: 16 },
 }));

@@ -103,7 +103,7 @@ const themedStyles = themed((colors) => ({
   },
   scroll: { flexGrow: 0 },
   content: { alignItems: 'center', paddingTop: 26, paddingBottom: 22, paddingHorizontal: 22 },
-  close: { position: 'absolute', top: 12, right: 12 },
+  close: { position: 'absolute', top: 12, end: 12 },
   circle: { width: 52, height: 52, alignItems: 'center', justifyContent: 'center', borderRadius: radius.full },
   title: { marginTop: 14, color: '#fff', fontSize: 19, fontWeight: '800', textAlign: 'center' },
   subtitle: {

@@ -27,7 +27,7 @@ const themedStyles = themed((colors) => ({
     height: 22,
     alignItems: 'center',
     justifyContent: 'center',
-    marginRight: 8,
+    marginEnd: 8,
     borderRadius: radius.full,
     backgroundColor: colors.primaryMuted,
   },

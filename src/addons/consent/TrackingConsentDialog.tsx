@@ -93,7 +93,7 @@ const themedStyles = themed((colors) => ({
   },
   tickedBox: { borderColor: colors.primary, backgroundColor: colors.primary },
   label: { flex: 1, color: colors.text, fontSize: 15, lineHeight: 20 },
-  note: { marginLeft: 36, color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
+  note: { marginStart: 36, color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
   buttons: { flexDirection: 'row', gap: 10, marginTop: 20 },
   button: { flex: 1 },
 }));

@@ -82,7 +82,7 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.full,
     backgroundColor: colors.surfaceBackground,
   },
-  field: { flex: 1, minWidth: 0, height: 44, paddingLeft: 16, color: colors.text, fontSize: 15 },
+  field: { flex: 1, minWidth: 0, height: 44, paddingStart: 16, color: colors.text, fontSize: 15 },
   button: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -27,4 +27,4 @@ export function HelpButton({ title, body, size = 13, style }: HelpButtonProps) {
   );
 }
 
-const styles = StyleSheet.create({ button: { marginLeft: 6 } });
+const styles = StyleSheet.create({ button: { marginStart: 6 } });

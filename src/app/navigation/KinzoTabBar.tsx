@@ -169,5 +169,5 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.lg,
     backgroundColor: withAlpha(colors.primary, 0.1),
   },
-  badge: { position: 'absolute', top: Math.round(BAR_HEIGHT / 2) - 18, left: '50%', marginLeft: 6 },
+  badge: { position: 'absolute', top: Math.round(BAR_HEIGHT / 2) - 18, start: '50%', marginStart: 6 },
 }));

@@ -43,7 +43,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
   const hasContinue = entries.length > 0;
   // They go with the page: over the rows they would lie on somebody's face.
   const buttons = (
-    <View style={[styles.buttons, { top: insets.top + 8, right: edge }]}>
+    <View style={[styles.buttons, { top: insets.top + 8, end: edge }]}>
       {hasFinePointer() && <RoundButton icon={RefreshCw} label={t('~gjrrit')} reach={0} onPress={feed.onRefresh} />}
       {showsFriends && (
         <RoundButton icon={Users} label={t('~fmacp7')} reach={8} onPress={() => navigation.navigate('Friends')} />

@@ -69,7 +69,7 @@ const appearing = {
 };
 
 const themedStyles = themed((colors) => ({
-  place: { position: 'absolute', left: 12, height: SIZE, zIndex: 10, overflow: 'hidden', borderRadius: radius.full },
+  place: { position: 'absolute', start: 12, height: SIZE, zIndex: 10, overflow: 'hidden', borderRadius: radius.full },
   pill: { flexDirection: 'row', alignItems: 'center', gap: 9, width: WIDTH, height: SIZE, paddingHorizontal: 9 },
   plate: {
     ...StyleSheet.absoluteFill,
@@ -81,7 +81,7 @@ const themedStyles = themed((colors) => ({
     position: 'absolute',
     zIndex: -1,
     top: 0,
-    left: 0,
+    start: 0,
     width: SIZE,
     height: SIZE,
     borderRadius: radius.full,

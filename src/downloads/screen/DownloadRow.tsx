@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { ActivityIndicator, Text, View, type ViewStyle } from 'react-native';
 import { t } from '#/i18n/messages';
+import { isRightToLeft } from '#/platform/device/locales';
 import { RoundButton } from '#/ui/form/RoundButton';
 import {
   AlertCircle,
@@ -85,6 +86,7 @@ function RowState({ record }: { record: DownloadRecord }) {
           <View
             style={[
               styles.fill,
+              { transformOrigin: isRightToLeft() ? 'right' : 'left' },
               { backgroundColor: color, transform: [{ scaleX: (percent ?? STARTING_PERCENT) / 100 }] },
             ]}
           />
@@ -149,7 +151,6 @@ const themedStyles = themed((colors) => ({
   // Reports come once a second, and the bar takes that long to follow.
   fill: {
     flex: 1,
-    transformOrigin: 'left',
     transitionProperty: 'transform',
     transitionDuration: '1s',
     transitionTimingFunction: 'linear',

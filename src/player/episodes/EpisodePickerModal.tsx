@@ -155,7 +155,7 @@ const themedStyles = themed((colors) => ({
   dimmed: { opacity: 0.2 },
   watched: {
     position: 'absolute',
-    right: BADGE.inset,
+    end: BADGE.inset,
     bottom: BADGE.inset,
     width: BADGE.height,
     height: BADGE.height,

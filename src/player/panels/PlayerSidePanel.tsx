@@ -47,7 +47,7 @@ export interface PlayerSidePanelProps {
 export const SIDE_PANEL_PADDING = 14;
 const LARGEST_INLINE_FONT_SCALE = 1.25;
 
-/** The panel at the right edge that everything opening over the film stands in. The film plays on behind it. */
+/** The panel at the far edge that everything opening over the film stands in. The film plays on behind it. */
 export function PlayerSidePanel({
   visible,
   onClose,
@@ -89,8 +89,8 @@ export function PlayerSidePanel({
       containerStyle={{
         paddingTop: edge + (compact ? 0 : insets.top),
         paddingBottom: edge + Math.max(insets.bottom, keyboardHeight, spaceBelow),
-        paddingRight: insets.right + PLAYER_SIDE_PANEL_GAP,
-        paddingLeft: PLAYER_SIDE_PANEL_GAP,
+        paddingEnd: Math.max(insets.left, insets.right) + PLAYER_SIDE_PANEL_GAP,
+        paddingStart: PLAYER_SIDE_PANEL_GAP,
       }}
       surfaceStyle={[styles.panel, compact && styles.compactPanel, { width: panelWidth }]}
     >

@@ -40,7 +40,7 @@ export function PlayerPrompts({ playback, controls, prompts, segments, autoNext,
   return (
     <>
       {skipped && <NoticePill text={t('~3ravam', { label: skipped })} place={{ bottom }} />}
-      <View style={[styles.corner, { bottom, right: insets.right + 20 }]}>
+      <View style={[styles.corner, { bottom, end: Math.max(insets.left, insets.right) + 20 }]}>
         {/* Credits may be watched in peace. */}
         {offered && (controlsShown || !isOutro(offered)) && (
           <SkipButton playback={playback} segment={offered} segments={segments} onSeek={onSeek} />
@@ -92,7 +92,7 @@ const themedStyles = themed((colors) => ({
     flexDirection: 'row',
     alignItems: 'center',
     gap: 10,
-    marginRight: 8,
+    marginEnd: 8,
     paddingHorizontal: 18,
     paddingVertical: 8,
     borderRadius: radius.full,

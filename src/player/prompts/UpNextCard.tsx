@@ -2,6 +2,7 @@ import { Pressable, Text, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { useShallow } from 'zustand/react/shallow';
 import { t } from '#/i18n/messages';
+import { isRightToLeft } from '#/platform/device/locales';
 import { upNextCountdown } from '#/playback/segments/upNextTiming';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -58,7 +59,13 @@ export function UpNextCard({ playback, upNext, counts, onPlay, onDismiss }: UpNe
       </Pressable>
       {counts && (
         <View style={styles.track}>
-          <Animated.View style={[styles.bar, gliding, { transform: [{ scaleX: level }] }]} />
+          <Animated.View
+            style={[
+              styles.bar,
+              gliding,
+              { transformOrigin: isRightToLeft() ? 'right' : 'left', transform: [{ scaleX: level }] },
+            ]}
+          />
         </View>
       )}
     </NimboIn>
@@ -77,12 +84,12 @@ const themedStyles = themed((colors) => ({
     overflow: 'hidden',
   },
   heading: { color: colors.primary, fontSize: 12, fontWeight: '800', fontVariant: ['tabular-nums'] },
-  title: { marginRight: 30, color: colors.text, fontSize: 15, fontWeight: '800' },
+  title: { marginEnd: 30, color: colors.text, fontSize: 15, fontWeight: '800' },
   play: { minHeight: 40, marginTop: 8 },
   dismiss: {
     position: 'absolute',
     top: 10,
-    right: 10,
+    end: 10,
     width: 30,
     height: 30,
     alignItems: 'center',
@@ -91,5 +98,5 @@ const themedStyles = themed((colors) => ({
     backgroundColor: colors.popupButton,
   },
   track: { position: 'absolute', right: 0, bottom: 0, left: 0, height: 3, backgroundColor: colors.border },
-  bar: { height: 3, backgroundColor: colors.primary, transformOrigin: 'left' },
+  bar: { height: 3, backgroundColor: colors.primary },
 }));

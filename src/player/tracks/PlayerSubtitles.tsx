@@ -85,7 +85,7 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
               labelTop={isUpright ? height - margin + 20 : insets.top + 20}
               onCommit={setLayout}
               onTap={closePanel}
-              style={{ right: rightInset }}
+              style={{ end: rightInset }}
             />
           )
         }

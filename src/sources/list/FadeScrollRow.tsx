@@ -1,6 +1,7 @@
 import { Children, isValidElement, type ReactNode, useState } from 'react';
 import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import Animated, { interpolate, type SharedValue, useAnimatedStyle, useSharedValue } from 'react-native-reanimated';
+import { isRightToLeft } from '#/platform/device/locales';
 import { FOCUS_ROW } from '#/platform/input/focusGroups';
 import { scrollSidewaysByWheel } from '#/platform/input/sidewaysWheel';
 
@@ -49,12 +50,15 @@ interface FadingItemProps {
 
 function FadingItem({ offset, rowWidth, contentWidth, children }: FadingItemProps) {
   const [{ x, width }, setPlace] = useState({ x: 0, width: 0 });
+  // Places count from the left, but a row that starts at the right scrolls from there, below zero.
+  const leftAtRest = isRightToLeft() ? contentWidth - rowWidth : 0;
   const fade = useAnimatedStyle(() => {
     if (rowWidth === 0 || width === 0 || contentWidth <= rowWidth) return { opacity: 1 };
     const length = Math.min(FADE_WIDTH, width);
+    const rowLeft = leftAtRest + offset.get();
     const whollyIn = x + width - rowWidth;
-    const right = interpolate(offset.get(), [whollyIn - length, whollyIn], [LOWEST_OPACITY, 1], 'clamp');
-    const left = interpolate(offset.get(), [x, x + length], [1, LOWEST_OPACITY], 'clamp');
+    const right = interpolate(rowLeft, [whollyIn - length, whollyIn], [LOWEST_OPACITY, 1], 'clamp');
+    const left = interpolate(rowLeft, [x, x + length], [1, LOWEST_OPACITY], 'clamp');
     return { opacity: right * left };
   });
   return (

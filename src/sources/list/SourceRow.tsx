@@ -193,8 +193,8 @@ const tagStyles = StyleSheet.create({
     marginTop: 6,
     overflow: 'hidden',
   },
-  iconTag: { flexDirection: 'row', alignItems: 'center', paddingLeft: 7, borderRadius: radius.full },
-  iconTagText: { paddingLeft: 4, backgroundColor: 'transparent' },
+  iconTag: { flexDirection: 'row', alignItems: 'center', paddingStart: 7, borderRadius: radius.full },
+  iconTagText: { paddingStart: 4, backgroundColor: 'transparent' },
 });
 
 const themedStyles = themed((colors) => ({
@@ -227,5 +227,5 @@ const themedStyles = themed((colors) => ({
   actions: { alignItems: 'flex-end', gap: ACTION_GAP },
   logo: { width: ACTION_SIZE, alignItems: 'center' },
   downloadPlace: { height: ACTION_SIZE },
-  download: { position: 'absolute', top: 1 + PADDING + LOGO_SIZE + ACTION_GAP, right: 1 + PADDING },
+  download: { position: 'absolute', top: 1 + PADDING + LOGO_SIZE + ACTION_GAP, end: 1 + PADDING },
 }));

@@ -117,7 +117,7 @@ const themedStyles = themed(({ darkBackground }) => ({
   },
   back: {
     position: 'absolute',
-    left: 16,
+    start: 16,
     zIndex: 2,
     width: 44,
     height: 44,

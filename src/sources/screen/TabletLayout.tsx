@@ -89,7 +89,7 @@ const styles = StyleSheet.create({
   synopsis: { color: colors.textSecondary, fontSize: 13, textAlign: 'center' },
   shown: { overflow: 'hidden' },
   unseen: { height: 0, overflow: 'hidden' },
-  listArea: { flex: 1, alignItems: 'center', paddingRight: 8 },
+  listArea: { flex: 1, alignItems: 'center', paddingEnd: 8 },
   list: { flex: 1, width: '100%', maxWidth: 860 },
   filterRow: { paddingBottom: 6 },
 });

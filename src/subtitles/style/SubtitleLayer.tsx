@@ -49,17 +49,14 @@ export function LiveSubtitleLayer(props: LiveSubtitleLayerProps) {
   return (
     <View style={styles.layer} onLayout={measure}>
       {size.height > 0 && !!cue.top && (
-        <View testID="subtitle-top" style={[styles.row, { right: rightInset, top: Math.max(bottomPx, safeTop) }]}>
+        <View testID="subtitle-top" style={[styles.row, { end: rightInset, top: Math.max(bottomPx, safeTop) }]}>
           <SubtitleText text={drawable(cue.top)} style={style} fontPx={fontPx} />
         </View>
       )}
       {size.height > 0 && !!cue.bottom && (
         <View
           testID="subtitle-bottom"
-          style={[
-            styles.row,
-            { right: rightInset, bottom: styleExampleBottomPx(size.height, bottomPx, controlsHeight) },
-          ]}
+          style={[styles.row, { end: rightInset, bottom: styleExampleBottomPx(size.height, bottomPx, controlsHeight) }]}
         >
           {props.fitLines ? (
             <FittedText
@@ -105,7 +102,7 @@ function FittedText({ text, style, fontPx, rowWidth }: FittedTextProps) {
 
 const styles = StyleSheet.create({
   layer: { position: 'absolute', inset: 0, overflow: 'hidden', pointerEvents: 'none' },
-  row: { position: 'absolute', left: 0, alignItems: 'center', paddingHorizontal: ROW_PADDING },
-  unseen: { position: 'absolute', left: -60_000, width: 50_000, alignItems: 'flex-start', opacity: 0 },
+  row: { position: 'absolute', start: 0, alignItems: 'center', paddingHorizontal: ROW_PADDING },
+  unseen: { position: 'absolute', start: -60_000, width: 50_000, alignItems: 'flex-start', opacity: 0 },
   measured: { fontSize: MEASURED_FONT_PX },
 });

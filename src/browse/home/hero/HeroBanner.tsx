@@ -15,6 +15,7 @@ import { getImdbId } from '#/cards/artwork/imageAddresses';
 import type { BlurSource } from '#/cards/badges/BadgePlate';
 import { cardKey } from '#/cards/rows/MediaCardComponent';
 import { currentAppState, onAppStateChange } from '#/platform/device/appState';
+import { isRightToLeft } from '#/platform/device/locales';
 import { isInSight } from '#/platform/device/sight';
 import { easingOf } from '#/ui/motion/easingOf';
 import { mix, withAlpha } from '#/ui/theme/colors';
@@ -152,6 +153,8 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
     return () => clearInterval(timer);
   }, [isMoving, active, position, dragging, animating]);
 
+  // The next slide lies where the reading goes.
+  const onward = isRightToLeft() ? -1 : 1;
   const swipe = usePanGesture({
     enabled: isMoving,
     activeOffsetX: [-SWIPE_START, SWIPE_START],
@@ -165,11 +168,11 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
     },
     onUpdate: (event) => {
       'worklet';
-      position.set(dragStart.get() - event.translationX / dragDistance);
+      position.set(dragStart.get() - (onward * event.translationX) / dragDistance);
     },
     onDeactivate: (event) => {
       'worklet';
-      const { target, counts } = heroRelease(dragStart.get(), position.get(), event.velocityX);
+      const { target, counts } = heroRelease(dragStart.get(), position.get(), onward * event.velocityX);
       moveRing({ position, dragging, animating }, target, counts ? durations.slow : durations.base);
     },
   });
@@ -198,7 +201,7 @@ function Carousel({ slides, onPress, enrich, enrichPending, snow }: CarouselProp
               index={index}
               len={count}
               position={position}
-              drift={drift}
+              drift={onward * drift}
               overscanX={overscanX}
               overscanY={overscanY}
               wantsArt={wantsArt}

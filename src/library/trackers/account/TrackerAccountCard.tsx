@@ -87,7 +87,7 @@ const themedStyles = themed((colors) => ({
   top: { flexDirection: 'row', alignItems: 'center', gap: 12 },
   logoSlot: { height: 42, justifyContent: 'center', alignItems: 'center' },
   logoTile: { width: 42, borderRadius: radius.lg, backgroundColor: 'rgba(255, 255, 255, 0.06)' },
-  wideLogo: { marginRight: TRACKER_LOGO_CLEAR_SPACE - 12 },
+  wideLogo: { marginEnd: TRACKER_LOGO_CLEAR_SPACE - 12 },
   names: { flex: 1, minWidth: 0, gap: 3 },
   name: { color: colors.text, fontSize: 16, fontWeight: '700' },
   state: { flexDirection: 'row', alignItems: 'center', gap: 7 },

@@ -98,7 +98,7 @@ const themedStyles = themed((colors) => ({
     fontWeight: '800',
     letterSpacing: 6,
     // The space after the last letter would push the code off its middle.
-    marginRight: -6,
+    marginEnd: -6,
     fontVariant: ['tabular-nums'],
   },
   expired: { color: colors.textMuted, textDecorationLine: 'line-through' },
