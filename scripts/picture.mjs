@@ -1,8 +1,9 @@
-// Takes the README's picture from the running app: npm run picture
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+// Takes the README's pictures from the running app: npm run picture
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findProgram } from '../server/findProgram.mjs';
+import { DISABLED_FEATURES } from './browserArguments.mjs';
 import { buildPage } from './build.mjs';
 import { requirePrograms, root } from './prepare.mjs';
 import { startServices } from './services.mjs';
@@ -13,16 +14,36 @@ const home = mkdtempSync(join(tmpdir(), 'kinzo-picture-'));
 const dist = join(home, 'page');
 await buildPage(dist);
 const kinzo = await startServices({ anyPort: true, env: { KINZO_DIST: dist, KINZO_HOME: home, KINZO_TEST: '1' } });
-const browser = await chromium.launch({ executablePath: findProgram('chromium') });
+const browser = await chromium.launch({ executablePath: findProgram('chromium'), args: [DISABLED_FEATURES] });
 try {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 }, deviceScaleFactor: 2, hasTouch: true });
-  await page.goto(kinzo.app);
-  await page.getByRole('button', { name: 'Continue without account' }).click();
+  page.setDefaultTimeout(120_000);
+  const press = (name) => page.getByRole('button', { name }).first().click();
+  const take = (name) => page.screenshot({ path: join(root, 'docs', `${name}.jpg`), type: 'jpeg', quality: 82 });
   // Until nothing loads and nothing moves any more.
-  await page.waitForLoadState('networkidle');
-  await page.waitForTimeout(3000);
-  mkdirSync(join(root, 'docs'), { recursive: true });
-  await page.screenshot({ path: join(root, 'docs', 'kinzo.jpg'), type: 'jpeg', quality: 82 });
+  const settle = () => page.waitForTimeout(6000);
+
+  await page.goto(kinzo.app);
+  await press('Continue without account');
+  await page
+    .getByRole('button', { name: /^View all in/ })
+    .first()
+    .waitFor();
+  await settle();
+  await take('home');
+
+  await press(/^Kingdom of Embers/);
+  await page.getByTestId('title-play-button').waitFor();
+  await settle();
+  await take('title');
+
+  await page.getByTestId('title-play-button').click();
+  await page.getByTestId('source-row').first().click();
+  await page.setViewportSize({ width: 915, height: 412 });
+  await page.waitForFunction(() => document.querySelector('video')?.currentTime > 24);
+  await page.mouse.move(450, 120);
+  await page.waitForTimeout(700);
+  await take('player');
 } finally {
   await browser.close();
   await kinzo.stop();
