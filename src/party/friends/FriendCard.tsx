@@ -119,7 +119,7 @@ function HostedPartyCard({ party, username, activity, onJoin }: HostedPartyCardP
         </Text>
         {progress && <ProgressBar progress={progress.fraction * 100} height={3} />}
       </View>
-      <Text style={styles.join}>{party.approvalRequired ? t('~7kt28u') : t('~ftxi3e')}</Text>
+      <Text style={styles.join}>{party.approvalRequired ? t('~adn3sh') : t('~ftxi3e')}</Text>
     </NimboPressable>
   );
 }
