@@ -8,7 +8,8 @@ const ENGLISH = join(root, 'src', 'i18n', 'en');
 const TRANSLATIONS = join(root, 'src', 'i18n', 'catalogs');
 
 const read = (path) => (existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : {});
-const write = (path, texts) => writeFileSync(path, `${JSON.stringify(texts, null, 1)}\n`);
+const write = (path, texts) =>
+  writeFileSync(path, `${JSON.stringify(texts, null, path.startsWith(ENGLISH) ? 1 : 2)}\n`);
 
 export const englishFiles = () =>
   readdirSync(ENGLISH)
