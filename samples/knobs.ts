@@ -10,7 +10,7 @@ import { Hono, type MiddlewareHandler } from 'hono';
  *   /test/reset     {}                everything as it was at the start
  *   GET /test/requests                the paths asked for since the last reset, oldest first
  */
-interface NextAnswer {
+export interface NextAnswer {
   path: string;
   status?: number;
   body?: unknown;

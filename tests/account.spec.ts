@@ -2,11 +2,9 @@ import type { Page } from '@playwright/test';
 import { expectAccessible } from './accessibility';
 import { type AccountDevice, backendClient } from './backend';
 import { expect, test } from './kinzo';
+import { field, heading, press } from './locators';
 import { openSettings } from './settingsPage';
 
-const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const home = (page: Page) => page.getByRole('tab', { name: 'Home', selected: true });
 
 const openProfiles = (page: Page) => openSettings(page, 'Account', 'Manage profiles');

@@ -3,9 +3,10 @@ import { type AddonHost, startAddonHost } from './addonHost';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
+import { press } from './locators';
+import { planSample, resetSamples } from './samples';
 import { openSettings } from './settingsPage';
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const lines = (page: Page) => page.getByRole('listitem');
 const cards = (page: Page) => page.getByRole('button', { name: /, position \d/ });
 const namesOf = (page: Page) =>
@@ -112,18 +113,13 @@ test('bad links are refused in words that fit, and stay in the field', async ({ 
     [{ body: '<h1>Welcome</h1>' }, "This link doesn't lead to an addon."],
     [{ status: 302, headers: { location: link }, times: 99 }, 'Could not connect.'],
   ] as const) {
-    const plan = JSON.stringify({ path: '/lantern', ...answer });
-    await fetch(`${world.samples}/test/next`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: plan,
-    });
+    await planSample(world, { path: '/lantern', ...answer });
     await add(page, link);
     await expect(page.getByRole('dialog', { name: 'Install failed' })).toContainText(words);
     await press(page, 'OK');
     await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue(link);
   }
-  await fetch(`${world.samples}/test/reset`, { method: 'POST' });
+  await resetSamples(world);
   await expect(cards(page)).toHaveCount(2);
 });
 

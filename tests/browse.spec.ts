@@ -4,22 +4,13 @@ import { expectAccessible } from './accessibility';
 import { type AccountDevice, backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test, type World } from './kinzo';
-import {
-  card,
-  openTab,
-  removeByMenu,
-  rowCards,
-  sampleTitles,
-  saveFromHome,
-  saveTitles,
-  watchPartOf,
-} from './libraryPage';
-import { button, expectPlaying, pressPlay, sourceRow } from './playerPage';
+import { card, removeByMenu, rowCards, sampleTitles, saveFromHome, saveTitles, watchPartOf } from './libraryPage';
+import { button, heading, openTab } from './locators';
+import { expectPlaying, pressPlay, sourceRow } from './playerPage';
+import { planSample } from './samples';
 import { openSettings } from './settingsPage';
 
-const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
 const pick = (page: Page, name: string | RegExp) => page.getByRole('radio', { name, exact: true }).click();
-const plan = (page: Page, world: World, data: object) => page.request.post(`${world.samples}/test/next`, { data });
 
 async function choose(page: Page, shown: string, option: string): Promise<void> {
   await page.getByRole('combobox', { name: shown }).click();
@@ -51,7 +42,7 @@ for (const [device, viewport] of Object.entries({
       await choose(page, 'All genres', 'Animation');
       await expect(card(page, 'Bramble and Moss')).toBeVisible();
       await expect(card(page, 'Neon Harbor')).toBeHidden();
-      await plan(page, world, { path: '/lantern/catalog/tv', delayMs: 60_000 });
+      await planSample(world, { path: '/lantern/catalog/tv', delayMs: 60_000 });
       await button(page, /^Search movies/).click();
       await page.keyboard.type('harb');
       await expect(card(page, 'Harbour Lights')).toBeVisible();
@@ -71,7 +62,7 @@ for (const [device, viewport] of Object.entries({
       const metas = Array.from({ length: 60 }, (_, at) => ({ id: `more:${at}`, type: 'movie', name: `More ${at}` }));
       const path = '/cinemeta/catalog/movie/top/skip=';
       const first = await (await fetch(`${world.samples}${path}0.json`)).json();
-      await plan(page, world, { path: path + first.metas.length, body: { metas } });
+      await planSample(world, { path: path + first.metas.length, body: { metas } });
       await button(page, 'View all in Popular Movies').click();
       await expect(card(page, 'The Quiet Machine')).toBeVisible();
       await page.mouse.move(200, 400);
@@ -169,7 +160,7 @@ for (const [device, viewport] of Object.entries({
           { id: 'a', season: 1, episode: 5, name: 'Tonight', released: aired },
           { id: 'b', season: 2, episode: 1, name: 'Later', released: `${next}T00:00:00.000Z` },
         ];
-        await plan(page, world, {
+        await planSample(world, {
           path: '/cinemeta/meta/series',
           times: 100,
           body: { meta: { id: show!.imdbId, type: 'series', name: show!.title, videos } },
@@ -254,7 +245,7 @@ test("a kid's library and calendar are not called empty while their titles are c
   const account = await backendClient(world.backend).createAccount();
   account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
   await saveTitles(account, await sampleTitles(world, 'Mochi and the Moon Rabbits'));
-  await plan(page, world, { path: '/cinemeta/meta/series', delayMs: 60_000, times: 100 });
+  await planSample(world, { path: '/cinemeta/meta/series', delayMs: 60_000, times: 100 });
   await signIn(page, account, 'Tim');
   await openTab(page, 'Releases');
   await expect(page.getByRole('progressbar', { name: 'Loading the calendar' })).toBeVisible();

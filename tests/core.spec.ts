@@ -3,14 +3,12 @@ import type { Device } from '../src/dev/DevicePage';
 import { type AccountDevice, backendClient } from './backend';
 import { enterAsGuest, signIn as signInToHome } from './enter';
 import { expect, test } from './kinzo';
-import { openTab, restartInLibrary, rowCards, saveFromHome } from './libraryPage';
+import { restartInLibrary, rowCards, saveFromHome } from './libraryPage';
+import { field, heading, openTab, press } from './locators';
 import { openSettings, settingsRow } from './settingsPage';
 
 declare const device: Device;
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
-const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
-const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
 const autoPlay = (page: Page) => page.getByRole('switch', { name: 'Auto play', exact: true });
 const library = (page: Page) => rowCards(page, 'Plan to watch');
 

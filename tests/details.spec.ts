@@ -3,6 +3,8 @@ import { expectAccessible } from './accessibility';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test, type World } from './kinzo';
+import { button } from './locators';
+import { planSample, resetSamples } from './samples';
 
 interface Title {
   id: string;
@@ -13,23 +15,17 @@ interface Title {
 const SERIES = { id: 'tt9920001', type: 'series', name: 'Harbour Lights' };
 const FILM = { id: 'tt9910001', type: 'movie', name: 'The Last Lamplighter' };
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const playButton = (page: Page) => button(page, /^(Play$|Continue (S\d|-))/);
 const episodeRows = (page: Page) => button(page, /^S\d+ · E\d+, /);
 const sections = (page: Page) => page.getByRole('heading', { level: 2 });
 const openSeason = (page: Page) => page.getByRole('tablist', { name: 'Episodes' }).getByRole('tab', { selected: true });
 
-async function turnKnob(world: World, knob: string, body: object = {}): Promise<void> {
-  const headers = { 'Content-Type': 'application/json' };
-  await fetch(`${world.samples}/test/${knob}`, { method: 'POST', headers, body: JSON.stringify(body) });
-}
-
 /** Home's first row holds these, and no others. */
 const listOnHome = (world: World, ...metas: Title[]) =>
-  turnKnob(world, 'next', { path: '/cinemeta/catalog/movie/top', body: { metas }, times: 100 });
+  planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas }, times: 100 });
 
 const giveMeta = (world: World, meta: Title & Record<string, unknown>) =>
-  turnKnob(world, 'next', { path: `/cinemeta/meta/${meta.type}/${meta.id}`, body: { meta }, times: 100 });
+  planSample(world, { path: `/cinemeta/meta/${meta.type}/${meta.id}`, body: { meta }, times: 100 });
 
 async function open(page: Page, { name }: Title): Promise<void> {
   const row = page.getByRole('heading', { name: 'Popular Movies' }).locator('../..');
@@ -87,7 +83,7 @@ for (const [device, viewport] of Object.entries({
       await expectAccessible(page);
 
       const streams = [{ name: 'Test card', url: `${world.samples}/films/test-card/x.mp4` }];
-      await turnKnob(world, 'next', { path: '/cinemeta/stream/series/', body: { streams } });
+      await planSample(world, { path: '/cinemeta/stream/series/', body: { streams } });
       await playButton(page).click();
       await page.getByTestId('source-row').click();
       const position = () => page.locator('video').evaluate((video: HTMLVideoElement) => video.currentTime);
@@ -258,11 +254,11 @@ test('titles that the backend knows nothing of have a whole page without empty s
 test('when no add-on answers the page says so, and shows the title once they are back', async ({ page, world }) => {
   const title = { ...FILM, id: 'tt9910002' };
   await listOnHome(world, title);
-  await turnKnob(world, 'next', { path: '/cinemeta/meta', status: 500, times: 100 });
+  await planSample(world, { path: '/cinemeta/meta', status: 500, times: 100 });
   await enterAsGuest(page);
   await open(page, title);
   await expect(page.getByText('No details were found for this title.')).toBeVisible();
-  await turnKnob(world, 'reset');
+  await resetSamples(world);
   await button(page, 'Try again').click();
   await expect(playButton(page)).toBeVisible();
 });

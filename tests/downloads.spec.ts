@@ -12,6 +12,7 @@ import { expectAccessible } from './accessibility';
 import { type DownloadHost, startDownloadHost } from './downloadHost';
 import { enterAsGuest } from './enter';
 import { expect, FILM_S, test as withFilms } from './films';
+import { button, press } from './locators';
 import { startCompanion } from './ownCompanion';
 import { pictureTime, teachClock } from './videoPage';
 
@@ -72,8 +73,6 @@ const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer
   },
 });
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const press = (page: Page, name: string | RegExp) => button(page, name).click();
 const openRoute = (page: Page, route: string, params = {}) =>
   page.goto(`/dev.html?${new URLSearchParams({ page: 'app', route, ...params })}`);
 const rowOf = (page: Page, label: string) => page.getByRole('group', { name: label });

@@ -1,8 +1,8 @@
 import type { Page } from '@playwright/test';
 import type { AccountDevice } from './backend';
 import { expect } from './kinzo';
+import { press } from './locators';
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const standOnHome = (page: Page) =>
   expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible({ timeout: 40_000 });
 

@@ -6,9 +6,8 @@ import { expectAccessible } from './accessibility';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
+import { button } from './locators';
 import { openSettings } from './settingsPage';
-
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
 async function openFeedback(page: Page, row: RegExp) {
   await openSettings(page, 'About');

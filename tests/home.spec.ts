@@ -1,17 +1,13 @@
 import type { Page } from '@playwright/test';
 import { enterAsGuest } from './enter';
 import { expect, test, type World } from './kinzo';
+import { press } from './locators';
+import { planSample, resetSamples } from './samples';
 
 const row = (page: Page, name: string) => page.getByRole('heading', { name, level: 2, exact: true });
 const rows = (page: Page) => page.getByRole('heading', { level: 2 });
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
-async function turnKnob(world: World, knob: string, body: object = {}): Promise<void> {
-  const headers = { 'Content-Type': 'application/json' };
-  await fetch(`${world.samples}/test/${knob}`, { method: 'POST', headers, body: JSON.stringify(body) });
-}
-
-const fail = (world: World, path: string) => turnKnob(world, 'next', { path, status: 500, times: 100 });
+const fail = (world: World, path: string) => planSample(world, { path, status: 500, times: 100 });
 
 test('a guest finds a film in the hero, what they were watching, and rows in the order they chose', async ({
   page,
@@ -69,7 +65,7 @@ test('with all add-ons out of reach Home says so, and shows its rows once they a
   for (const addon of ['cinemeta', 'lantern']) await fail(world, `/${addon}/catalog`);
   await enterAsGuest(page);
   await expect(page.getByRole('heading', { name: "Couldn't reach your addons" })).toBeVisible();
-  await turnKnob(world, 'reset');
+  await resetSamples(world);
   await press(page, 'Try again');
   await expect(row(page, 'Popular Movies')).toBeVisible();
 });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test as base } from '@playwright/test';
 import { startServices } from '../scripts/services.mjs';
 import { backendClient } from './backend';
+import { resetSamples } from './samples';
 
 export interface World {
   /** The addresses of the companion (which serves the page), the account backend and the samples. */
@@ -36,10 +37,7 @@ export const test = base.extend<{ baseURL: string; knobsPutBack: undefined }, { 
   knobsPutBack: [
     async ({ world }, use) => {
       await use(undefined);
-      await Promise.all([
-        backendClient(world.backend).reset(),
-        fetch(`${world.samples}/test/reset`, { method: 'POST' }),
-      ]);
+      await Promise.all([backendClient(world.backend).reset(), resetSamples(world)]);
     },
     { auto: true },
   ],

@@ -2,17 +2,9 @@ import type { Page } from '@playwright/test';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
-import {
-  card,
-  openTab,
-  removeByMenu,
-  restartInLibrary,
-  rowCards,
-  sampleTitles,
-  saveFromHome,
-  watchPartOf,
-} from './libraryPage';
-import { button, expectPlaying, pauseAt, pressPlay, sourceRow } from './playerPage';
+import { card, removeByMenu, restartInLibrary, rowCards, sampleTitles, saveFromHome, watchPartOf } from './libraryPage';
+import { button, openTab } from './locators';
+import { expectPlaying, pauseAt, pressPlay, sourceRow } from './playerPage';
 import { openSettings } from './settingsPage';
 
 /** A device asks for news at most every ten seconds, and a title is sent two seconds after its edit. */

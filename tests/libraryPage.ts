@@ -1,8 +1,8 @@
 import type { Page } from '@playwright/test';
 import type { AccountDevice } from './backend';
 import type { World } from './kinzo';
+import { openTab } from './locators';
 
-export const openTab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true }).click();
 export const card = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}(,|$)`) });
 /** The cards of a row of the Library tab. */
 export const rowCards = (page: Page, row: string) =>

@@ -3,6 +3,7 @@ import { backendClient } from './backend';
 import { signIn } from './enter';
 import { holdTimers } from './heldTimers';
 import { expect, test } from './kinzo';
+import { press } from './locators';
 import { themeAccent as accent, chooseSetting, openSettings } from './settingsPage';
 
 const NIMBO = 'rgb(0, 229, 255)';
@@ -14,7 +15,6 @@ const snowPicture = '[style*="image/svg+xml"][style*="repeat-y"]';
 const snow = (page: Page) => page.locator(snowPicture);
 
 const openThemes = (page: Page) => openSettings(page, 'General', 'Theme');
-const press = (page: Page, name: RegExp) => page.getByRole('button', { name }).click();
 
 async function switchProfile(page: Page, name: string): Promise<void> {
   await openSettings(page, 'Account', 'Manage profiles');

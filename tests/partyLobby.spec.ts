@@ -3,16 +3,8 @@ import { expectAccessible } from './accessibility';
 import { backendClient } from './backend';
 import { signIn } from './enter';
 import { expect } from './kinzo';
-import {
-  button,
-  expectPlaying,
-  offerSources,
-  openTitle,
-  pauseAt,
-  pressControl,
-  pressPlay,
-  sourceRow,
-} from './playerPage';
+import { button } from './locators';
+import { expectPlaying, offerSources, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from './playerPage';
 import { planStreams } from './sourcesPage';
 import { test } from './twoPeople';
 
@@ -47,7 +39,7 @@ test('two become friends by code, find each other’s party, and watch the very 
     { name: 'Test', title: 'First 1080p', url: `${card}?first`, infoHash: 'a'.repeat(40), fileIdx: 0 },
     { name: 'Test', title: 'Second 720p', url: `${card}?second`, infoHash: 'b'.repeat(40), fileIdx: 0 },
   ];
-  await planStreams(anna, world, 'cinemeta', { body: { streams }, times: 100 });
+  await planStreams(world, 'cinemeta', { body: { streams }, times: 100 });
   // A sample film is made when it is first asked for, which may take longer than a probe waits.
   await anna.request.head(card);
 

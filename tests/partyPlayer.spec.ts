@@ -1,7 +1,8 @@
 import { expectAccessible } from './accessibility';
 import { expect, type World } from './kinzo';
+import { button } from './locators';
 import { bothPlay, chooseSecondEngine, distanceMs, startParty } from './partyPlayers';
-import { button, film, offerSources, pressControl, sourceRow } from './playerPage';
+import { film, offerSources, pressControl, sourceRow } from './playerPage';
 import { type People, type Person, test } from './twoPeople';
 
 test.use({ viewport: { width: 915, height: 412 } });

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { expect } from './kinzo';
-import { button, expectPlaying, openTitle } from './playerPage';
+import { button } from './locators';
+import { expectPlaying, openTitle } from './playerPage';
 import { chooseSetting, openSettings } from './settingsPage';
 import type { People, Person } from './twoPeople';
 

@@ -3,6 +3,7 @@ import { type AccountDevice, backendClient } from './backend';
 import { signIn } from './enter';
 import { type FilmHost, LONG_FILM_S, startFilmHost } from './filmHost';
 import { test as base, expect, type World } from './kinzo';
+import { planSample } from './samples';
 
 const FILM = { imdbId: 'tt9910001', title: 'The Last Lamplighter' };
 const MP4 = 'Lamplighter.1080p.WEB-DL-FIRST.mp4';
@@ -21,7 +22,7 @@ const test = base.extend<{ host: FilmHost }, { workerHost: FilmHost }>({
   host: async ({ workerHost, world }, use) => {
     workerHost.reset();
     const noStreams = { path: '/cinemeta/stream', body: { streams: [] }, times: 100 };
-    await fetch(`${world.samples}/test/next`, { method: 'POST', body: JSON.stringify(noStreams) });
+    await planSample(world, noStreams);
     await use(workerHost);
   },
 });

@@ -3,8 +3,8 @@ import { expectAccessible } from './accessibility';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test, type World } from './kinzo';
+import { button } from './locators';
 import {
-  button,
   expectPlaying,
   film,
   offerSources,
@@ -18,6 +18,7 @@ import {
   shownPosition,
   sourceRow,
 } from './playerPage';
+import { planSample, resetSamples } from './samples';
 
 test.use({ viewport: { width: 915, height: 412 } });
 
@@ -49,7 +50,7 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await enterAsGuest(page);
   await pressPlay(page, FILM);
   const slow = { path: '/films/', delayMs: 1500 };
-  await page.request.post(`${world.samples}/test/next`, { data: slow });
+  await planSample(world, slow);
   await sourceRow(page, 'KITE').click();
   await expect(page.getByRole('progressbar', { name: 'Opening stream' })).toBeVisible();
   await expectPlaying(page);
@@ -238,7 +239,7 @@ test('another source takes over at the same minute, and is the one marked as pla
   await offerSources(world, { 'Test card 1080p': CARD, 'Other card 720p': '/films/test-card/index.m3u8' });
   // The new source shows its start for a moment, where an intro waits to be skipped.
   const intro = { path: '/introdb/', body: { intro: { start_sec: 0, end_sec: 9 } } };
-  await page.request.post(`${world.samples}/test/next`, { data: intro });
+  await planSample(world, intro);
   const account = await signInWith(page, world, { skipIntro: true });
   const episode = { imdbId: 'tt9920013', mediaType: 'series', title: SERIES, season: 1, episode: 1 };
   await account.ask('POST', '/user/history', {
@@ -252,7 +253,7 @@ test('another source takes over at the same minute, and is the one marked as pla
   await pressControl(page, 'Change source');
   const row = (words: string) => panel(page, 'Change source').getByTestId('source-row').filter({ hasText: words });
   await expect(row('Test card')).toContainText('Playing');
-  await page.request.post(`${world.samples}/test/reset`);
+  await resetSamples(world);
   await row('Other card').click();
   await expect(panel(page, 'Change source')).toBeHidden();
   await expectPlaying(page);
@@ -268,7 +269,7 @@ test('another source takes over at the same minute, and is the one marked as pla
 
 test('a dead link leads back to the list, and one that fails otherwise says why', async ({ page, world }) => {
   await offerSources(world, { 'Gone one': `${GONE}1.mp4`, 'Broken one': '/films/broken.mp4' });
-  await page.request.post(`${world.samples}/test/next`, { data: { path: '/films/broken', status: 500, times: 100 } });
+  await planSample(world, { path: '/films/broken', status: 500, times: 100 });
   await enterAsGuest(page);
   await pressPlay(page, FILM);
   await sourceRow(page, 'Gone one').click();

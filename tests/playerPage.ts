@@ -1,12 +1,12 @@
 import type { Page } from '@playwright/test';
 import { expect, type World } from './kinzo';
+import { button } from './locators';
+import { planSample } from './samples';
 
 // What the journeys do on the way to the player, and in it.
 
 /** The first picture may have to wait for a sample film to be made. */
 const PATIENCE = { timeout: 40_000 };
-
-export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
 /** From Home to the page of a title that stands in one of its first rows. */
 export const openTitle = (page: Page, name: string) =>
@@ -26,8 +26,7 @@ export const sourceRow = (page: Page, words: string) =>
 /** The sample add-on offers these in place of its own sources: addresses on the samples, by the words of their rows. */
 export async function offerSources(world: World, sources: Record<string, string>): Promise<void> {
   const streams = Object.entries(sources).map(([title, path]) => ({ name: 'Test', title, url: world.samples + path }));
-  const body = JSON.stringify({ path: '/cinemeta/stream/', body: { streams }, times: 100 });
-  await fetch(`${world.samples}/test/next`, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
+  await planSample(world, { path: '/cinemeta/stream/', body: { streams }, times: 100 });
 }
 
 /** What the video element itself says, and not the controls. */

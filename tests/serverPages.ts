@@ -1,11 +1,9 @@
 import type { Page } from '@playwright/test';
 import { expect } from './kinzo';
+import { button, field, openTab } from './locators';
 import type { SampleServer } from './mediaServers';
-import { button } from './playerPage';
 import { openSettings } from './settingsPage';
 
-export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
-export const openTab = (page: Page, name: string) => page.getByRole('tab', { name: new RegExp(`^${name}`) }).click();
 export const expectStatus = (page: Page, status: string) =>
   expect(page.getByRole('status').filter({ hasText: status })).toBeVisible({ timeout: 20_000 });
 

@@ -3,9 +3,9 @@ import { expectAccessible } from './accessibility';
 import { type AccountDevice, backendClient } from './backend';
 import { signIn } from './enter';
 import { expect, test, type World } from './kinzo';
+import { button, openTab } from './locators';
 import { type SampleServer, sampleServer } from './mediaServers';
 import {
-  button,
   expectPlaying,
   film,
   offerSources,
@@ -16,7 +16,7 @@ import {
   pressPlay,
   sourceRow,
 } from './playerPage';
-import { expectStatus, linkServer, openTab } from './serverPages';
+import { expectStatus, linkServer } from './serverPages';
 import { openSettings } from './settingsPage';
 
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });

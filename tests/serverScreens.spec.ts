@@ -7,9 +7,10 @@ import { expectAccessible } from './accessibility';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
+import { button, field, openTab } from './locators';
 import { sampleServer } from './mediaServers';
-import { button, expectPlaying, film, pauseAt, pressControl } from './playerPage';
-import { enterAddress, expectStatus, field, linkFromConnections, linkServer, openTab } from './serverPages';
+import { expectPlaying, film, pauseAt, pressControl } from './playerPage';
+import { enterAddress, expectStatus, linkFromConnections, linkServer } from './serverPages';
 import { openSettings } from './settingsPage';
 
 const row = (page: Page, name: string) => page.getByRole('group', { name, exact: true });

@@ -3,13 +3,11 @@ import { expectAccessible } from './accessibility';
 import { type AccountDevice, backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
+import { button, heading, press } from './locators';
 import { chooseSetting, openSettings, settingsRow as row, themeAccent } from './settingsPage';
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const press = (page: Page, name: string | RegExp) => button(page, name).click();
 const confirm = (page: Page, name: string) =>
   page.getByRole('dialog').getByRole('button', { name, exact: true }).click();
-const heading = (page: Page, name: string) => page.getByRole('heading', { name, exact: true });
 const toggle = (page: Page, name: string) => page.getByRole('switch', { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
 const stored = async (account: AccountDevice) =>

@@ -2,16 +2,8 @@ import type { Page } from '@playwright/test';
 import { BADGE_RULES } from '../samples/badgeRules';
 import { enterAsGuest } from './enter';
 import { expect, test } from './kinzo';
-import {
-  button,
-  expectPlaying,
-  offerSources,
-  openTitle,
-  pauseAt,
-  pressControl,
-  pressPlay,
-  sourceRow,
-} from './playerPage';
+import { button } from './locators';
+import { expectPlaying, offerSources, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from './playerPage';
 import { chooseSetting, openSettings, settingsRow } from './settingsPage';
 import { enterWith, planStreams } from './sourcesPage';
 
@@ -69,7 +61,7 @@ test('the sources and the player follow the Playback and Downloads pages', async
     await button(page, 'Go back').click();
     await openSettings(page, category);
   }
-  await planStreams(page, world, 'cinemeta', { body: { streams }, times: 100 });
+  await planStreams(world, 'cinemeta', { body: { streams }, times: 100 });
   await enterWith(page, world, ['cinemeta']);
   await expectFirst('Large');
   await expect(downloads).toHaveCount(3);

@@ -3,7 +3,9 @@ import { BADGE_RULES } from '../samples/badgeRules';
 import { parseBadgeRuleset } from '../src/core/settings/values/badgeRules';
 import { expectAccessible } from './accessibility';
 import { expect, test } from './kinzo';
-import { button, expectPlaying, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from './playerPage';
+import { button } from './locators';
+import { expectPlaying, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from './playerPage';
+import { planSample } from './samples';
 import { enterWith, planStreams } from './sourcesPage';
 
 const FILM = 'The Last Lamplighter';
@@ -47,9 +49,9 @@ test('the add-ons count up, 4K stands first, and what is played is in Continue W
 
 test('with automatic play the film starts without a tap, and going back shows the list', async ({ page, world }) => {
   const streams = [{ name: 'Card 1080p', url: world.samples + CARD }];
-  await planStreams(page, world, 'cinemeta', { body: { streams } });
+  await planStreams(world, 'cinemeta', { body: { streams } });
   await enterWith(page, world, ['cinemeta', 'attic'], { autoPlay: true });
-  await planStreams(page, world, 'attic', { status: 404, delayMs: 3000 });
+  await planStreams(world, 'attic', { status: 404, delayMs: 3000 });
   await pressPlay(page, FILM);
   await expect(page.getByText('Finding the best source')).toBeVisible();
   await expect(button(page, 'Back')).toBeVisible();
@@ -78,7 +80,7 @@ test('offline the screen says so, and fills by itself when the connection is bac
     }, isOnline);
   await expect(page.getByTestId('title-play-button')).toBeVisible();
   await setOnline(false);
-  await planStreams(page, world, 'cinemeta', { status: 503, times: 3 });
+  await planStreams(world, 'cinemeta', { status: 503, times: 3 });
   await page.getByTestId('title-play-button').click();
   await expect(page.getByText('This will load by itself when you are back online.')).toBeVisible();
   await expect(page.getByText('No connection', { exact: true })).toBeVisible();
@@ -87,7 +89,7 @@ test('offline the screen says so, and fills by itself when the connection is bac
 });
 
 test('a torrent asks for consent, and plays from the list', async ({ page, world }) => {
-  await planStreams(page, world, 'cinemeta', NO_STREAMS);
+  await planStreams(world, 'cinemeta', NO_STREAMS);
   await enterWith(page, world, ['cinemeta', 'hive']);
   await pressPlay(page, FILM);
   await sourceRow(page, 'P2P').click(PATIENCE);
@@ -95,7 +97,7 @@ test('a torrent asks for consent, and plays from the list', async ({ page, world
   await page.keyboard.press('Escape');
   await expect(dialog(page, 'Your IP address is visible')).toBeHidden();
 
-  await page.request.post(`${world.samples}/test/next`, { data: { path: '/tracker', delayMs: 30_000 } });
+  await planSample(world, { path: '/tracker', delayMs: 30_000 });
   await sourceRow(page, 'P2P').click();
   await button(page, 'Turn on').click();
   await expect(page.getByTestId('p2p-connecting-peers')).toHaveText('Connecting…');
@@ -119,7 +121,7 @@ test('without an engine torrents play through a streaming server, and without th
     await page.goto('/');
   };
   await page.route('**/torrents/options', (route) => route.fulfill({ status: 404 }));
-  await planStreams(page, world, 'cinemeta', NO_STREAMS);
+  await planStreams(world, 'cinemeta', NO_STREAMS);
   await enterWith(page, world, ['cinemeta', 'hive']);
   await keepServers([`${world.samples}/streaming-server`]);
   await pressPlay(page, FILM);
@@ -164,7 +166,7 @@ test('bad streams leave the good ones standing, and open nothing', async ({ page
   ];
   const many = Array.from({ length: 10_000 }, (_, at) => ({ name: `Row ${at} 720p`, url: `${world.samples}/${at}` }));
   const good = { name: 'Good 1080p', url: world.samples + CARD, mediaServer: { entryId: 'forged' } };
-  await planStreams(page, world, 'cinemeta', { body: { streams: [...bad, ...many, good] } });
+  await planStreams(world, 'cinemeta', { body: { streams: [...bad, ...many, good] } });
   await enterWith(page, world, ['cinemeta']);
   await pressPlay(page, FILM);
   await expect(button(page, 'All, 10007 sources')).toBeVisible();

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from './backend';
 import { signIn } from './enter';
 import type { World } from './kinzo';
+import { planSample } from './samples';
 
 /** Signs in to a new account that has these sample add-ons alone, and these settings. */
 export async function enterWith(
@@ -25,6 +26,6 @@ export async function enterWith(
 }
 
 /** What a sample add-on answers to the next searches for sources. */
-export async function planStreams(page: Page, world: World, addon: string, answer: object): Promise<void> {
-  await page.request.post(`${world.samples}/test/next`, { data: { path: `/${addon}/stream/`, ...answer } });
+export async function planStreams(world: World, addon: string, answer: object): Promise<void> {
+  await planSample(world, { path: `/${addon}/stream/`, ...answer });
 }

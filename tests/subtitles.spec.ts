@@ -8,7 +8,9 @@ import { expectAccessible } from './accessibility';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test, type World } from './kinzo';
-import { button, expectPlaying, offerSources, pauseAt, pressControl, pressPlay, sourceRow } from './playerPage';
+import { button } from './locators';
+import { expectPlaying, offerSources, pauseAt, pressControl, pressPlay, sourceRow } from './playerPage';
+import { planSample } from './samples';
 import { openSettings } from './settingsPage';
 
 declare const device: Device;
@@ -172,9 +174,7 @@ test('a zip bomb leaves the film playing, and markup in a cue stays text', async
   await once(host, 'listening');
   const origin = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
   const subtitles = Object.keys(files).map((path) => ({ url: origin + path, lang: 'eng', label: path.slice(1) }));
-  await page.request.post(`${world.samples}/test/next`, {
-    data: { path: '/subtitles/subtitles/', body: { subtitles } },
-  });
+  await planSample(world, { path: '/subtitles/subtitles/', body: { subtitles } });
   const errors: Error[] = [];
   page.on('pageerror', (error) => errors.push(error));
   try {
