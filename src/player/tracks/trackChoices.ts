@@ -38,25 +38,28 @@ const conversionOf = (server: Server) => (server?.method === 'transcode' ? serve
 
 const idAfter = (prefix: string, key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : undefined);
 
+/** A conversion that was asked for no sound in particular has the first. */
+const playingAudioIndex = (server: Server) => server?.audioStreamIndex ?? server?.audioStreams?.[0]?.index;
+
 export function audioChoices(
   tracks: PanelTracks,
   server: Server,
 ): { entries: AudioPanelEntry[]; selected: string | null } {
-  const { audioStreams = [], audioStreamIndex = audioStreams[0]?.index } = conversionOf(server) ?? {};
+  const { audioStreams = [] } = conversionOf(server) ?? {};
   const fromServer = audioStreams.length > 1;
   const options = fromServer
     ? audioStreams.map(({ index, label }) => ({ id: `server-audio:${index}`, language: '', title: label }))
     : tracks.audioTracks;
   return {
     entries: options.map(({ id, language, title }, order) => ({ key: id, id, languageCode: language, title, order })),
-    selected: fromServer ? `server-audio:${audioStreamIndex}` : tracks.selectedAudioTrackId,
+    selected: fromServer ? `server-audio:${playingAudioIndex(server)}` : tracks.selectedAudioTrackId,
   };
 }
 
 export function audioChange(key: string, server: Server): TrackChange {
   const index = idAfter('server-audio:', key);
   if (index === undefined) return { command: { type: 'selectAudioTrack', id: key } };
-  if (Number(index) === server?.audioStreamIndex) return {};
+  if (Number(index) === playingAudioIndex(server)) return {};
   return { server: { audio: Number(index), subtitle: server?.subtitleStreamIndex ?? undefined } };
 }
 

@@ -54,9 +54,8 @@ function languageNames() {
   return namesByFirstWord;
 }
 
-/** The first language that a title names in words. Codes don't count: too many of them are words themselves. */
-export function languageFromTitle(title: string | null | undefined): SubtitleLanguage | undefined {
-  const words = titleWords(title ?? '');
+function firstNamedLanguage(title: string): SubtitleLanguage | undefined {
+  const words = titleWords(title);
   for (const [at, { folded }] of words.entries()) {
     const named = languageNames()
       .get(folded)
@@ -64,6 +63,21 @@ export function languageFromTitle(title: string | null | undefined): SubtitleLan
     if (named) return named.row;
   }
   return undefined;
+}
+
+const MOST_REMEMBERED_TITLES = 500;
+/** Sorting, counting and drawing a list each ask about the same titles. */
+const languagesByTitle = new Map<string, SubtitleLanguage | undefined>();
+
+/** The first language that a title names in words. Codes don't count: too many of them are words themselves. */
+export function languageFromTitle(title: string | null | undefined): SubtitleLanguage | undefined {
+  const key = title?.trim();
+  if (!key) return undefined;
+  if (!languagesByTitle.has(key)) {
+    if (languagesByTitle.size > MOST_REMEMBERED_TITLES) languagesByTitle.clear();
+    languagesByTitle.set(key, firstNamedLanguage(key));
+  }
+  return languagesByTitle.get(key);
 }
 
 export function trackLanguage({ languageCode, language, title }: LanguageFacts): TrackLanguage {
