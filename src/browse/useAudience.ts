@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
+import type { CatalogItem } from '#/addons/addonTypes';
 import { mapWithConcurrency } from '#/addons/catalogs/mapWithConcurrency';
 import { catalogService } from '#/addons/titles/catalogService';
 import { isKidSafeMeta } from '#/addons/titles/kidSafe';
@@ -55,3 +56,9 @@ export function useCheckedTitles<Title extends ListedTitle>(titles: readonly Tit
 
 export const useAllowedTitles = <Title extends ListedTitle>(titles: readonly Title[]): readonly Title[] =>
   useCheckedTitles(titles).allowed;
+
+/** For cards that come from elsewhere than a catalogue. */
+export function useAllowedItems(items: readonly CatalogItem[]): CatalogItem[] {
+  const titles = items.map((item) => ({ imdbId: item.id, type: item.type, title: item.name, item }));
+  return useAllowedTitles(titles).map(({ item }) => item);
+}

@@ -14,6 +14,7 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useProfiles } from '../ProfileProvider';
 import { useParentalPin } from '../pin/ParentalPinProvider';
+import { useMayLeaveKidProfile } from '../pin/useMayLeaveKidProfile';
 import type { Profile } from '../profileService';
 import { decideStartupPicker, type ProfileSelectMode } from '../profileStartDecisions';
 import { takePostAuthRoutes } from '../signIn/postAuthReturn';
@@ -25,8 +26,8 @@ import { addProfileAction, PROFILE_MAX_NOTE } from './profileLimits';
 /** Makes a profile the one in use. Leaving a kid's profile takes the parental PIN. */
 function useEnterProfile(onEntered: () => void) {
   const navigation = useRootNavigation();
-  const { isKidMode, switchProfile } = useProfiles();
-  const { requirePin } = useParentalPin();
+  const { switchProfile } = useProfiles();
+  const mayLeaveKidProfile = useMayLeaveKidProfile();
   const [enteringId, setEnteringId] = useState<string>();
   // Two quick taps come before anything is drawn anew.
   const isEntering = useRef(false);
@@ -35,7 +36,7 @@ function useEnterProfile(onEntered: () => void) {
     if (isEntering.current) return;
     isEntering.current = true;
     setEnteringId(id);
-    const mayLeave = !isKidMode || isKid || (await requirePin('Enter the parental PIN to leave the kid profile.'));
+    const mayLeave = isKid || (await mayLeaveKidProfile());
     if (mayLeave && navigation.isFocused()) {
       switchProfile(id);
       onEntered();

@@ -10,7 +10,7 @@ import { pathStep } from '../protocol/addonAddress';
 import { readItems, readMeta } from '../protocol/addonAnswers';
 import { cachePolicy } from '../protocol/addonProtocolHelpers';
 import { type ResolveOutcome, resolveWithRetry } from '../protocol/resolveWithRetry';
-import { isKidSafeMeta, kidSafeItems } from './kidSafe';
+import { isKidSafeMeta } from './kidSafe';
 import { normalizeMetaLists } from './metaLists';
 import { isMovieOrSeriesType, metaTypeCandidates } from './titleTypes';
 
@@ -210,6 +210,3 @@ export const catalogService = createCatalogService({
 
 /** The title as it was last loaded, however old, also one that is not for kids. */
 export const { peekCachedMeta } = catalogService;
-
-export const filterKidSafeMetas = (items: CatalogItem[]): CatalogItem[] =>
-  profileService.getActiveProfileIsKid() ? kidSafeItems(items) : items;

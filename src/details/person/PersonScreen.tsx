@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { catalogService, type PersonDetails } from '#/addons/titles/catalogService';
+import { useAllowedItems } from '#/browse/useAudience';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import MediaRow from '#/cards/rows/MediaRow';
 import { useLoaded } from '#/core/useLoaded';
@@ -71,7 +72,7 @@ function PersonPage({ person }: { person: PersonDetails }) {
   const { name, profileUrl, knownFor } = person;
   const lifeLine = formatPersonLifeLine(person.birthday, person.deathday, person.placeOfBirth);
   const biography = person.biography?.trim();
-  const titles = knownForTitles(person.credits ?? []);
+  const titles = useAllowedItems(knownForTitles(person.credits ?? []));
   const column = { paddingHorizontal: edge };
 
   return (

@@ -1,5 +1,7 @@
 import { useState } from 'react';
 import { Pressable, Text, View } from 'react-native';
+import { useProfiles } from '#/account/ProfileProvider';
+import { useAllowedTitles } from '#/browse/useAudience';
 import { ProgressBar } from '#/cards/ProgressBar';
 import { t } from '#/i18n/messages';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
@@ -40,7 +42,9 @@ interface FriendCardProps {
 export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
   const shared = useThemedStyles(partyStyles);
   const styles = useThemedStyles(themedStyles);
-  const { friend, isOnline, activities } = shown;
+  const { friend, isOnline } = shown;
+  const isKid = useProfiles((state) => state.isKidMode);
+  const activities = useAllowedTitles(shown.activities.map((activity) => ({ ...activity, type: activity.mediaType })));
   const { username, hostedParty } = friend;
   const isInParty = useWatchParty((party) => party.isInParty);
   const isMember = useWatchParty(({ participants }) => participants.some(({ userId }) => userId === friend.userId));
@@ -74,7 +78,8 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
       </View>
       {hostedParty && !isInParty && (
         <HostedPartyCard
-          party={hostedParty}
+          // A party has no id to check, so a kid sees its title only when the host's own activity has passed.
+          party={isKid && !partyActivity ? { ...hostedParty, title: '', poster: null } : hostedParty}
           username={username}
           activity={partyActivity}
           onJoin={() => actions.joinHosted(friend)}

@@ -50,7 +50,7 @@ export function dedupeActivities(activities: FriendActivity[]): FriendActivity[]
 
 export const isSameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase();
 
-export const partyActivityOf = (activities: FriendActivity[], party: HostedParty) =>
+export const partyActivityOf = (activities: readonly FriendActivity[], party: HostedParty) =>
   activities.find(
     ({ watchParty, mediaType, title }) =>
       watchParty || (mediaType === party.mediaType && isSameName(title, party.title)),

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { useMayLeaveKidProfile } from '#/account/pin/useMayLeaveKidProfile';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
@@ -15,11 +16,19 @@ export function AccountActions() {
   const navigation = useRootNavigation();
   const { showDialog } = useDialog();
   const { logout, logoutAll } = useAuth();
+  const mayLeave = useMayLeaveKidProfile();
   const clearHistory = useLibrary((state) => state.clearHistory);
   const [history, setHistory] = useState<'kept' | 'clearing' | 'cleared'>('kept');
   const clearLabel = t('~18ar8in');
 
+  async function signOut(): Promise<void> {
+    if (!(await mayLeave())) return;
+    await logout();
+    resetToAuth();
+  }
+
   async function signOutEverywhere(): Promise<void> {
+    if (!(await mayLeave())) return;
     const isConfirmed = await logoutAll();
     resetToAuth();
     if (isConfirmed) return;
@@ -49,7 +58,7 @@ export function AccountActions() {
         label={t('~12vm1rc')}
         title={t('~12vm1rc')}
         message={t('~12cc5dw')}
-        run={() => logout().then(resetToAuth)}
+        run={signOut}
       />
       <ConfirmedAction
         icon={LogOut}

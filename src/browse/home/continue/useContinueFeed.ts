@@ -8,6 +8,7 @@ import { filterDismissedContinueWatching } from '#/library/history/continueWatch
 import { useLibrary } from '#/library/LibraryProvider';
 import { filterTrackerContinueWatching } from '#/library/trackers/trackerRegistry';
 import { useRootNavigation } from '#/ui/navigation/routes';
+import { useAllowedTitles } from '../../useAudience';
 import { dedupeContinueWatching, MOST_CONTINUED } from './continueFeed';
 import { continueTarget, downloadKeyOf, openContinueTarget } from './continueLaunch';
 
@@ -55,8 +56,9 @@ export function useContinueFeed(): ContinueFeed {
     showSimklContinueWatchingOnHome,
     showPindleContinueWatchingOnHome,
   });
+  const allowed = useAllowedTitles(dedupeContinueWatching(wanted));
   return {
-    entries: dedupeContinueWatching(wanted).slice(0, MOST_CONTINUED),
+    entries: allowed.slice(0, MOST_CONTINUED),
     episodeSignals,
     open,
     openOnServer,

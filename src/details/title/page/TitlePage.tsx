@@ -2,6 +2,7 @@ import { useDeferredValue, useState } from 'react';
 import { ScrollView, StyleSheet, View, type ViewStyle } from 'react-native';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
+import { useAllowedItems } from '#/browse/useAudience';
 import MediaRow from '#/cards/rows/MediaRow';
 import { localDayKey } from '#/core/times';
 import { t } from '#/i18n/messages';
@@ -34,6 +35,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
   const navigation = useRootNavigation();
   const { edge } = useDetailsLayout();
   const { title, setSeason } = useShownTitle(route, meta, state);
+  const similar = useAllowedItems(state.similar.map((item) => ({ ...item, type: item.type ?? type })));
   const [scroller, setScroller] = useState<unknown>(null);
   const [focused, setFocused] = useState<FocusedEpisode | null>(null);
   const [todayYmd] = useState(() => localDayKey(new Date()));
@@ -72,11 +74,11 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
             )}
             <CastSection cast={state.cast} names={meta.cast} style={styles.section} />
             {topExtra && <TrailerSection trailers={topExtra.trailers} scroller={scroller} style={styles.section} />}
-            {state.similar.length > 0 && (
+            {similar.length > 0 && (
               <View style={styles.section}>
                 <MediaRow
                   title={t('~1uftprc')}
-                  items={state.similar}
+                  items={similar}
                   edgePadding={edge}
                   onItemPress={(item) => navigation.push('Metadata', { id: item.id, type: item.type ?? type })}
                 />
