@@ -7,8 +7,6 @@ const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 export const randomCode = (length: number) =>
   Array.from({ length }, () => ALPHABET[randomInt(ALPHABET.length)]).join('');
 
-export type FriendCodes = ReturnType<typeof createFriendCodes>;
-
 /** Each account has one code for good; it is made when first asked for. */
 export function createFriendCodes(store: Store) {
   const codes = store.table<string>('friendCodes');

@@ -17,8 +17,6 @@ type Seat = { room: Room; member: NonNullable<ReturnType<Room['member']>> };
 type Reply = (answer: unknown) => void;
 type Handlers = { [Event in EventName]: (from: Connection, message: Message<Event>, reply: Reply) => void };
 
-export type Parties = ReturnType<typeof createParties>;
-
 /** All rooms, and the party socket's events. Rooms live in memory: they end with the process. */
 export function createParties(clock: TimerClock, people: People) {
   const presence = createPresence(people);

@@ -27,8 +27,6 @@ interface Audience {
   to(hears?: (userId: string) => boolean): Tell;
 }
 
-export type RoomPlayback = ReturnType<typeof createRoomPlayback>;
-
 /** Where a room stands in its film. Everybody starts at one time of this clock, and waits for whoever can't keep up. */
 export function createRoomPlayback(clock: TimerClock, { hostId, connectedIds, to }: Audience) {
   let phase: Phase = { kind: 'idle' };

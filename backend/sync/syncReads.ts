@@ -16,8 +16,6 @@ export interface SyncReadServices {
   history: History;
 }
 
-export type SyncReads = ReturnType<typeof createSyncReads>;
-
 /** What a device asks for to come up to date: all of a profile, or what changed since it last asked. */
 export function createSyncReads(services: SyncReadServices) {
   const { clock, changes, profiles, settings, addons, library, history } = services;

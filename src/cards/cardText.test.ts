@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { backdropCardLine, metahubLogo, progressSubline, releaseYearText } from './cardText';
+import { backdropCardLine, progressSubline, releaseYearText } from './cardText';
 
 test.each([
   ['2019–2023', '2019'],
@@ -37,8 +37,4 @@ test.each([
   [{ type: 'movie', year: 0, season: 1, episode: 2 }, null],
 ])('the line of %j', (facts, shown) => {
   expect(backdropCardLine(facts)).toBe(shown);
-});
-
-test('a logo is looked up by IMDb id alone', () => {
-  expect(metahubLogo('tt1:2')).toBeNull();
 });

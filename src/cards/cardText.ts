@@ -1,8 +1,6 @@
 import { clamp } from '#/core/numbers';
 import { t } from '#/i18n/messages';
-import { isImdbTitleId } from '#/library/items/libraryRowRules';
 import { yearFrom } from '#/library/titles/titleText';
-import { artworkLogoUrl } from './artwork/imageAddresses';
 
 const joined = (parts: readonly (string | null | undefined)[]) => parts.filter(Boolean).join(' · ');
 
@@ -53,9 +51,6 @@ export function backdropCardLine({ type, season, episode, year, isNextUp, sublin
   const what = isEpisode ? `S${season} E${episode}` : type === 'movie' && year ? String(year) : null;
   return joined([what, isNextUp ? t('~j4jwj3') : subline]) || null;
 }
-
-export const metahubLogo = (imdbId: string | null | undefined): string | null =>
-  imdbId && isImdbTitleId(imdbId) ? artworkLogoUrl(imdbId) : null;
 
 /** The first year of a span such as "2019–2023"; any other text stays as the add-on wrote it. */
 export function releaseYearText(release: string | null | undefined): string {

@@ -82,8 +82,6 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
   return { answer, library, history, dismissals };
 }
 
-export type SimulatedAccount = ReturnType<typeof createSimulatedAccount>;
-
 export interface SimulatedRequest {
   method: string;
   path: string;

@@ -10,10 +10,6 @@ export function setPostAuthReturn(destination: RootRoute, at = Date.now()): void
   pending = { destination, at };
 }
 
-export function clearPostAuthReturn(): void {
-  pending = null;
-}
-
 /** The stack of screens for whoever enters the app now. The remembered screen is good for one time. */
 export function takePostAuthRoutes(now = Date.now()): { index: number; routes: { name: RootRoute }[] } {
   const age = pending ? now - pending.at : -1;

@@ -43,6 +43,3 @@ export function providerFromUrl(url: unknown, hashes = PROVIDER_SUFFIX_HASHES): 
   }
   return 'other';
 }
-
-/** Failures for which it matters where the stream came from. */
-export const isHostFailureCategory = (category: string): boolean => ['http', 'network', 'timeout'].includes(category);

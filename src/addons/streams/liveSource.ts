@@ -39,8 +39,6 @@ export function createLiveLatch() {
   };
 }
 
-export type LiveLatch = ReturnType<typeof createLiveLatch>;
-
 export const shouldOfferGoLive = (isLive: boolean, behindSec: number): boolean =>
   isLive && behindSec > GO_LIVE_THRESHOLD_SEC;
 

@@ -99,5 +99,3 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
     end: newest.end,
   };
 }
-
-export type HomeRowsStore = ReturnType<typeof createHomeRowsStore>;

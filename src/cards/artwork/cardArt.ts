@@ -46,8 +46,6 @@ export interface CardArtServices {
   now(): number;
 }
 
-export type CardArtCache = ReturnType<typeof createCardArtCache>;
-
 /** Keeps the art of each title for a week, and asks once however many cards want it. */
 export function createCardArtCache({ storage, fetchArt, now }: CardArtServices) {
   let entries: Map<string, CacheEntry> | undefined;

@@ -66,7 +66,6 @@ export const FIELDS = {
 } as const;
 
 export type FieldId = keyof typeof FIELDS;
-export const FIELD_IDS = Object.keys(FIELDS) as FieldId[];
 
 /** Offset and share of the field's glow at that offset. */
 export const GLOW_STOPS = [

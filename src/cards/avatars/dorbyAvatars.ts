@@ -103,5 +103,3 @@ export function kz1ToKz2(value: unknown): DorbyKey | null {
 
 /** What the mascot's renderer draws for a stored avatar value; null leaves it to the older set's. */
 export const displayAvatarKey = (value: unknown): DorbyKey | null => (isKz2(value) ? value : kz1ToKz2(value));
-
-export const avatarKind = (value: unknown): 'kz2' | 'currents' => (displayAvatarKey(value) ? 'kz2' : 'currents');

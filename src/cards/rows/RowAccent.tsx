@@ -4,9 +4,6 @@ import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { CANDY_CANE_STYLE } from '#/ui/winter/candyCane';
 import { useChristmasTouches } from '#/ui/winter/FestiveScope';
 
-/** The width that the accent takes before a heading. */
-export const ROW_ACCENT_INSET = 11;
-
 /** The short bar in the theme's colour before the heading of a row or section. */
 export default function RowAccent() {
   const { primary } = useThemeColors();

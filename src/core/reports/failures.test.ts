@@ -4,7 +4,6 @@ import {
   bodyBytes,
   contentTypeToken,
   downloadFailure,
-  fetchErrorCode,
   mediaServerFailure,
   operationErrorType,
   socketConnectReason,
@@ -20,18 +19,6 @@ test.each([
   [['odd'], { type: 'error', code: 'error' }],
 ] as [Parameters<typeof addonFailureFromReason>, unknown][])('an add-on failing with %j', (given, expected) => {
   expect(addonFailureFromReason(...given)).toEqual(expected);
-});
-
-test.each([
-  [{ status: 0, message: 'Network Error' }, 'unknown'],
-  [{ status: 503, code: 'ERR_CANCELED' }, 'http_503'],
-  [{ offline: true, code: 'ECONNABORTED' }, 'offline'],
-  [{ code: 'ECONNABORTED' }, 'timeout'],
-  [{ message: 'request canceled after timeout' }, 'abort'],
-  [{ nativeText: 'javax.net.ssl.SSLHandshakeException' }, 'tls'],
-  [{ code: 'econnrefused' }, 'connect'],
-])('a request failing with %j is "%s"', (failure, expected) => {
-  expect(fetchErrorCode(failure)).toBe(expected);
 });
 
 test('sizes and types of an answer', () => {

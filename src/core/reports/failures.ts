@@ -18,32 +18,6 @@ export function addonFailureFromReason(reason: string, fetchCause?: string): Ope
   return { type: 'error', code: 'error' };
 }
 
-export interface FetchFailure {
-  status?: number | undefined;
-  offline?: boolean | undefined;
-  code?: string | undefined;
-  message?: string | undefined;
-  nativeText?: string | undefined;
-}
-
-/** The first row whose code or text fits decides. */
-const FETCH_CAUSES: readonly [cause: string, codes: readonly string[], text: RegExp][] = [
-  ['abort', ['ERR_CANCELED'], /\b(?:abort|aborted|canceled|cancelled)\b/],
-  ['timeout', ['ECONNABORTED', 'ETIMEDOUT'], /timeout|timed out/],
-  ['dns', ['ENOTFOUND', 'EAI_AGAIN'], /unable to resolve host|no address associated|unknownhost|getaddrinfo/],
-  ['tls', [], /ssl|tls|certificat|certpath|trust anchor|handshake|chain validation/],
-  ['connect', ['ECONNREFUSED'], /failed to connect|connection refused|connectexception|network is unreachable/],
-  ['reset', ['ECONNRESET'], /connection reset|broken pipe|unexpected end of stream|stream was reset/],
-];
-
-export function fetchErrorCode({ status, offline, code, message, nativeText }: FetchFailure): string {
-  if (typeof status === 'number' && status >= 100 && status <= 599) return `http_${Math.round(status)}`;
-  if (offline) return 'offline';
-  const upperCode = (code ?? '').toUpperCase();
-  const text = `${message ?? ''} ${nativeText ?? ''}`.toLowerCase();
-  return FETCH_CAUSES.find(([, codes, pattern]) => codes.includes(upperCode) || pattern.test(text))?.[0] ?? 'unknown';
-}
-
 function utf8Length(text: string): number {
   let bytes = 0;
   for (let index = 0; index < text.length; index++) {

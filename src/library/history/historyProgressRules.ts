@@ -60,9 +60,6 @@ export function isSaveablePlaybackProgress(position: number, duration: number): 
   );
 }
 
-export const isSaveableHistoryItem = (row: HistoryItem): boolean =>
-  isSaveablePlaybackProgress(historyProgressSeconds(row), historyDurationSeconds(row));
-
 /** What the account gets to know of: finished rows too, but nothing that was barely there. */
 export const isPushableHistoryItem = (row: HistoryItem): boolean =>
   historyDurationSeconds(row) >= MIN_HISTORY_DURATION_SECONDS && historyProgressSeconds(row) > 0;

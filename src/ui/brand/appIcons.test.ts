@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { aliasForIcon, appIconChoices, appIconName, launchLogoKind, normalizeAppIcon } from './appIcons';
+import { appIconChoices, appIconName, launchLogoKind, normalizeAppIcon } from './appIcons';
 
 test('icons: names, entries and what is offered when', () => {
   expect(['winter', 'ember', 'default', '', null].map(normalizeAppIcon)).toEqual([
@@ -12,7 +12,6 @@ test('icons: names, entries and what is offered when', () => {
   expect(appIconChoices(false, 'ember')).toHaveLength(8);
   expect(appIconChoices(false, 'winter').at(-1)).toBe('winter');
   expect(appIconChoices(true, 'nimbo')).toHaveLength(9);
-  expect([aliasForIcon('nimbo'), aliasForIcon('prism')]).toEqual([null, '.AppIconPrism']);
   expect([appIconName('winter'), appIconName('gilded'), appIconName('?')]).toEqual(['Christmas', 'Gold', 'Nimbo']);
   expect([launchLogoKind('android', 30), launchLogoKind('android', 31), launchLogoKind('ios', 99)]).toEqual([
     'legacy',

@@ -21,18 +21,6 @@ export const APP_ICON_APPLY_NOTE = 'The new icon appears once you leave the app.
 export const ADAPTIVE_FOREGROUND_DP = 245;
 export const BRAND_LOADING_BACKGROUND = '#06080e';
 
-/** The home-screen entry of each icon, relative to the app's package; the default icon is the main entry itself. */
-export const APP_ICON_ALIASES = Object.fromEntries(
-  ALL_APP_ICON_IDS.map((id) => [
-    id,
-    id === DEFAULT_APP_ICON ? null : `.AppIcon${id.charAt(0).toUpperCase()}${id.slice(1)}`,
-  ]),
-) as Readonly<Record<AppIconId, string | null>>;
-
-export function aliasForIcon(id: AppIconId): string | null {
-  return APP_ICON_ALIASES[id];
-}
-
 export function normalizeAppIcon(value: unknown): AppIconId {
   return value === WINTER_APP_ICON ? value : normalizeThemeId(value);
 }

@@ -18,10 +18,6 @@ export function shapeAspectRatio(shape: PosterShape): number {
   return ASPECT_RATIO[shape];
 }
 
-export function normalizePosterShape(value: unknown): PosterShape {
-  return value === 'square' || value === 'landscape' ? value : 'poster';
-}
-
 export function posterHeightFor(width: number, shape: PosterShape): number {
   const ratio = shape === 'landscape' ? 0.5625 : shape === 'square' ? 1 : 1.5;
   return Math.round(width * ratio);

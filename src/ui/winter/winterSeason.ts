@@ -18,8 +18,6 @@ export const startWinterSeason = winter.start;
 export const winterToday = winter.today;
 export const setWinterRender = winter.setRender;
 export const dismissWinterToast = winter.dismissToast;
-export const getWinterSnapshot = winter.store.getState;
-export const subscribeWinter = (listener: () => void) => winter.store.subscribe(listener);
 
 export function useWinter(): WinterSnapshot {
   return useStore(winter.store);
