@@ -1,7 +1,8 @@
 import { LegendList, type LegendListRef } from '@legendapp/list/react-native';
 import { Fragment, type ReactElement, type ReactNode, useDeferredValue, useEffect, useRef } from 'react';
-import { StyleSheet, useWindowDimensions, View, type ViewStyle } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { focusInsets, OWN_LAYER } from '#/platform/views/viewStyles';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
 import type { useSnowScroll } from '#/ui/winter/WinterSnow';
 
@@ -82,7 +83,7 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
       onEndReachedThreshold={0.6}
       showsVerticalScrollIndicator={false}
       keyboardShouldPersistTaps="handled"
-      style={[styles.list, { scrollPaddingTop: top, scrollPaddingBottom: clearance } as ViewStyle]}
+      style={[styles.list, focusInsets({ top, bottom: clearance })]}
       ListHeaderComponent={<View style={{ paddingTop: top + FOCUS_ROOM }}>{header}</View>}
       ListFooterComponent={<View style={{ minHeight: clearance }}>{footer}</View>}
     />
@@ -90,6 +91,6 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
 }
 
 const styles = StyleSheet.create({
-  list: { flex: 1, willChange: 'transform' } as ViewStyle,
+  list: { flex: 1, ...OWN_LAYER },
   row: { flexDirection: 'row', alignItems: 'flex-start', alignSelf: 'center' },
 });

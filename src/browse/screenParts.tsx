@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
+import { UNSEEN } from '#/platform/views/viewStyles';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { ArrowLeft } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
@@ -62,7 +63,7 @@ export function BackHeading({ title, accent, children }: BackHeadingProps) {
 
 const styles = StyleSheet.create({
   column: { width: '100%', alignSelf: 'center' },
-  hidden: { visibility: 'hidden', opacity: 0, pointerEvents: 'none' } as ViewStyle,
+  hidden: { ...UNSEEN, opacity: 0, pointerEvents: 'none' },
   line: { flexDirection: 'row', alignItems: 'center', paddingHorizontal: 16, paddingTop: 16, paddingBottom: 12 },
   back: { marginEnd: 12 },
   title: { flex: 1, color: colors.text, fontSize: 21, lineHeight: 28, fontWeight: '800' },

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, type ViewStyle } from 'react-native';
+import { transition } from '#/platform/views/transitions';
 
 /** For the view around a picture: unseen until `onLoad` is first called, then it fades in and stays. */
 export function useArtFade(): { style: ViewStyle; onLoad: () => void } {
@@ -7,13 +8,9 @@ export function useArtFade(): { style: ViewStyle; onLoad: () => void } {
   return { style: hasLoaded ? styles.shown : styles.waiting, onLoad: () => setLoaded(true) };
 }
 
+const QUADRATIC_EASE_OUT = { x1: 0.333, y1: 0.667, x2: 0.667, y2: 1 };
+
 const styles = StyleSheet.create({
   waiting: { opacity: 0 },
-  shown: {
-    opacity: 1,
-    transitionProperty: 'opacity',
-    transitionDuration: '260ms',
-    // A quadratic ease-out.
-    transitionTimingFunction: 'cubic-bezier(0.333, 0.667, 0.667, 1)',
-  } as ViewStyle,
+  shown: { opacity: 1, ...transition(260, { opacity: QUADRATIC_EASE_OUT }) },
 });

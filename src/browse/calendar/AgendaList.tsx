@@ -1,8 +1,9 @@
 import { LegendList } from '@legendapp/list/react-native';
 import type { ReactElement } from 'react';
-import { Text, View, type ViewStyle } from 'react-native';
+import { Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
+import { focusInsets, STICKY } from '#/platform/views/viewStyles';
 import { PullToRefresh } from '#/ui/controls/PullToRefresh';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -31,7 +32,7 @@ export function AgendaList({ days, calendar: { today, refreshing, reload }, scro
         keyExtractor={({ day }) => day}
         estimatedItemSize={140}
         showsVerticalScrollIndicator={false}
-        style={[styles.list, { scrollPaddingTop: 48, scrollPaddingBottom: clearance } as ViewStyle]}
+        style={[styles.list, focusInsets({ top: 48, bottom: clearance })]}
         contentContainerStyle={{ paddingBottom: clearance }}
         ListHeaderComponent={<View>{header}</View>}
         renderItem={({ item: { day, rows } }: { item: AgendaDay }) => (
@@ -51,8 +52,6 @@ export function AgendaList({ days, calendar: { today, refreshing, reload }, scro
     </PullToRefresh>
   );
 }
-
-const STICKY = { position: 'sticky' as ViewStyle['position'], top: 0, zIndex: 1 };
 
 const themedStyles = themed((colors) => ({
   list: { flex: 1 },

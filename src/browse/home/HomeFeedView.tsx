@@ -1,10 +1,11 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { type ReactElement, useState } from 'react';
-import { StyleSheet, View, type ViewStyle } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { hasFinePointer } from '#/platform/input/pointer';
+import { focusInsets, OWN_LAYER } from '#/platform/views/viewStyles';
 import { PullToRefresh } from '#/ui/controls/PullToRefresh';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { RefreshCw, Users } from '#/ui/icons/icons';
@@ -68,7 +69,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
             estimatedHeaderSize={hero ? heroHeight : 0}
             drawDistance={600}
             showsVerticalScrollIndicator={false}
-            style={[styles.list, { scrollPaddingBottom: clearance } as ViewStyle]}
+            style={[styles.list, focusInsets({ bottom: clearance })]}
             contentContainerStyle={{ paddingBottom: clearance }}
             ListHeaderComponent={
               <View style={!hero && { height: insets.top + 56 }}>
@@ -97,7 +98,6 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
 
 const styles = StyleSheet.create({
   screen: { flex: 1, overflow: 'hidden' },
-  // Moved by the browser as a layer of its own: on a screen of low density it would put the page together with every frame.
-  list: { flex: 1, willChange: 'transform' } as ViewStyle,
+  list: { flex: 1, ...OWN_LAYER },
   buttons: { position: 'absolute', flexDirection: 'row', gap: 10 },
 });

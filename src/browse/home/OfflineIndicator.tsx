@@ -1,10 +1,12 @@
 import { useEffect, useState } from 'react';
-import { Pressable, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
 import Animated, { css, linear } from 'react-native-reanimated';
 import { t } from '#/i18n/messages';
+import { transition } from '#/platform/views/transitions';
 import { CheckCircle, WifiOff } from '#/ui/icons/icons';
 import { springPath } from '#/ui/motion/springCurve';
 import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { ConnectionBanner } from './useConnectionBanner';
 
@@ -38,18 +40,16 @@ export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndi
   const isWide = stage === 'wide';
   const text = mode === 'back' ? t('~ka4979') : t('~177o9ns');
   const StateIcon = mode === 'back' ? CheckCircle : WifiOff;
-  const faded = (share: number, from = 0) => ({
-    transitionDuration: `${share * COLLAPSE_MS}ms`,
-    transitionDelay: `${from * COLLAPSE_MS}ms`,
-  });
+  const faded = (share: number, from = 0) =>
+    transition(share * COLLAPSE_MS, { opacity: motion.ease }, from * COLLAPSE_MS);
 
   return (
     <Animated.View style={[styles.place, { top: top + 8, width: stage === 'dot' ? SIZE : WIDTH }, appearing]}>
       <Pressable role="button" aria-label={text} onPress={onPress} style={styles.pill}>
-        <View style={[styles.plate, styles.fading, faded(0.6) as ViewStyle, !isWide && styles.gone]} />
-        <View style={[styles.dot, styles.fading, faded(0.6, 0.4) as ViewStyle, isWide && styles.gone]} />
+        <View style={[styles.plate, faded(0.6), !isWide && styles.gone]} />
+        <View style={[styles.dot, faded(0.6, 0.4), isWide && styles.gone]} />
         <StateIcon size={16} color={mode === 'back' ? '#22C55E' : '#F59E0B'} />
-        <Text numberOfLines={1} style={[styles.text, styles.fading, faded(0.35) as ViewStyle, !isWide && styles.gone]}>
+        <Text numberOfLines={1} style={[styles.text, faded(0.35), !isWide && styles.gone]}>
           {text}
         </Text>
       </Pressable>
@@ -87,7 +87,6 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.full,
     backgroundColor: colors.elevatedBackground,
   },
-  fading: { transitionProperty: 'opacity' } as ViewStyle,
   gone: { opacity: 0 },
   text: { flex: 1, color: colors.text, fontSize: 12.5, fontWeight: '600' },
 }));

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { ScrollView, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import ContinueWatchingRow from '#/cards/continueWatching/ContinueWatchingRow';
 import type { ContinueEntry } from '#/cards/continueWatching/continueCardData';
@@ -11,6 +11,7 @@ import { t } from '#/i18n/messages';
 import { historyItemKey } from '#/library/history/historyItem';
 import { sortByLibraryOrder } from '#/library/titles/libraryOrder';
 import type { LibraryRow } from '#/library/titles/libraryRows';
+import { focusInsets } from '#/platform/views/viewStyles';
 import type { CardSize } from '#/ui/layout/cardShape';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
@@ -44,7 +45,7 @@ export function PaneScroll({ snow, children }: PaneScrollProps) {
       <ScrollView
         {...scrollProps}
         showsVerticalScrollIndicator={false}
-        style={{ scrollPaddingBottom: clearance } as ViewStyle}
+        style={focusInsets({ bottom: clearance })}
         contentContainerStyle={[styles.grown, { paddingBottom: clearance }]}
       >
         <Column style={styles.grown}>{children}</Column>

@@ -1,9 +1,10 @@
 import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
-import { Pressable, TextInput, type TextStyle, View, type ViewStyle } from 'react-native';
+import { Pressable, TextInput, View, type ViewStyle } from 'react-native';
 import Animated, { type CSSStyle } from 'react-native-reanimated';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
+import { NO_FOCUS_LINE, UNSEEN } from '#/platform/views/viewStyles';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { Search as SearchIcon, X } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -122,8 +123,8 @@ const themedStyles = themed((colors) => ({
     height: SIZE,
     color: colors.text,
     fontSize: 16,
-    outlineStyle: 'none' as TextStyle['outlineStyle'],
+    ...NO_FOCUS_LINE,
   },
   beside: { position: 'absolute', top: 0, start: SIZE + 6, end: 0, opacity: 1 },
-  covered: { opacity: 0, visibility: 'hidden' } as ViewStyle,
+  covered: { ...UNSEEN, opacity: 0 },
 }));

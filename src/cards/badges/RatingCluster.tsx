@@ -1,4 +1,6 @@
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
+import { transition } from '#/platform/views/transitions';
+import { motion } from '#/ui/theme/motion';
 import { BADGE, BadgePlate, type BlurSource } from './BadgePlate';
 import { ImdbLogo, TmdbLogo } from './ratingMarks';
 
@@ -45,7 +47,7 @@ export function RatingCluster({ imdb, tmdb, tmdbPending = false, blurSource, pla
 const styles = StyleSheet.create({
   cluster: { flexDirection: 'row', alignItems: 'center', gap: 6 },
   // Only the way in is seen: the style that is left has no transition.
-  known: { opacity: 1, pointerEvents: 'none', transitionProperty: 'opacity', transitionDuration: '160ms' } as ViewStyle,
+  known: { opacity: 1, pointerEvents: 'none', ...transition(160, { opacity: motion.ease }) },
   pending: { opacity: 0, pointerEvents: 'none' },
   text: { color: '#fff', fontSize: BADGE.fontSize, fontWeight: BADGE.fontWeight },
 });

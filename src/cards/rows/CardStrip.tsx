@@ -8,18 +8,12 @@ import {
   useRef,
   useState,
 } from 'react';
-import {
-  type NativeScrollEvent,
-  ScrollView,
-  StyleSheet,
-  useWindowDimensions,
-  View,
-  type ViewStyle,
-} from 'react-native';
+import { type NativeScrollEvent, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { isRightToLeft } from '#/platform/device/locales';
 import { useReducedMotion } from '#/platform/device/motion';
 import { revealFocused, sidewaysOffsetOf } from '#/platform/input/focus';
 import { FOCUS_ROW } from '#/platform/input/focusGroups';
+import { focusInsets } from '#/platform/views/viewStyles';
 import { StripArrows } from './StripArrows';
 import { isSameView, offsetAfterPage, stripLength, stripView } from './stripWindow';
 
@@ -118,7 +112,7 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
         horizontal
         showsHorizontalScrollIndicator={false}
         scrollEventThrottle={16}
-        style={[styles.scroller, { scrollPaddingInline: edgePadding } as ViewStyle]}
+        style={[styles.scroller, focusInsets({ sides: edgePadding })]}
         onScroll={({ nativeEvent }) => onScroll(nativeEvent)}
         contentContainerStyle={{
           width: stripLength(geometry),

@@ -1,7 +1,8 @@
 import { useState } from 'react';
-import { ActivityIndicator, Text, View, type ViewStyle } from 'react-native';
+import { ActivityIndicator, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
+import { transition } from '#/platform/views/transitions';
 import { RoundButton } from '#/ui/form/RoundButton';
 import {
   AlertCircle,
@@ -16,6 +17,7 @@ import {
   WifiOff,
 } from '#/ui/icons/icons';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useDownloads } from '../DownloadProvider';
 import { downloadRowState, episodeRowLabel } from '../downloadPresentation';
@@ -149,12 +151,7 @@ const themedStyles = themed((colors) => ({
     backgroundColor: colors.popupButton,
   },
   // Reports come once a second, and the bar takes that long to follow.
-  fill: {
-    flex: 1,
-    transitionProperty: 'transform',
-    transitionDuration: '1s',
-    transitionTimingFunction: 'linear',
-  } as ViewStyle,
+  fill: { flex: 1, ...transition(1000, { transform: motion.linear }) },
   buttons: { flexDirection: 'row', gap: spacing.sm },
   retrying: { position: 'absolute', pointerEvents: 'none' },
 }));

@@ -1,6 +1,7 @@
 import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { pictureAddress } from '#/platform/storage/files';
+import { elementOf } from '../views/elementOf';
 import { watchNearWindow } from './nearWindow';
 
 export interface ImageLoadEvent {
@@ -148,8 +149,5 @@ export function prefetchPicture(uri: string): void {
 }
 
 const styles = StyleSheet.create({ stage: { overflow: 'hidden' } });
-
-/** In the page every view is an element. */
-const elementOf = (view: unknown) => view as HTMLElement;
 
 const picturesOf = (stage: HTMLElement) => [...stage.children] as HTMLImageElement[];

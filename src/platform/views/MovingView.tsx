@@ -1,5 +1,6 @@
 import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { View, type ViewProps } from 'react-native';
+import { elementOf } from './elementOf';
 import { type BezierCurve, timingFunction } from './transitions';
 
 export interface Entrance {
@@ -125,6 +126,3 @@ export function scaleView(view: unknown, scale: number, { duration, points }: Dr
   style.transition = `transform ${duration}ms ${timingFunction({ points })}`;
   style.transform = scale === 1 ? '' : `scale(${scale})`;
 }
-
-/** In the page every view is an element. */
-const elementOf = (view: unknown) => view as HTMLElement;

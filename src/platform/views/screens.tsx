@@ -30,6 +30,7 @@ import {
 import { StyleSheet, View } from 'react-native';
 import { useReducedMotion } from '#/platform/device/motion';
 import { focusScreen } from '#/platform/input/focus';
+import { elementOf } from './elementOf';
 import { createSceneCover, SceneCoverContext } from './sceneCover';
 
 export interface ScreenOptions {
@@ -134,9 +135,6 @@ function takeFocus(screen: HTMLElement): void {
   // A text field would bring up an on-screen keyboard that nobody asked for.
   focusScreen(screen, focused?.matches('input, textarea, [contenteditable=true]') ? undefined : focused);
 }
-
-/** In the page every view is an element. */
-const elementOf = (view: unknown) => view as HTMLElement;
 
 type StackState = StackNavigationState<ParamListBase>;
 

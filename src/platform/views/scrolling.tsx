@@ -2,9 +2,7 @@ import { type ComponentRef, useEffect, useRef } from 'react';
 import { View, type ViewProps, type ViewStyle } from 'react-native';
 import { prefersReducedMotion } from '#/platform/device/motion';
 import type { Unsubscribe } from '#/platform/subscription';
-
-/** In the page every view is an element. */
-const elementOf = (view: unknown) => view as HTMLElement;
+import { elementOf } from './elementOf';
 
 type TimelineClass = new (options: { source: Element }) => AnimationTimeline;
 

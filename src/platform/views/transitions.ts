@@ -25,10 +25,12 @@ export function timingFunction(curve: TimingCurve): string {
 export function transition(
   duration: number,
   curves: Partial<Record<'opacity' | 'transform' | 'width' | 'color', TimingCurve>>,
+  delay = 0,
 ): ViewStyle {
   return {
     transitionProperty: Object.keys(curves).join(', '),
     transitionDuration: `${duration}ms`,
+    transitionDelay: `${delay}ms`,
     transitionTimingFunction: Object.values(curves).map(timingFunction).join(', '),
   } as ViewStyle;
 }

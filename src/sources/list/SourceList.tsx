@@ -1,19 +1,13 @@
 import { LegendList } from '@legendapp/list/react-native';
 import { type ReactElement, useState } from 'react';
-import {
-  type NativeScrollEvent,
-  type NativeSyntheticEvent,
-  StyleSheet,
-  Text,
-  View,
-  type ViewStyle,
-} from 'react-native';
+import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, Text, View } from 'react-native';
 import type { AddonStream } from '#/addons/addonTypes';
 import { countryHiddenLine } from '#/addons/protocol/addonProtocolHelpers';
 import { showSkeletonRows } from '#/addons/streams/addonLoadStates';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { fadingEdges } from '#/platform/views/fadingEdges';
+import { OWN_LAYER } from '#/platform/views/viewStyles';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -137,8 +131,7 @@ function SkeletonRows({ variant }: Pick<SourceListProps, 'variant'>) {
 }
 
 const styles = StyleSheet.create({
-  // A layer of its own, which the browser moves without drawing the rows again.
-  list: { flex: 1, willChange: 'transform' } as ViewStyle,
+  list: { flex: 1, ...OWN_LAYER },
   row: { paddingBottom: 10 },
   skeleton: { marginBottom: 10 },
   footer: { paddingVertical: 8, color: colors.textSecondary, fontSize: 12, textAlign: 'center' },

@@ -14,6 +14,8 @@ export const motion = {
   nimboEase: curve(0.22, 1, 0.36, 1),
   emphasizedDecelerate: curve(0.05, 0.7, 0.1, 1),
   emphasizedAccelerate: curve(0.3, 0, 0.8, 0.15),
+  linear: curve(0, 0, 1, 1),
+  ease: curve(0.25, 0.1, 0.25, 1),
   easeOut: curve(0, 0, 0.58, 1),
   standardEase,
   fadeEase: standardEase,

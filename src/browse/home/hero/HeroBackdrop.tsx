@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet, View, type ViewStyle } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import Animated, { type SharedValue, useAnimatedStyle } from 'react-native-reanimated';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { getBackgroundUrl, getImdbId } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { cardKey } from '#/cards/rows/MediaCardComponent';
+import { transition } from '#/platform/views/transitions';
 import { motion } from '#/ui/theme/motion';
 import type { EnrichEntry } from './enrichCache';
 import { heroBackdrop, heroFallbackBackdrop, heroLayerSource, peekHeroArtUri } from './heroArt';
@@ -105,15 +106,8 @@ export function HeroBackdrop(props: HeroBackdropProps) {
   );
 }
 
-const { x1, y1, x2, y2 } = motion.nimboEase;
-
 const styles = StyleSheet.create({
   layer: { position: 'absolute', pointerEvents: 'none' },
-  picture: {
-    opacity: 0,
-    transitionProperty: 'opacity',
-    transitionDuration: `${motion.durations.base}ms`,
-    transitionTimingFunction: `cubic-bezier(${x1}, ${y1}, ${x2}, ${y2})`,
-  } as ViewStyle,
+  picture: { opacity: 0, ...transition(motion.durations.base, { opacity: motion.nimboEase }) },
   revealed: { opacity: 1 },
 });

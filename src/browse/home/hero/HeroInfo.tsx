@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
+import { Text, useWindowDimensions, View } from 'react-native';
 import type { EdgeInsets } from 'react-native-safe-area-context';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { peekCardLogo } from '#/cards/artwork/cardArt';
@@ -9,6 +9,7 @@ import { BADGE, BadgePlate, type BlurSource } from '#/cards/badges/BadgePlate';
 import { RatingCluster } from '#/cards/badges/RatingCluster';
 import { cardKey } from '#/cards/rows/MediaCardComponent';
 import { t } from '#/i18n/messages';
+import { transition } from '#/platform/views/transitions';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Info } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -165,13 +166,7 @@ function TitleBlock(props: TitleBlockProps) {
   );
 }
 
-const { x1, y1, x2, y2 } = motion.nimboEase;
-const fading = (duration: number) =>
-  ({
-    transitionProperty: 'opacity',
-    transitionDuration: `${duration}ms`,
-    transitionTimingFunction: `cubic-bezier(${x1}, ${y1}, ${x2}, ${y2})`,
-  }) as ViewStyle;
+const fading = (duration: number) => transition(duration, { opacity: motion.nimboEase });
 
 const themedStyles = themed((colors) => ({
   block: { position: 'absolute', right: 0, bottom: 0, left: 0, alignItems: 'center', paddingHorizontal: 12, gap: 12 },

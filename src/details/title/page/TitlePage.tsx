@@ -1,11 +1,12 @@
 import { useDeferredValue, useState } from 'react';
-import { ScrollView, StyleSheet, View, type ViewStyle } from 'react-native';
+import { ScrollView, StyleSheet, View } from 'react-native';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { useAllowedItems } from '#/browse/useAudience';
 import MediaRow from '#/cards/rows/MediaRow';
 import { localDayKey } from '#/core/times';
 import { t } from '#/i18n/messages';
+import { OWN_LAYER } from '#/platform/views/viewStyles';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { type MetadataRouteParams, useRootNavigation } from '#/ui/navigation/routes';
 import { AboutBlock } from '../../about/AboutBlock';
@@ -108,8 +109,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  // A layer of its own, which the browser moves without drawing the page anew.
-  list: { willChange: 'transform' } as ViewStyle,
+  list: OWN_LAYER,
   content: { paddingBottom: 100 },
   section: { marginTop: 28 },
 });

@@ -1,0 +1,19 @@
+import type { TextStyle, ViewStyle } from 'react-native';
+
+// Styles that only a browser knows.
+
+/** A list that is moved as a layer of its own. On a screen of low density the page would be drawn anew with every frame. */
+export const OWN_LAYER = { willChange: 'transform' } as ViewStyle;
+
+/** Keeps its place, but is neither seen nor reached by the keyboard. */
+export const UNSEEN = { visibility: 'hidden' } as ViewStyle;
+
+/** Stays at the top of its scroll view for as long as its parent is in sight. */
+export const STICKY = { position: 'sticky' as ViewStyle['position'], top: 0, zIndex: 1 };
+
+/** For a field whose frame shows the focus. */
+export const NO_FOCUS_LINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
+
+/** How far from a scroll view's edges a control comes to stand when the focus brings it into sight. */
+export const focusInsets = ({ top, bottom, sides }: { top?: number; bottom?: number; sides?: number }) =>
+  ({ scrollPaddingTop: top, scrollPaddingBottom: bottom, scrollPaddingInline: sides }) as ViewStyle;
