@@ -1,12 +1,9 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { t } from '#/i18n/messages';
 import { UNSEEN } from '#/platform/views/viewStyles';
-import { RoundButton } from '#/ui/form/RoundButton';
-import { ArrowLeft } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
-import { useRootNavigation } from '#/ui/navigation/routes';
+import { BackButton } from '#/ui/navigation/BackButton';
 import { colors } from '#/ui/theme/colors';
 
 /** The centred column that a screen's content keeps to. */
@@ -45,12 +42,11 @@ interface BackHeadingProps {
 
 /** The name of a screen that lies over the tabs, behind the button that leads back. */
 export function BackHeading({ title, accent, children }: BackHeadingProps) {
-  const navigation = useRootNavigation();
   const { top } = useSafeAreaInsets();
   return (
     <View style={[styles.line, { marginTop: top }]}>
       <View style={styles.back}>
-        <RoundButton icon={ArrowLeft} label={t('~1ccas5j')} onPress={() => navigation.goBack()} />
+        <BackButton />
       </View>
       {accent}
       <Text role="heading" numberOfLines={1} style={styles.title}>

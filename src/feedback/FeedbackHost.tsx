@@ -1,12 +1,13 @@
-import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useAuth } from '#/core/session/AuthProvider';
+import { useLoaded } from '#/core/useLoaded';
 import { onAppStateChange } from '#/platform/device/appState';
 import { useFeedbackUi } from './feedbackUi';
 import { updateService } from './updates/updateService';
 import { useCurrentRoute } from './useCurrentRoute';
 
 const CHECK_DELAY_MS = 2500;
-const FeedbackOverlays = lazy(async () => ({ default: (await import('./FeedbackOverlays')).FeedbackOverlays }));
+const loadOverlays = () => import('./FeedbackOverlays');
 
 function checkStatus(signedIn: boolean): void {
   import('./reports/feedbackService')
@@ -35,11 +36,6 @@ export function FeedbackHost() {
   // Once needed they stay, and with them an unsent draft.
   const [isNeeded, setNeeded] = useState(false);
   if (!isNeeded && (form || reportsOpen || boardOpen || card.kind !== 'none')) setNeeded(true);
-  return (
-    isNeeded && (
-      <Suspense>
-        <FeedbackOverlays onPlayer={onPlayer} signedIn={signedIn} />
-      </Suspense>
-    )
-  );
+  const code = useLoaded(isNeeded && 'overlays', loadOverlays);
+  return code && <code.FeedbackOverlays onPlayer={onPlayer} signedIn={signedIn} />;
 }

@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
+import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { RoundButton } from '#/ui/form/RoundButton';
@@ -85,20 +86,8 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
     if (profile.isKid && !isMainActive) {
       return showDialog({ title: t('~yqng3e'), message: t('~1f40nr5'), icon: TriangleAlert });
     }
-    showDialog({
-      title: t('~15ykelx'),
-      message: t('~125wl5w', { name: profile.name }),
-      icon: Trash2,
-      destructive: true,
-      actions: [
-        { label: t('~korxk4') },
-        {
-          label: t('~18noet5'),
-          destructive: true,
-          onPress: () => void run(t('~15o2bg2'), () => deleteProfile(profile.id)),
-        },
-      ],
-    });
+    const question = { title: t('~15ykelx'), message: t('~125wl5w', { name: profile.name }), icon: Trash2 };
+    showDialog(confirmation(question, t('~18noet5'), () => void run(t('~15o2bg2'), () => deleteProfile(profile.id))));
   };
 
   return (

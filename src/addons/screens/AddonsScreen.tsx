@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
-import { RoundButton } from '#/ui/form/RoundButton';
-import { ArrowLeft, Info, Package } from '#/ui/icons/icons';
+import { Info, Package } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
-import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { BackButton } from '#/ui/navigation/BackButton';
+import { useRouteParams } from '#/ui/navigation/routes';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -39,7 +39,6 @@ export function AddonsScreen() {
   const { primary } = useThemeColors();
   const insets = useSafeAreaInsets();
   const { isTablet } = useResponsiveLayout();
-  const navigation = useRootNavigation();
   const { focusAdd = false } = useRouteParams<'Addons'>() ?? {};
   const { addons, isLoading, pullFailed, toggleAddon, toggleAddonCapability } = useAddons();
   const adding = useAddonAdding();
@@ -56,7 +55,7 @@ export function AddonsScreen() {
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
       <View style={[styles.header, ...column]}>
-        <RoundButton icon={ArrowLeft} label={t('~1ccas5j')} onPress={() => navigation.goBack()} />
+        <BackButton />
         <View style={styles.heading}>
           <Text role="heading" style={styles.title}>
             {t('~araic1')}

@@ -3,6 +3,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
+import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Trash2, TriangleAlert } from '#/ui/icons/icons';
 import { useAddons } from '../AddonProvider';
@@ -52,13 +53,12 @@ export function useInstalledList() {
     remove({ id, manifest }: InstalledAddon): void {
       const consequence =
         'Its settings, including any account link in its address, are gone with it. You can add it again later.';
-      showDialog({
+      const question = {
         title: t('~ci8mak'),
         message: `Remove "${manifest.name || id}"? ${consequence}`,
         icon: Trash2,
-        destructive: true,
-        actions: [{ label: t('~korxk4') }, { label: t('~wl4yyy'), destructive: true, onPress: () => removeAddon(id) }],
-      });
+      };
+      showDialog(confirmation(question, t('~wl4yyy'), () => removeAddon(id)));
     },
 
     async restore(): Promise<void> {

@@ -4,6 +4,7 @@ import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { isLibraryEntry } from '#/library/titles/libraryRows';
 import { useFinishedTitles } from '#/library/titles/useFinishedTitles';
+import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
 import { BookmarkMinus, BookmarkPlus, Eye, EyeOff, Star, Trash2 } from '#/ui/icons/icons';
@@ -18,17 +19,14 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
   const [shown, setShown] = useState(current);
   if (current && current !== shown) setShown(current);
 
-  const confirmRemoval = ({ imdbId, title }: LibraryItem) =>
-    showDialog({
+  const confirmRemoval = ({ imdbId, title }: LibraryItem) => {
+    const question = {
       title: t('~44ybre'),
       message: `This removes “${title}” from your library. If it is a favourite or marked watched, it stays in those rows.`,
       icon: Trash2,
-      destructive: true,
-      actions: [
-        { label: t('~korxk4') },
-        { label: t('~wl4yyy'), destructive: true, onPress: () => library.getState().removeFromLibrary(imdbId) },
-      ],
-    });
+    };
+    showDialog(confirmation(question, t('~wl4yyy'), () => library.getState().removeFromLibrary(imdbId)));
+  };
 
   const actionsFor = (record: LibraryItem): SheetAction[] => {
     const { imdbId } = record;

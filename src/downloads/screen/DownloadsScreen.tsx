@@ -3,10 +3,9 @@ import { useState } from 'react';
 import { Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
-import { RoundButton } from '#/ui/form/RoundButton';
-import { ArrowLeft, DownloadCloud } from '#/ui/icons/icons';
+import { DownloadCloud } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
-import { useRootNavigation } from '#/ui/navigation/routes';
+import { BackButton } from '#/ui/navigation/BackButton';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -32,7 +31,6 @@ export function DownloadsScreen() {
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();
   const { contentMaxWidth } = useResponsiveLayout();
-  const navigation = useRootNavigation();
   const [selectGroups] = useState(createGroupsSelector);
   const groups = useDownloads(selectGroups);
   const summary = useDownloads(({ downloads }) => summaryText(downloads));
@@ -42,7 +40,7 @@ export function DownloadsScreen() {
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
       <View style={[styles.column, styles.header, { maxWidth }]}>
-        <RoundButton icon={ArrowLeft} label={t('~1ccas5j')} onPress={() => navigation.goBack()} />
+        <BackButton />
         <Text role="heading" style={styles.title}>
           {t('~1nown3z')}
         </Text>

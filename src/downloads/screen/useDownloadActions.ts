@@ -3,6 +3,7 @@ import { reportOperationFailure } from '#/core/reports/telemetry';
 import { t } from '#/i18n/messages';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
+import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { AlertTriangle, Trash2, WifiOff } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
@@ -52,8 +53,7 @@ export function useDownloadActions() {
 
   function confirmDeletion(items: readonly DownloadRecord[], title: string, message: string, label: string): void {
     const onPress = () => downloads.getState().removeDownloads(items.map(({ key }) => key));
-    const actions = [{ label: t('~korxk4') }, { label, destructive: true, onPress }];
-    showDialog({ title, message, icon: Trash2, destructive: true, actions });
+    showDialog(confirmation({ title, message, icon: Trash2 }, label, onPress));
   }
 
   return {

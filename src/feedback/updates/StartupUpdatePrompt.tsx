@@ -1,12 +1,13 @@
-import { lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import { useAuth } from '#/core/session/AuthProvider';
+import { useLoaded } from '#/core/useLoaded';
 import { onAppStateChange } from '#/platform/device/appState';
 import { decideUpdatePrompt, shouldRecheckForUpdate } from './updatePolicy';
 import { type UpdateCheckResult, type UpdateInfo, updateService } from './updateService';
 
 const OWNER = 'app-startup';
-const KinzoUpdateDialog = lazy(async () => ({ default: (await import('./KinzoUpdateDialog')).KinzoUpdateDialog }));
+const loadDialog = () => import('./KinzoUpdateDialog');
 
 /** Looks for a newer version at the start and after a long absence, and offers each one once. */
 export function StartupUpdatePrompt() {
@@ -38,15 +39,12 @@ export function StartupUpdatePrompt() {
     setPrompt({ info, visible: true });
   }, [mayPrompt, result]);
 
-  if (!prompt) return null;
+  const code = useLoaded(prompt && 'dialog', loadDialog);
+  if (!prompt || !code) return null;
   const dismiss = () => {
     if (!prompt.info.forceUpdate) updateService.rememberDismissed(prompt.info.latestVersion);
     updateService.closeUpdatePrompt(OWNER);
     setPrompt({ ...prompt, visible: false });
   };
-  return (
-    <Suspense>
-      <KinzoUpdateDialog {...prompt} onDismiss={dismiss} />
-    </Suspense>
-  );
+  return <code.KinzoUpdateDialog {...prompt} onDismiss={dismiss} />;
 }

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { asRecord, textOrNull } from '#/core/records';
 import type { ApiClient } from '#/core/requests/apiClient';
 import { t } from '#/i18n/messages';
+import { confirmation } from '#/ui/dialogs/confirmation';
 import type { DialogRequest } from '#/ui/dialogs/DialogProvider';
 import { ShieldOff, Trash2 } from '#/ui/icons/icons';
 import { readFriendsSnapshot, writeFriendsSnapshot } from '../friendsCache/friendsSnapshot';
@@ -71,11 +72,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
     );
   }
   const confirm = (question: DialogRequest, label: string, onPress: () => void) =>
-    showDialog({
-      ...question,
-      destructive: true,
-      actions: [{ label: 'Cancel' }, { label, destructive: true, onPress }],
-    });
+    showDialog(confirmation(question, label, onPress));
 
   return {
     store,

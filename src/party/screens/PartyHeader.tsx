@@ -1,8 +1,6 @@
 import type { ReactNode } from 'react';
 import { Text, View } from 'react-native';
-import { t } from '#/i18n/messages';
-import { RoundButton } from '#/ui/form/RoundButton';
-import { ArrowLeft } from '#/ui/icons/icons';
+import { BackButton } from '#/ui/navigation/BackButton';
 import { LabelPill } from '#/ui/settingRows/LabelPill';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -21,7 +19,7 @@ export function PartyHeader({ title, pill, onBack, children }: PartyHeaderProps)
   const styles = useThemedStyles(themedStyles);
   return (
     <View style={[shared.column, shared.row, styles.header]}>
-      <RoundButton icon={ArrowLeft} label={t('~1ccas5j')} onPress={onBack} />
+      <BackButton onPress={onBack} />
       <View style={[shared.fill, shared.line, styles.middle]}>
         <Text role="heading" numberOfLines={1} style={styles.title}>
           {title}

@@ -6,6 +6,7 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { useLibrary } from '#/library/LibraryProvider';
 import { NimboButton } from '#/ui/controls/NimboButton';
+import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { LogOut, Trash2 } from '#/ui/icons/icons';
@@ -97,14 +98,13 @@ interface ConfirmedActionProps {
 
 function ConfirmedAction({ icon, label, title, message, disabled = false, run }: ConfirmedActionProps) {
   const { showDialog } = useDialog();
-  const actions = [{ label: t('~korxk4') }, { label, destructive: true, onPress: () => void run() }];
   return (
     <NimboButton
       kind="danger"
       icon={icon}
       label={label}
       disabled={disabled}
-      onPress={() => showDialog({ title, message, icon, destructive: true, actions })}
+      onPress={() => showDialog(confirmation({ title, message, icon }, label, () => void run()))}
     />
   );
 }

@@ -4,6 +4,7 @@ import type { ContinueWatchingItem } from '#/library/continue/continueWatchingLi
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { TRACKER_LIST } from '#/library/trackers/trackerRegistry';
+import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { Info, Trash2 } from '#/ui/icons/icons';
@@ -35,14 +36,10 @@ export function ContinueMenu({ entry, onClose }: ContinueMenuProps) {
       if (status?.connected) removePlaybackByContent({ imdbId, season, episode, type }).catch(() => {});
     }
   };
-  const confirmRemoval = (removed: ContinueWatchingItem) =>
-    showDialog({
-      title: t('~52e9kw'),
-      message: t('~135vf2z'),
-      icon: Trash2,
-      destructive: true,
-      actions: [{ label: t('~korxk4') }, { label: t('~wl4yyy'), destructive: true, onPress: () => remove(removed) }],
-    });
+  const confirmRemoval = (removed: ContinueWatchingItem) => {
+    const question = { title: t('~52e9kw'), message: t('~135vf2z'), icon: Trash2 };
+    showDialog(confirmation(question, t('~wl4yyy'), () => remove(removed)));
+  };
 
   const actions = shown
     ? [

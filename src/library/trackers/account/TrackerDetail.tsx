@@ -7,6 +7,7 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
+import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { CloudUpload, ExternalLink, Home, Link2, ListChecks, RefreshCw } from '#/ui/icons/icons';
 import { DetailDangerButton } from '#/ui/settingRows/detailParts';
@@ -132,12 +133,8 @@ function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGrou
       void tracker.disconnect();
       onBack();
     };
-    showDialog({
-      title: t('~t2bmup', { name }),
-      message: copy.disconnectMessage,
-      destructive: true,
-      actions: [{ label: t('~korxk4') }, { label: t('~14mf628'), destructive: true, onPress: disconnect }],
-    });
+    const question = { title: t('~t2bmup', { name }), message: copy.disconnectMessage };
+    showDialog(confirmation(question, t('~14mf628'), disconnect));
   }
 
   return (
