@@ -1,14 +1,9 @@
 import type { Socket } from 'socket.io-client';
-import { afterAll, expect, test } from 'vitest';
-import { serve } from '../server/serve';
-import { type AccountDevice, backendClient } from '../tests/backend';
-import { createBackend } from './backend';
+import { expect, test } from 'vitest';
+import type { AccountDevice } from '../tests/backend';
+import { startTestBackend } from './testBackend';
 
-const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
-const { server, address } = await serve(backend.app, 0);
-backend.attachSockets(server);
-const client = backendClient(address);
-afterAll(() => backend.close());
+const { backend, address, client } = await startTestBackend();
 
 const ago = (seconds: number) => new Date(Date.now() - seconds * 1000).toISOString();
 const row = (imdbId: string, more: object = {}) => ({

@@ -1,13 +1,9 @@
-import { afterAll, afterEach, expect, test } from 'vitest';
-import { serve } from '../server/serve';
-import { type AccountDevice, backendClient } from '../tests/backend';
-import { createBackend } from './backend';
+import { afterEach, expect, test } from 'vitest';
+import type { AccountDevice } from '../tests/backend';
+import { startTestBackend } from './testBackend';
 
-const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
-const { address } = await serve(backend.app, 0);
-const client = backendClient(address);
+const { backend, address, client } = await startTestBackend();
 afterEach(() => client.reset());
-afterAll(() => backend.close());
 
 const postForm = (path: string, fields: Record<string, string>) =>
   fetch(address + path, { method: 'POST', body: new URLSearchParams(fields) });

@@ -1,15 +1,8 @@
-import { afterAll, expect, test } from 'vitest';
-import { serve } from '../../server/serve';
-import { type AccountDevice, backendClient } from '../../tests/backend';
-import { createBackend } from '../backend';
+import { expect, test } from 'vitest';
+import type { AccountDevice } from '../../tests/backend';
+import { startTestBackend } from '../testBackend';
 
-const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
-const { server, address } = await serve(backend.app, 0);
-const client = backendClient(address);
-afterAll(async () => {
-  server.close();
-  await backend.close();
-});
+const { client } = await startTestBackend();
 
 const two = () => Promise.all([client.createAccount(), client.createAccount()]);
 const read = async (device: AccountDevice, path = '') => (await device.ask('GET', `/friends${path}`)).data;

@@ -1,15 +1,7 @@
-import { afterAll, expect, test } from 'vitest';
-import { serve } from '../../server/serve';
-import { backendClient } from '../../tests/backend';
-import { createBackend } from '../backend';
+import { expect, test } from 'vitest';
+import { startTestBackend } from '../testBackend';
 
-const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
-const { server, address } = await serve(backend.app, 0);
-const client = backendClient(address);
-afterAll(async () => {
-  server.close();
-  await backend.close();
-});
+const { client } = await startTestBackend();
 
 const PATH = '/media-servers/signin-requests';
 const WISH = { entryId: 'e', flavor: 'emby', deviceName: 'Phone', platform: 'app', requesterPublicKey: 'key' };

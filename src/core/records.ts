@@ -16,6 +16,12 @@ export function presentFields<Params extends object>(params: Params) {
 /** The records of a list. Anything that is no list has none. */
 export const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
+/** The texts of a list. Anything that is no list has none. */
+export const textsIn = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+
+export const textOrNothing = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
 export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 
 export const numberOrNull = (value: unknown): number | null => (typeof value === 'number' ? value : null);

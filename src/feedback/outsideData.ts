@@ -3,8 +3,5 @@ import { RequestFailure } from '#/core/requests/requestClient';
 /** The text without the white space around it; null for anything else and when nothing is left. */
 export const trimmedOrNull = (value: unknown): string | null => (typeof value === 'string' && value.trim()) || null;
 
-export const textsIn = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
-
 /** The answer with which a request was refused; nothing when none came. */
 export const refusalOf = (error: unknown) => (error instanceof RequestFailure ? error.response : undefined);

@@ -1,4 +1,5 @@
 import { setBounded } from '#/core/caching';
+import { isPositive } from '#/core/numbers';
 import { asRecord } from '#/core/records';
 import { sha256Hex } from '#/core/sha256';
 import type { ParsedStreamInfo } from './ranking/parsedStreamInfo';
@@ -26,8 +27,6 @@ const SAME_RUNTIME_SEC = 2;
 const MAX_KNOWN_TOKENS = 4000;
 
 const knownTokens = new Map<string, string>();
-
-const isPositive = (value: unknown): value is number => Number.isFinite(value) && (value as number) > 0;
 
 /** Only members know the room's key, so only they can tell which file a token stands for. */
 export function computeMatchToken(

@@ -1,4 +1,4 @@
-import { isRecord } from '#/core/records';
+import { isRecord, textsIn } from '#/core/records';
 import { CINEMETA_ADDON_IDS, catalogRowKey } from '#/core/settings/values/homeRowIds';
 import { t } from '#/i18n/messages';
 import type { AddonCatalogEntry, CatalogExtra, CatalogRow, ManifestCatalog } from '../addonTypes';
@@ -7,9 +7,6 @@ import { uriComponent } from '../protocol/addonAddress';
 /** What the app can fill in when a catalogue requires it. */
 export const SUPPORTED_CATALOG_EXTRAS: readonly string[] = ['search', 'genre', 'skip'];
 
-const textsOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
-
 /** One list of extras from the three forms in which add-ons declare them. */
 export function normalizeCatalogExtras(catalog: ManifestCatalog): CatalogExtra[] {
   const extras = new Map<string, CatalogExtra>();
@@ -17,14 +14,14 @@ export function normalizeCatalogExtras(catalog: ManifestCatalog): CatalogExtra[]
   for (const extra of declared) {
     if (!isRecord(extra) || typeof extra.name !== 'string') continue;
     const { name, isRequired, options } = extra;
-    extras.set(name, { name, isRequired: isRequired === true, options: textsOf(options) });
+    extras.set(name, { name, isRequired: isRequired === true, options: textsIn(options) });
   }
-  const required = textsOf(catalog.extraRequired);
-  for (const name of [...textsOf(catalog.extraSupported), ...required]) {
+  const required = textsIn(catalog.extraRequired);
+  for (const name of [...textsIn(catalog.extraSupported), ...required]) {
     const known = extras.get(name) ?? { name, isRequired: false, options: [] };
     extras.set(name, { ...known, isRequired: known.isRequired || required.includes(name) });
   }
-  const genres = textsOf(catalog.genres);
+  const genres = textsIn(catalog.genres);
   const genre = extras.get('genre') ?? { name: 'genre', isRequired: false, options: [] };
   if (genres.length > 0 && genre.options.length === 0) extras.set('genre', { ...genre, options: genres });
   return [...extras.values()];

@@ -82,32 +82,23 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
   const { results, resultsKey, query, isBusy } = useDeferredValue(newest);
   const shape = rowCardShape(results);
   const servers = useMediaServerSearch(query);
-  if (servers.sections.length > 0) {
-    const header = (
-      <Column>
-        <ServerSearchSections sections={servers.sections} />
-        {isBusy ? <GridSpinner /> : results.length === 0 && <Text style={styles.noOthers}>{t('~1pm4jlr')}</Text>}
-      </Column>
-    );
-    return (
-      <TitleGrid
-        lowPriority
-        contentKey={resultsKey}
-        {...body}
-        withRatings
-        items={results}
-        shape={shape}
-        header={header}
-      />
-    );
-  }
-  if (results.length === 0) {
+  const hasServerHits = servers.sections.length > 0;
+  if (results.length === 0 && !hasServerHits) {
     return (
       <Below top={body.top}>
         {isBusy || servers.isBusy || newest.isBusy ? <Waiting shape={shape} /> : <SearchNotice search={search} />}
       </Below>
     );
   }
+  const spinner = isBusy ? <GridSpinner /> : null;
+  const header = hasServerHits ? (
+    <Column>
+      <ServerSearchSections sections={servers.sections} />
+      {spinner ?? (results.length === 0 && <Text style={styles.noOthers}>{t('~1pm4jlr')}</Text>)}
+    </Column>
+  ) : (
+    spinner
+  );
   return (
     <TitleGrid
       lowPriority
@@ -116,7 +107,7 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
       withRatings
       items={results}
       shape={shape}
-      header={isBusy ? <GridSpinner /> : null}
+      header={header}
     />
   );
 }

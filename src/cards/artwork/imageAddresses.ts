@@ -1,3 +1,4 @@
+import { textOrNothing } from '#/core/records';
 import { isSecretUrl } from '#/core/servers/secretBases';
 import {
   ARTWORK_BASE_URL,
@@ -131,17 +132,15 @@ export const getPosterSources = (title: PicturedTitle): PosterSources => asSourc
 
 export const getPosterUrl = (title: PicturedTitle): string | undefined => postersOf(title)[0];
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
-
 export function getBackgroundUrl(title: PicturedTitle): string | undefined {
-  const own = normalizeRemoteImageUrl(textOf(title.background ?? title.backdrop));
+  const own = normalizeRemoteImageUrl(textOrNothing(title.background ?? title.backdrop));
   if (own) return own;
   const imdbId = getImdbId(title);
   return imdbId ? artworkBackgroundUrl(imdbId) : getPosterUrl(title);
 }
 
 export function getLogoUrl(title: PicturedTitle): string | undefined {
-  const own = normalizeRemoteImageUrl(textOf(title.logo));
+  const own = normalizeRemoteImageUrl(textOrNothing(title.logo));
   const imdbId = getImdbId(title);
   return own ?? (imdbId && artworkLogoUrl(imdbId));
 }

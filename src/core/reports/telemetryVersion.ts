@@ -1,3 +1,4 @@
+import { isPositive } from '#/core/numbers';
 import type { AppStateValue } from '#/platform/device/appState';
 
 export const PREV_VERSION_WINDOW_MS = 86_400_000;
@@ -12,9 +13,6 @@ export interface VersionRecord {
 
 const isVersion = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-z\d][\w.+-]{0,39}$/i.test(value);
-
-const isPositive = (value: unknown): value is number =>
-  typeof value === 'number' && Number.isFinite(value) && value > 0;
 
 export function parseVersionRecord(text: string | null | undefined): VersionRecord | undefined {
   try {

@@ -1,8 +1,8 @@
 import { numberOf } from '#/core/numbers';
-import { asRecord, type Fields, isRecord, recordsIn, textOrNull } from '#/core/records';
+import { asRecord, type Fields, isRecord, recordsIn, textOrNull, textsIn } from '#/core/records';
 import { SHORT_MONTHS } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
-import { textsIn, trimmedOrNull } from '../outsideData';
+import { trimmedOrNull } from '../outsideData';
 import { FEEDBACK_PLATFORM } from '../reports/feedbackRules';
 
 export const BOARD_COPY = {

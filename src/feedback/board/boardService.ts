@@ -1,7 +1,7 @@
-import { asRecord } from '#/core/records';
+import { asRecord, textsIn } from '#/core/records';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
-import { refusalOf, textsIn } from '../outsideData';
+import { refusalOf } from '../outsideData';
 import {
   type BoardItem,
   boardPath,

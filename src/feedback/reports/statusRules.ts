@@ -1,6 +1,6 @@
-import { asRecord, recordsIn, textOrNull } from '#/core/records';
+import { asRecord, recordsIn, textOrNull, textsIn } from '#/core/records';
 import { t } from '#/i18n/messages';
-import { textsIn, trimmedOrNull } from '../outsideData';
+import { trimmedOrNull } from '../outsideData';
 import { compareVersions } from '../versions';
 import { FEEDBACK_PLATFORM, kindLabel } from './feedbackRules';
 import { type ReplyHashes, unseenReplyHashes } from './replies';

@@ -1,3 +1,4 @@
+import { textsIn } from '#/core/records';
 import { apiClient } from '#/core/requests/apiClient';
 import { storage } from '#/core/storage';
 import { t } from '#/i18n/messages';
@@ -5,7 +6,6 @@ import { installTimes } from '#/platform/device/deviceFacts';
 import { mayReadClipboard, readClipboard } from '#/platform/input/clipboard';
 import { shareText } from '#/platform/input/share';
 import { showSystemToast } from '#/platform/toast';
-import { textsIn } from '../outsideData';
 import {
   type ConfirmCopy,
   clipboardOfferKey,

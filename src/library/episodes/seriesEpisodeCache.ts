@@ -2,6 +2,7 @@ import type { AddonVideo } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { createSingleFlight } from '#/core/caching';
 import { type Clock, systemClock } from '#/core/clock';
+import { textOrNothing } from '#/core/records';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { parseYear } from '../items/yearAndRuntimeParsing';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
@@ -33,8 +34,6 @@ export interface SeriesEpisodeServices {
 
 const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEntry =>
   Array.isArray(entry?.videos) && typeof entry.ts === 'number';
-
-const textOrNothing = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** Shared by all profiles. An old list is better than none: it is in use until a newer one is there. */
 export function createSeriesEpisodeCache({ storage, clock, getMetadata }: SeriesEpisodeServices) {

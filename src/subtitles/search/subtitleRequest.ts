@@ -1,4 +1,5 @@
 import { addonAddress, pathStep } from '#/addons/protocol/addonAddress';
+import { isPositive } from '#/core/numbers';
 import { asRecord } from '#/core/records';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
 
@@ -12,14 +13,12 @@ export interface SubtitleExtras {
 export const HASH_BLOCK_BYTES = 65_536;
 const VIDEO_FILE = /\.(?:mkv|mp4|m4v|avi|mov|webm|ts|m2ts|wmv|flv|mpg|mpeg)$/i;
 
-const isSize = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0;
-
 /** Reads a stream's `behaviorHints`; nothing when they say nothing usable about the file. */
 export function streamFileHints(behaviorHints: unknown): StreamFileHints | undefined {
   const { filename, videoSize, videoHash } = asRecord(behaviorHints);
   const hints: StreamFileHints = {};
   if (typeof filename === 'string' && filename.trim()) hints.filename = filename.trim();
-  if (isSize(videoSize)) hints.videoSize = Math.round(videoSize);
+  if (isPositive(videoSize)) hints.videoSize = Math.round(videoSize);
   if (typeof videoHash === 'string' && /^[\da-f]{16}$/i.test(videoHash)) hints.videoHash = videoHash.toLowerCase();
   return Object.keys(hints).length > 0 ? hints : undefined;
 }
@@ -47,7 +46,7 @@ export function subtitleExtras(file: {
   computedHash: string | null;
 }): SubtitleExtras {
   const videoHash = file.hints?.videoHash || file.computedHash;
-  const size = [file.hints?.videoSize, file.knownSize].find(isSize);
+  const size = [file.hints?.videoSize, file.knownSize].find(isPositive);
   const filename = file.hints?.filename || videoFileName(file.url);
   return {
     ...(videoHash && { videoHash }),

@@ -1,3 +1,5 @@
+import { isPositive } from '#/core/numbers';
+
 /** The shape of a card's picture. */
 export type PosterShape = 'poster' | 'square' | 'landscape';
 
@@ -57,10 +59,8 @@ export type CardFit = 'cover' | 'contain';
 export const cardFit = (pictureShape: PosterShape, rowShape: PosterShape): CardFit =>
   pictureShape === rowShape ? 'cover' : 'contain';
 
-const isSize = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0;
-
 export function fitForImage(rowShape: PosterShape, width: unknown, height: unknown, fallback: CardFit): CardFit {
-  if (!isSize(width) || !isSize(height)) return fallback;
+  if (!isPositive(width) || !isPositive(height)) return fallback;
   const factor = width / height / ASPECT_RATIO[rowShape];
   return Math.max(factor, 1 / factor) <= MOST_CROP ? 'cover' : 'contain';
 }
