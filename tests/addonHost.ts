@@ -5,6 +5,8 @@ export interface AddonHost {
   manifestUrls: string[];
   /** From now on these add-ons take requests and never answer. */
   silence(isSilent: (addon: number) => boolean): void;
+  /** The addresses that were answered since `silence` was last called. */
+  answered: string[];
   stop(): void;
 }
 
@@ -19,9 +21,11 @@ const json = (answer: ServerResponse, body: unknown) => {
  */
 export async function startAddonHost(addons: number, catalogs: number): Promise<AddonHost> {
   let isSilent = (_addon: number) => false;
+  const answered: string[] = [];
   const server = createServer(({ url = '' }, answer) => {
     const [, number = '', resource, , id = ''] = url.split('/');
     if (isSilent(Number(number))) return;
+    answered.push(url);
     if (resource === 'manifest.json') {
       const offered = Array.from({ length: catalogs }, (_, at) => ({
         type: 'movie',
@@ -37,7 +41,12 @@ export async function startAddonHost(addons: number, catalogs: number): Promise<
       const own = (name: string) => ({ id: `test${number}:${name}`, type: 'movie', name });
       json(answer, { metas: [own('Lighthouse Keepers'), { ...own('The Lighthouse'), imdb_id: 'tt0000001' }] });
     } else {
-      const film = (at: number) => ({ id: `test${number}:${id}:${at}`, type: 'movie', name: `Film ${at}` });
+      const catalog = id.replace(/\D/g, '');
+      const film = (at: number) => ({
+        id: `test${number}:${id}:${at}`,
+        type: 'movie',
+        name: `Film ${number}.${catalog}.${at}`,
+      });
       json(answer, { metas: Array.from({ length: 10 }, (_, at) => film(at)) });
     }
   });
@@ -46,8 +55,10 @@ export async function startAddonHost(addons: number, catalogs: number): Promise<
   const host = `http://127.0.0.1:${typeof bound === 'object' && bound ? bound.port : 0}`;
   return {
     manifestUrls: Array.from({ length: addons }, (_, number) => `${host}/${number}/manifest.json`),
+    answered,
     silence(next) {
       isSilent = next;
+      answered.length = 0;
     },
     stop() {
       server.close().closeAllConnections();

@@ -1,16 +1,20 @@
-import type { Browser, Page } from '@playwright/test';
+import type { Browser, Locator, Page } from '@playwright/test';
 import { type AddonHost, startAddonHost } from './addonHost';
+import { accountWithAddons, addonCards } from './addonsPage';
 import { backendClient } from './backend';
 import { enterAsGuest, signIn } from './enter';
 import { expect, test } from './kinzo';
-import { press } from './locators';
+import { card } from './libraryPage';
+import { button, heading, openTab, press } from './locators';
+import { pressPlay, sourceRow } from './playerPage';
 import { planSample, resetSamples } from './samples';
 import { openSettings } from './settingsPage';
+import { planStreams } from './sourcesPage';
 
-const lines = (page: Page) => page.getByRole('listitem');
-const cards = (page: Page) => page.getByRole('button', { name: /, position \d/ });
+const FILM = 'The Last Lamplighter';
+
 const namesOf = (page: Page) =>
-  cards(page).evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel?.replace(/, position.*/, '')));
+  addonCards(page).evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel?.replace(/, position.*/, '')));
 
 /** The add-ons, once the app has started: on a busy machine that takes longer than anything it does after. */
 async function openAddons(page: Page): Promise<void> {
@@ -38,69 +42,80 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => host.stop());
 
-test('with half of twenty add-ons dead, the rows and hits of the others are there at once', async ({ page }) => {
-  await page.goto('/dev.html?page=addons');
-  await page.getByRole('textbox', { name: 'Text' }).fill(host.manifestUrls.join('\n'));
-  await press(page, 'Install');
-  await expect(lines(page)).toHaveCount(20);
+test.afterEach(() => host.silence(() => false));
+
+async function search(page: Page, words: string): Promise<void> {
+  await openTab(page, 'Discover');
+  await press(page, /^Search movies/);
+  await page.getByRole('searchbox').fill(words);
+}
+
+/** A long list draws only what is near the window. */
+const scrollDownTo = (page: Page, wanted: Locator) =>
+  expect(async () => {
+    await page.mouse.move(200, 500);
+    await page.mouse.wheel(0, 30_000);
+    await expect(wanted).toBeVisible({ timeout: 500 });
+  }).toPass({ intervals: [0] });
+
+test('with half of twenty add-ons dead, the rows and hits of the others are there at once', async ({ page, world }) => {
+  const account = await accountWithAddons(world.backend, host.manifestUrls);
+  const answered = (pattern: RegExp) => new Set(host.answered.filter((url) => pattern.test(url))).size;
   // The first ones, so that all the others wait behind them.
   host.silence((addon) => addon < 10);
-  await press(page, 'Load rows');
-  await expect(lines(page)).toHaveCount(40);
-  await expect(lines(page).filter({ hasText: 'test.19:movie:c3, 10 titles' })).toBeVisible();
-  await page.getByRole('textbox', { name: 'Text' }).fill('film');
-  await press(page, 'Search');
-  await expect(lines(page)).toHaveCount(400);
-  host.silence(() => false);
+  await signIn(page, account);
+  await expect.poll(() => answered(/\/catalog\//)).toBe(40);
+  await scrollDownTo(page, card(page, 'Film 19.3.0'));
+  await search(page, 'film');
+  await expect.poll(() => answered(/search=film/)).toBe(40);
+  // The last of four hundred.
+  await scrollDownTo(page, card(page, 'Film 19.3.9'));
 });
 
-test('a search lists the film that was meant first and once, while one add-on keeps silent', async ({ page }) => {
-  await page.goto('/dev.html?page=addons');
-  await page.getByRole('textbox', { name: 'Text' }).fill(host.manifestUrls.slice(0, 3).join('\n'));
-  await press(page, 'Install');
-  await expect(lines(page)).toHaveCount(3);
+test('a search lists the film that was meant first and once, while one add-on keeps silent', async ({
+  page,
+  world,
+}) => {
+  await signIn(page, await accountWithAddons(world.backend, host.manifestUrls.slice(0, 3)));
   host.silence((addon) => addon === 0);
-  await page.getByRole('textbox', { name: 'Text' }).fill('lighthouse');
-  await press(page, 'Search');
-  await expect(lines(page)).toHaveText([/^The Lighthouse \(/, /^Lighthouse Keepers \(/, /^Lighthouse Keepers \(/]);
-  host.silence(() => false);
+  await search(page, 'lighthouse');
+  await expect(button(page, /Lighthouse/)).toHaveText([/The Lighthouse/, /Lighthouse Keepers/, /Lighthouse Keepers/]);
 });
 
 test('an add-on from a pasted link has its rows on Home, and its sources until they are switched off', async ({
   page,
+  world,
 }) => {
-  const findSources = async () => {
-    await page.goto('/dev.html?page=addons');
-    await page.getByRole('textbox', { name: 'Text' }).fill('tt1');
-    await press(page, 'Sources');
-  };
+  // The default add-on has none, so that the list holds those of the new one alone.
+  await planStreams(world, 'cinemeta', { body: { streams: [] }, times: 100 });
   await enterAsGuest(page);
   await openAddons(page);
   // Twice, as a hasty finger pastes it.
   await add(page, `${host.manifestUrls[0]};\n${host.manifestUrls[0]}`);
-  await expect(cards(page)).toHaveCount(3);
+  await expect(addonCards(page)).toHaveCount(3);
   await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue('');
   await press(page, 'Go back');
   await page.getByRole('tab', { name: 'Home' }).click();
-  await expect(page.getByRole('heading', { name: 'Films 0' })).toBeVisible();
+  await expect(heading(page, 'Films 0')).toBeVisible();
 
-  await findSources();
-  await expect(lines(page)).toHaveText(['Addon 0: Source 0', '1 sources']);
+  await pressPlay(page, FILM);
+  await expect(page.getByTestId('source-row')).toHaveText([/Source 0/]);
+  await expect(button(page, /^Addon 0, 1 source/)).toBeVisible();
   await openAddons(page);
-  await cards(page).last().click();
+  await addonCards(page).last().click();
   await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
   await press(page, 'Move Addon 0 up');
-  await expect(cards(page).nth(1)).toHaveAccessibleName('Addon 0, position 2. Catalog');
-  await findSources();
-  await expect(lines(page)).toHaveText(['0 sources']);
+  await expect(addonCards(page).nth(1)).toHaveAccessibleName('Addon 0, position 2. Catalog');
+  await page.goto('/');
+  await pressPlay(page, FILM);
+  await expect(page.getByText('Nothing playable was found for this title.')).toBeVisible();
+  await expect(page.getByTestId('source-row')).toHaveCount(0);
 });
 
 test('a guest who has added nothing finds sources for the films on Home', async ({ page }) => {
   await enterAsGuest(page);
-  await page.goto('/dev.html?page=addons');
-  await page.getByRole('textbox', { name: 'Text' }).fill('tt9910001');
-  await press(page, 'Sources');
-  await expect(lines(page).first()).toContainText('Cinemeta: Sample');
+  await pressPlay(page, FILM);
+  await expect(sourceRow(page, 'Sample').first()).toHaveAccessibleName(/Cinemeta$/);
 });
 
 test('bad links are refused in words that fit, and stay in the field', async ({ page, world }) => {
@@ -120,7 +135,7 @@ test('bad links are refused in words that fit, and stay in the field', async ({ 
     await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue(link);
   }
   await resetSamples(world);
-  await expect(cards(page)).toHaveCount(2);
+  await expect(addonCards(page)).toHaveCount(2);
 });
 
 test('a list goes from one account to another by its export, in the same order', async ({ page, browser, world }) => {
@@ -165,18 +180,18 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   const other = await anotherDevice(browser, world.app);
   await signIn(other, account);
   await openAddons(other);
-  await expect(cards(other)).toHaveCount(2);
+  await expect(addonCards(other)).toHaveCount(2);
 
   await add(page, host.manifestUrls[0]!);
-  await expect(cards(other)).toHaveCount(3);
+  await expect(addonCards(other)).toHaveCount(3);
 
   const failure = other.getByText('Could not sync your addons. Showing what is saved on this device.');
   await backend.planAnswer({ path: '/sync/addons', method: 'GET', status: 503, times: 1000 });
   await page.getByRole('switch', { name: 'Turn Addon 0 off' }).click();
   await expect(failure).toBeVisible();
-  await expect(cards(other).last()).toHaveAccessibleName('Addon 0, position 3. Catalog, Sources');
+  await expect(addonCards(other).last()).toHaveAccessibleName('Addon 0, position 3. Catalog, Sources');
   await backend.reset();
-  await expect(cards(other).last()).toHaveAccessibleName('Addon 0, position 3. Off');
+  await expect(addonCards(other).last()).toHaveAccessibleName('Addon 0, position 3. Off');
   await expect(failure).toBeHidden();
   await other.close();
 });

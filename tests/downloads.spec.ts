@@ -9,11 +9,14 @@ import type { Page } from '@playwright/test';
 import { findProgram } from '../server/findProgram.mjs';
 import type { Device } from '../src/dev/DevicePage';
 import { expectAccessible } from './accessibility';
+import { addAddons } from './addonsPage';
 import { type DownloadHost, startDownloadHost } from './downloadHost';
 import { enterAsGuest } from './enter';
 import { expect, FILM_S, test as withFilms } from './films';
 import { button, press } from './locators';
 import { startCompanion } from './ownCompanion';
+import { openTitle, pressPlay } from './playerPage';
+import { openSettings } from './settingsPage';
 import { pictureTime, teachClock } from './videoPage';
 
 declare const device: Device;
@@ -62,10 +65,7 @@ const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer
       async enterWith(file, ending) {
         host = await startDownloadHost(file, ending);
         await enterAsGuest(page);
-        await openRoute(page, 'Addons');
-        await page.getByRole('textbox', { name: 'Addon link' }).fill(host.manifestUrl);
-        await page.keyboard.press('Enter');
-        await expect(page.getByRole('button', { name: /^Keeper.*, position/ })).toBeVisible();
+        await addAddons(page, host.manifestUrl);
         return host;
       },
     });
@@ -73,8 +73,6 @@ const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer
   },
 });
 
-const openRoute = (page: Page, route: string, params = {}) =>
-  page.goto(`/dev.html?${new URLSearchParams({ page: 'app', route, ...params })}`);
 const rowOf = (page: Page, label: string) => page.getByRole('group', { name: label });
 const source = (page: Page) => page.getByTestId('source-row').filter({ hasText: 'Release' }).locator('..');
 
@@ -84,9 +82,9 @@ async function saveSource(page: Page, answer = 'Saving offline'): Promise<void> 
   await press(page, 'OK');
 }
 
-/** From the series' page, to its sources and on to the next without a new start of the app. */
+/** From Home to the series' page, to its sources and on to the next without a new start of the app. */
 async function saveEpisodes(page: Page, answers: (string | undefined)[]): Promise<void> {
-  await openRoute(page, 'Metadata', { id: SERIES.id, type: 'series' });
+  await openTitle(page, SERIES.title);
   for (const [place, answer] of answers.entries()) {
     if (place > 0) await press(page, 'Back');
     await press(page, new RegExp(`^S1 · E${place + 1},`));
@@ -145,7 +143,7 @@ test('a download outlives its page and the companion, and its file is missed whe
 }) => {
   const host = await computer.enterWith(BYTES);
   host.answers.set(FILM.id, 'held');
-  await openRoute(page, 'Streams', { ...FILM, type: 'movie' });
+  await pressPlay(page, FILM.title);
   await saveSource(page);
   await openDownloads(page);
   const row = rowOf(page, FILM.title);
@@ -154,7 +152,8 @@ test('a download outlives its page and the companion, and its file is missed whe
   await page.goto('about:blank');
   await expect.poll(() => bytesWrittenDown(computer)).toBeGreaterThan(0);
   await computer.restart();
-  await openRoute(page, 'Downloads');
+  await page.goto('/');
+  await openSettings(page, 'Downloads', 'Manage downloads');
   await expect(row).toContainText(/[56]\d%/);
   const file = join(computer.folder, `${FILM.id}__.mp4`);
   expect(await readdir(computer.folder)).toEqual([`${FILM.id}__.mp4.part`]);
@@ -238,7 +237,7 @@ for (const [engine, ending] of [
     const looped = ['-stream_loop', String(LOOPS - 1), '-i', join(films.folder, `film.${ending}`)];
     await promisify(execFile)(findProgram('ffmpeg')!, [...looped, '-map', '0:v', '-map', '0:a:0', '-c', 'copy', long]);
     const host = await computer.enterWith(await readFile(long), ending);
-    await openRoute(page, 'Streams', { ...FILM, type: 'movie' });
+    await pressPlay(page, FILM.title);
     await saveSource(page);
     await expect(button(page, 'Play offline')).toBeVisible();
     await expect.poll(() => readdir(join(computer.folder, '../art')).catch(() => [])).toEqual([`${FILM.id}.jpg`]);

@@ -1,6 +1,8 @@
 import type { Page } from '@playwright/test';
-import { enterAsGuest } from './enter';
+import { type AccountDevice, backendClient } from './backend';
+import { enterAsGuest, signIn } from './enter';
 import { expect, test, type World } from './kinzo';
+import { sampleTitles, watchPartOf } from './libraryPage';
 import { press } from './locators';
 import { planSample, resetSamples } from './samples';
 
@@ -9,19 +11,24 @@ const rows = (page: Page) => page.getByRole('heading', { level: 2 });
 
 const fail = (world: World, path: string) => planSample(world, { path, status: 500, times: 100 });
 
-test('a guest finds a film in the hero, what they were watching, and rows in the order they chose', async ({
-  page,
-}) => {
-  await page.goto('/dev.html?page=home');
-  await press(page, 'Continue without account');
+/** Ends on Home, with a series and a film begun on another device. */
+async function enterHavingWatched(page: Page, world: World): Promise<AccountDevice> {
+  const account = await backendClient(world.backend).createAccount();
+  for (const title of await sampleTitles(world, 'Neon Harbor', 'Harbour Lights')) await watchPartOf(account, title);
+  await signIn(page, account);
+  return account;
+}
+
+test('Home has a film in the hero, what was being watched, and rows in the chosen order', async ({ page, world }) => {
+  const account = await enterHavingWatched(page, world);
   await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
-  await press(page, 'Watch some');
   await expect(rows(page).first()).toHaveText('Continue Watching');
   await expect(rows(page).nth(1)).toHaveText('Popular Movies');
 
   const watched = page.getByRole('button', { name: /S1 E1 · \d+m left$/ });
   const title = (await watched.getAttribute('aria-label'))!.split(',')[0]!;
-  await press(page, 'Series first');
+  const settings = { homeRowOrder: ['popularSeries', 'continue'] };
+  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
   await expect(rows(page).first()).toHaveText('Popular TV Shows');
   await expect(rows(page).nth(1)).toHaveText('Continue Watching');
 
@@ -41,11 +48,9 @@ test('a guest finds a film in the hero, what they were watching, and rows in the
   await expect(row(page, 'Continue Watching')).toBeVisible();
 });
 
-test('every row takes the width of a window that was turned', async ({ page }) => {
-  await page.goto('/dev.html?page=home');
-  await press(page, 'Continue without account');
+test('every row takes the width of a window that was turned', async ({ page, world }) => {
+  await enterHavingWatched(page, world);
   await expect(row(page, 'Popular Movies')).toBeVisible();
-  await press(page, 'Watch some');
   await expect(row(page, 'Continue Watching')).toBeVisible();
   await page.setViewportSize({ width: 915, height: 412 });
   for (const name of ['Continue Watching', 'Popular Movies']) {

@@ -29,10 +29,15 @@ export const saveTitles = (account: AccountDevice, titles: readonly SampleTitle[
     library: titles.map((title) => ({ ...title, addedAt: new Date().toISOString() })),
   });
 
-export const watchPartOf = (account: AccountDevice, { imdbId, type, title }: SampleTitle) =>
+export const watchPartOf = (account: AccountDevice, { imdbId, type, title }: SampleTitle, seconds = 600) =>
   account.ask('POST', '/user/history', {
     ...{ imdbId, title, mediaType: type, profileId: account.profileId, season: 1, episode: 1 },
-    ...{ currentTime: 600, progressSeconds: 600, durationSeconds: 2700, clientUpdatedAt: new Date().toISOString() },
+    ...{
+      currentTime: seconds,
+      progressSeconds: seconds,
+      durationSeconds: 2700,
+      clientUpdatedAt: new Date().toISOString(),
+    },
   });
 
 /** From a card's menu, with the question that follows. */

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
-import { type AccountDevice, backendClient } from './backend';
+import { accountWithAddons } from './addonsPage';
+import type { AccountDevice } from './backend';
 import { signIn } from './enter';
 import type { World } from './kinzo';
 import { planSample } from './samples';
@@ -11,15 +12,8 @@ export async function enterWith(
   paths: string[],
   settings: object = {},
 ): Promise<AccountDevice> {
-  const account = await backendClient(world.backend).createAccount();
-  const addons = await Promise.all(
-    paths.map(async (path) => {
-      const manifestUrl = `${world.samples}/${path}/manifest.json`;
-      const manifest = await (await fetch(manifestUrl)).json();
-      return { id: manifest.id, manifestUrl, manifest, enabled: true };
-    }),
-  );
-  await account.ask('PUT', '/sync/addons', { addons });
+  const links = paths.map((path) => `${world.samples}/${path}/manifest.json`);
+  const account = await accountWithAddons(world.backend, links);
   await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
   await signIn(page, account);
   return account;

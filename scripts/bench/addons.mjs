@@ -1,13 +1,16 @@
-import { createServer } from 'node:http';
+import { accountWithAddons, median, signIn, startHost } from '../benchSteps.mjs';
+import { pageScript } from '../pageScript.mjs';
 
 const ADDONS = 10;
 const CATALOGS = 20;
+const HITS = 2000;
 const RUNS = 5;
 
 /** Strangers' add-ons that answer at once, so that the time is the app's own. */
-async function startAddons() {
-  const server = createServer(({ url }, answer) => {
+function startAddons(onCatalog) {
+  return startHost(({ url }, answer) => {
     const [, number, resource, , id] = url.split('/');
+    if (resource === 'catalog') onCatalog();
     const catalogs = Array.from({ length: CATALOGS }, (_, at) => ({
       type: 'movie',
       id: `c${at}`,
@@ -22,49 +25,47 @@ async function startAddons() {
       JSON.stringify(resource === 'manifest.json' ? { id: `bench.${number}`, name: number, catalogs } : { metas }),
     );
   });
-  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
-  return server;
 }
 
-const median = (numbers) => numbers.sort((a, b) => a - b)[numbers.length >> 1];
-
-/** How fast the rows of 200 catalogues are ready, and how long 2,000 search hits take to rank. */
-export default async ({ app, browser }) => {
-  const server = await startAddons();
-  const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
-  const press = (name) => page.getByRole('button', { name, exact: true }).click();
-  const numbersIn = async (pattern) => {
-    const line = page.getByRole('listitem').filter({ hasText: pattern }).last();
-    return pattern
-      .exec(await line.textContent())
-      .slice(1)
-      .map(Number);
-  };
-  await page.goto(`${app}/dev.html?page=addons`);
-  const links = Array.from(
-    { length: ADDONS },
-    (_, at) => `http://127.0.0.1:${server.address().port}/${at}/manifest.json`,
+/** Runs in the page. Hits as a broad search brings them: many half matches, and every third film in two catalogues. */
+function rankingTime(hits) {
+  const words = ['The', 'Matrix', 'Last', 'Amélie', '&', 'Night', 'Reloaded', 'Office'];
+  const lists = Array.from({ length: 20 }, (_, list) =>
+    Array.from({ length: hits / 20 }, (_, at) => ({
+      id: `tt${at % 3 === 0 ? at : list * 1000 + at}`,
+      name: [0, 1, 2].map((step) => words[(at * (step + 1) + list) % words.length]).join(' '),
+    })),
   );
-  await page.getByRole('textbox', { name: 'Text' }).fill(links.join('\n'));
-  await press('Install');
-  await page
-    .getByText('is installed')
-    .nth(ADDONS - 1)
-    .waitFor();
-  const perSecond = [];
+  const began = performance.now();
+  globalThis.ranking.rankSearchResults('the matrix', lists);
+  return performance.now() - began;
+}
+
+/** How fast Home loads the rows of 200 catalogues while it draws the first, and how long 2,000 search hits take to rank. */
+export default async ({ app, backend, browser }) => {
+  let onCatalog = () => {};
+  const host = await startAddons(() => onCatalog());
+  const links = Array.from({ length: ADDONS }, (_, at) => `${host.address}/${at}/manifest.json`);
+  const page = await browser.newPage({ baseURL: app, viewport: { width: 412, height: 915 } });
+  await page.addScriptTag({ content: await pageScript('src/addons/catalogs/searchRanking.ts', 'ranking') });
   const rankings = [];
-  for (let run = 0; run < RUNS; run++) {
-    await press('Load rows');
-    const [rows, ms] = await numbersIn(/^(\d+) rows after (\d+) ms/);
-    perSecond.push((rows * 1000) / ms);
-    await press('Rank');
-    rankings.push((await numbersIn(/ranked in ([\d.]+) ms/))[0]);
+  for (let run = 0; run < RUNS; run++) rankings.push(await page.evaluate(rankingTime, HITS));
+
+  async function rowsPerSecond(openHome) {
+    const times = [];
+    const allAsked = new Promise((resolve) => {
+      onCatalog = () => times.push(performance.now()) === ADDONS * CATALOGS && resolve();
+    });
+    await Promise.all([openHome(), allAsked]);
+    return (times.length * 1000) / (times.at(-1) - times[0]);
   }
+  const account = await accountWithAddons(backend, links);
+  const perSecond = [await rowsPerSecond(() => signIn(page, account))];
+  while (perSecond.length < RUNS) perSecond.push(await rowsPerSecond(() => page.goto(app)));
   await page.close();
-  server.close();
-  server.closeAllConnections();
+  host.stop();
   return [
-    ['Rows of 200 catalogues ready', median(perSecond), 'rows/s'],
+    ['Rows of 200 catalogues loaded by Home', median(perSecond), 'rows/s'],
     ['Ranking 2,000 search hits', median(rankings), 'ms'],
   ];
 };

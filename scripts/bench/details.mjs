@@ -1,3 +1,4 @@
+import { median, planSample, resetSamples } from '../benchSteps.mjs';
 import { scrollFrames } from '../scrollFrames.mjs';
 
 const RUNS = 5;
@@ -13,9 +14,6 @@ const titles = Array.from({ length: RUNS + 1 }, (_, run) =>
   })),
 ).flat();
 
-const turnKnob = (samples, knob, body = {}) =>
-  fetch(`${samples}/test/${knob}`, { method: 'POST', body: JSON.stringify(body) });
-
 /** Home's first row holds these titles, and the samples' add-on knows them. */
 async function offerTitles(samples) {
   const metaOf = ({ id, name, length }) => ({
@@ -28,9 +26,9 @@ async function offerTitles(samples) {
     })),
   });
   const metas = titles.map(({ id, name }) => ({ id, name, type: 'series' }));
-  await turnKnob(samples, 'next', { path: '/cinemeta/catalog/movie/top', body: { metas }, times: 100 });
+  await planSample({ samples }, { path: '/cinemeta/catalog/movie/top', body: { metas }, times: 100 });
   for (const title of titles) {
-    await turnKnob(samples, 'next', { path: `/cinemeta/meta/series/${title.id}`, body: { meta: metaOf(title) } });
+    await planSample({ samples }, { path: `/cinemeta/meta/series/${title.id}`, body: { meta: metaOf(title) } });
   }
 }
 
@@ -47,8 +45,6 @@ function timeOpening(card) {
     });
   });
 }
-
-const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
 
 /** The page of a short and of a very long series, with a CPU four times slower. */
 export default async ({ app, samples, browser }) => {
@@ -81,7 +77,7 @@ export default async ({ app, samples, browser }) => {
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
   const framesOfAll = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
   await context.close();
-  await turnKnob(samples, 'reset');
+  await resetSamples({ samples });
 
   const later = times.slice(LENGTHS.length);
   const usual = (what, length) => median(later.filter((time) => time.length === length).map((time) => time[what]));

@@ -1,12 +1,12 @@
-import { createServer } from 'node:http';
+import { addAddons, enterAsGuest, openSettings, press, startHost } from '../benchSteps.mjs';
 
 const TITLES = 40;
 const RUNNING = ['Film 0', 'Film 1'];
 const WATCH_MS = 6000;
 
 /** An add-on whose one source comes in slowly and never ends. */
-async function startAddon() {
-  const server = createServer(({ url, headers }, answer) => {
+function startAddon() {
+  return startHost(({ url, headers }, answer) => {
     if (url.endsWith('manifest.json')) {
       answer.end(JSON.stringify({ id: 'bench.downloads', name: 'Bench', resources: ['stream'], types: ['movie'] }));
     } else if (url.startsWith('/stream/')) {
@@ -17,8 +17,6 @@ async function startAddon() {
       answer.on('close', () => clearInterval(sending));
     }
   });
-  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
-  return server;
 }
 
 const failedRecord = (_, at) => {
@@ -45,25 +43,18 @@ function countRenders() {
 /** The Downloads screen with forty titles, over Home, while two of them load. */
 export default async ({ app, browser }) => {
   const addon = await startAddon();
-  const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
-  const press = (name) => page.getByRole('button', { name, exact: true }).click();
+  const page = await browser.newPage({ baseURL: app, viewport: { width: 412, height: 915 } });
   await page.addInitScript(countRenders);
-  await page.goto(app);
-  await press('Continue without account');
-  await page.getByRole('tablist').waitFor();
-  await page.goto(`${app}/dev.html?page=app&route=Addons`);
-  await page
-    .getByRole('textbox', { name: 'Addon link' })
-    .fill(`http://127.0.0.1:${addon.address().port}/manifest.json`);
-  await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: /^Bench.*, position/ }).waitFor();
+  await enterAsGuest(page);
+  await addAddons(page, `${addon.address}/manifest.json`);
   await page.goto(`${app}/dev.html?page=device`);
   await page.getByRole('heading', { name: 'Device' }).waitFor();
   const records = JSON.stringify(Array.from({ length: TITLES }, failedRecord));
   await page.evaluate((text) => globalThis.device.keyValueStore.set('downloads_guest', text), records);
   await page.getByText('downloads_guest').waitFor();
-  await page.goto(`${app}/dev.html?page=app&route=Downloads`);
-  for (const title of RUNNING) await press(`Retry ${title}`);
+  await page.goto(app);
+  await openSettings(page, 'Downloads', 'Manage downloads');
+  for (const title of RUNNING) await press(page, `Retry ${title}`);
   await page
     .getByText(/ left$/)
     .nth(1)
@@ -74,9 +65,9 @@ export default async ({ app, browser }) => {
   await page.evaluate(() => globalThis.renders.splice(0));
   await page.waitForTimeout(WATCH_MS);
   const renders = await page.evaluate(() => globalThis.renders);
-  for (const title of RUNNING) await press(`Pause ${title}`);
+  for (const title of RUNNING) await press(page, `Pause ${title}`);
   await page.close();
-  addon.close().closeAllConnections();
+  addon.stop();
   const inRows = renders.filter(Boolean);
   return [
     [`Downloads, two of ${TITLES} running for ${WATCH_MS / 1000} s: rows drawn anew`, new Set(inRows).size, ''],

@@ -1,4 +1,13 @@
-import { createServer } from 'node:http';
+import {
+  addAddons,
+  backendClient,
+  button,
+  enterAsGuest,
+  sampleTitles,
+  signIn,
+  startHost,
+  watchPartOf,
+} from '../benchSteps.mjs';
 import { scrollFrames } from '../scrollFrames.mjs';
 
 const ROWS = 20;
@@ -8,7 +17,7 @@ const SCROLL_MS = 3000;
 /** The samples' titles: their ids lead to pictures. */
 const title = (at) => `tt99${at < 28 ? 10001 + at : 20001 + at - 28}`;
 
-async function startAddon() {
+function startAddon() {
   const catalogs = Array.from({ length: ROWS }, (_, at) => ({ type: 'movie', id: `c${at}`, name: `Films ${at}` }));
   const metas = Array.from({ length: TITLES }, (_, at) => ({
     id: title(at),
@@ -17,23 +26,21 @@ async function startAddon() {
     releaseInfo: '2024',
     imdbRating: '7.1',
   }));
-  const server = createServer(({ url }, answer) => {
+  return startHost(({ url }, answer) => {
     const isManifest = url.endsWith('manifest.json');
     answer.end(JSON.stringify(isManifest ? { id: 'bench.home', name: 'Bench', catalogs } : { metas }));
   });
-  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
-  return server;
 }
 
 const hasPictures = () => [...document.images].filter((picture) => picture.naturalWidth > 0).length >= 4;
 
-/** How many buttons, cards among them, are drawn anew when the player saves a position. */
-async function drawnBySave(context, app) {
-  const page = await context.newPage();
-  const press = (name) => page.getByRole('button', { name, exact: true }).click();
-  await page.goto(`${app}/dev.html?page=home`);
-  await press('Watch some');
-  await press('Watch on');
+/** How many buttons, cards among them, are drawn anew when another device saves a position. */
+async function drawnBySave(page, world) {
+  const account = await backendClient(world.backend).createAccount();
+  const titles = await sampleTitles(world, 'Neon Harbor', 'Static Bloom', 'Small Hours', 'Harbour Lights');
+  for (const title of titles) await watchPartOf(account, title);
+  await signIn(page, account);
+  await button(page, /^Harbour Lights.* 35m left/).waitFor();
   // Until every picture stands.
   await page.waitForTimeout(SCROLL_MS);
   const drawn = await page.evaluateHandle(() => {
@@ -43,24 +50,20 @@ async function drawnBySave(context, app) {
     new MutationObserver((changes) => changes.forEach(see)).observe(document.body, options);
     return buttons;
   });
-  await press('Watch on');
+  await watchPartOf(account, titles.at(-1), 660);
+  await button(page, /^Harbour Lights.* 34m left/).waitFor();
   await page.waitForTimeout(SCROLL_MS);
   return drawn.evaluate((buttons) => buttons.size);
 }
 
 /** Home with twenty rows of forty titles, with a CPU four times slower. */
-export default async ({ app, browser }) => {
+export default async ({ app, backend, samples, browser }) => {
+  const phone = { baseURL: app, viewport: { width: 412, height: 915 } };
   const addon = await startAddon();
-  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+  const context = await browser.newContext(phone);
   const page = await context.newPage();
-  const press = (name) => page.getByRole('button', { name, exact: true }).click();
-  await page.goto(`${app}/dev.html?page=addons`);
-  await page.getByRole('textbox', { name: 'Text' }).fill(`http://127.0.0.1:${addon.address().port}/manifest.json`);
-  await press('Install');
-  await page.getByText('is installed').waitFor();
-  await page.goto(app);
-  await press('Continue without account');
-  await page.getByRole('tablist').waitFor();
+  await enterAsGuest(page);
+  await addAddons(page, `${addon.address}/manifest.json`);
 
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
@@ -76,11 +79,11 @@ export default async ({ app, browser }) => {
   await session.send('HeapProfiler.collectGarbage');
   const { metrics } = await session.send('Performance.getMetrics');
   const elements = await page.evaluate(() => document.querySelectorAll('*').length);
-  await page.close();
-  const drawn = await drawnBySave(context, app);
   await context.close();
-  addon.close();
-  addon.closeAllConnections();
+  addon.stop();
+  const other = await browser.newPage(phone);
+  const drawn = await drawnBySave(other, { backend, samples });
+  await other.close();
   return [
     ['Home, CPU slowed 4 times: first row with pictures', firstRow, 'ms'],
     ['  scrolling along a row: usual frame', along[along.length >> 1], 'ms'],

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { tsImport } from 'tsx/esm/api';
+import { median } from '../benchSteps.mjs';
 import { firstPicture } from './film.mjs';
 
 const RUNS = 7;
@@ -7,8 +8,6 @@ const FILMS = 30;
 const WATCH_MS = 10_000;
 /** The release's name decides which engine starts. */
 const FILES = { exo: 'Film.720p.WEB-DL.mp4', mpv: 'Film.720p.TrueHD.mp4' };
-
-const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
 
 /** Runs in the page: from the end of the next press to the first picture of the film that it opens. */
 function timeNextPress() {

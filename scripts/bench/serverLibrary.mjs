@@ -1,8 +1,8 @@
+import { median } from '../benchSteps.mjs';
+
 const SIZE = 10_000;
 const PAGE = 50;
 const SAMPLED_PAGES = 20;
-
-const median = (values) => values.toSorted((a, b) => a - b)[values.length >> 1];
 
 /** In the page: scrolls to the row's end again and again, and tells how long each further page took to be drawn. */
 async function timePages(row, count) {

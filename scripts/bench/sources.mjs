@@ -1,4 +1,4 @@
-import { createServer } from 'node:http';
+import { addAddons, button, enterAsGuest, median, startHost } from '../benchSteps.mjs';
 import { pageScript } from '../pageScript.mjs';
 import { scrollFrames } from '../scrollFrames.mjs';
 
@@ -24,19 +24,16 @@ function stream(at) {
 }
 
 const streams = (count) => Array.from({ length: count }, (_, at) => stream(at));
-const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
 
 /** One add-on with all the streams at once, and one that thinks long and has none. */
-async function startAddons() {
-  const server = createServer(({ url }, answer) => {
+function startAddons() {
+  return startHost(({ url }, answer) => {
     const [, name, resource] = url.split('/');
     const send = (body) => answer.end(JSON.stringify(body));
     if (resource === 'manifest.json') send({ id: `bench.${name}`, name, resources: ['stream'], catalogs: [] });
     else if (name === 'quick') send({ streams: streams(STREAMS) });
     else setTimeout(send, SLOW_MS, { streams: [] });
   });
-  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
-  return server;
 }
 
 /** Runs in the page. The listed streams were ranked before; those of the last answer are new each time. */
@@ -62,38 +59,31 @@ const slowDown = async (page) =>
   (await page.context().newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: 4 });
 
 export default async ({ app, browser }) => {
-  const server = await startAddons();
-  const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
+  const host = await startAddons();
+  const context = await browser.newContext({ baseURL: app, viewport: { width: 412, height: 915 } });
   const page = await context.newPage();
-  const button = (name) => page.getByRole('button', { name, exact: true }).first();
-  const film = button(/^The Last Lamplighter(,|$)/);
 
   await page.addScriptTag({ content: await pageScript('src/sources/ranking/streamOrdering.ts', 'ordering') });
   const ranking = await page.evaluate(rankingTimes, [streams(STREAMS), ANSWER]);
 
+  await enterAsGuest(page);
+  await addAddons(page, ...['quick', 'slow'].map((name) => `${host.address}/${name}/manifest.json`));
   await page.goto(app);
-  await button('Continue without account').click();
-  await film.waitFor();
-  await page.goto(`${app}/dev.html?page=addons`);
-  const links = ['quick', 'slow'].map((name) => `http://127.0.0.1:${server.address().port}/${name}/manifest.json`);
-  await page.getByRole('textbox', { name: 'Text' }).fill(links.join('\n'));
-  await button('Install').click();
-  await page.getByText('is installed').nth(1).waitFor();
-  await page.goto(app);
-  await film.click();
+  await button(page, /^The Last Lamplighter(,|$)/)
+    .first()
+    .click();
   await page.getByTestId('title-play-button').click();
   const began = performance.now();
   await page.getByTestId('source-row').filter({ hasText: 'Bench' }).first().waitFor();
   const firstRows = performance.now() - began;
-  await button('slow, No sources').waitFor();
+  await button(page, 'slow, No sources').waitFor();
 
   // A finger does not hover over the rows that pass.
   await page.mouse.move(0, 0);
   await slowDown(page);
   const frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
   await context.close();
-  server.close();
-  server.closeAllConnections();
+  host.stop();
   return [
     [`Ranking 2,000 streams anew after an answer of ${ANSWER}`, median(ranking), 'ms'],
     ['From Play to 2,000 rows, while another add-on takes 6 s', firstRows, 'ms'],

@@ -15,7 +15,7 @@ type LoadPage = () => Promise<{ default: ComponentType<PageProps> }>;
 
 /**
  * Pages for trying things by hand and for journeys, at /dev.html?page=NAME; built with KINZO_DEV_PAGES=1 only.
- * Each file RowsPage.tsx in this folder or below is a page of its own, "rows", without a word here.
+ * Each file DevicePage.tsx in this folder or below is a page of its own, "device", without a word here.
  */
 const pages: Record<string, LoadPage> = { gallery: () => import('./gallery/Gallery') };
 for (const [file, load] of Object.entries(import.meta.glob('./**/*Page.tsx'))) {

@@ -1,0 +1,21 @@
+// What several measures of the bench do alike. The steps through the app are those of the journeys.
+import { createServer } from 'node:http';
+import { register } from 'tsx/esm/api';
+
+register();
+export const { backendClient } = await import('../tests/backend.ts');
+export const { enterAsGuest, signIn } = await import('../tests/enter.ts');
+export const { button, press } = await import('../tests/locators.ts');
+export const { accountWithAddons, addAddons } = await import('../tests/addonsPage.ts');
+export const { sampleTitles, watchPartOf } = await import('../tests/libraryPage.ts');
+export const { planSample, resetSamples } = await import('../tests/samples.ts');
+export const { openSettings } = await import('../tests/settingsPage.ts');
+
+export const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
+
+/** A stranger's host on a free port. */
+export async function startHost(answer) {
+  const server = createServer(answer);
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return { address: `http://127.0.0.1:${server.address().port}`, stop: () => server.close().closeAllConnections() };
+}
