@@ -6,6 +6,7 @@ import { createHolder } from '#/core/holder';
 import { fetchNetworkState } from '#/core/network';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
+import { onGuestAdopted } from '#/library/libraryNews';
 import { hasDownloadEngine } from '#/platform/transfers/hasDownloadEngine';
 import { createDownloadStore } from './downloadStore';
 import { createDownloadsState, type DownloadsState } from './downloadsState';
@@ -21,7 +22,7 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
   const profiles = useProfilesStore();
   const addons = useAddonsStore();
   const settings = useSettingsStore();
-  const [{ store, setProfile }] = useState(() =>
+  const [{ store, setProfile, adoptGuestDownloads }] = useState(() =>
     createDownloadsState({
       records: createDownloadStore(keyValueStorage, systemClock),
       isAvailable: hasDownloadEngine,
@@ -37,5 +38,7 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
     follow();
     return profiles.subscribe(follow);
   }, [profiles, setProfile]);
+  // Before the library's own effect, which tells of it when the app starts with the new profile.
+  useLayoutEffect(() => onGuestAdopted(adoptGuestDownloads), [adoptGuestDownloads]);
   return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
+import { INTERRUPTED } from './downloadErrors';
 import { findRetrySource } from './downloadRetry';
 import { createDownloadsState } from './downloadsState';
 import type { DownloadRecord } from './downloadTypes';
@@ -17,7 +18,7 @@ function setUp() {
   const device = createTestDevice();
   const network = { isConnected: true, isWifi: true };
   const queryStreams = vi.fn(async (_type: string, _id: string): Promise<AddonStream[]> => [FRESH]);
-  const { store, setProfile } = createDownloadsState({
+  const { store, setProfile, adoptGuestDownloads } = createDownloadsState({
     records: device.records,
     isAvailable: true,
     loadManager: async () => device.runApp(),
@@ -26,7 +27,7 @@ function setUp() {
     fetchNetworkState: async () => network,
   });
   setProfile('ann');
-  return { device, network, queryStreams, store, setProfile, ...store.getState() };
+  return { device, network, queryStreams, store, setProfile, adoptGuestDownloads, ...store.getState() };
 }
 
 async function setUpFailed() {
@@ -49,6 +50,23 @@ test('the list follows the active profile, and progress replaces only its own re
   expect([store.getState().downloads, await startDownload(testRequest('c'))]).toEqual([[], 'unavailable']);
   setProfile('ann');
   expect(getDownload('a::')?.status).toBe('completed');
+});
+
+test("a new account gets the guest's downloads, and a later guest does not write over their files", async () => {
+  const { device, store, setProfile, adoptGuestDownloads, startDownload } = setUp();
+  setProfile('guest');
+  await Promise.all([startDownload(testRequest('a')), startDownload(testRequest('b'))]);
+  device.finish(device.task('a', 'guest'));
+
+  setProfile(null);
+  adoptGuestDownloads('ann');
+  setProfile('ann');
+  await vi.waitFor(() => expect(store.getState().downloads).toHaveLength(2));
+  expect([device.states(), device.states('guest'), device.tasks.size]).toEqual([['completed', INTERRUPTED], [], 0]);
+
+  setProfile('guest');
+  await startDownload(testRequest('a'));
+  expect(device.record('a', 'guest').filePath).not.toBe(device.record('a').filePath);
 });
 
 test('a retry takes a fresh address for the profile that it began with, and obeys "Wi-Fi only"', async () => {

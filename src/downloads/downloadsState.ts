@@ -1,6 +1,7 @@
 import { createStore } from 'zustand';
 import type { AddonStream } from '#/addons/addonTypes';
 import type { NetworkState } from '#/core/network';
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { DownloadStore } from './downloadStore';
 import type { DownloadRecord, DownloadRequest, DownloadStartResult } from './downloadTypes';
 import type { DownloadManager } from './transfers/downloadManager';
@@ -53,8 +54,8 @@ export function createDownloadsState(services: DownloadsServices) {
   async function run<Result>(
     otherwise: Result,
     operation: (manager: DownloadManager, owner: string) => Result | Promise<Result>,
+    owner = profileId,
   ): Promise<Result> {
-    const owner = profileId;
     if (owner === null || !services.isAvailable) return otherwise;
     loading ??= services.loadManager().then((manager) => {
       manager.subscribeDownloads(refresh);
@@ -97,5 +98,11 @@ export function createDownloadsState(services: DownloadsServices) {
       run<void>(undefined, (manager, owner) => manager.reconcileDownloads(owner));
   }
 
-  return { store, setProfile };
+  /** No screen would lead to the guest's files any more. */
+  function adoptGuestDownloads(newOwner: string): void {
+    if (records.list(GUEST_PROFILE_ID).length > 0)
+      run<void>(undefined, (manager) => manager.moveDownloads(GUEST_PROFILE_ID, newOwner), newOwner);
+  }
+
+  return { store, setProfile, adoptGuestDownloads };
 }

@@ -14,6 +14,7 @@ const forgotten = createListeners<[profileId: string, imdbId: string, season?: n
   'removal listener',
 );
 const handoff = createListeners<[HandoffNotice]>('Library', 'hand-off listener');
+const guestAdopted = createListeners<[profileId: string]>('Library', 'guest listener');
 
 /** Told when someone marks a film or an episode as watched or not, for whoever keeps such marks too. */
 export const onTitleMarked = marked.add;
@@ -21,7 +22,10 @@ export const onTitleMarked = marked.add;
 export const onTitleForgotten = forgotten.add;
 /** Told when one of the account's devices asks to be signed in to a media server. */
 export const onHandoffNotice = handoff.add;
+/** Told which profile of a new account takes over what the guest had. */
+export const onGuestAdopted = guestAdopted.add;
 
 export const tellTitleMarked = marked.emit;
 export const tellTitleForgotten = forgotten.emit;
 export const tellHandoffNotice = handoff.emit;
+export const tellGuestAdopted = guestAdopted.emit;

@@ -1,5 +1,6 @@
 import { isoTime } from '#/core/times';
 import { createListeners } from '#/platform/subscription';
+import { INTERRUPTED } from '../downloadErrors';
 import { type RetryOperations, runRetry } from '../downloadRetry';
 import { type DownloadRecord, type DownloadRequest, type DownloadStartResult, downloadFacts } from '../downloadTypes';
 import { createDownloadRecovery } from './downloadRecovery';
@@ -42,7 +43,9 @@ export function createDownloadManager(services: ManagerServices) {
 
   function newRecord(request: DownloadRequest): DownloadRecord {
     const all = records.list(request.profileId);
-    const othersFiles = all.filter(({ key }) => key !== request.key).map(({ filePath }) => filePath);
+    const ownFile = all.find(({ key }) => key === request.key)?.filePath;
+    // A download that has moved to another profile keeps its file in this one's folder.
+    const othersFiles = records.listEveryProfile().flatMap(({ filePath }) => (filePath === ownFile ? [] : [filePath]));
     const now = isoTime(clock.now());
     return {
       ...downloadFacts(request),
@@ -101,6 +104,20 @@ export function createDownloadManager(services: ManagerServices) {
     transfers.fillSlots();
   }
 
+  /** The files stay where they are. A transfer is bound to its profile, so an unfinished one arrives as one to retry. */
+  async function move(from: string, to: string): Promise<void> {
+    await recovery.adoptTasks(from);
+    for (const record of records.list(from)) {
+      if (records.get(to, record.key)) continue;
+      const isAtRest = record.status === 'completed' || record.status === 'failed';
+      transfers.drop(from, record.key);
+      records.upsert(to, isAtRest ? record : { ...record, ...failedWith(INTERRUPTED) });
+      records.remove(from, record.key);
+    }
+    notify();
+    transfers.fillSlots();
+  }
+
   /** What is saved, or has been started again meanwhile, stays as it is. */
   function markDownloadFailed(profileId: string, key: string, error: string): void {
     if (records.get(profileId, key)?.status === 'completed' || transfers.has(profileId, key)) return;
@@ -139,6 +156,7 @@ export function createDownloadManager(services: ManagerServices) {
     pauseDownload: (profileId: string, key: string) => inTurn(async () => transfers.pause(profileId, key)),
     resumeDownload: (profileId: string, key: string) => inTurn(async () => transfers.resume(profileId, key)),
     removeDownloads: (profileId: string, keys: readonly string[]) => inTurn(() => remove(profileId, keys)),
+    moveDownloads: (from: string, to: string) => inTurn(() => move(from, to)),
     retryDownload,
     getExistingDownload: recovery.getExistingDownload,
     async reconcileDownloads(profileId: string): Promise<void> {

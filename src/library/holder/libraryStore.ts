@@ -8,6 +8,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import type { HistoryItem } from '../history/historyItem';
 import { reconcileWatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
+import { tellGuestAdopted } from '../libraryNews';
 import { createLibraryQueues } from '../queues/libraryQueues';
 import type { SyncEngine } from '../sync/syncEngine';
 import type { SyncService } from '../sync/syncService';
@@ -98,6 +99,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   /** Whoever makes an account after looking around takes along what they gathered. */
   function adoptGuestData(profileId: string): void {
     if (profileId === GUEST_PROFILE_ID || !guest.consumePendingAdoption()) return;
+    tellGuestAdopted(profileId);
     const library = guest.readLibrary<LibraryItem>();
     const history = guest.readHistory<HistoryItem>();
     if (library.length === 0 && history.length === 0) return;
