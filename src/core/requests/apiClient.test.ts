@@ -77,6 +77,15 @@ test('without a session, account calls never leave the device and open ones go o
   expect(reportFailure).not.toHaveBeenCalled();
 });
 
+test.each([
+  [503, "Couldn't reach Kinzo. Check your connection and try again."],
+  [401, 'Not signed in'],
+])('a session whose restoring is answered %i fails a call with "%s"', async (status, message) => {
+  const { client, secureStore } = createWorld({ 'POST /auth/refresh': () => ({ status, body: {} }) });
+  await secureStore.set('kinzo.refreshToken', 'refresh-a');
+  await expect(client.get('/sync/settings')).rejects.toMatchObject({ code: 'ERR_NOT_SIGNED_IN', message });
+});
+
 test('ten calls after a start restore the session once', async () => {
   const { client, backend, secureStore } = createWorld({
     'POST /auth/refresh': () => newTokens('b'),

@@ -3,6 +3,7 @@ import { getOrCreateSyncDeviceId } from '#/core/deviceId';
 import { clientHeaders, type TokenStore, tokenStore } from '#/core/session/tokenStore';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { localizeApiError } from '#/i18n/localizeApiError';
+import { t } from '#/i18n/messages';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { unauthenticatedCallDecision } from './accountPaths';
@@ -89,8 +90,8 @@ export function createApiClient(services: ApiClientServices): ApiClient {
 
   const isCurrent = (call: Call) => call.session === tokens.currentSession();
 
-  const notSignedIn = ({ request: { method, url } }: Call) =>
-    new RequestFailure(NOT_SIGNED_IN_CODE, 'Not signed in', { method, baseURL, url });
+  const notSignedIn = ({ request: { method, url } }: Call, message = 'Not signed in') =>
+    new RequestFailure(NOT_SIGNED_IN_CODE, message, { method, baseURL, url });
 
   async function tokenFor(call: Call): Promise<string | null> {
     const held = tokens.getAccessToken();
@@ -99,7 +100,8 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     if (decision === 'send') return tokens.getAccessToken();
     const restored = decision === 'restore-then-send' ? await tokens.tryRefreshToken() : null;
     if (restored) return restored;
-    throw notSignedIn(call);
+    // A session that the backend refused is no longer stored: one that still is could not be asked about.
+    throw (await tokens.hasStoredSession()) ? notSignedIn(call, t('~1twjy1u')) : notSignedIn(call);
   }
 
   async function sendOnce(call: Call): Promise<Answer> {
