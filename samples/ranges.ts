@@ -15,5 +15,13 @@ export async function sendFile(context: Context, path: string, type: string): Pr
   // A player that left before the first byte would leave the file open for good.
   const outgoing = (context.env as HttpBindings | undefined)?.outgoing;
   if (outgoing) finished(outgoing, () => file.destroy());
-  return new Response(Readable.toWeb(file) as ReadableStream, head);
+  async function* chunks() {
+    try {
+      yield* file;
+    } catch (error) {
+      // Players leave in the middle all the time, which the server would print as an error.
+      if (!outgoing?.destroyed) throw error;
+    }
+  }
+  return new Response(Readable.toWeb(Readable.from(chunks(), { objectMode: false })) as ReadableStream, head);
 }
