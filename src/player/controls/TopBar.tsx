@@ -54,7 +54,11 @@ function PartyBadges() {
   if (count === null) return null;
   return (
     <>
-      <Badge text={String(count)} icon={<Users size={13} color={colors.primary} />} />
+      <Badge
+        text={String(count)}
+        label={t('~hs9n2k', { length: count })}
+        icon={<Users size={13} color={colors.primary} />}
+      />
       {isLocked && <Badge text={hostConnected ? t('~1mp3k9f') : t('~ti6rgn')} />}
     </>
   );

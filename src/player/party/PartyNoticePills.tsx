@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useWindowDimensions } from 'react-native';
 import { type StoreApi, useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { namesOf } from '#/party/timing/partyTiming';
@@ -12,6 +13,7 @@ import type { SyncView } from './syncCore';
 
 const SYSTEM_NOTICE_MS = 3500;
 const RUNTIME_NOTICE_MS = 6000;
+const LINE_HEIGHT = 44;
 
 /** Whether the key is new: for so long after it came. */
 function useIsFresh(key: string | null, ms: number, alreadySeen: string | null = null): boolean {
@@ -57,12 +59,16 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
     stalledUserIds.length > 0 && holdNoticeText(namesOf(stalledUserIds, participants)),
     correcting && t('~1p936ne'),
   ].find(Boolean);
+  const { width, height } = useWindowDimensions();
+  // In an upright window the subtitles stand under the picture, and the room above it is free.
+  const place = (line: number) =>
+    height > width ? { top: height / 8 + line * LINE_HEIGHT } : { bottom: deckHeight + 56 + line * LINE_HEIGHT };
   if (hidden) return null;
   return (
     <>
-      {showsSystem && system && <NoticePill text={system.text} place={{ bottom: deckHeight + 56 }} />}
-      {status && <NoticePill text={status} place={{ bottom: deckHeight + 100 }} />}
-      {showsRuntime && runtime && <NoticePill text={runtime} place={{ bottom: deckHeight + 144 }} />}
+      {showsSystem && system && <NoticePill text={system.text} place={place(0)} />}
+      {status && <NoticePill text={status} place={place(1)} />}
+      {showsRuntime && runtime && <NoticePill text={runtime} place={place(2)} />}
     </>
   );
 }
