@@ -19,7 +19,9 @@ const { startServices } = await import('./services.mjs');
 
 const folder = join(root, 'scripts', 'bench');
 const wanted = process.argv.slice(2);
-const measures = readdirSync(folder).filter((file) => wanted.length === 0 || wanted.includes(basename(file, '.mjs')));
+const measures = readdirSync(folder)
+  .filter((file) => file.endsWith('.mjs'))
+  .filter((file) => wanted.length === 0 || wanted.includes(basename(file, '.mjs')));
 
 const home = mkdtempSync(join(tmpdir(), 'kinzo-bench-'));
 const dist = join(home, 'page');

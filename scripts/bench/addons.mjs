@@ -1,5 +1,5 @@
-import { accountWithAddons, median, signIn, startHost } from '../benchSteps.mjs';
-import { pageScript } from '../pageScript.mjs';
+import { pageScript } from './shared/pageScript.mjs';
+import { accountWithAddons, median, signIn, startHost } from './shared/steps.mjs';
 
 const ADDONS = 10;
 const CATALOGS = 20;

@@ -1,4 +1,4 @@
-import { scrollFrames } from '../scrollFrames.mjs';
+import { scrollFrames } from './shared/scrollFrames.mjs';
 
 const SLOWDOWN = 4;
 const REST_MS = 3000;

@@ -1,5 +1,5 @@
-import { median, planSample, resetSamples } from '../benchSteps.mjs';
-import { scrollFrames } from '../scrollFrames.mjs';
+import { scrollFrames } from './shared/scrollFrames.mjs';
+import { median, planSample, resetSamples } from './shared/steps.mjs';
 
 const RUNS = 5;
 const SCROLL_MS = 3000;

@@ -1,4 +1,4 @@
-import { addAddons, enterAsGuest, openSettings, press, startHost } from '../benchSteps.mjs';
+import { addAddons, enterAsGuest, openSettings, press, startHost } from './shared/steps.mjs';
 
 const TITLES = 40;
 const RUNNING = ['Film 0', 'Film 1'];

@@ -1,3 +1,4 @@
+import { scrollFrames } from './shared/scrollFrames.mjs';
 import {
   addAddons,
   backendClient,
@@ -7,8 +8,7 @@ import {
   signIn,
   startHost,
   watchPartOf,
-} from '../benchSteps.mjs';
-import { scrollFrames } from '../scrollFrames.mjs';
+} from './shared/steps.mjs';
 
 const ROWS = 20;
 const TITLES = 40;

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { tsImport } from 'tsx/esm/api';
-import { median } from '../benchSteps.mjs';
 import { firstPicture } from './film.mjs';
+import { median } from './shared/steps.mjs';
 
 const RUNS = 7;
 const FILMS = 30;

@@ -1,4 +1,4 @@
-import { median } from '../benchSteps.mjs';
+import { median } from './shared/steps.mjs';
 
 const SIZE = 10_000;
 const PAGE = 50;

@@ -1,6 +1,6 @@
-import { addAddons, button, enterAsGuest, median, startHost } from '../benchSteps.mjs';
-import { pageScript } from '../pageScript.mjs';
-import { scrollFrames } from '../scrollFrames.mjs';
+import { pageScript } from './shared/pageScript.mjs';
+import { scrollFrames } from './shared/scrollFrames.mjs';
+import { addAddons, button, enterAsGuest, median, startHost } from './shared/steps.mjs';
 
 const STREAMS = 2000;
 const ANSWER = 100;

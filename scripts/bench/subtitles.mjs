@@ -1,4 +1,4 @@
-import { pageScript } from '../pageScript.mjs';
+import { pageScript } from './shared/pageScript.mjs';
 
 const MODULES = {
   formats: 'samples/subtitles/formats.ts',

@@ -1,5 +1,5 @@
 import { use, useCallback, useSyncExternalStore } from 'react';
-import { SceneCoverContext } from '#/platform/views/sceneCover';
+import { SceneCoverContext } from '#/platform/views/navigation/sceneCover';
 
 interface Readable<State> {
   getState(): State;

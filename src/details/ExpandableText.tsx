@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Pressable, type StyleProp, StyleSheet, Text, type TextStyle, View, type ViewStyle } from 'react-native';
 import { t } from '#/i18n/messages';
-import { useClippedText } from '#/platform/views/clippedText';
+import { useClippedText } from '#/platform/views/text/clippedText';
 import { colors } from '#/ui/theme/colors';
 
 interface ExpandableTextProps {

@@ -5,7 +5,7 @@ import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { StateHolders } from '#/app/providers';
-import { createScreenStack } from '#/platform/views/screens';
+import { createScreenStack } from '#/platform/views/navigation/screenStack';
 import { type RootNavigation, type RootRoutes, useRootNavigation } from '#/ui/navigation/routes';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { WritingDirection } from '#/platform/views/WritingDirection';
+import { WritingDirection } from '#/platform/views/text/WritingDirection';
 import { getLocale, subscribeLocale } from './localeState';
 import { localeDir } from './locales';
 import { applyUiLanguage } from './setLocale';

@@ -5,8 +5,8 @@ export * from 'react-native-web';
 export { useWindowDimensions } from './device/windowSize';
 export { ActivityIndicator } from './views/ActivityIndicator';
 export { Pressable } from './views/Pressable';
-export { Text } from './views/Text';
-export { TextInput } from './views/TextInput';
+export { Text } from './views/text/Text';
+export { TextInput } from './views/text/TextInput';
 
 export const TurboModuleRegistry = {
   get: () => null,

@@ -1,5 +1,6 @@
 import type { PlaybackBreadcrumbs } from '#/core/reports/breadcrumbs';
-import { addonFailureFromReason, bodyBytes, isUnreadableStreamBody, streamQueryContext } from '#/core/reports/failures';
+import { addonFailureFromReason } from '#/core/reports/failures';
+import { bodyBytes, isUnreadableStreamBody, streamQueryContext } from '#/core/reports/streamQueryContext';
 import type { reportOperationFailure } from '#/core/reports/telemetry';
 import type { AddonStream, InstalledAddon } from '../addonTypes';
 import { inSortOrder } from '../list/addonListOps';

@@ -3,7 +3,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
 import { haptic } from '#/platform/input/haptics';
-import type { TabBarProps } from '#/platform/views/screens';
+import type { TabBarProps } from '#/platform/views/navigation/screenTabs';
 import { transition } from '#/platform/views/transitions';
 import { CountBadge } from '#/ui/controls/CountBadge';
 import type { Icon } from '#/ui/icons/drawnIcon';

@@ -1,14 +1,12 @@
 import { expect, test } from 'vitest';
 import {
   addonFailureFromReason,
-  bodyBytes,
-  contentTypeToken,
   downloadFailure,
   mediaServerFailure,
   operationErrorType,
   socketConnectReason,
-  streamQueryContext,
 } from './failures';
+import { bodyBytes, contentTypeToken, streamQueryContext } from './streamQueryContext';
 
 test.each([
   [['404'], undefined],

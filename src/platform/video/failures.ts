@@ -1,5 +1,5 @@
 import type { FilmAudio, FilmFailure, FilmTraffic, FilmVideo } from '../../../device/films/wire';
-import { type CanDecode, canPlayAudio, canPlayVideo, isBareDolbyVision } from './formats';
+import { type CanDecode, canPlayAudio, canPlayVideo, isBareDolbyVision } from './adapters/formats';
 import type { VideoFailure } from './videoView';
 
 export type Engine = 'exo' | 'mpv';

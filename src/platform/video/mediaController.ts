@@ -1,5 +1,5 @@
+import type { OpenFilm } from './adapters/film';
 import type { CueList } from './cues';
-import type { OpenFilm } from './film';
 import { createHeldPicture } from './heldPicture';
 import { isNearEnd, type PlaybackFault, playsSilently } from './playbackChecks';
 import { createSound } from './sound';

@@ -1,8 +1,8 @@
-import type { SourceAdapter } from './adapter';
-import { playAdaptive } from './adaptiveAdapter';
+import type { SourceAdapter } from './adapters/adapter';
+import { playAdaptive } from './adapters/adaptiveAdapter';
+import { playFile } from './adapters/fileAdapter';
+import { type OpenFilm, openFilm, UnreadableFilm } from './adapters/film';
 import { type Engine, hostFailure } from './failures';
-import { playFile } from './fileAdapter';
-import { type OpenFilm, openFilm, UnreadableFilm } from './film';
 import { createMediaController } from './mediaController';
 import type { EmitVideoEvent, VideoProps } from './videoView';
 

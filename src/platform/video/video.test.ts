@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { FilmContents } from '../../../device/films/wire';
+import { planFeed } from './adapters/formats';
 import { CueList } from './cues';
 import { containerFailure, hostFailure } from './failures';
-import { planFeed } from './formats';
 import { chooseAudio, chooseText } from './tracks';
 
 const stream = { isDefault: false, isForced: false, isHearingImpaired: false };

@@ -57,63 +57,6 @@ export function LeavingView({ leaving, duration, easing = 'ease-out', onLeft, st
   return <View ref={ref} {...view} style={[style, leaving && { pointerEvents: 'none' }]} />;
 }
 
-/** When the sweep began that all views share, on the page's own clock. It ends with the last view that is seen. */
-let sweepStart: CSSNumberish | null = null;
-const sweeps = new Map<Element, Animation>();
-
-/** By the parent, whose bounds tell whether it is seen: a sweeping view leaves its own with every pass. */
-const sweepers = new Map<Element, { element: Element; duration: number }>();
-const sight =
-  typeof IntersectionObserver === 'undefined'
-    ? null
-    : new IntersectionObserver((entries) => {
-        for (const { target, isIntersecting } of entries) {
-          const sweeper = sweepers.get(target);
-          if (!sweeper) continue;
-          if (!isIntersecting) endSweep(sweeper.element);
-          else if (!sweeps.has(sweeper.element)) startSweep(sweeper.element, sweeper.duration);
-        }
-      });
-
-function startSweep(element: Element, duration: number) {
-  if (sweeps.size === 0) sweepStart = document.timeline.currentTime;
-  const path = [{ transform: 'translateX(-100%)' }, { transform: 'translateX(100%)' }];
-  const sweep = element.animate(path, { duration, iterations: Number.POSITIVE_INFINITY });
-  sweep.startTime = sweepStart;
-  sweeps.set(element, sweep);
-}
-
-function endSweep(element: Element) {
-  sweeps.get(element)?.cancel();
-  sweeps.delete(element);
-}
-
-export interface SweepingViewProps extends ViewProps {
-  /** Milliseconds for one way from just left of the parent to just right of it. */
-  duration: number;
-}
-
-/**
- * Passes over its parent again and again, in step with every other one on the page, wherever and whenever it came.
- * One that is out of sight rests.
- */
-export function SweepingView({ duration, ...view }: SweepingViewProps) {
-  const ref = useRef<ComponentRef<typeof View>>(null);
-  useLayoutEffect(() => {
-    const element = elementOf(ref.current);
-    const parent = element.parentElement;
-    if (!parent) return;
-    sweepers.set(parent, { element, duration });
-    sight?.observe(parent);
-    return () => {
-      sight?.unobserve(parent);
-      sweepers.delete(parent);
-      endSweep(element);
-    };
-  }, [duration]);
-  return <View ref={ref} {...view} />;
-}
-
 /** A movement from 0 to 1 as points at equal distances in time. */
 export interface DrawnCurve {
   duration: number;

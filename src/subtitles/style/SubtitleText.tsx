@@ -1,6 +1,6 @@
 import { StyleSheet, Text, type TextStyle, View } from 'react-native';
 import { type SubtitleStyle, subtitleRgba } from '#/core/settings/values/subtitleStyle';
-import { deviceFont, textShadow } from '#/platform/views/textLooks';
+import { deviceFont, textShadow } from '#/platform/views/text/textLooks';
 import { radius } from '#/ui/theme/layoutTokens';
 import { BOX_PADDING, subtitleEdgeRecipe } from './subtitleLook';
 

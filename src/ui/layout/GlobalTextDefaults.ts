@@ -1,4 +1,4 @@
-import { setTextFont } from '#/platform/views/textDefaults';
+import { setTextFont } from '#/platform/views/text/textDefaults';
 
 export const APP_FONT_FAMILY = 'Figtree';
 

@@ -1,7 +1,8 @@
 import { type DimensionValue, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
-import { EnteringView, SweepingView } from '#/platform/views/MovingView';
+import { EnteringView } from '#/platform/views/MovingView';
+import { SweepingView } from '#/platform/views/SweepingView';
 import { type PosterShape, shapeAspectRatio } from '#/ui/layout/cardShape';
 import { mix, withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { type ColorValue, Pressable, StyleSheet, Switch, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { useClippedText } from '#/platform/views/clippedText';
+import { useClippedText } from '#/platform/views/text/clippedText';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronRight, Info } from '#/ui/icons/icons';

@@ -1,4 +1,4 @@
-import type { FeedRequest, FilmAudio, FilmContents, FilmVideo } from '../../../device/films/wire';
+import type { FeedRequest, FilmAudio, FilmContents, FilmVideo } from '../../../../device/films/wire';
 
 /** Whether the browser decodes a format, named as in `video/mp4; codecs="avc1.640028"`. */
 export type CanDecode = (type: string) => boolean;

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { build } from 'vite';
-import { root } from './prepare.mjs';
+import { root } from '../../prepare.mjs';
 
 /** One module alone, as a script for an empty page. Its exports stand under `name` there. */
 export async function pageScript(file, name) {

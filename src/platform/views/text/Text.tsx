@@ -9,7 +9,7 @@ import {
 } from 'react';
 import { type Text as NativeText, StyleSheet } from 'react-native';
 import { Text as PlainText } from 'react-native-web';
-import { isRightToLeft } from '../device/locales';
+import { isRightToLeft } from '../../device/locales';
 import { textFont } from './textDefaults';
 import { directionOf, mirroredAlignment, withSeparateFacts } from './textDirection';
 

@@ -1,6 +1,5 @@
 import type shaka from 'shaka-player/dist/shaka-player.compiled-es2021.js';
-import type { SourceAdapter } from './adapter';
-import { CueList } from './cues';
+import { CueList } from '../cues';
 import {
   decoderFailure,
   decodingFailure,
@@ -8,12 +7,13 @@ import {
   missingDecoder,
   playlistFailure,
   stoppedFailure,
-} from './failures';
+} from '../failures';
+import type { MediaController } from '../mediaController';
+import { chooseAudio, chooseText, known, plainLanguage } from '../tracks';
+import type { VideoFailure } from '../videoView';
+import type { SourceAdapter } from './adapter';
 import type { OpenFilm } from './film';
 import { bestVideo, browserDecodes } from './formats';
-import type { MediaController } from './mediaController';
-import { chooseAudio, chooseText, known, plainLanguage } from './tracks';
-import type { VideoFailure } from './videoView';
 
 const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
 /** The library's number for "there is nothing in it that this browser decodes". */

@@ -1,4 +1,4 @@
-import type { PlaybackFault } from './playbackChecks';
+import type { PlaybackFault } from '../playbackChecks';
 
 /** Feeds one kind of source into the video element and applies the requested tracks. */
 export interface SourceAdapter {

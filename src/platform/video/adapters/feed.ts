@@ -1,8 +1,8 @@
-import { FEED_SHIFT_S, type FeedMessage, type FilmContents } from '../../../device/films/wire';
+import { FEED_SHIFT_S, type FeedMessage, type FilmContents } from '../../../../device/films/wire';
+import type { MediaController } from '../mediaController';
+import { isNearEnd } from '../playbackChecks';
 import type { OpenFilm } from './film';
 import type { FeedPlan } from './formats';
-import type { MediaController } from './mediaController';
-import { isNearEnd } from './playbackChecks';
 
 const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;

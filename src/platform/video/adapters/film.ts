@@ -9,8 +9,8 @@ import {
   type FilmRequest,
   type FilmTraffic,
   type ProbeFailure,
-} from '../../../device/films/wire';
-import { askDevice } from '../launch';
+} from '../../../../device/films/wire';
+import { askDevice } from '../../launch';
 
 /** Why the companion's ffmpeg could not read a film, in its own words. */
 export class UnreadableFilm extends Error {

@@ -1,7 +1,7 @@
-import { type FeedMessage, type FilmContents, hasTextApart } from '../../../device/films/wire';
-import { CueList, readEvent } from './cues';
+import { type FeedMessage, type FilmContents, hasTextApart } from '../../../../device/films/wire';
+import { CueList, readEvent } from '../cues';
+import type { MediaController } from '../mediaController';
 import type { OpenFilm } from './film';
-import type { MediaController } from './mediaController';
 
 /** Who seeks into a cue misses nothing that began so long before. */
 const LONGEST_CUE_MS = 30_000;

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import type { TextInput as NativeTextInput, TextStyle } from 'react-native';
 import { TextInput as PlainTextInput, StyleSheet } from 'react-native-web';
-import { isRightToLeft } from '../device/locales';
+import { isRightToLeft } from '../../device/locales';
 import { textFont } from './textDefaults';
 import { directionOf, mirroredAlignment } from './textDirection';
 

@@ -1,5 +1,4 @@
-import type { CueTimes, FilmContents, FilmTraffic } from '../../../device/films/wire';
-import type { SourceAdapter } from './adapter';
+import type { CueTimes, FilmContents, FilmTraffic } from '../../../../device/films/wire';
 import {
   containerFailure,
   decodingFailure,
@@ -8,14 +7,15 @@ import {
   missingDecoder,
   startFailure,
   stoppedFailure,
-} from './failures';
+} from '../failures';
+import type { MediaController } from '../mediaController';
+import { chooseAudio, chooseText, listAudio, listText } from '../tracks';
+import type { VideoFailure } from '../videoView';
+import type { SourceAdapter } from './adapter';
 import { Feed } from './feed';
 import { FileTexts } from './fileTexts';
 import type { OpenFilm, UnreadableFilm } from './film';
 import { bestVideo, browserDecodes, canPlayAudio, hasLateClock, isPlainToBrowser, planFeed } from './formats';
-import type { MediaController } from './mediaController';
-import { chooseAudio, chooseText, listAudio, listText } from './tracks';
-import type { VideoFailure } from './videoView';
 
 /** The first engine waits no longer than this for the probe of the file once the browser can play it. */
 const PROBE_WAIT_MS = 3000;
