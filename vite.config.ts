@@ -140,6 +140,9 @@ export default defineConfig(({ mode }) => ({
       checks: { pluginTimings: false },
       input: process.env.KINZO_DEV_PAGES ? ['index.html', 'dev.html'] : ['index.html'],
       output: {
+        // Has the browser compile these whole on another thread, and not function by function while the app starts.
+        postBanner: ({ name }) =>
+          ['libraries', 'defaults', 'app'].includes(name) ? '//# allFunctionsCalledOnLoad' : '',
         codeSplitting: {
           includeDependenciesRecursively: false,
           groups: [{ name: startFiles() }],
