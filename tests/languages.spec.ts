@@ -55,4 +55,13 @@ test('Arabic turns the page, is there at the next start, and no other language i
   await expect(name.first()).toHaveCSS('text-align', 'right');
   // The two test languages are those of the probe that such a build runs at its start.
   expect([...fetched].filter(Boolean).sort()).toEqual(['ar', 'ar-XB', 'en-XA']);
+
+  await test.step('in Greek, labels that shrink to share a row settle', async () => {
+    await page.getByRole('tab').last().click();
+    await page.getByRole('button', { name: /^عام/ }).click();
+    await page.getByRole('button', { name: /^اللغة/ }).click();
+    await page.getByRole('radio', { name: 'Ελληνικά' }).click();
+    await page.getByRole('tab', { name: 'Εξερεύνηση' }).click();
+    await expect(page.getByRole('combobox')).toHaveCount(3);
+  });
 });

@@ -1,15 +1,8 @@
-import {
-  type ComponentProps,
-  type ComponentRef,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type ComponentProps, type ComponentRef, useLayoutEffect, useRef } from 'react';
 import { type Text as NativeText, StyleSheet } from 'react-native';
 import { Text as PlainText } from 'react-native-web';
 import { isRightToLeft } from '../../device/locales';
+import { shrinkToFit } from './shrinkToFit';
 import { textFont } from './textDefaults';
 import { directionOf, mirroredAlignment, withSeparateFacts } from './textDirection';
 
@@ -27,38 +20,13 @@ export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...
 }
 
 /** Keeps a text of one line whole by a smaller font, down to the given share of its size. */
-function ShrinkingText({ smallest, style, ...text }: TextProps & { smallest: number }) {
+function ShrinkingText({ smallest, ...text }: TextProps & { smallest: number }) {
   const ref = useRef<ComponentRef<typeof NativeText>>(null);
-  const [scale, setScale] = useState(1);
-  const fontSize = StyleSheet.flatten(style)?.fontSize ?? 14;
-
-  const fit = () => {
-    const element = ref.current as HTMLElement | null;
-    if (!element) return;
-    const content = document.createRange();
-    content.selectNodeContents(element);
-    const needed = content.getBoundingClientRect().width / scale;
-    // At its full size the element takes all the room that it can get.
-    const drawn = element.style.fontSize;
-    element.style.fontSize = `${fontSize}px`;
-    const room = element.getBoundingClientRect().width;
-    element.style.fontSize = drawn;
-    if (needed > 0 && room > 0) setScale(Math.max(smallest, Math.min(1, Math.floor((room / needed) * 100) / 100)));
-  };
-
-  useLayoutEffect(fit);
-  const fitAgain = useEffectEvent(fit);
-  useEffect(() => {
-    const room = (ref.current as HTMLElement | null)?.parentElement;
-    const sizes = new ResizeObserver(() => fitAgain());
-    if (room) sizes.observe(room);
-    const onFonts = () => fitAgain();
-    document.fonts.addEventListener('loadingdone', onFonts);
-    return () => {
-      sizes.disconnect();
-      document.fonts.removeEventListener('loadingdone', onFonts);
-    };
-  }, []);
-
-  return <PlainText {...text} ref={ref} style={scale < 1 ? [style, { fontSize: fontSize * scale }] : style} />;
+  const fontSize = StyleSheet.flatten(text.style)?.fontSize ?? 14;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other words need another size
+  useLayoutEffect(
+    () => shrinkToFit(ref.current as unknown as HTMLElement, { fontSize, smallest }),
+    [fontSize, smallest, text.children],
+  );
+  return <PlainText {...text} ref={ref} />;
 }
