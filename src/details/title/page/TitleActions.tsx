@@ -19,6 +19,9 @@ import { PartyButton } from './PartyButton';
 import { actionShapes } from './pageShapes';
 import { TitleMenu } from './TitleMenu';
 
+/** A longer word for Play leaves the pills beside it no room for theirs. */
+const MOST_LETTERS_BESIDE_PILLS = 7;
+
 /** Play, and beside it all else that can be done with the whole title. */
 export function TitleActions({ title }: { title: ShownTitle }) {
   const { type, trackingId } = title;
@@ -32,6 +35,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const shapes = actionShapes(isTablet);
   const target = resumeTargetOf(title);
   const playLabel = playButtonLabel(target?.row, target?.episode?.video);
+  const takesWholeLine = !isTablet && (Boolean(target) || playLabel.length > MOST_LETTERS_BESIDE_PILLS);
   const inLibrary = saved !== undefined && isLibraryEntry(saved);
   const isFilmOrSeries = isMovieOrSeriesType(type);
 
@@ -54,7 +58,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
         testID="title-play-button"
         haptic="light"
         onPress={play}
-        style={[shapes.play, styles.button, styles.play, target && !isTablet && styles.wholeLine]}
+        style={[shapes.play, styles.button, styles.play, takesWholeLine && styles.wholeLine]}
       >
         <Play size={16} color={textDark} />
         <Text numberOfLines={1} style={styles.playText}>
