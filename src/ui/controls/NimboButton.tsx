@@ -65,7 +65,10 @@ export function NimboButton({
       ) : (
         <View style={styles.content}>
           {Icon && <Icon size={17} color={color} strokeWidth={2.1} />}
-          <Text numberOfLines={1} style={[styles.label, kind === 'text' && styles.textLabel, { color }]}>
+          <Text
+            numberOfLines={kind === 'text' ? 2 : 1}
+            style={[styles.label, kind === 'text' && styles.textLabel, { color }]}
+          >
             {label}
           </Text>
         </View>
