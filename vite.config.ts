@@ -110,10 +110,27 @@ function preloadStart(): Plugin {
   };
 }
 
+/** Has the browser compile the first screen's files whole on another thread, and not function by function as they run. */
+function compileStartAhead(): Plugin {
+  return {
+    name: 'kinzo-compile-start-ahead',
+    generateBundle: {
+      // The hint counts only as a file's first line.
+      order: 'post',
+      handler(_options, bundle) {
+        for (const file of Object.values(bundle)) {
+          const isFirstScreen = file.type === 'chunk' && ['libraries', 'defaults', 'app'].includes(file.name);
+          if (isFirstScreen) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
+        }
+      },
+    },
+  };
+}
+
 const EXTENSIONS = ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
 
 export default defineConfig(({ mode }) => ({
-  plugins: [compileComponents(), react(), preloadStart(), pseudoLocales()],
+  plugins: [compileComponents(), react(), preloadStart(), compileStartAhead(), pseudoLocales()],
   define: {
     __DEV__: JSON.stringify(mode !== 'production'),
     global: 'globalThis',
@@ -140,9 +157,6 @@ export default defineConfig(({ mode }) => ({
       checks: { pluginTimings: false },
       input: process.env.KINZO_DEV_PAGES ? ['index.html', 'dev.html'] : ['index.html'],
       output: {
-        // Has the browser compile these whole on another thread, and not function by function while the app starts.
-        postBanner: ({ name }) =>
-          ['libraries', 'defaults', 'app'].includes(name) ? '//# allFunctionsCalledOnLoad' : '',
         codeSplitting: {
           includeDependenciesRecursively: false,
           groups: [{ name: startFiles() }],
