@@ -6,7 +6,7 @@ export interface TelemetryReport {
   body: Record<string, unknown>;
 }
 
-export const REPORT_KINDS = ['event', 'playback-error', 'launch', 'start'];
+const REPORT_KINDS = ['event', 'playback-error', 'launch', 'start'];
 
 /** Takes the app's reports of faults. Nobody reads them here, so they go nowhere unless someone listens. */
 export function telemetryRoutes(onReport: (report: TelemetryReport) => void = () => {}) {

@@ -4,7 +4,7 @@ import type { Title } from './library/library';
  * Where each stand-in lives on this server, by the app's setting for the real one. All of them are loopback addresses,
  * for which the app keeps plain http.
  */
-export const STANDS_FOR = {
+const STANDS_FOR = {
   CINEMETA_BASE_URL: '/cinemeta',
   SUBTITLES_BASE_URL: '/subtitles',
   ARTWORK_BASE_URL: '/artwork',

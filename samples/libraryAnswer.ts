@@ -1,7 +1,7 @@
 import { pictureAddresses, stillAddress } from './addresses';
 import { libraryAt, people, steadyNumber, type Title } from './library/library';
 
-export function studioPath(name: string): string {
+function studioPath(name: string): string {
   return `/studio-${name.toLowerCase().replaceAll(' ', '-')}.png`;
 }
 

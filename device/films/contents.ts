@@ -37,7 +37,7 @@ interface ProbedStream {
   side_data_list?: { dv_profile?: number }[];
 }
 
-export interface Probed {
+interface Probed {
   streams?: ProbedStream[];
   format?: { format_name?: string; duration?: string; start_time?: string; tags?: Record<string, string> };
   chapters?: { start_time?: string; tags?: Record<string, string> }[];
@@ -62,7 +62,7 @@ function readDuration({ streams = [], format = {} }: Probed, firstTime: number):
   return Math.max(stated - firstTime, Math.min(longest, stated));
 }
 
-export function readContents(probed: Probed): FilmContents {
+function readContents(probed: Probed): FilmContents {
   const { streams = [], format = {}, chapters = [] } = probed;
   const isMatroska = format.format_name?.includes('matroska') ?? false;
   const firstTime = Number(format.start_time) || 0;

@@ -66,7 +66,7 @@ function measure(context: Context, style: Lettering, width: number): Line[] {
 }
 
 /** Draws the title with its top at `top`, centred on `middle`; the result is where it ends below. */
-export function drawTitle(context: Context, style: Lettering, middle: number, top: number, width: number): number {
+function drawTitle(context: Context, style: Lettering, middle: number, top: number, width: number): number {
   const lines = measure(context, style, width);
   const gap = width * (style.lineGap ?? 0.045);
   let y = top;
@@ -108,7 +108,7 @@ export function drawTitle(context: Context, style: Lettering, middle: number, to
   return y - gap;
 }
 
-export function titleHeight(context: Context, style: Lettering, width: number): number {
+function titleHeight(context: Context, style: Lettering, width: number): number {
   const lines = measure(context, style, width);
   const gap = width * (style.lineGap ?? 0.045);
   return lines.reduce((sum, line) => sum + line.ascent + line.descent + gap, -gap);

@@ -4,8 +4,8 @@ import { libraryAt, STILLS, steadyNumber } from '../library/library';
 import type { Playable } from '../library/playables';
 
 export const SHOT_SECONDS = 12;
-export const WIDTH = 848;
-export const HEIGHT = 480;
+const WIDTH = 848;
+const HEIGHT = 480;
 const RATE = 24;
 const SHOT_FRAMES = SHOT_SECONDS * RATE;
 

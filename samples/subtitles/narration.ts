@@ -1,6 +1,6 @@
 import { steadyNumber } from '../library/library';
 
-export const LANGUAGES = ['eng', 'fre', 'spa', 'ger', 'rus', 'jpn', 'ara'] as const;
+const LANGUAGES = ['eng', 'fre', 'spa', 'ger', 'rus', 'jpn', 'ara'] as const;
 export type Language = (typeof LANGUAGES)[number];
 
 /** What a voice says over the pictures, whichever film it is: one line each in every language of `LANGUAGES`. */

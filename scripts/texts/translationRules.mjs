@@ -2,7 +2,7 @@
 import { shapeOf } from './messageShape.mjs';
 
 /** The texts of adding and updating several add-ons at once, which every language shows in English. */
-export const UNTRANSLATED_IDS = new Set(
+const UNTRANSLATED_IDS = new Set(
   '~mf8sc4 ~7o4cct ~173ubc0 ~14yczsy ~7wcyhe ~1lfe91f ~1afyuk8 ~d1itwi ~1xr9ohy ~64x1s9 ~btslce ~9uz1f0 ~9kfumz ~hyemy ~btxzh6 ~nk9lpl ~1ipcfie'.split(
     ' ',
   ),

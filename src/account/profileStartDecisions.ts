@@ -2,7 +2,7 @@ import type { Profile } from './profileService';
 
 /** Whether the app asks who is watching at every start, or goes on with the last profile. */
 export type ProfileStartMode = 'ask' | 'last';
-export const DEFAULT_PROFILE_START_MODE: ProfileStartMode = 'last';
+const DEFAULT_PROFILE_START_MODE: ProfileStartMode = 'last';
 
 export function parseProfileStartMode(value: unknown): ProfileStartMode {
   return value === 'ask' || value === 'last' ? value : DEFAULT_PROFILE_START_MODE;

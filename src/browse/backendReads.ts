@@ -2,7 +2,7 @@ import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import type { Answer } from '#/core/requests/requestClient';
 
 export type InsightsRange = 'month' | 'year';
-export type HistoryFormat = 'csv' | 'json' | 'mal';
+type HistoryFormat = 'csv' | 'json' | 'mal';
 
 const step = encodeURIComponent;
 
@@ -10,7 +10,7 @@ const step = encodeURIComponent;
  * What screens ask the account backend for directly. They get the payload as it came and check what they use of it.
  * Titles can be looked up without an account; insights and the history need one.
  */
-export function createBackendReads(api: ApiClient) {
+function createBackendReads(api: ApiClient) {
   const payload = async (path: string, params: Record<string, string> = {}): Promise<unknown> =>
     (await api.get(path, { params })).data.data;
   /** The status is part of the answer: only without any answer these fail. */

@@ -5,7 +5,7 @@ import { yearFrom } from '#/library/titles/titleText';
 const joined = (parts: readonly (string | null | undefined)[]) => parts.filter(Boolean).join(' · ');
 
 /** "1h 30m"; never less than a minute. */
-export function formatRemaining(seconds: number): string {
+function formatRemaining(seconds: number): string {
   const minutes = Math.max(1, Math.ceil(seconds / 60));
   const h = Math.floor(minutes / 60);
   const m = minutes % 60;

@@ -8,7 +8,7 @@ export interface RetrySource {
   headers: Record<string, string> | undefined;
 }
 
-export const retryStreamId = (record: DownloadRecord): string => episodeIdOf(record) ?? record.imdbId;
+const retryStreamId = (record: DownloadRecord): string => episodeIdOf(record) ?? record.imdbId;
 
 /** The source that was chosen, under its fresh address: known by its torrent, else by its name. */
 export function findRetrySource(record: DownloadRecord, streams: readonly AddonStream[]): RetrySource | undefined {

@@ -7,7 +7,7 @@ import { messagesEn } from './messagesEn';
 /** Texts and counts by argument name. A shown number goes in as text, the number that picks a plural as a number. */
 export type MessageValues = Readonly<Record<string, string | number>>;
 /** As above, and for each tag of the message a function that wraps the tag's content. */
-export type RichValues = Readonly<Record<string, string | number | ((content: ReactNode) => ReactNode)>>;
+type RichValues = Readonly<Record<string, string | number | ((content: ReactNode) => ReactNode)>>;
 
 type TagFunction = (parts: unknown[]) => unknown;
 type RawValues = Readonly<Record<string, string | number | TagFunction>>;

@@ -8,7 +8,7 @@ export interface StartMeasurement {
 }
 
 /** Measures how long someone waits for a film, from the tap on. A tap that led nowhere gives way to the next. */
-export class StartTiming {
+class StartTiming {
   private pending: { kind: StartKind; startMs: number } | null = null;
 
   /** `startMs` is wall-clock time, as is `now` below. */

@@ -17,7 +17,7 @@ export interface ProfileDraft {
 
 const sameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
 
-export function uniqueProfileName(base: string, profiles: readonly Profile[]): string {
+function uniqueProfileName(base: string, profiles: readonly Profile[]): string {
   const numbered = Array.from({ length: MAX_PROFILES - 1 }, (_, index) => `${base} ${index + 2}`);
   return [base, ...numbered].find((name) => !profiles.some((profile) => sameName(profile.name, name))) ?? base;
 }

@@ -2,7 +2,7 @@ import { t } from '#/i18n/messages';
 import { answerBody } from '../failureText';
 
 /** The backend's refusal when a kid's profile tries to change the PIN. */
-export const KID_PROFILE_PIN_LOCKED_CODE = 'KID_PROFILE_PIN_LOCKED';
+const KID_PROFILE_PIN_LOCKED_CODE = 'KID_PROFILE_PIN_LOCKED';
 export const KID_PIN_LOCKED_MESSAGE = 'Only a grown-up profile can set or change the parental PIN.';
 
 export const isKidPinLockedError = (failure: unknown): boolean =>

@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
-export function describeEmailProblem(typed: string): string | undefined {
+function describeEmailProblem(typed: string): string | undefined {
   const email = typed.trim();
   if (email === '') return t('~sy54so');
   if (email.length > 255) return t('~2cid3m');
@@ -22,7 +22,7 @@ export function describeUsernameProblem(typed: string): string | undefined {
   return /[^\w.-]/.test(username) ? t('~149vm4x') : undefined;
 }
 
-export function describePasswordProblem(password: string): string | undefined {
+function describePasswordProblem(password: string): string | undefined {
   if (password.length < 8) return t('~11ts6ib');
   if (password.length > 128) return t('~14qqy6p');
   if (!/[A-Z]/.test(password)) return t('~4c1rdo');

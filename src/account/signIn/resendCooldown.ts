@@ -4,9 +4,9 @@ import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { answerBody } from '../failureText';
 
-export const RESEND_COOLDOWN_CODE = 'VERIFICATION_RESEND_COOLDOWN';
+const RESEND_COOLDOWN_CODE = 'VERIFICATION_RESEND_COOLDOWN';
 /** For when the backend names no time. */
-export const RESEND_COOLDOWN_SECONDS = 60;
+const RESEND_COOLDOWN_SECONDS = 60;
 const LONGEST_SECONDS = 3600;
 const TICK_MS = 250;
 
@@ -17,7 +17,7 @@ function wholeSeconds(value: unknown): number | undefined {
 }
 
 /** When the next code may be asked for, by the backend's answer or by the failure of the call. */
-export function retryAfterSecondsFrom(value: unknown): number | undefined {
+function retryAfterSecondsFrom(value: unknown): number | undefined {
   const { retryAfterSeconds, retryAfterMs, data } = asRecord(value);
   const response = value instanceof RequestFailure ? value.response : undefined;
   const sources = [
@@ -30,7 +30,7 @@ export function retryAfterSecondsFrom(value: unknown): number | undefined {
   return sources.map(wholeSeconds).find((seconds) => seconds !== undefined);
 }
 
-export function isResendCooldownError(failure: unknown): boolean {
+function isResendCooldownError(failure: unknown): boolean {
   if (!(failure instanceof RequestFailure)) return false;
   const { code, error } = answerBody(failure);
   if (code === RESEND_COOLDOWN_CODE || failure.response?.status === 429) return true;

@@ -53,7 +53,7 @@ function optionLabel({ title, type }: CatalogRow): string {
   return ending && label.toLowerCase().endsWith(ending) ? label.slice(0, -ending.length).trim() || label : label;
 }
 
-export const buildDiscoverCatalogOptions = (rows: readonly CatalogRow[]): DiscoverOption[] =>
+const buildDiscoverCatalogOptions = (rows: readonly CatalogRow[]): DiscoverOption[] =>
   rows.map((row) => ({ key: row.key, label: optionLabel(row), addonId: row.addonId, addonName: row.addonName }));
 
 export function buildDiscoverCatalogGroups(rows: readonly CatalogRow[]): DiscoverGroup[] {

@@ -3,7 +3,7 @@ import type { CatalogItem, CatalogRow } from '../addonTypes';
 const STOP_WORDS = ['movies', 'movie', 'films', 'film', 'series', 'shows', 'show', 'tv', 'anime'];
 
 /** What "Popular Movies" and "Popular TV Shows" have in common. */
-export function catalogTitleKey(title: string): string {
+function catalogTitleKey(title: string): string {
   const words = title.toLowerCase().split(/[^a-z\d+]+/);
   return words.filter((word) => word && !STOP_WORDS.includes(word)).join(' ');
 }
@@ -29,7 +29,7 @@ export function carryCatalogToType(
 export const carryGenre = (row: Pick<CatalogRow, 'genreOptions'> | null | undefined, genre: string): string =>
   row?.genreOptions.includes(genre) ? genre : '';
 
-export const catalogItemKey = ({ type, id }: Pick<CatalogItem, 'type' | 'id'>): string => `${type ?? ''}-${id}`;
+const catalogItemKey = ({ type, id }: Pick<CatalogItem, 'type' | 'id'>): string => `${type ?? ''}-${id}`;
 
 /** The very same list when the page brings nothing new: there are no more pages then. */
 export function mergeCatalogPage(items: CatalogItem[], page: readonly CatalogItem[]) {

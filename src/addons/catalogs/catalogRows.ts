@@ -5,7 +5,7 @@ import type { AddonCatalogEntry, CatalogExtra, CatalogRow, ManifestCatalog } fro
 import { uriComponent } from '../protocol/addonAddress';
 
 /** What the app can fill in when a catalogue requires it. */
-export const SUPPORTED_CATALOG_EXTRAS: readonly string[] = ['search', 'genre', 'skip'];
+const SUPPORTED_CATALOG_EXTRAS: readonly string[] = ['search', 'genre', 'skip'];
 
 /** One list of extras from the three forms in which add-ons declare them. */
 export function normalizeCatalogExtras(catalog: ManifestCatalog): CatalogExtra[] {
@@ -42,7 +42,7 @@ export function buildExtraSegment({ search, genre, skip }: CatalogExtraValues = 
   return parts.join('&');
 }
 
-export const canServeCatalog = (extras: readonly CatalogExtra[], allowed: readonly string[]): boolean =>
+const canServeCatalog = (extras: readonly CatalogExtra[], allowed: readonly string[]): boolean =>
   extras.every(
     ({ name, isRequired }) => !isRequired || (SUPPORTED_CATALOG_EXTRAS.includes(name) && allowed.includes(name)),
   );

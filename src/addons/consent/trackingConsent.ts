@@ -6,7 +6,7 @@ const TIMEOUT_MS = 10_000;
  * Which add-ons may be told what the active profile watches, as the account's backend keeps it. Add-ons go by the ids
  * that they have in the account's list.
  */
-export function createTrackingConsent(api: ApiClient) {
+function createTrackingConsent(api: ApiClient) {
   return {
     async fetchTrackingConsents(): Promise<Set<string>> {
       const { data } = await api.get<{ addonIds?: unknown }>('/sync/addons/tracking-consent', { timeout: TIMEOUT_MS });
@@ -23,4 +23,3 @@ export function createTrackingConsent(api: ApiClient) {
 export type TrackingConsentService = ReturnType<typeof createTrackingConsent>;
 
 export const trackingConsent = createTrackingConsent(apiClient);
-export const { fetchTrackingConsents, setTrackingConsent } = trackingConsent;

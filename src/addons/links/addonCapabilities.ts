@@ -3,9 +3,9 @@ import { isCapabilityDisabled } from '../list/addonListOps';
 import { resourceName } from '../protocol/addonResources';
 
 /** What users can switch off, one by one. */
-export const TOGGLEABLE_CAPABILITIES: readonly AddonCapability[] = ['catalog', 'meta', 'stream', 'subtitles'];
+const TOGGLEABLE_CAPABILITIES: readonly AddonCapability[] = ['catalog', 'meta', 'stream', 'subtitles'];
 
-export const CAPABILITY_LABELS: Readonly<Record<string, string>> = {
+const CAPABILITY_LABELS: Readonly<Record<string, string>> = {
   catalog: 'Catalog',
   meta: 'Meta',
   stream: 'Sources',

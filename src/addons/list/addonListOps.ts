@@ -4,7 +4,7 @@ import type { AddonManifest, InstalledAddon } from '../addonTypes';
  * What two addresses of one add-on have in common: the letter case of scheme and host doesn't count, and an install
  * link in a scheme of its own is the same as its https link. http and https are two addresses.
  */
-export function addonUrlKey(url: unknown): string {
+function addonUrlKey(url: unknown): string {
   if (typeof url !== 'string') return '';
   return url
     .trim()

@@ -2,9 +2,9 @@ import type { AppStateValue } from '#/platform/device/appState';
 import type { Connectivity } from '#/platform/device/connectivity';
 import type { Unsubscribe } from '#/platform/subscription';
 
-export const ADDON_PULL_RETRY_DELAYS_MS: readonly number[] = [2000, 6000, 15_000, 40_000];
+const ADDON_PULL_RETRY_DELAYS_MS: readonly number[] = [2000, 6000, 15_000, 40_000];
 
-export function addonPullRetryDelayMs(attempt: number): number {
+function addonPullRetryDelayMs(attempt: number): number {
   const last = ADDON_PULL_RETRY_DELAYS_MS.length - 1;
   const step = Number.isFinite(attempt) ? Math.min(Math.max(Math.floor(attempt), 0), last) : 0;
   return ADDON_PULL_RETRY_DELAYS_MS[step]!;

@@ -62,7 +62,7 @@ export const needsCountry = (streams: readonly AddonStream[]): boolean =>
   streams.some((stream) => countriesOf(stream).some(Boolean));
 
 /** Where the user is unknown, nothing is hidden. */
-export function streamVisibleInCountry(stream: AddonStream, { country, countryAlpha2 }: GeoCountry): boolean {
+function streamVisibleInCountry(stream: AddonStream, { country, countryAlpha2 }: GeoCountry): boolean {
   const allowed = countriesOf(stream);
   const own = [country, countryAlpha2].map((code) => code?.trim().toLowerCase()).filter((code) => !!code);
   return allowed.length === 0 || own.length === 0 || allowed.some((code) => own.includes(code));

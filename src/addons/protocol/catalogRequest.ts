@@ -15,7 +15,7 @@ export interface CatalogAnswer {
   hints: CacheHints;
 }
 
-export class CatalogRequestError extends Error {
+class CatalogRequestError extends Error {
   override name = 'CatalogRequestError';
   /** The message names the add-on's host only: whoever logs it must not log a user's key. */
   constructor(baseUrl: string, cause: unknown) {

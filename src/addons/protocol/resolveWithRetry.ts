@@ -1,4 +1,4 @@
-export const RESOLVE_RETRY_DELAYS_MS: readonly number[] = [3000, 6000];
+const RESOLVE_RETRY_DELAYS_MS: readonly number[] = [3000, 6000];
 
 export type ResolveOutcome =
   { status: 'answered'; imdbId: string | null } | { status: 'failed'; attempts: number; error: unknown };

@@ -27,7 +27,7 @@ const TRANSIENT_STATUSES = [429, 500, 502, 503, 504, 520, 521, 522, 523, 524];
 const STAGE = 'stream_query';
 
 /** A failure that the next try may not meet again. One that took long is not worth a second wait. */
-export function isTransientStreamError(error: unknown, attemptMs: number): boolean {
+function isTransientStreamError(error: unknown, attemptMs: number): boolean {
   if (!(error instanceof AddonRequestFailure) || attemptMs >= ADDON_SLOW_MS) return false;
   if (error.status !== undefined) return TRANSIENT_STATUSES.includes(error.status);
   return error.word !== 'too_large';

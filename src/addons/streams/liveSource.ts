@@ -1,6 +1,6 @@
 /** A source without a length counts as live once so much of it has played. */
-export const LIVE_UNKNOWN_DURATION_GRACE_SEC = 3;
-export const GO_LIVE_THRESHOLD_SEC = 10;
+const LIVE_UNKNOWN_DURATION_GRACE_SEC = 3;
+const GO_LIVE_THRESHOLD_SEC = 10;
 
 export type LiveVerdict = 'live' | 'finite' | 'unknown';
 

@@ -8,8 +8,8 @@ export const KID_SAFE_CATALOG_GENRES: Readonly<Record<string, readonly string[] 
 };
 
 export const KID_SAFE_GENRES = ['animation', 'family', 'kids', 'children'];
-export const KID_UNSAFE_GENRES = ['horror', 'thriller', 'crime', 'war', 'adult', 'erotica'];
-export const KID_UNSAFE_TERMS = [
+const KID_UNSAFE_GENRES = ['horror', 'thriller', 'crime', 'war', 'adult', 'erotica'];
+const KID_UNSAFE_TERMS = [
   'serial killer',
   'slasher',
   'erotic',

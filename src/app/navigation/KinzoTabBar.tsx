@@ -33,7 +33,7 @@ const LOOKS: Record<string, { label: () => string; icon: Icon }> = {
   Settings: { label: () => t('~2a72ez'), icon: Settings },
 };
 
-export function tabBarGeometry(windowWidth: number, focusedIndex: number) {
+function tabBarGeometry(windowWidth: number, focusedIndex: number) {
   const barWidth = Math.min(windowWidth, WIDEST_BAR);
   const tabWidth = barWidth / TAB_COUNT;
   return { barWidth, tabWidth, indicatorOffset: tabWidth * focusedIndex + (tabWidth - INDICATOR_WIDTH) / 2 };

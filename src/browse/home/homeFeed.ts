@@ -28,7 +28,7 @@ export type HomeListEntry = 'hero' | 'continue' | HomeRow;
 /** By row key. */
 export type RowItems = Readonly<Record<string, readonly CatalogItem[]>>;
 
-export const MOST_FEATURED = 5;
+const MOST_FEATURED = 5;
 
 export const catalogHomeRows = (rows: readonly CatalogRow[], items: RowItems): HomeRow[] =>
   rows.map(({ key, title, type, catalogId, addonId, addonName }) => ({

@@ -64,7 +64,7 @@ const artwork = (kind: Artwork, id: string) => `${ARTWORK_BASE_URL}/${kind}/medi
 
 export const metahubPosterUrl = (imdbId: string): string => artwork('poster', imdbId);
 export const artworkBackgroundUrl = (imdbId: string): string => artwork('background', imdbId);
-export const artworkLogoUrl = (imdbId: string): string => artwork('logo', imdbId);
+const artworkLogoUrl = (imdbId: string): string => artwork('logo', imdbId);
 
 const ARTWORK_POSTER = /^\/poster\/(?:small|medium|large)\/(tt\d{6,})\/img(?:[?#].*)?$/i;
 const SIMKL_POSTER = /^\/posters\/[\w-]+\/[\w-]+_m\.webp$/i;
@@ -90,7 +90,7 @@ function knownPoster(address: string): KnownPoster | undefined {
   return file ? { address: `${TMDB_IMAGE_BASE_URL}/t/p/w500/${file}` } : undefined;
 }
 
-export interface PosterFacts {
+interface PosterFacts {
   poster?: unknown;
   imdbId?: unknown;
   simklPoster?: unknown;
@@ -101,7 +101,7 @@ export interface PosterFacts {
  * which has the size that cards want, and stands in for it. Kitsu's helps out anime without an IMDb id, and a tracker's
  * comes last.
  */
-export function posterCandidates({ poster, imdbId, simklPoster }: PosterFacts): string[] {
+function posterCandidates({ poster, imdbId, simklPoster }: PosterFacts): string[] {
   const given = addressOf(poster);
   const known = given === undefined ? undefined : knownPoster(given);
   const ownId = typeof imdbId === 'string' ? imdbId.trim() : '';

@@ -25,7 +25,7 @@ export const MARK_LABELS = {
 export type MarkId = keyof typeof MARK_LABELS;
 export const MARK_IDS = Object.keys(MARK_LABELS) as MarkId[];
 
-export const LEGACY_MARKS: Readonly<Record<string, MarkId>> = {
+const LEGACY_MARKS: Readonly<Record<string, MarkId>> = {
   drift: 'calm',
   coil: 'mischief',
   dart: 'curious',
@@ -41,7 +41,7 @@ export const LEGACY_MARKS: Readonly<Record<string, MarkId>> = {
 };
 
 /** Light and dark colour. */
-export const PALETTES = {
+const PALETTES = {
   cyan: ['#00E5FF', '#0069E0'],
   azure: ['#5AC8FA', '#0B4FC0'],
   violet: ['#C4A0FF', '#6D28D9'],
@@ -77,8 +77,8 @@ export const GLOW_STOPS = [
   [1, 0],
 ] as const;
 
-export const INK = '#071019';
-export const BLUSH = '#FF5C7A';
+const INK = '#071019';
+const BLUSH = '#FF5C7A';
 
 export interface CurrentsCombination {
   mark: MarkId;
@@ -126,7 +126,7 @@ const isOneOf = <Id extends string>(table: Readonly<Record<Id, unknown>>, id: st
   Object.hasOwn(table, id);
 
 /** A mark under its own name or an older one. */
-export function resolveMarkId(id: string): MarkId | null {
+function resolveMarkId(id: string): MarkId | null {
   if (isOneOf(MARK_LABELS, id)) return id;
   return Object.hasOwn(LEGACY_MARKS, id) ? (LEGACY_MARKS[id] ?? null) : null;
 }

@@ -43,7 +43,7 @@ export const KZ1_MOOD: Readonly<Record<MarkId, string>> = {
   sad: 'calm',
 };
 
-export const isKz2 = (value: unknown): value is string => typeof value === 'string' && value.startsWith('kz2:');
+const isKz2 = (value: unknown): value is string => typeof value === 'string' && value.startsWith('kz2:');
 
 const keyForm = /^kz2:([a-z0-9]{1,24}):([a-z0-9]{1,24}):([a-z0-9]{1,24})$/;
 
@@ -52,7 +52,7 @@ export function parseDorbyKey(value: unknown): DorbyParts | null {
   return match ? { style: match[1]!, mood: match[2]!, colour: match[3]! } : null;
 }
 
-export const formatDorbyKey = ({ style, mood, colour }: DorbyParts): DorbyKey => `kz2:${style}:${mood}:${colour}`;
+const formatDorbyKey = ({ style, mood, colour }: DorbyParts): DorbyKey => `kz2:${style}:${mood}:${colour}`;
 
 export const iconId = ({ style, mood }: Pick<DorbyIcon, 'style' | 'mood'>): string => `${style}:${mood}`;
 
@@ -93,7 +93,7 @@ export const randomFreeDorbyKey = (random: () => number = Math.random): DorbyKey
   allKeys[Math.min(allKeys.length - 1, Math.floor(random() * allKeys.length))]!;
 
 /** An avatar of the older set as the mascot in the same mood and colour. */
-export function kz1ToKz2(value: unknown): DorbyKey | null {
+function kz1ToKz2(value: unknown): DorbyKey | null {
   const older = typeof value === 'string' ? parseKey(value) : null;
   if (!older) return null;
   const mood = KZ1_MOOD[older.mark];

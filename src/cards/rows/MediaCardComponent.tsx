@@ -15,7 +15,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { mediaCardSize } from './mediaCardSize';
 
-export interface MediaCardProps {
+interface MediaCardProps {
   item: CatalogItem;
   onPress: (item: CatalogItem) => void;
   /** The user has seen it to its end. */

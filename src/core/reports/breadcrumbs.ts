@@ -1,4 +1,4 @@
-export const BREADCRUMB_CAPACITY = 24;
+const BREADCRUMB_CAPACITY = 24;
 export const BREADCRUMB_SEPARATOR = ' · ';
 export const FEEDBACK_TRAIL_MAX = 20;
 

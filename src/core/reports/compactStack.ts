@@ -1,4 +1,4 @@
-export const MAX_STACK_FRAMES = 12;
+const MAX_STACK_FRAMES = 12;
 export const MAX_STACK_CHARS = 4000;
 const MAX_FRAME_CHARS = 160;
 

@@ -28,7 +28,7 @@ export function ackErrorFields(error: unknown): AckErrorFields {
   return {};
 }
 
-export function serverErrorText(body: unknown): string | undefined {
+function serverErrorText(body: unknown): string | undefined {
   try {
     const record: unknown = typeof body === 'string' ? JSON.parse(body) : body;
     return isRecord(record) ? shortText(record.error) : undefined;
@@ -62,7 +62,7 @@ export function friendsErrorText({ serverText, serverCode, network }: FriendsFai
   return network ? FRIENDS_OFFLINE_TEXT : fallback;
 }
 
-export type FriendsReason = 'network' | 'server' | 'denied' | 'not_found' | 'already' | 'limit' | 'self' | 'other';
+type FriendsReason = 'network' | 'server' | 'denied' | 'not_found' | 'already' | 'limit' | 'self' | 'other';
 
 /** The first row that fits the server's words decides. */
 const REASONS_BY_TEXT: readonly [RegExp, FriendsReason][] = [
@@ -76,7 +76,7 @@ const REASONS_BY_TEXT: readonly [RegExp, FriendsReason][] = [
   [/failed to join room/i, 'server'],
 ];
 
-export function friendsReason({ network, status, serverCode, serverText = '' }: FriendsFailure): FriendsReason {
+function friendsReason({ network, status, serverCode, serverText = '' }: FriendsFailure): FriendsReason {
   if (network && !status) return 'network';
   if (serverCode === 'INTERNAL') return 'server';
   if (serverCode === 'NOT_ALLOWED') return 'denied';

@@ -1,6 +1,6 @@
-export const MAX_MESSAGE_CHARS = 300;
-export const MAX_SCRUBBED_STACK_CHARS = 4000;
-export const MAX_CONTEXT_CHARS = 400;
+const MAX_MESSAGE_CHARS = 300;
+const MAX_SCRUBBED_STACK_CHARS = 4000;
+const MAX_CONTEXT_CHARS = 400;
 /** The rules take seconds for a text as long as a whole answer, and no more than this is ever sent of one. */
 const MAX_READ_CHARS = 8000;
 

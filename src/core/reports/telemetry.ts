@@ -76,7 +76,7 @@ const MAX_NATIVE_CRASHES = 10;
 const MAX_MUTED_CHARS = 1500;
 
 /** Developers' own failures do not belong among those of real users. */
-export function telemetryMuted(
+function telemetryMuted(
   isDevelopmentBuild: boolean,
   isDebugBuild: boolean,
   baseURL: string,
@@ -355,7 +355,6 @@ export function createTelemetry(services: TelemetryServices) {
 
   return {
     setPlaybackTelemetryDisabled,
-    isPlaybackTelemetryEnabled: () => !isDisabled,
     applyStoredTelemetryConsent,
     installCrashReporter,
     flushPendingNativeCrashes,
@@ -373,11 +372,9 @@ export function createTelemetry(services: TelemetryServices) {
 
 export const {
   setPlaybackTelemetryDisabled,
-  isPlaybackTelemetryEnabled,
   applyStoredTelemetryConsent,
   installCrashReporter,
   flushPendingNativeCrashes,
-  reportAppLaunch,
   reportError,
   reportOperationFailure,
   reportFriendsFailure,

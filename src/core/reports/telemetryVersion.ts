@@ -1,7 +1,7 @@
 import { isPositive } from '#/core/numbers';
 import type { AppStateValue } from '#/platform/device/appState';
 
-export const PREV_VERSION_WINDOW_MS = 86_400_000;
+const PREV_VERSION_WINDOW_MS = 86_400_000;
 
 /** Which version runs, which one ran before it, and since when. */
 export interface VersionRecord {

@@ -18,7 +18,7 @@ import {
   type RequestOptions,
 } from './requestClient';
 
-export const NOT_SIGNED_IN_CODE = 'ERR_NOT_SIGNED_IN';
+const NOT_SIGNED_IN_CODE = 'ERR_NOT_SIGNED_IN';
 const TIMEOUT_MS = 30_000;
 
 /** What the backend answers. The payload is the caller's to check. */

@@ -22,7 +22,7 @@ export function shouldRetryTransient(
 }
 
 /** The backend marks its own answers; an error without the mark was made by the network edge in front of it. */
-export function serverErrorCode(status: number, headers: Readonly<Record<string, string>> | undefined): string {
+function serverErrorCode(status: number, headers: Readonly<Record<string, string>> | undefined): string {
   return headers && headers['x-dns-prefetch-control'] === undefined ? `${status}_edge` : String(status);
 }
 
@@ -69,11 +69,11 @@ export function networkFailureReason(
   return hit?.[0] ?? (isConnected === false ? 'offline' : 'unknown');
 }
 
-export function nativeFailureText(failure: RequestFailure): string {
+function nativeFailureText(failure: RequestFailure): string {
   return failure.nativeText.slice(0, 200);
 }
 
-export function nativeTextIsTimeout(text: string): boolean {
+function nativeTextIsTimeout(text: string): boolean {
   return /sockettimeoutexception|timed out|\btimeout\b/i.test(text);
 }
 
@@ -91,7 +91,7 @@ export function newRequestId(): string {
 }
 
 /** The request's id as a report carries it, so that the backend's own log of it can be found. */
-export function requestIdToken(value: string | undefined): string | undefined {
+function requestIdToken(value: string | undefined): string | undefined {
   return value && /^[a-z\d]{12}$/.test(value) ? `req=${value}` : undefined;
 }
 

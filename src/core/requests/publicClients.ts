@@ -8,7 +8,7 @@ export interface PublicClient {
 }
 
 /** For add-ons: none of the account's headers, no retries and no reports. */
-export function createAddonClient(baseURL: string, headers: Readonly<Record<string, string>> = {}): PublicClient {
+function createAddonClient(baseURL: string, headers: Readonly<Record<string, string>> = {}): PublicClient {
   const send = createSendRequest({ baseURL, headers, timeout: TIMEOUT_MS });
   return { get: (url, options) => send({ ...options, method: 'GET', url }) };
 }

@@ -20,7 +20,7 @@ export function decodeExp(token: string): number | null {
   }
 }
 
-export function isTokenStale(token: string | null, now = Date.now()): boolean {
+function isTokenStale(token: string | null, now = Date.now()): boolean {
   const exp = token ? decodeExp(token) : null;
   return exp === null || exp * 1000 - now < MARGIN_MS;
 }
@@ -72,7 +72,7 @@ export function createTokenRefresh({ tokens, deviceId, onAppStateChange }: Token
   return { scheduleProactiveRefresh, restoreSession, startForegroundRefresh };
 }
 
-export const { scheduleProactiveRefresh, restoreSession, startForegroundRefresh } = createTokenRefresh({
+export const { restoreSession, startForegroundRefresh } = createTokenRefresh({
   tokens: tokenStore,
   deviceId: getOrCreateSyncDeviceId,
   onAppStateChange,

@@ -182,13 +182,4 @@ export const tokenStore = createTokenStore({
   appVersion: deviceFacts.appVersion,
 });
 
-export const {
-  getAccessToken,
-  setTokens,
-  clearTokens,
-  getRefreshToken,
-  hasStoredSession,
-  subscribeAccessToken,
-  tryRefreshToken,
-  migrateLegacyTokens,
-} = tokenStore;
+export const { getAccessToken, subscribeAccessToken } = tokenStore;

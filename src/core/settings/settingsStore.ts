@@ -53,7 +53,7 @@ export interface SettingsStoreServices {
 const RETRY_MS = 10_000;
 
 /** The record with the account's values over it. Values of the wrong type leave the device's own in place. */
-export function mergePulledSettings(
+function mergePulledSettings(
   settings: ProfileSettings,
   pulled: StoredSettings,
   pendingSeasonal: SeasonalSetting | null,

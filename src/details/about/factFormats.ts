@@ -24,7 +24,7 @@ function shortAirDate(text: string, today: string): string | null {
 
 const leadingYear = (text: string | null | undefined) => /^\d{4}/.exec(text ?? '')?.[0];
 
-export function factRuntimeLabel(minutes: number | null | undefined): string | null {
+function factRuntimeLabel(minutes: number | null | undefined): string | null {
   if (!minutes || minutes < 0 || !Number.isFinite(minutes)) return null;
   const hours = String(Math.floor(minutes / 60));
   const rest = String(Math.round(minutes % 60));

@@ -15,7 +15,7 @@ import { DETAILS_EXTRA_RETRY_MS } from '../about/loadDetailsExtra';
 import { trackingIdFor } from '../trackingId';
 
 /** How long a page that has its meta waits for the extra facts, so that its top does not change once it is seen. */
-export const DETAILS_REVEAL_GRACE_MS = 1200;
+const DETAILS_REVEAL_GRACE_MS = 1200;
 
 export type TitlePhase =
   | { kind: 'loading' }

@@ -19,7 +19,7 @@ const VOTES_KEPT = 500;
 
 export type VoteResult = { ok: true; answer: VoteAnswer | null } | { ok: false; status: number | null };
 
-export function createBoardService(api: Pick<ApiClient, 'get' | 'post' | 'delete'>, device: KeyValueStorage) {
+function createBoardService(api: Pick<ApiClient, 'get' | 'post' | 'delete'>, device: KeyValueStorage) {
   let probe: Promise<boolean> | undefined;
 
   const storedVotes = () =>

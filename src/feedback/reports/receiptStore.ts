@@ -28,7 +28,7 @@ function isReceipt(value: unknown): value is FeedbackReceipt {
 }
 
 /** What the device remembers of its reports. It belongs to no account, so it outlives signing in and out. */
-export function createReceiptStore(device: KeyValueStorage) {
+function createReceiptStore(device: KeyValueStorage) {
   function list(): FeedbackReceipt[] {
     const stored = device.getJSON(KEY_RECEIPTS);
     return Array.isArray(stored) ? stored.filter(isReceipt).slice(0, RECEIPTS_MAX) : [];

@@ -5,7 +5,7 @@ import { launchSetting } from '#/platform/launch';
 import { pageOrigin } from '#/platform/launchLink';
 import { trimmedOrNull } from '../outsideData';
 
-export const SHARE_ORIGIN = (launchSetting('SHARE_ORIGIN') ?? pageOrigin()).replace(/\/+$/, '');
+const SHARE_ORIGIN = (launchSetting('SHARE_ORIGIN') ?? pageOrigin()).replace(/\/+$/, '');
 
 export interface ShareLink {
   kind: 'party' | 'friend';

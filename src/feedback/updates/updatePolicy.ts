@@ -1,7 +1,7 @@
 import { compareVersions } from '../versions';
 
-export const UPDATE_RECHECK_AFTER_MS = 14_400_000;
-export const UPDATE_RETRY_AFTER_FAILURE_MS = 600_000;
+const UPDATE_RECHECK_AFTER_MS = 14_400_000;
+const UPDATE_RETRY_AFTER_FAILURE_MS = 600_000;
 
 export interface UpdateInfo {
   currentVersion: string;

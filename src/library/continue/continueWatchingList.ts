@@ -81,7 +81,7 @@ export function buildContinueWatchingList(
 }
 
 /** Enough is known of the torrent to find it again. */
-export const hasDurableSourceHint = ({ torrentInfoHash, torrentTitle }: HistoryItem): boolean =>
+const hasDurableSourceHint = ({ torrentInfoHash, torrentTitle }: HistoryItem): boolean =>
   !!torrentInfoHash || !!torrentTitle;
 
 export interface ContinueLaunch {

@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 
-export const ANIME_NAMESPACES = ['kitsu', 'mal', 'anilist', 'anidb'] as const;
+const ANIME_NAMESPACES = ['kitsu', 'mal', 'anilist', 'anidb'] as const;
 
 export type AnimeNamespace = (typeof ANIME_NAMESPACES)[number];
 

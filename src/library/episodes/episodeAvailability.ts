@@ -39,21 +39,21 @@ export type EpisodeSignal =
   | { kind: 'new-season'; season: number; count: number; label: string }
   | { kind: 'upcoming'; date: Date; label: string };
 
-export const COUNT_DISPLAY_CAP = 99;
+const COUNT_DISPLAY_CAP = 99;
 const RECENT_DAYS = 30;
 const UPCOMING_DAYS = 60;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const SEASON = 10_000;
 const NO_SIGNAL: EpisodeSignal = { kind: 'none' };
 
-export function parseEpisodeReleaseDate(text: unknown): Date | null {
+function parseEpisodeReleaseDate(text: unknown): Date | null {
   const at = timeOf(text);
   return at === undefined ? null : new Date(at);
 }
 
 const episodeNumberOf = ({ episodeNumber, episode }: AddonVideo) => episodeNumber ?? episode;
 
-export function normalizeEpisodeRelease(video: AddonVideo): EpisodeRelease | null {
+function normalizeEpisodeRelease(video: AddonVideo): EpisodeRelease | null {
   const episode = episodeNumberOf(video);
   const releaseDate = parseEpisodeReleaseDate(video.released);
   if (!releaseDate || episode === undefined) return null;
@@ -108,7 +108,7 @@ function dayOf(at: number, daysOn = 0): number {
 }
 
 /** Since when episodes count as new: the last time the series was watched, else when it was saved. */
-export function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAddedAt?: string): Date | null {
+function anchorFor(imdbId: string, history: readonly HistoryItem[], libraryAddedAt?: string): Date | null {
   const times = history.filter((row) => row.imdbId === imdbId).map(({ watchedAt }) => timeOf(watchedAt) ?? 0);
   const watchedAt = Math.max(0, ...times);
   return watchedAt > 0 ? new Date(watchedAt) : parseEpisodeReleaseDate(libraryAddedAt);
@@ -160,7 +160,7 @@ export function buildEpisodeAvailabilitySummary(
 }
 
 /** "Today", "Tomorrow", "Fri", "Mar 12" */
-export function formatUpcomingLabel(date: Date, now = new Date()): string {
+function formatUpcomingLabel(date: Date, now = new Date()): string {
   const days = Math.round((dayOf(date.getTime()) - dayOf(now.getTime())) / DAY_MS);
   if (days <= 0) return t('~1drb7cv');
   if (days === 1) return t('~pvvm9h');

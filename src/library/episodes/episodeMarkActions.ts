@@ -12,7 +12,7 @@ export interface EpisodeMarkCandidate {
   key?: unknown;
 }
 
-export const EPISODE_MARK_LABELS = {
+const EPISODE_MARK_LABELS = {
   'watch-one': 'Mark as watched',
   'unwatch-one': 'Mark as unwatched',
   'watch-season': 'Mark season as watched',

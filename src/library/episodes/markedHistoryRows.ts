@@ -22,7 +22,7 @@ export interface MarkEpisodesRequest {
 }
 
 /** For an episode of which nobody knows how long it is. */
-export const DEFAULT_MARK_RUNTIME_SECONDS = 2700;
+const DEFAULT_MARK_RUNTIME_SECONDS = 2700;
 
 type Position = Pick<MarkedEpisode, 'season' | 'episode'>;
 

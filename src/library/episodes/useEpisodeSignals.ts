@@ -36,7 +36,7 @@ type Dates = Readonly<Record<string, string>>;
 type Summaries = Readonly<Record<string, EpisodeAvailabilitySummary>>;
 
 /** The history changes every few seconds while something plays, so it is gone through once for all series. */
-export function summariesOf(lists: EpisodeLists, history: readonly HistoryItem[], libraryAddedAt: Dates): Summaries {
+function summariesOf(lists: EpisodeLists, history: readonly HistoryItem[], libraryAddedAt: Dates): Summaries {
   const rows = new Map([...lists.keys()].map((id) => [id, [] as HistoryItem[]]));
   for (const row of history) rows.get(row.imdbId)?.push(row);
   const summaries = [...lists].map(([id, videos]) => {

@@ -3,7 +3,7 @@ import type { HistoryItem } from './historyItem';
 import { finishedMoviesFromIndex, type WatchedIndex } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
 
-export interface TitleProgress {
+interface TitleProgress {
   type?: string | undefined;
   watched?: boolean | undefined;
   progress?: number | undefined;
@@ -12,7 +12,7 @@ export interface TitleProgress {
 }
 
 /** A series is finished only when it is marked so: one watched episode says nothing about the rest. */
-export function isTitleFinished({ type, watched, progress, progressSeconds, durationSeconds }: TitleProgress): boolean {
+function isTitleFinished({ type, watched, progress, progressSeconds, durationSeconds }: TitleProgress): boolean {
   return watched === true || (type === 'movie' && isWatchedRow({ progress, progressSeconds, durationSeconds }));
 }
 

@@ -2,14 +2,14 @@ import { clamp, numberOf } from '#/core/numbers';
 import type { HistoryItem } from './historyItem';
 import { isWatchedRow, WATCHED_RATIO } from './watchedRule';
 
-export const MIN_HISTORY_SAVE_SECONDS = 1;
+const MIN_HISTORY_SAVE_SECONDS = 1;
 export const MIN_HISTORY_DURATION_SECONDS = 60;
 /** From here on a title is finished, and its position is no longer worth going back to. */
 export const WATCHED_PROGRESS_PERCENT = 95;
 export const STARTED_RATIO = 0.02;
 /** A source that plays for less than this part of the title's length shows a placeholder in its stead. */
-export const PLACEHOLDER_RATIO = 0.2;
-export const PLACEHOLDER_MIN_REFERENCE_SECONDS = 600;
+const PLACEHOLDER_RATIO = 0.2;
+const PLACEHOLDER_MIN_REFERENCE_SECONDS = 600;
 
 export const historyDurationSeconds = ({ duration }: Pick<HistoryItem, 'duration'>): number =>
   Math.max(0, Math.round(numberOf(duration) ?? 0));

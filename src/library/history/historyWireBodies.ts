@@ -56,7 +56,7 @@ export function nowPlayingBody(row: HistoryItem, profileId: string, positionSeco
 }
 
 /** Whether a row says what comes after it. */
-export function hasKnownNextMetadata(row: HistoryItem | null | undefined): boolean {
+function hasKnownNextMetadata(row: HistoryItem | null | undefined): boolean {
   return !!row && (row.isSeriesFinale === true || typeof row.nextEp === 'number' || typeof row.nextSeas === 'number');
 }
 

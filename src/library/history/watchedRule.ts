@@ -4,7 +4,7 @@ import type { HistoryItem } from './historyItem';
 /** Of the length, measured in seconds. */
 export const WATCHED_RATIO = 0.945;
 /** For rows that know their progress only in percent. */
-export const WATCHED_PERCENT = 95;
+const WATCHED_PERCENT = 95;
 
 type Watching = Pick<HistoryItem, 'progress' | 'duration' | 'progressSeconds' | 'durationSeconds'>;
 

@@ -3,7 +3,7 @@ import type { LibraryItem } from './libraryItem';
 const ENDED_STATUSES = ['ended', 'canceled', 'cancelled'];
 
 /** Whether a title has anything to keep once it is no longer in the library. */
-export function hasStateBeyondLibraryMembership(row: LibraryItem): boolean {
+function hasStateBeyondLibraryMembership(row: LibraryItem): boolean {
   return (
     row.isFavorite === true ||
     row.watchlist === true ||

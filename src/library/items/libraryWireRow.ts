@@ -15,9 +15,7 @@ const textsOf = (value: unknown, count: number, length: number) =>
   Array.isArray(value) ? value.slice(0, count).map((text) => String(text).slice(0, length)) : undefined;
 
 /** An empty field would clear what another device wrote. */
-export function omitEmptyUserFields<Row extends { userRating?: unknown; notes?: unknown; tags?: unknown }>(
-  row: Row,
-): Row {
+function omitEmptyUserFields<Row extends { userRating?: unknown; notes?: unknown; tags?: unknown }>(row: Row): Row {
   const { userRating, notes, tags, ...rest } = row;
   return {
     ...rest,

@@ -1,8 +1,8 @@
 import type { LibraryItem } from './libraryItem';
 
-export const LIBRARY_IMDB_ID_MAX = 20;
+const LIBRARY_IMDB_ID_MAX = 20;
 
-export const isSyncableLibraryId = (id: unknown): boolean =>
+const isSyncableLibraryId = (id: unknown): boolean =>
   typeof id === 'string' && id.length >= 1 && id.length <= LIBRARY_IMDB_ID_MAX;
 
 export const isSyncableLibraryType = (type: unknown): boolean => type === 'movie' || type === 'series';

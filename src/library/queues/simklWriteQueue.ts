@@ -12,7 +12,7 @@ export type SimklWrite =
 /** One write for each kind and title: a later one takes the place of the one before. */
 export type SimklWriteQueue = Readonly<Record<string, SimklWrite>>;
 
-export const simklWriteKey = ({ kind, imdbId }: SimklWrite): string => `${kind}:${imdbId}`;
+const simklWriteKey = ({ kind, imdbId }: SimklWrite): string => `${kind}:${imdbId}`;
 
 export const queueSimklWrite = (queue: SimklWriteQueue, write: SimklWrite): SimklWriteQueue => ({
   ...queue,
@@ -21,7 +21,7 @@ export const queueSimklWrite = (queue: SimklWriteQueue, write: SimklWrite): Simk
 
 const stateOf = (write: SimklWrite) => (write.kind === 'watched' ? write.watched : write.remove);
 
-export const sameSimklWrite = (a: SimklWrite, b: SimklWrite): boolean =>
+const sameSimklWrite = (a: SimklWrite, b: SimklWrite): boolean =>
   simklWriteKey(a) === simklWriteKey(b) && a.type === b.type && stateOf(a) === stateOf(b);
 
 /** A newer write that took its place meanwhile stays. */

@@ -11,7 +11,7 @@ const DELETED_SINCE = 'stale_delete_tombstone';
 const POSITION_TOLERANCE_SECONDS = 2;
 
 /** The account took the request and left its own row as it was. */
-export class HistoryNotAppliedError extends Error {
+class HistoryNotAppliedError extends Error {
   override name = 'HistoryNotAppliedError';
   readonly code = NOT_APPLIED;
 

@@ -7,7 +7,7 @@ export interface LibraryPushReply {
   staleRewrites?: string[];
 }
 
-export const LIBRARY_PUSH_BATCH = 1000;
+const LIBRARY_PUSH_BATCH = 1000;
 
 export function libraryPushBatches<Row>(rows: readonly Row[], size = LIBRARY_PUSH_BATCH): Row[][] {
   const step = Math.max(1, Math.trunc(size));

@@ -13,7 +13,7 @@ export interface FinishableCard {
 
 const TITLE_PAGE = /imdb\.com\/title\/(tt\d{7,})/i;
 
-export function imdbIdFromLinks(links: unknown): string | null {
+function imdbIdFromLinks(links: unknown): string | null {
   for (const link of Array.isArray(links) ? links : []) {
     const { category, url } = (link ?? {}) as Record<string, unknown>;
     const isOfImdb = typeof category !== 'string' || category.toLowerCase() === 'imdb';

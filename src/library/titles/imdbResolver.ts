@@ -21,7 +21,7 @@ const RESOLVED_TTL_MS = 30 * DAY_MS;
 const UNRESOLVABLE_TTL_MS = 3 * DAY_MS;
 const MOST_KEPT = 4000;
 
-export const isResolvableId = (id: string): boolean => id.length > 0 && id.length <= RESOLVE_ID_MAX_LENGTH;
+const isResolvableId = (id: string): boolean => id.length > 0 && id.length <= RESOLVE_ID_MAX_LENGTH;
 
 /** For the backend everything that is not a film is a series. */
 const kindOf = (type: unknown) => (type === 'movie' ? 'movie' : 'series');

@@ -20,7 +20,7 @@ function titleComparison(locale?: string): Compare {
   };
 }
 
-export const compareTitlesEn = titleComparison('en');
+const compareTitlesEn = titleComparison('en');
 export const compareTitlesDevice = titleComparison();
 
 export const compareIds: Compare = (a, b) => Number(a > b) - Number(a < b);

@@ -9,7 +9,7 @@ import { hasSeriesEnded } from '../items/libraryRemoval';
 import { sortByLibraryOrder } from './libraryOrder';
 
 /** The profile's own rows, in their order, with the messages that name them. */
-export const KINZO_ROW_TITLES = {
+const KINZO_ROW_TITLES = {
   watching: '~d4fjxv',
   waiting: '~ys1xoa',
   watchlist: '~10rx3tz',
@@ -50,14 +50,14 @@ export const NO_FACTS: LibraryFacts = { inProgress: false, finishedEpisodes: 0, 
 export const isLibraryEntry = ({ isInLibrary, watchlist }: LibraryItem): boolean =>
   isInLibrary !== false || !!watchlist;
 
-export const hasFinishedPlay = ({ type }: LibraryItem, { finishedEpisodes, finishedPlay }: LibraryFacts): boolean =>
+const hasFinishedPlay = ({ type }: LibraryItem, { finishedEpisodes, finishedPlay }: LibraryFacts): boolean =>
   type === 'series' ? finishedEpisodes > 0 : finishedPlay === true;
 
 /**
  * Where a title stands. What is in progress has a list of its own and is in no row here, save a series of which every
  * episode that is out has been watched: it waits for the next one, or is watched once it has ended.
  */
-export function mainRowOf(item: LibraryItem, facts: LibraryFacts): MainRowId | null {
+function mainRowOf(item: LibraryItem, facts: LibraryFacts): MainRowId | null {
   const { inProgress, finishedEpisodes, airedEpisodes, ended, dropped } = facts;
   const isFinished = hasFinishedPlay(item, facts);
   if (item.watched) return 'watched';

@@ -71,7 +71,7 @@ export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices
   };
 }
 
-export const titleMetaCache = createTitleMetaCache({
+const titleMetaCache = createTitleMetaCache({
   storage: keyValueStorage,
   getMetadata: catalogService.getMetadata,
 });

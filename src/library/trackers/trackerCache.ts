@@ -14,7 +14,7 @@ type ProfileId = string | null | undefined;
 
 export const AUTO_SYNC_MS = 15 * 60 * 1000;
 
-export const trackerCacheKey = (id: TrackerId, profileId: string): string => `${id}.libraryCache.${profileId}`;
+const trackerCacheKey = (id: TrackerId, profileId: string): string => `${id}.libraryCache.${profileId}`;
 
 export function readTrackerCache(store: Store, id: TrackerId, profileId: ProfileId): TrackerCacheEntry | null {
   const entry = profileId ? store.getJSON<Partial<TrackerCacheEntry>>(trackerCacheKey(id, profileId)) : null;

@@ -3,18 +3,18 @@ export interface TrackerLogoName {
   kind: 'simkl-logo' | 'pindle-mark';
 }
 
-export const SIMKL_LOGO_ASPECT = 1;
-export const PINDLE_MARK_ASPECT = 438.48 / 214;
-export const PINDLE_MARK_MIN_HEIGHT = 16;
+const SIMKL_LOGO_ASPECT = 1;
+const PINDLE_MARK_ASPECT = 438.48 / 214;
+const PINDLE_MARK_MIN_HEIGHT = 16;
 /** What a mark is drawn at when nobody asks for more, and never less. */
 export const TRACKER_LOGO_HEIGHT = PINDLE_MARK_MIN_HEIGHT;
 
 /** The room kept free beside a mark. */
-export const trackerLogoClearSpace = (height: number): number => height;
+const trackerLogoClearSpace = (height: number): number => height;
 export const TRACKER_LOGO_CLEAR_SPACE = trackerLogoClearSpace(TRACKER_LOGO_HEIGHT);
 
 /** The row's left padding, the width of its icon slot, and from there to the label. */
-export const SETTINGS_ROW_LOGO_SLOT = { padding: 20, slot: 32, gap: 14 } as const;
+const SETTINGS_ROW_LOGO_SLOT = { padding: 20, slot: 32, gap: 14 } as const;
 
 export const trackerLogoAspect = ({ kind }: TrackerLogoName): number =>
   kind === 'simkl-logo' ? SIMKL_LOGO_ASPECT : PINDLE_MARK_ASPECT;

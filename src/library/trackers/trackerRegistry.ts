@@ -4,8 +4,8 @@ import { launchSetting } from '#/platform/launch';
 import type { TrackerLogoName } from './trackerLogoLayout';
 
 /** The trackers' home pages. Each address ends in a slash. */
-export const SIMKL_WEB_URL = launchSetting('SIMKL_WEB_URL') ?? 'https://simkl.com/';
-export const PINDLE_WEB_URL = launchSetting('PINDLE_WEB_URL') ?? `${API_BASE_URL}/sites/pindle/`;
+const SIMKL_WEB_URL = launchSetting('SIMKL_WEB_URL') ?? 'https://simkl.com/';
+const PINDLE_WEB_URL = launchSetting('PINDLE_WEB_URL') ?? `${API_BASE_URL}/sites/pindle/`;
 
 export type TrackerId = 'simkl' | 'pindle';
 

@@ -42,7 +42,7 @@ const CREDENTIAL_PAIR = /^(?:api_key|apikey|x-emby-token)(?:=|$)/i;
 const CHANNEL_NAMES: Readonly<Record<number, string>> = { 2: '2.0', 6: '5.1', 8: '7.1' };
 
 /** An address that the server named, made absolute and without the token that the server wrote into it. */
-export function deliveryUrl({ apiBase, flavor }: ServerPlace, relative: string): string {
+function deliveryUrl({ apiBase, flavor }: ServerPlace, relative: string): string {
   const [, written = '', query = ''] = /^([^?]*)\??(.*)$/s.exec(relative) ?? [];
   const path = flavor === 'emby' ? written.replace(/^\/emby(?=\/)/i, '') : written;
   const pairs = query.split('&').filter((pair) => pair !== '' && !CREDENTIAL_PAIR.test(pair));

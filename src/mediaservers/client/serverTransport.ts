@@ -41,7 +41,7 @@ interface CallOptions {
 export const apiBaseOf = (flavor: MediaServerFlavor, base: string): string =>
   withoutTrailingSlashes(base) + (flavor === 'emby' ? '/emby' : '');
 
-export function authHeader(flavor: MediaServerFlavor, identity: MediaServerIdentity): Record<string, string> {
+function authHeader(flavor: MediaServerFlavor, identity: MediaServerIdentity): Record<string, string> {
   const { device, deviceId, version, token } = identity;
   const fields = {
     Client: 'Kinzo',

@@ -34,7 +34,7 @@ const httpStatusOf = (error: unknown) => (error instanceof RequestFailure ? erro
  * Lets one device of an account sign another in to a server. On Jellyfin it approves the other's Quick Connect code; on
  * Emby it seals its own sign-in for the other's key. The backend never sees a token.
  */
-export function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | undefined) {
+function createMediaServerHandoff(api: ApiClient, keys: typeof handoffKeys | undefined) {
   const settled = new Set<string>();
   let isRouteMissing = false;
 

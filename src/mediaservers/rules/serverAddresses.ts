@@ -97,7 +97,7 @@ export function probeKindFrom(probe: Probe, address: string): 'TLS' | 'REDIRECTE
 const ID_SEGMENT = /^(?:[\da-f]{32}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|(?:mediasource_)?\d+)$/i;
 
 /** The route of a request, with nothing that tells the server, the user or the item. */
-export function logRoute(address: string, apiBase = ''): string {
+function logRoute(address: string, apiBase = ''): string {
   const path = addressParts(address)?.path ?? address.replace(/[?#].*$/s, '');
   const basePath = withoutTrailingSlashes(addressParts(apiBase)?.path ?? '');
   const route = path.toLowerCase().startsWith(basePath.toLowerCase()) ? path.slice(basePath.length) : path;

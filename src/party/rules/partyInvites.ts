@@ -1,7 +1,7 @@
 import { asRecord } from '#/core/records';
 import { t } from '#/i18n/messages';
 
-export const INVITE_NO_ANSWER = 'No answer from the server. Try again in a moment.';
+const INVITE_NO_ANSWER = 'No answer from the server. Try again in a moment.';
 
 export type InviteOutcome = { kind: 'sent'; approvalRequired: boolean } | { kind: 'failed'; message: string };
 /** "waiting": sent, and the host still has to let the friend in. */

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 
-export interface KinzoBackdropBlurProps {
+interface KinzoBackdropBlurProps {
   /** The id of the view to blur, which lies somewhere beneath this one. */
   sourceNativeId: string;
   /** The strength: the blur's standard deviation in units. */

@@ -8,7 +8,7 @@ export interface KinzoFadeEraserProps {
 const STEPS = 24;
 
 /** Fully opaque down to `solid`, then a smooth way to nothing at the bottom edge. */
-export function fadeMask(solid: number): string {
+function fadeMask(solid: number): string {
   const stops = Array.from({ length: STEPS + 1 }, (_, step) => {
     const t = step / STEPS;
     const opacity = 1 - t * t * (3 - 2 * t);

@@ -100,7 +100,7 @@ export function subtitleBadges(entry: SubtitlePanelEntry): SubtitleBadge[] {
   return badges.filter(({ text }) => text);
 }
 
-export const sortSubtitleEntries = (entries: readonly SubtitlePanelEntry[], preferred: Languages, pinnedKey?: Key) =>
+const sortSubtitleEntries = (entries: readonly SubtitlePanelEntry[], preferred: Languages, pinnedKey?: Key) =>
   sortedBy(entries, (entry) => [
     Number(entry.key !== pinnedKey),
     subtitleLanguagePreferenceRank(trackLanguage(entry).key, preferred),

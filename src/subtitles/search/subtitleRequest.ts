@@ -58,7 +58,7 @@ export function subtitleExtras(file: {
 const escaped = (byte: number) => `%${byte.toString(16).toUpperCase().padStart(2, '0')}`;
 
 /** Stricter than the usual escaping: only letters, digits, "-", "_" and "." stay. */
-export function encodeExtraComponent(text: string): string {
+function encodeExtraComponent(text: string): string {
   return text.replace(/[^\w.-]/gu, (character) => {
     const point = character.codePointAt(0)!;
     if (point < 0x80) return escaped(point);

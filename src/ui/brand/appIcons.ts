@@ -10,7 +10,7 @@ import {
 export const WINTER_APP_ICON = 'winter';
 export type AppIconId = ThemeId | typeof WINTER_APP_ICON;
 
-export const APP_ICON_IDS: readonly AppIconId[] = THEME_IDS;
+const APP_ICON_IDS: readonly AppIconId[] = THEME_IDS;
 export const ALL_APP_ICON_IDS: readonly AppIconId[] = [...THEME_IDS, WINTER_APP_ICON];
 export const DEFAULT_APP_ICON: AppIconId = DEFAULT_THEME_ID;
 

@@ -6,7 +6,7 @@ const TABLET_SHORTEST_SIDE = 600;
 /** While the player shows, its landscape lock outlives a device that is folded or unfolded. */
 let playerLocked = false;
 
-export function isTabletDevice(): boolean {
+function isTabletDevice(): boolean {
   const screen = screenSize();
   return screen !== undefined && Math.min(screen.width, screen.height) >= TABLET_SHORTEST_SIDE;
 }

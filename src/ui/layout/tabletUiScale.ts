@@ -35,7 +35,7 @@ export const TABLET_UI_SCALE = scaleOfScreen();
 const createSheet = StyleSheet.create as (styles: NamedStyles) => NamedStyles;
 
 /** Stands in for the style-sheet factory on tablets. Sizes, positions, radii and borders keep their values. */
-export function scaledCreate(styles: NamedStyles): NamedStyles {
+function scaledCreate(styles: NamedStyles): NamedStyles {
   const scaled: NamedStyles = {};
   for (const [name, style] of Object.entries(styles)) {
     if (!style) {

@@ -1,4 +1,4 @@
-export const EXIT_CONFIRM_WINDOW_MS = 2000;
+const EXIT_CONFIRM_WINDOW_MS = 2000;
 export const EXIT_CONFIRM_MESSAGE = 'Press back again to exit';
 export const HOME_TAB = 'Home';
 

@@ -12,7 +12,7 @@ export interface OverlayLook {
 const GLASS_BASE = '#15171b';
 
 /** Smoked glass with a hint of the theme. */
-export const glassTint = (colors: ThemeColors): string => mix(GLASS_BASE, colors.elevatedBackground, 0.85);
+const glassTint = (colors: ThemeColors): string => mix(GLASS_BASE, colors.elevatedBackground, 0.85);
 
 /** What is drawn for an overlay's look. The scrim is darker where the surface blurs alone: all around stays sharp. */
 export function overlayMaterial(

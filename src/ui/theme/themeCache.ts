@@ -48,7 +48,7 @@ export function themeCacheKey(scope: ThemeScope): string {
 
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
-export function parseCachedTheme(value: unknown, scope: ThemeScope): CachedTheme | null {
+function parseCachedTheme(value: unknown, scope: ThemeScope): CachedTheme | null {
   const record = asRecord(value);
   if (record.userId !== scope.userId || record.profileId !== scope.profileId) return null;
   const { themeId, effectiveThemeId, revision, catalogVersion } = record;

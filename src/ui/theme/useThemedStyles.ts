@@ -22,7 +22,7 @@ export interface ThemeValue {
 const rolesOf = new WeakMap<ThemePalette, ThemeColors>();
 const sheetsOf = new WeakMap<ThemePalette, WeakMap<object, unknown>>();
 
-export function colorsOf(palette: ThemePalette): ThemeColors {
+function colorsOf(palette: ThemePalette): ThemeColors {
   let roles = rolesOf.get(palette);
   if (!roles) {
     roles = buildColors(palette);

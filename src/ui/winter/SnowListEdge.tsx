@@ -5,7 +5,7 @@ import { useTheme } from '#/ui/theme/useThemedStyles';
 import { WinterSnow } from './WinterSnow';
 
 /** How far a list scrolls until its edge is fully there. */
-export const EDGE_RAMP_DP = 40;
+const EDGE_RAMP_DP = 40;
 
 interface SnowListEdgeProps {
   scrollY?: SharedValue<number>;

@@ -25,7 +25,7 @@ export function WinterHost({ profileId }: { profileId: string | null }) {
 
 const RISE = { distance: 16, duration: motion.durations.base, delay: 0, curve: motion.emphasizedDecelerate };
 
-export function WinterToast() {
+function WinterToast() {
   const styles = useThemedStyles(toastStyles);
   const { textSecondary } = useThemeColors();
   const insets = useSafeAreaInsets();

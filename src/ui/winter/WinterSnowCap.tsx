@@ -11,7 +11,7 @@ interface WinterSnowCapProps {
   originY?: number;
 }
 
-export function snowCapFrame(diameter: number, originX = 0, originY = 0) {
+function snowCapFrame(diameter: number, originX = 0, originY = 0) {
   const width = Math.round(1.08 * diameter);
   return {
     left: originX - 0.04 * diameter,

@@ -1,7 +1,7 @@
 import type { ViewStyle } from 'react-native';
 
-export const CANDY_RED = '#e53935';
-export const CANDY_WHITE = '#fff4f2';
+const CANDY_RED = '#e53935';
+const CANDY_WHITE = '#fff4f2';
 const CANDY_MIX = '#f29794';
 
 /** The share of each stripe in which it runs into the next. */

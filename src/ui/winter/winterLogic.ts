@@ -103,21 +103,21 @@ export function snowOn(
 }
 
 /** Spreads three small numbers over 31 bits, the same on every device. */
-export function snowMotionHash(a: number, b: number, c: number): number {
+function snowMotionHash(a: number, b: number, c: number): number {
   let hash = Math.imul(a, 0x9e3779b1) ^ Math.imul(b, 0x165667b1) ^ Math.imul(c, 0x27d4eb2f);
   hash = Math.imul(hash ^ (hash >>> 15), 0x85ebca6b);
   hash = Math.imul(hash ^ (hash >>> 13), 0xc2b2ae35);
   return (hash ^ (hash >>> 16)) & 0x7fffffff;
 }
 
-export interface SnowMotion {
+interface SnowMotion {
   speed: number;
   swayPeriod: number;
   swayAmp: number;
   phase: number;
 }
 
-export function snowFlakeMotion(a: number, b: number, c: number): SnowMotion {
+function snowFlakeMotion(a: number, b: number, c: number): SnowMotion {
   const hash = snowMotionHash(a, b, c);
   const u = (Math.floor(hash / 1000) % 1000) / 1000;
   const v = (Math.floor(hash / 1_000_000) % 1000) / 1000;

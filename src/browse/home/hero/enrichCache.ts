@@ -13,7 +13,7 @@ export interface EnrichEntry {
 /** By IMDb id. */
 export type EnrichEntries = Readonly<Record<string, EnrichEntry>>;
 
-export const ENRICH_CACHE_KEY = 'kinzo.enrich.v1';
+const ENRICH_CACHE_KEY = 'kinzo.enrich.v1';
 export const ENRICH_TTL_MS = 24 * 60 * 60 * 1000;
 export const ENRICH_CACHE_MAX = 400;
 

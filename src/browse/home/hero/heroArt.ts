@@ -5,16 +5,16 @@ import { type Fields, isRecord, recordsIn } from '#/core/records';
 import { keyValueStorage } from '#/core/storage';
 import type { EnrichEntry } from './enrichCache';
 
-export const HERO_ART_MIN_VOTES = 4;
-export const HERO_ART_MIN_RATING = 5;
+const HERO_ART_MIN_VOTES = 4;
+const HERO_ART_MIN_RATING = 5;
 export const HERO_ART_MAX_ENTRIES = 300;
 const DAY = 24 * 60 * 60 * 1000;
 export const HERO_ART_TTL_MS = 30 * DAY;
 /** A title without a usable poster may get one. */
 export const HERO_ART_NONE_TTL_MS = 7 * DAY;
-export const HERO_ART_STORE_KEY = 'hero_art_v1';
+const HERO_ART_STORE_KEY = 'hero_art_v1';
 /** Width over height, below which a poster fills the area better than a backdrop does. */
-export const HERO_PORTRAIT_MAX_ASPECT = Math.sqrt(32 / 27);
+const HERO_PORTRAIT_MAX_ASPECT = Math.sqrt(32 / 27);
 /** Nobody waits longer than this for art. */
 export const SETTLE_MS = 1200;
 

@@ -13,7 +13,7 @@ export interface HeroLayerOptions {
 }
 
 /** The place of any slide number on the ring. */
-export function onRing(slide: number, count: number): number {
+function onRing(slide: number, count: number): number {
   'worklet';
   return ((slide % count) + count) % count;
 }

@@ -17,7 +17,7 @@ export interface DrawnPart {
 }
 
 export const INK = '#071019';
-export const WHITE = '#FFFFFF';
+const WHITE = '#FFFFFF';
 
 export const ink = (d: string): DrawnPart => ({ d, fill: INK });
 export const white = (d: string, opacity = 1): DrawnPart => ({ d, fill: WHITE, opacity });

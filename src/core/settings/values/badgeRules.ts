@@ -27,12 +27,12 @@ export interface BadgeRuleset {
   enabled: boolean;
 }
 
-export const MAX_CUSTOM_BADGES = 6;
+const MAX_CUSTOM_BADGES = 6;
 const MAX_PATTERN_LENGTH = 200;
 const MAX_TEXT_LENGTH = 1000;
 const RULE_LIST_NAMES = ['rules', 'badges', 'filters', 'items', 'entries'];
 
-export const BADGE_PREVIEW_SAMPLES = [
+const BADGE_PREVIEW_SAMPLES = [
   { label: '4K HDR DV', text: 'Sample.Title.2024.2160p.UHD.BluRay.REMUX.HDR.DV.HEVC.TrueHD.Atmos.7.1' },
   { label: '1080p', text: 'Sample.Title.2024.1080p.WEB-DL.DDP5.1.H.264' },
   { label: '720p', text: 'Sample.Title.2024.720p.WEBRip.AAC.2.0.x264' },
@@ -59,7 +59,7 @@ const TAG_STYLES: Readonly<Record<string, BadgeTagStyle>> = {
   filledbordered: 'filled_bordered',
 };
 
-export function normalizeTagStyle(value: unknown): BadgeTagStyle {
+function normalizeTagStyle(value: unknown): BadgeTagStyle {
   const name = text(value)?.toLowerCase() ?? '';
   return Object.hasOwn(TAG_STYLES, name) ? (TAG_STYLES[name] ?? 'filled') : 'filled';
 }
@@ -125,7 +125,7 @@ function testOf(rule: BadgeRule): PatternTest | null | undefined {
 
 const SIZES = /\b\d+(?:[.,]\d+)?\s*[TGMK]B\b/gi;
 
-export function matchBadges(sourceText: string, ruleset: BadgeRuleset | null | undefined): BadgeRule[] {
+function matchBadges(sourceText: string, ruleset: BadgeRuleset | null | undefined): BadgeRule[] {
   // A file's size must not look like a badge's letters.
   const searched = sourceText.slice(0, MAX_TEXT_LENGTH).replace(SIZES, ' ');
   if (!searched || !Array.isArray(ruleset?.rules)) return [];

@@ -1,10 +1,10 @@
-export const CATALOG_ROW_PREFIX = 'catalog:';
+const CATALOG_ROW_PREFIX = 'catalog:';
 
 /** The ids under which the public metadata add-on may be installed, the current one first. */
 export const CINEMETA_ADDON_IDS = ['com.linvo.cinemeta', 'com.stremio.cinemeta'] as const;
 
 /** Row ids of older versions, and the catalogue of the public metadata add-on that each stands for. */
-export const LEGACY_HOME_ROW_CATALOGS: Readonly<Record<string, { type: string; catalogId: string }>> = {
+const LEGACY_HOME_ROW_CATALOGS: Readonly<Record<string, { type: string; catalogId: string }>> = {
   popularMovies: { type: 'movie', catalogId: 'top' },
   popularSeries: { type: 'series', catalogId: 'top' },
   topMovies: { type: 'movie', catalogId: 'imdbRating' },

@@ -4,8 +4,8 @@ import { resolveHomeRowId } from './homeRowIds';
 export const STATIC_HOME_ROW_IDS = ['continue'] as const;
 export const DEFAULT_HOME_ROW_ORDER = ['continue', 'popularMovies', 'popularSeries', 'topMovies', 'topSeries'] as const;
 
-export const STATIC_HOME_ROW_LABELS: Readonly<Record<string, string>> = { continue: 'Continue Watching' };
-export const LEGACY_HOME_ROW_LABELS: Readonly<Record<string, string>> = {
+const STATIC_HOME_ROW_LABELS: Readonly<Record<string, string>> = { continue: 'Continue Watching' };
+const LEGACY_HOME_ROW_LABELS: Readonly<Record<string, string>> = {
   continue: 'Continue Watching',
   popularMovies: 'Trending Movies',
   popularSeries: 'Trending Shows',

@@ -40,8 +40,8 @@ export interface PhoneSubtitleSettings {
   subtitleLayout?: SubtitleLayouts;
 }
 
-export const PHONE_OLD_DEFAULT_FONT_SIZE = 17;
-export const PHONE_OLD_DEFAULT_BOTTOM_OFFSET = 32;
+const PHONE_OLD_DEFAULT_FONT_SIZE = 17;
+const PHONE_OLD_DEFAULT_BOTTOM_OFFSET = 32;
 
 /** What an appearance meant by the members it does not name, before there were styles. */
 export const PHONE_LEGACY_APPEARANCE: Readonly<SubtitleAppearance> = {
@@ -89,7 +89,7 @@ const numberOr = (value: unknown, fallback: number): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : fallback;
 
 /** The older default size means the default size of today, whatever the screen's height. */
-export function migratePhoneSubtitleLayout(appearance: SubtitleAppearance, playerHeight: number): SubtitleLayout {
+function migratePhoneSubtitleLayout(appearance: SubtitleAppearance, playerHeight: number): SubtitleLayout {
   const fontSize = numberOr(appearance.fontSize, PHONE_OLD_DEFAULT_FONT_SIZE);
   const isDefaultSize = Math.abs(fontSize - PHONE_OLD_DEFAULT_FONT_SIZE) <= 0.001;
   return {

@@ -1,8 +1,8 @@
 import { asRecord } from '#/core/records';
 
-export const SUBTITLE_BACKGROUND_STYLES = ['none', 'box', 'window'] as const;
-export const SUBTITLE_EDGE_STYLES = ['none', 'outline', 'dropShadow', 'raised', 'depressed'] as const;
-export const SUBTITLE_EDGE_THICKNESSES = ['thin', 'normal', 'thick'] as const;
+const SUBTITLE_BACKGROUND_STYLES = ['none', 'box', 'window'] as const;
+const SUBTITLE_EDGE_STYLES = ['none', 'outline', 'dropShadow', 'raised', 'depressed'] as const;
+const SUBTITLE_EDGE_THICKNESSES = ['thin', 'normal', 'thick'] as const;
 
 export type SubtitleBackgroundStyle = (typeof SUBTITLE_BACKGROUND_STYLES)[number];
 export type SubtitleEdgeStyle = (typeof SUBTITLE_EDGE_STYLES)[number];
@@ -48,13 +48,13 @@ export interface SubtitleLayout {
 export type SubtitleScreen = 'tv' | 'phone' | 'pc' | 'web';
 
 /** Font size at 100 %, as a share of the screen's height. */
-export const SUBTITLE_BASE_EM: Readonly<Record<SubtitleScreen, number>> = {
+const SUBTITLE_BASE_EM: Readonly<Record<SubtitleScreen, number>> = {
   tv: 0.05,
   phone: 0.0533,
   pc: 0.0472,
   web: 0.0472,
 };
-export const SUBTITLE_DEFAULT_POSITION: Readonly<Record<SubtitleScreen, number>> = { tv: 6, phone: 8, pc: 3, web: 5 };
+const SUBTITLE_DEFAULT_POSITION: Readonly<Record<SubtitleScreen, number>> = { tv: 6, phone: 8, pc: 3, web: 5 };
 
 export interface ValueRange {
   min: number;
@@ -67,7 +67,7 @@ export const SUBTITLE_POSITION_RANGE: ValueRange = { min: 0, max: 30, step: 1 };
 export const SUBTITLE_TEXT_OPACITY_RANGE: ValueRange = { min: 25, max: 100, step: 5 };
 export const SUBTITLE_BACKGROUND_OPACITY_RANGE: ValueRange = { min: 0, max: 100, step: 5 };
 /** A size from another device may be smaller than the editor offers; it is kept down to this. */
-export const SUBTITLE_SIZE_FLOOR = 25;
+const SUBTITLE_SIZE_FLOOR = 25;
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));

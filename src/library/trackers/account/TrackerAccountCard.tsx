@@ -11,7 +11,7 @@ import type { TrackerDescriptor, TrackerStatus } from '../trackerRegistry';
 import { formatRelativeTime } from './syncedAgo';
 
 /** A wide mark stands by itself; a square one gets a tile. */
-export function TrackerLogoTile({ info: { logo } }: { info: TrackerDescriptor }) {
+function TrackerLogoTile({ info: { logo } }: { info: TrackerDescriptor }) {
   const styles = useThemedStyles(themedStyles);
   const isWide = trackerLogoAspect(logo) > 1.2;
   return (

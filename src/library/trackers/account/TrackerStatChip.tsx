@@ -5,7 +5,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { TrackerSummary } from '../trackerRegistry';
 
-export function TrackerStatChip({ label, value }: { label: string; value: number }) {
+function TrackerStatChip({ label, value }: { label: string; value: number }) {
   const styles = useThemedStyles(themedStyles);
   return (
     <View role="listitem" aria-label={`${label}: ${value}`} style={styles.chip}>
