@@ -151,6 +151,21 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   expect([...host.errors, ...guest.errors]).toEqual([]);
 });
 
+test('a reload leads the host back into the room, but not into one that has ended', async ({ page, world }) => {
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  await signIn(page, await backendClient(world.backend).createAccount());
+  const code = await hostParty(page);
+  await page.reload();
+  await dialog(page, `Join party ${code}?`).getByRole('button', { name: 'Join' }).click(PATIENCE);
+  await button(page, 'End the party').click();
+  await button(page, 'End party').click();
+  await expect(page.getByTestId('room-code')).toHaveCount(0);
+
+  await page.reload();
+  await openTitle(page, FILM);
+  await button(page, 'Start a Watch Party').click();
+});
+
 test('a kid’s profile is turned away from the party of a grown-up title', async ({ page, browser, world }) => {
   const backend = backendClient(world.backend);
   const [host, family] = await Promise.all([backend.createAccount(), backend.createAccount()]);

@@ -1,6 +1,18 @@
 const SHARED_PATHS = /^\/(party|add)\/[^/]+\/?$/i;
 
-let link: string | null = null;
+const RELOAD_KEY = 'kinzo.reloadLink';
+
+/** The browser tab's own store, which a reload keeps and closing the tab empties. */
+function withTabStore<Result>(work: (store: Storage) => Result): Result | null {
+  try {
+    return work(sessionStorage);
+  } catch {
+    // A browser may forbid it. A reload then opens no link.
+    return null;
+  }
+}
+
+let link = withTabStore((store) => store.getItem(RELOAD_KEY));
 if (typeof location !== 'undefined' && SHARED_PATHS.test(location.pathname)) {
   link = `kinzo:/${location.pathname}`;
   // A reload must not bring the link back.
@@ -15,6 +27,11 @@ export function takeLaunchLink(): string | null {
   const taken = link;
   link = null;
   return taken;
+}
+
+/** A reload of the page is to open this link, or none. */
+export function setReloadLink(next: string | null): void {
+  withTabStore((store) => (next ? store.setItem(RELOAD_KEY, next) : store.removeItem(RELOAD_KEY)));
 }
 
 /** Where this page is served: links that begin with it open the app. */

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useWatchParty } from '#/party/WatchPartyProvider';
 import { installTimes } from '#/platform/device/deviceFacts';
+import { setReloadLink } from '#/platform/launchLink';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { useCurrentRoute } from '../useCurrentRoute';
 
@@ -17,6 +18,8 @@ export function ShareLinkHost() {
 
   // The first run must be on record before anyone asks whether the install is fresh.
   useEffect(() => void installTimes(), []);
+  // The backend keeps a member's seat for a minute, but after a reload nobody would know the room's code any more.
+  useEffect(() => setReloadLink(roomCode && `kinzo://party/${roomCode}`), [roomCode]);
   useEffect(() => {
     if (isLoading || !route) return;
     let isCurrent = true;
