@@ -1,9 +1,10 @@
-import { type ComponentRef, useRef, useState } from 'react';
+import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { ScrollView, Text, TextInput, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { REACTION_EMOTES } from '#/party/partyDefaults';
 import { MAX_CHAT_LENGTH, type PartyChatMessage } from '#/party/state/partyChat';
 import { useWatchParty } from '#/party/WatchPartyProvider';
+import { hasFinePointer } from '#/platform/input/pointer';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Send } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -20,6 +21,11 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
   const emitReaction = useWatchParty((party) => party.emitReaction);
   const compact = useKeyboardHeight(visible) > 0;
   const [typed, setTyped] = useState('');
+  const [field, setField] = useState<ComponentRef<typeof TextInput> | null>(null);
+  // Beside a mouse lies a keyboard. On a touch screen one would come up over the film unasked.
+  useEffect(() => {
+    if (visible && hasFinePointer()) field?.focus();
+  }, [visible, field]);
 
   const send = () => {
     if (!typed.trim()) return;
@@ -47,6 +53,7 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
       )}
       <View style={styles.compose}>
         <TextInput
+          ref={setField}
           aria-label={t('~fr6p18')}
           placeholder={t('~zbau1o')}
           placeholderTextColor={colors.textSecondary}
