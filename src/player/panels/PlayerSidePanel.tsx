@@ -95,7 +95,7 @@ export function PlayerSidePanel({
       surfaceStyle={[styles.panel, compact && styles.compactPanel, { width: panelWidth }]}
     >
       <View style={[styles.header, Boolean(headerActions) && styles.centred, compact && styles.compactHeader]}>
-        <View style={styles.heading}>
+        <View style={[styles.heading, title ? styles.titled : styles.whole]}>
           <View style={styles.titleRow}>
             {title ? (
               <FitLabel
@@ -175,6 +175,9 @@ const themedStyles = themed((colors) => ({
   centred: { alignItems: 'center' },
   compactHeader: { marginBottom: 4 },
   heading: { flexGrow: 1, flexShrink: 1, minHeight: 26, justifyContent: 'center', paddingStart: 4 },
+  // The title gives way before the controls beside it do.
+  titled: { flexBasis: 116, flexShrink: 0 },
+  whole: { flexShrink: 0 },
   titleRow: { flexDirection: 'row', alignItems: 'center', gap: 8, paddingVertical: 4 },
   title: { flexShrink: 1, color: colors.text, fontSize: 17, fontWeight: '800' },
   sharedTitle: { fontSize: 15 },

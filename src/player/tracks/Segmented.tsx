@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Pressable, Text, View } from 'react-native';
 import Animated from 'react-native-reanimated';
 import { useReducedMotion } from '#/platform/device/motion';
+import { FIT_LABEL_MIN_SCALE } from '#/ui/text/fitLabelScale';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
@@ -36,7 +37,12 @@ export function Segmented<Id extends string>({ chips, chosen, label, onChoose }:
           onPress={() => onChoose(id)}
           style={styles.chip}
         >
-          <Text numberOfLines={1} style={[styles.label, id === chosen && styles.chosenLabel]}>
+          <Text
+            numberOfLines={1}
+            adjustsFontSizeToFit
+            minimumFontScale={FIT_LABEL_MIN_SCALE}
+            style={[styles.label, id === chosen && styles.chosenLabel]}
+          >
             {label}
             {count != null && <Text style={styles.count}>{` ${count}`}</Text>}
           </Text>
@@ -50,6 +56,7 @@ const sliding = { transitionProperty: 'all', transitionDuration: 180 } as const;
 
 const themedStyles = themed((colors) => ({
   track: {
+    flexShrink: 1,
     height: 36,
     flexDirection: 'row',
     alignItems: 'center',
@@ -65,7 +72,7 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.full,
     backgroundColor: colors.primary,
   },
-  chip: { height: 30, justifyContent: 'center', paddingHorizontal: 9, borderRadius: radius.full },
+  chip: { flexShrink: 1, height: 30, justifyContent: 'center', paddingHorizontal: 9, borderRadius: radius.full },
   label: { color: colors.textSecondary, fontSize: 12, fontWeight: '700' },
   chosenLabel: { color: colors.textDark },
   count: { fontWeight: '500' },

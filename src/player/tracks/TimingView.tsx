@@ -41,7 +41,7 @@ export function TimingView({ isOn, support, offset, onOffset }: TimingViewProps)
               onPress={() => onOffset(target)}
               style={[styles.step, disabled && styles.disabled]}
             >
-              <FitLabel maxLines={1} style={styles.stepLabel}>
+              <FitLabel style={styles.stepLabel}>
                 {step === 0 ? t('~1komj35') : t('~vpenwu', { when: String(step > 0), delta: String(step) })}
               </FitLabel>
             </NimboPressable>
@@ -68,5 +68,5 @@ const themedStyles = themed((colors) => ({
     backgroundColor: colors.popupButton,
   },
   disabled: { opacity: 0.35 },
-  stepLabel: { color: colors.text, fontSize: 13, fontWeight: '700' },
+  stepLabel: { textAlign: 'center', color: colors.text, fontSize: 13, fontWeight: '700' },
 }));
