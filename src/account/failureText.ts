@@ -1,6 +1,7 @@
 import { asRecord } from '#/core/records';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { RequestFailure } from '#/core/requests/requestClient';
+import { t } from '#/i18n/messages';
 
 /** The body of the backend's answer to a call that failed; empty when nobody answered. */
 export function answerBody(failure: unknown): Readonly<Record<string, unknown>> {
@@ -30,3 +31,8 @@ export function accountFailureText(
   const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
   return (status && byStatus[status]) || apiErrorMessage(failure, fallback);
 }
+
+/** Why signing in, or making an account, failed. */
+export const authErrorMessage = (failure: unknown): string =>
+  timeoutText(failure) ??
+  accountFailureText(failure, 'Authentication failed', { 401: t('~15erv8r'), 422: t('~4ldjb7') });

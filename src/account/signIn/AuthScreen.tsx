@@ -14,14 +14,10 @@ import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigati
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { accountFailureText, timeoutText } from '../failureText';
+import { authErrorMessage } from '../failureText';
 import { type AuthForm, describeFormProblem, describeUsernameProblem } from './authFieldRules';
 import { InfoPill } from './InfoPill';
 import { PasswordField } from './PasswordField';
-
-const authErrorMessage = (failure: unknown): string =>
-  timeoutText(failure) ??
-  accountFailureText(failure, 'Authentication failed', { 401: t('~15erv8r'), 422: t('~4ldjb7') });
 
 export function AuthScreen() {
   const styles = useThemedStyles(themedStyles);

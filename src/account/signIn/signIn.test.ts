@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type Answer, RequestFailure } from '#/core/requests/requestClient';
-import { accountFailureText } from '../failureText';
+import { accountFailureText, authErrorMessage } from '../failureText';
 import { type AuthForm, describeFormProblem } from './authFieldRules';
 import { cleanVerificationCode } from './emailVerification';
 import { POST_AUTH_TTL_MS, setPostAuthReturn, takePostAuthRoutes } from './postAuthReturn';
@@ -54,6 +54,11 @@ test.each([
   ['no failure at all', 'Fallback'],
 ])('what a person reads about %s', (failure, text) => {
   expect(accountFailureText(failure, 'Fallback', { 401: 'By status' })).toEqual(expect.stringMatching(text));
+});
+
+test('a sign-in that times out says so, and not that it was refused', () => {
+  const timeout = new RequestFailure('ECONNABORTED', 'timeout of 30000ms exceeded', request);
+  expect([timeout, refused(500)].map(authErrorMessage)).toEqual([timeout.message, 'Authentication failed']);
 });
 
 test('a remembered screen waits twenty minutes and is opened once', () => {
