@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
+import { createTestDevice, testRequest } from '../../tests/support/testDownloads';
 import { INTERRUPTED } from './downloadErrors';
 import { findRetrySource } from './downloadRetry';
 import { createDownloadsState } from './downloadsState';
 import type { DownloadRecord } from './downloadTypes';
-import { createTestDevice, testRequest } from './transfers/testDownloads';
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -26,7 +26,7 @@ const verificationErrorMessage = (failure: unknown, fallback: string): string =>
     404: 'That code is no longer valid. Request a new one.',
   });
 
-/** Leads on once the address is confirmed, by whatever road: here, by a reply, or on another device. */
+/** Leads on once the address is confirmed, in whatever way: here, by a reply, or on another device. */
 function useWayOn(isConfirmed: boolean): () => void {
   const navigation = useRootNavigation();
   const hasProfile = useProfiles(({ isReady, activeProfile }) => isReady && activeProfile !== null);

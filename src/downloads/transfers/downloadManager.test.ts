@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createTestDevice, testRequest } from '../../../tests/support/testDownloads';
 import { INTERRUPTED, NEVER_BEGAN, PLACEHOLDER_MESSAGE, STALLED } from '../downloadErrors';
 import type { DownloadManager } from './downloadManager';
-import { createTestDevice, testRequest } from './testDownloads';
 import { MIN_FREE_BYTES } from './transferRules';
 
 const MIB = 1024 ** 2;

@@ -13,23 +13,23 @@ export function onScreenChange(listener: () => void): Unsubscribe {
   return () => removeEventListener('resize', own);
 }
 
-export type OrientationWish = 'portrait' | 'landscape' | 'free';
+export type Orientation = 'portrait' | 'landscape' | 'free';
 
-let wish: OrientationWish = 'free';
+let requested: Orientation = 'free';
 
 /** Settles either way, and soon: desktops can't turn, and phones only in full screen. */
-export async function wishOrientation(next: OrientationWish): Promise<void> {
-  wish = next;
+export async function requestOrientation(next: Orientation): Promise<void> {
+  requested = next;
   const orientation = typeof screen === 'undefined' ? undefined : screen.orientation;
   try {
-    if (wish === 'free') orientation?.unlock();
-    else await orientation?.lock(wish);
+    if (requested === 'free') orientation?.unlock();
+    else await orientation?.lock(requested);
   } catch {
     // The device keeps the orientation it has.
   }
 }
 
-if (typeof document !== 'undefined') document.addEventListener('fullscreenchange', () => wishOrientation(wish));
+if (typeof document !== 'undefined') document.addEventListener('fullscreenchange', () => requestOrientation(requested));
 
 /** The colour behind everything the app draws. */
 export function setRootBackground(color: string): void {

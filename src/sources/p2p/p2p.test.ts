@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isSecretUrl } from '#/core/servers/secretBases';
+import { createTestP2p } from '../../../tests/support/testP2p';
 import type { SourceNotice } from '../sourceNotices';
 import { createP2pPick } from './p2pPick';
 import { wasNoSharers } from './p2pService';
 import { normalizeServerUrl, p2pSourceOf } from './p2pSources';
-import { createTestP2p } from './testP2p';
 
 const [A, B] = ['a'.repeat(40), 'b'.repeat(40)];
 const READY = { phase: 'ready', url: 'http://127.0.0.1:7/torrent/1' };

@@ -7,10 +7,10 @@ import { DEFAULT_SETTINGS, type ProfileSettings } from '#/core/settings/profileS
 import type { HistoryItem } from '#/library/history/historyItem';
 import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
+import { createTestP2p } from '../../../tests/support/testP2p';
 import { needsP2p, showsCover } from '../autoPicks/nextStep';
 import { saveCachedLink } from '../linkCache';
 import { createP2pPick } from '../p2p/p2pPick';
-import { createTestP2p } from '../p2p/testP2p';
 import { computeMatchToken } from '../partySource';
 import { rememberBingeGroup } from '../ranking/streamOrdering';
 import { createSourceScan, shownRowsOf } from '../search/sourceScan';

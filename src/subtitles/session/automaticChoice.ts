@@ -64,8 +64,12 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
       const { embedded, addons, settings } = situation;
       const mayChoose =
         autoSubtitleMayChoose(choice, situation.isSearchFinished) && embedded.length + addons.length > 0;
-      const wishes = [settings.subtitleLanguage, settings.secondarySubtitleLanguage, settings.preferHearingImpaired];
-      task.run([mayChoose, embedded, addons, ...wishes], (signal) => {
+      const preferences = [
+        settings.subtitleLanguage,
+        settings.secondarySubtitleLanguage,
+        settings.preferHearingImpaired,
+      ];
+      task.run([mayChoose, embedded, addons, ...preferences], (signal) => {
         isDue = mayChoose && embedded.length > 0;
         if (!mayChoose || isDue) return;
         const endWait = clock.after(TRACKS_WAIT_MS, () => {

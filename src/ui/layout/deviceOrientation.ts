@@ -1,4 +1,4 @@
-import { onScreenChange, screenSize, wishOrientation } from '#/platform/device/screen';
+import { onScreenChange, requestOrientation, screenSize } from '#/platform/device/screen';
 import type { Unsubscribe } from '#/platform/subscription';
 
 const TABLET_SHORTEST_SIDE = 600;
@@ -14,12 +14,12 @@ function isTabletDevice(): boolean {
 /** Phones stay upright, tablets turn as they are held. */
 export async function applyBaseOrientation(): Promise<void> {
   playerLocked = false;
-  await wishOrientation(isTabletDevice() ? 'free' : 'portrait').catch(() => undefined);
+  await requestOrientation(isTabletDevice() ? 'free' : 'portrait').catch(() => undefined);
 }
 
 export async function lockPlayerOrientation(): Promise<void> {
   playerLocked = true;
-  await wishOrientation('landscape').catch(() => undefined);
+  await requestOrientation('landscape').catch(() => undefined);
 }
 
 /** Folding devices change from phone to tablet and back while the app runs. */

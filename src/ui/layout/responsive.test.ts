@@ -4,7 +4,7 @@ const createSheet = vi.hoisted(() => vi.fn((styles: unknown) => styles));
 const device = vi.hoisted(() => ({
   screen: { width: 393, height: 852 },
   changed: () => {},
-  wishes: [] as string[],
+  requests: [] as string[],
 }));
 
 vi.mock('react-native', () => ({ StyleSheet: { create: createSheet }, useWindowDimensions: vi.fn() }));
@@ -14,8 +14,8 @@ vi.mock('#/platform/device/screen', () => ({
     device.changed = listener;
     return () => {};
   },
-  async wishOrientation(wish: string) {
-    device.wishes.push(wish);
+  async requestOrientation(requested: string) {
+    device.requests.push(requested);
     throw new Error('a desktop does not turn');
   },
 }));
@@ -36,7 +36,7 @@ async function startOn(width: number, height: number) {
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  device.wishes = [];
+  device.requests = [];
 });
 afterEach(() => vi.restoreAllMocks());
 
@@ -90,11 +90,11 @@ test('unfolding turns a phone free, but not while the player shows', async () =>
   device.screen = { width: 800, height: 900 };
   device.changed();
   device.changed();
-  expect(device.wishes).toEqual(['portrait', 'free']);
+  expect(device.requests).toEqual(['portrait', 'free']);
   await lockPlayerOrientation();
   device.screen = { width: 393, height: 852 };
   device.changed();
-  expect(device.wishes).toEqual(['portrait', 'free', 'landscape']);
+  expect(device.requests).toEqual(['portrait', 'free', 'landscape']);
   await applyBaseOrientation();
-  expect(device.wishes.at(-1)).toBe('portrait');
+  expect(device.requests.at(-1)).toBe('portrait');
 });

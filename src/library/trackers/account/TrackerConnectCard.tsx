@@ -24,7 +24,7 @@ export function TrackerConnectCard({ info, status, page, connect }: ConnectCardP
   const { name, copy } = info;
   const { pin, isStarting, isWaitingForApproval, sawNoApproval } = page;
   const isAgain = status?.needsReauth || status?.reconnectSuggested;
-  const wish = isAgain ? `Reconnect ${name}` : `Connect ${name}`;
+  const connectLabel = isAgain ? `Reconnect ${name}` : `Connect ${name}`;
   return (
     <SettingsGroup>
       <View style={styles.card}>
@@ -40,7 +40,7 @@ export function TrackerConnectCard({ info, status, page, connect }: ConnectCardP
           <>
             <NimboButton
               icon={Link2}
-              label={isStarting ? t('~1q3kf76') : wish}
+              label={isStarting ? t('~1q3kf76') : connectLabel}
               disabled={isStarting}
               onPress={connect}
               style={styles.button}

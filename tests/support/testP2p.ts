@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import type { Fields } from '#/core/records';
 import { storage } from '#/core/storage';
-import { createP2pService } from './p2pService';
+import { createP2pService } from '#/sources/p2p/p2pService';
 
 /** The service over an engine that answers each torrent with the status that a test gives it, and else keeps searching. */
 export function createTestP2p({ hasEngine = true, enabled = true } = {}) {

@@ -1,12 +1,12 @@
 import { systemClock } from '#/core/clock';
 import type { NetworkState } from '#/core/network';
 import { createStorage } from '#/core/storage';
+import { createDownloadStore } from '#/downloads/downloadStore';
+import type { DownloadRequest } from '#/downloads/downloadTypes';
+import { createDownloadManager } from '#/downloads/transfers/downloadManager';
+import { fileUri } from '#/downloads/transfers/transferRules';
 import { createMemoryStore } from '#/platform/storage/store';
 import type { DownloadHandlers, DownloadOrder, DownloadState, DownloadTask } from '#/platform/transfers/downloads';
-import { createDownloadStore } from '../downloadStore';
-import type { DownloadRequest } from '../downloadTypes';
-import { createDownloadManager } from './downloadManager';
-import { fileUri } from './transferRules';
 
 interface TestTask extends DownloadTask {
   order: DownloadOrder;
