@@ -162,11 +162,14 @@ export async function probeFilm(film: Film, ffprobe: string): Promise<FilmConten
       return probe(film, ffprobe, { isPlaylist, hasOddNames: true });
     });
   // An address that looks like a playlist may lead to a file, and the other way round.
-  const contents = await probeAs(film.expectsPlaylist).catch((error: ProbeError) => {
+  const probed = probeAs(film.expectsPlaylist).catch((error: ProbeError) => {
     if (error.reason !== 'unreadable' || film.traffic.now().failure || film.playlists.kind) throw error;
     return probeAs(!film.expectsPlaylist);
   });
-  if (film.playlists.isTooLarge) throw new ProbeError('unreadable', 'The playlists are too large');
+  // Whatever ffprobe made of the playlists that were kept from it, this is the reason.
+  const contents = await probed.finally(() => {
+    if (film.playlists.isTooLarge) throw new ProbeError('unreadable', 'The playlists are too large');
+  });
   const { container, duration } = contents;
   if (duration) return container === 'hls' ? { ...contents, text: await listPlaylistTexts(film) } : contents;
   return { ...contents, isLive: film.playlists.kind !== null || (BROADCASTS.test(container) && !film.hasLength) };

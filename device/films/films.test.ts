@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { readFile, symlink, writeFile } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
 import { startTestDevice } from '../testDevice';
@@ -106,6 +107,25 @@ test('a playlist that has grown by our addresses does not keep the length that i
 
 const segment = (tags: string, address = 'a.ts') =>
   `#EXTM3U\n#EXT-X-TARGETDURATION:4\n${tags}\n#EXTINF:4,\n${address}\n#EXT-X-ENDLIST\n`;
+
+test.each([
+  ['each variant', 0],
+  ['its last variant', 7],
+])('a film is refused as too large when %s unpacks to 16 MB, and no further one is fetched', async (_which, first) => {
+  const huge = gzipSync(`#EXTM3U\n${'#EXTINF:4,\na.ts\n'.repeat(1_000_000)}`);
+  const variants = Array.from({ length: 8 }, (_, index) => `#EXT-X-STREAM-INF:BANDWIDTH=1\n${index}.m3u8\n`);
+  let sent = 0;
+  const host = await startHost(({ url = '' }, answer) => {
+    if (url === '/film.m3u8') answer.end(`#EXTM3U\n${variants.join('')}`);
+    else if (url === '/a.ts') answer.writeHead(404).end();
+    else if (Number.parseInt(url.slice(1), 10) < first) answer.end(segment(''));
+    else answer.setHeader('content-encoding', 'gzip').end(huge, () => sent++);
+  });
+  const answer = await askFilm(await openFilm(`${host}/film.m3u8`, {}, true), 'contents');
+  expect(await answer.json()).toEqual({ reason: 'unreadable', message: 'The playlists are too large' });
+  expect(sent).toBe(1);
+});
+
 const manifest = (inside: string) =>
   `<MPD xmlns="urn:mpeg:dash:schema:mpd:2011" profiles="urn:mpeg:dash:profile:isoff-live:2011" type="static" mediaPresentationDuration="PT4S"><Period><AdaptationSet contentType="video"><Representation id="0" mimeType="video/mp4" bandwidth="1">${inside}</Representation></AdaptationSet></Period></MPD>`;
 
