@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { make } from '../films/ffmpeg';
+import { createFilmQueue } from '../films/filmQueue';
 
 /** The pictures above the seek bar. Small sheets, so that even a short film has several. */
 export const PREVIEW = { width: 320, height: 180, columns: 3, rows: 3, seconds: 10 };
@@ -11,13 +12,18 @@ const JPEG_START = Buffer.from([0xff, 0xd8, 0xff]);
 const BIF_MAGIC = [0x89, 0x42, 0x49, 0x46, 0x0d, 0x0a, 0x1a, 0x0a];
 const BIF_INDEX = 64;
 
+const inTurn = createFilmQueue();
+
 /** The JPEG pictures that a filter makes of a film. They are kept in one file, one after the other. */
 async function picturesOf(film: string, kind: string, filter: string): Promise<Buffer[]> {
   const file = join(dirname(film), '..', 'previews', `${basename(film)}-${kind}.mjpeg`);
-  if (!existsSync(file)) {
+  const makeOnce = async () => {
+    // Whoever was earlier in the queue may have asked for the same.
+    if (existsSync(file)) return file;
     await mkdir(dirname(file), { recursive: true });
-    await make(file, ['-skip_frame', 'nokey', '-i', film, '-vf', filter, '-pix_fmt', 'yuvj420p', '-q:v', '5']);
-  }
+    return make(file, ['-skip_frame', 'nokey', '-i', film, '-vf', filter, '-pix_fmt', 'yuvj420p', '-q:v', '5']);
+  };
+  if (!existsSync(file)) await inTurn(makeOnce);
   const bytes = await readFile(file);
   const starts: number[] = [];
   for (let at = bytes.indexOf(JPEG_START); at >= 0; at = bytes.indexOf(JPEG_START, at + 1)) starts.push(at);
