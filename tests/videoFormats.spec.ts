@@ -30,6 +30,7 @@ for (const [name, engines] of [
   ['odd-height.mp4', 'exo, mpv'],
   ['no-duration.mkv', 'exo, mpv'],
   ['late-sound.mkv', 'mpv'],
+  ['sound-gap.mkv', 'mpv'],
 ] as const) {
   test(`${name} resumes, seeks and starts with sound on ${engines}`, async ({ player, odd }) => {
     const playOn = (engine: string) => playThrough(player, odd, engine, `films/${name}`, name !== 'no-duration.mkv');

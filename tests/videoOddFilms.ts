@@ -37,6 +37,7 @@ const RECIPES: Record<string, string> = {
   'short-sound.mkv': `${BASE} -t 25 ${BASE} -map 0:v -map 1:a -c copy`,
   'mpeg2.m3u8': `${BASE} -r 25 -c:v mpeg2video -q:v 8 -c:a copy ${HLS}`,
   'listed.mpd': `${BASE} -c copy -f dash -single_file 1 -seg_duration 10`,
+  'sound-gap.mkv': `${BASE} -c:v copy -af aselect=not(between(t\\,30\\,40)) -c:a aac -aac_coder fast`,
   'cut-short.mkv': `${BASE} -c copy`,
 };
 

@@ -210,7 +210,9 @@ export class Feed {
       const { maxBufferMs, targetBufferBytes = DEFAULT_AHEAD_BYTES } = this.controller.props.bufferConfig ?? {};
       const ahead = this.ahead();
       const fed = Math.max(1, this.controller.element.currentTime + ahead - start);
-      const limit = maxBufferMs === undefined ? DEFAULT_AHEAD_S : maxBufferMs / 1000;
+      // A gap in the sound counts as buffered, though the element needs what comes behind it to begin.
+      const needsMore = this.controller.element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
+      const limit = maxBufferMs === undefined || needsMore ? DEFAULT_AHEAD_S : maxBufferMs / 1000;
       if (signal.aborted || ahead < 5 || (ahead < limit && (bytes / fed) * ahead < targetBufferBytes)) return;
       this.wasFull = true;
       await pause(500, signal);
