@@ -1,4 +1,4 @@
-// Runs the journeys in a real Chromium, against a build of their own: npm run journeys -- tests/store.spec.ts
+// Runs the journeys in a real Chromium, against a build of their own: npm run journeys -- tests/platform/store.spec.ts
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

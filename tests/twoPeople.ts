@@ -6,9 +6,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from './backend';
-import { signIn } from './enter';
+import { startCompanion } from './hosts/ownCompanion';
 import { test as base, type World } from './kinzo';
-import { startCompanion } from './ownCompanion';
+import { signIn } from './pages/enter';
 
 /** A computer's way to the backend, which can be slow or gone. */
 async function openLine(backendPort: () => number, delayMs = 0) {

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterAll, expect, test } from 'vitest';
-import { startCompanion } from '../../tests/ownCompanion';
+import { startCompanion } from '../../tests/hosts/ownCompanion';
 import { createDownloads } from './downloads';
 import { pathInDownloads } from './folder';
 import { openTransfers, type Transfers } from './transfers';

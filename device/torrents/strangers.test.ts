@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { startCompanion } from '../../tests/ownCompanion';
+import { startCompanion } from '../../tests/hosts/ownCompanion';
 import { PieceStore } from './pieceStore';
 
 const home = await mkdtemp(join(tmpdir(), 'kinzo-strangers-'));

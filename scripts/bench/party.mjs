@@ -2,8 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { register } from 'tsx/esm/api';
 
 register();
-const { bothPlay, chooseSecondEngine, distanceMs, startParty } = await import('../../tests/partyPlayers.ts');
-const { film, offerSources, pressControl } = await import('../../tests/playerPage.ts');
+const { bothPlay, chooseSecondEngine, distanceMs, startParty } = await import('../../tests/pages/partyPlayers.ts');
+const { film, offerSources, pressControl } = await import('../../tests/pages/playerPage.ts');
 const { gatherPeople } = await import('../../tests/twoPeople.ts');
 
 const DELAY_MS = 200;

@@ -50,9 +50,9 @@ function ffmpegCount() {
 }
 
 export default async ({ app, backend, browser }) => {
-  const { startFilmHost } = await tsImport('../../tests/filmHost.ts', import.meta.url);
+  const { startFilmHost } = await tsImport('../../tests/hosts/filmHost.ts', import.meta.url);
   const { backendClient } = await tsImport('../../tests/backend.ts', import.meta.url);
-  const { signIn } = await tsImport('../../tests/enter.ts', import.meta.url);
+  const { signIn } = await tsImport('../../tests/pages/enter.ts', import.meta.url);
   const host = await startFilmHost('1280x720');
   host.state.files = Object.values(FILES);
   const account = await backendClient(backend).createAccount();

@@ -1,6 +1,6 @@
-import { asRecord } from '#/core/records';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { RequestFailure } from '#/core/requests/requestClient';
+import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 
 /** The body of the backend's answer to a call that failed; empty when nobody answered. */

@@ -1,4 +1,4 @@
-import { isRecord } from '#/core/records';
+import { isRecord } from '#/core/values/records';
 
 /** What a field must be: the value as it is or put right, and nothing for one that can't be what is meant. */
 export type FieldKind = (value: unknown) => unknown;

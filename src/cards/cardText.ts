@@ -1,4 +1,4 @@
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import { yearFrom } from '#/library/titles/titleText';
 

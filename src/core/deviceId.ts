@@ -1,5 +1,5 @@
-import { randomDigits } from './randomText';
 import { type KeyValueStorage, keyValueStorage } from './storage';
+import { randomDigits } from './values/randomText';
 
 const DEVICE_ID_KEY = 'kinzo.sync.deviceId';
 

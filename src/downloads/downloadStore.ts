@@ -1,7 +1,7 @@
 import type { Clock } from '#/core/clock';
-import { isRecord } from '#/core/records';
 import type { KeyValueStorage } from '#/core/storage';
-import { isoTime } from '#/core/times';
+import { isRecord } from '#/core/values/records';
+import { isoTime } from '#/core/values/times';
 import type { DownloadRecord } from './downloadTypes';
 
 const KEY_PREFIX = 'downloads_';

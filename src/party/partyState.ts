@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
-import { randomText } from '#/core/randomText';
+import { randomText } from '#/core/values/randomText';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { HostSourceFacts } from '#/sources/partySource';

@@ -1,5 +1,5 @@
-import { asRecord } from '#/core/records';
 import type { KeyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { DEFAULT_PARTY_SETTINGS } from './partyDefaults';
 import type { PartySettings } from './partyProtocol';

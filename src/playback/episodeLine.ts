@@ -1,4 +1,4 @@
-import { numberOf } from '#/core/numbers';
+import { numberOf } from '#/core/values/numbers';
 
 /** "S1 E2 · Pilot". A name that only repeats the episode's number is left out. */
 export function playerEpisodeLine(

@@ -1,7 +1,7 @@
 import { extractInfoHash } from '#/addons/streams/infoHash';
-import { asRecord, isRecord } from '#/core/records';
 import { isSecretUrl } from '#/core/servers/secretBases';
 import { storage } from '#/core/storage';
+import { asRecord, isRecord } from '#/core/values/records';
 
 // The link that last played for a film or an episode, so that going on with it needs no new search.
 

@@ -1,7 +1,7 @@
 import { setBounded } from '#/core/caching';
-import { isPositive } from '#/core/numbers';
-import { asRecord } from '#/core/records';
-import { sha256Hex } from '#/core/sha256';
+import { isPositive } from '#/core/values/numbers';
+import { asRecord } from '#/core/values/records';
+import { sha256Hex } from '#/core/values/sha256';
 import type { ParsedStreamInfo } from './ranking/parsedStreamInfo';
 import { findInfoHash } from './sourceIdentity';
 

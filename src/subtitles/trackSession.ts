@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { shallow } from 'zustand/vanilla/shallow';
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import {
   audioByViewer,
   audioForOtherEngine,

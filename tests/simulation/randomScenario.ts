@@ -1,4 +1,4 @@
-import { isoTime, timeOf } from '#/core/times';
+import { isoTime, timeOf } from '#/core/values/times';
 import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isVisibleContinueWatchingItem } from '#/library/history/historyProgressRules';

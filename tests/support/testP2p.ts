@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
-import type { Fields } from '#/core/records';
 import { storage } from '#/core/storage';
+import type { Fields } from '#/core/values/records';
 import { createP2pService } from '#/sources/p2p/p2pService';
 
 /** The service over an engine that answers each torrent with the status that a test gives it, and else keeps searching. */

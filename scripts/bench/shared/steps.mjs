@@ -4,12 +4,12 @@ import { register } from 'tsx/esm/api';
 
 register();
 export const { backendClient } = await import('../../../tests/backend.ts');
-export const { enterAsGuest, signIn } = await import('../../../tests/enter.ts');
-export const { button, press } = await import('../../../tests/locators.ts');
-export const { accountWithAddons, addAddons } = await import('../../../tests/addonsPage.ts');
-export const { sampleTitles, watchPartOf } = await import('../../../tests/libraryPage.ts');
+export const { enterAsGuest, signIn } = await import('../../../tests/pages/enter.ts');
+export const { button, press } = await import('../../../tests/pages/locators.ts');
+export const { accountWithAddons, addAddons } = await import('../../../tests/pages/addonsPage.ts');
+export const { sampleTitles, watchPartOf } = await import('../../../tests/pages/libraryPage.ts');
 export const { planSample, resetSamples } = await import('../../../tests/samples.ts');
-export const { openSettings } = await import('../../../tests/settingsPage.ts');
+export const { openSettings } = await import('../../../tests/pages/settingsPage.ts');
 
 export const median = (numbers) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1];
 

@@ -1,5 +1,5 @@
-import { asRecord } from '#/core/records';
 import { RequestFailure } from '#/core/requests/requestClient';
+import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { answerBody } from '../failureText';

@@ -1,5 +1,5 @@
-import { isRecord, textsIn } from '#/core/records';
 import { CINEMETA_ADDON_IDS, catalogRowKey } from '#/core/settings/values/homeRowIds';
+import { isRecord, textsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { AddonCatalogEntry, CatalogExtra, CatalogRow, ManifestCatalog } from '../addonTypes';
 import { uriComponent } from '../protocol/addonAddress';

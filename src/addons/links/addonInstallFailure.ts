@@ -1,4 +1,4 @@
-import { sha256Hex } from '#/core/sha256';
+import { sha256Hex } from '#/core/values/sha256';
 import { t } from '#/i18n/messages';
 import { InvalidManifestError } from '../list/manifestParsing';
 import { AddonRequestFailure } from '../protocol/addonHttp';

@@ -1,4 +1,4 @@
-import { isRecord } from '#/core/records';
+import { isRecord } from '#/core/values/records';
 
 const SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
 

@@ -1,4 +1,4 @@
-import { isRecord } from '#/core/records';
+import { isRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { AddonManifest } from '../addonTypes';
 

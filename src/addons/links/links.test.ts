@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sha256Hex } from '#/core/sha256';
+import { sha256Hex } from '#/core/values/sha256';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { AddonRequestFailure } from '../protocol/addonHttp';
 import { addonSubtitle, capabilityLabel, declaredCapabilities, moveInList } from './addonCapabilities';

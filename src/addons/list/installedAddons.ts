@@ -1,6 +1,6 @@
-import { isRecord } from '#/core/records';
 import { readActiveSettings } from '#/core/settings/storedSettings';
 import type { KeyValueStorage } from '#/core/storage';
+import { isRecord } from '#/core/values/records';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { checkedFields, number, text, texts } from '../checkedFields';
 import { collapseDuplicateAddons, renumbered, upsertInstalledAddon, withProfileSwitches } from './addonListOps';

@@ -1,4 +1,4 @@
-import { isRecord } from '#/core/records';
+import { isRecord } from '#/core/values/records';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { checkedFields, type FieldKinds, list, recordOf, recordsOf, text, textAlone, texts } from '../checkedFields';
 

@@ -1,4 +1,4 @@
-import { isRecord } from '#/core/records';
+import { isRecord } from '#/core/values/records';
 import type { AddonMeta, AddonStream, CatalogItem } from '../addonTypes';
 import {
   checkedFields,

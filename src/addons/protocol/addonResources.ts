@@ -1,4 +1,4 @@
-import { isRecord } from '#/core/records';
+import { isRecord } from '#/core/values/records';
 import type { AddonManifest } from '../addonTypes';
 
 /** The name of one element of a manifest's `resources`. */

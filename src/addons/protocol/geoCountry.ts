@@ -1,5 +1,5 @@
-import { isRecord } from '#/core/records';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { isRecord } from '#/core/values/records';
 
 /** Codes of the country from which the device reaches the network, in lower case; null when unknown. */
 export interface GeoCountry {

@@ -1,4 +1,4 @@
-import { isRecord } from '#/core/records';
+import { isRecord } from '#/core/values/records';
 import type { AddonMeta, CacheHints, InstalledAddon } from '../addonTypes';
 import { inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
 import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';

@@ -1,4 +1,4 @@
-import { sha256Hex } from '#/core/sha256';
+import { sha256Hex } from '#/core/values/sha256';
 import { PROVIDER_SUFFIX_HASHES } from './providerSuffixHashes';
 
 const MOST_IDS = 5;

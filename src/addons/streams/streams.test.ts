@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sha256Hex } from '#/core/sha256';
+import { sha256Hex } from '#/core/values/sha256';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { addonChipA11yLabel, addonLoadStates, showSkeletonRows, sourceListCounts } from './addonLoadStates';
 import { addonContext, addonIdForReport, providerFromUrl, scanAddonContext } from './addonReportContext';

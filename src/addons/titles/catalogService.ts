@@ -1,7 +1,7 @@
 import { type ProfileService, profileService } from '#/account/profileService';
-import { isRecord, recordsIn } from '#/core/records';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { cinemetaClient, type PublicClient } from '#/core/requests/publicClients';
+import { isRecord, recordsIn } from '#/core/values/records';
 import { type AddonService, addonService } from '../addonService';
 import type { AddonMeta, CatalogItem } from '../addonTypes';
 import { checkedFields, number, recordOf, recordsOf, text, textAlone } from '../checkedFields';

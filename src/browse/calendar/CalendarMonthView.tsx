@@ -4,7 +4,7 @@ import { GestureDetector, usePanGesture } from 'react-native-gesture-handler';
 import { scheduleOnRN } from 'react-native-worklets';
 import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
 import { FOCUS_ROW } from '#/platform/input/focusGroups';

@@ -1,4 +1,4 @@
-import { localDayKey } from '#/core/times';
+import { localDayKey } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 

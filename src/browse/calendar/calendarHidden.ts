@@ -1,10 +1,10 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
-import { asRecord } from '#/core/records';
 import { authService } from '#/core/session/authService';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { keyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { syncService } from '#/library/sync/syncService';
 
 export interface CalendarHiddenState {

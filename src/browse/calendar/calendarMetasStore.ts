@@ -1,9 +1,9 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogService } from '#/addons/titles/catalogService';
 import { createNewestRun } from '#/core/newestRun';
-import { asRecord, isRecord } from '#/core/records';
 import type { KeyValueStorage } from '#/core/storage';
-import { localDayKey } from '#/core/times';
+import { asRecord, isRecord } from '#/core/values/records';
+import { localDayKey } from '#/core/values/times';
 import { type AgendaSeries, compactAgendaSeries } from './calendarAgenda';
 
 type Metas = Readonly<Record<string, AgendaSeries>>;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { localDayKey } from '#/core/times';
+import { localDayKey } from '#/core/values/times';
 import { onAppStateChange } from '#/platform/device/appState';
 import { useScreenFocused } from '#/ui/winter/useScreenFocused';
 import { msUntilNextLocalMidnight } from './calendarAgenda';

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import RowAccent from '#/cards/rows/RowAccent';
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary } from '#/library/LibraryProvider';

@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { finishedMoviesFromIndex, type WatchedIndex, watchedKeyForRow } from '#/library/history/watchedIndexRules';
 import type { LibraryItem } from '#/library/items/libraryItem';

@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
-import { asRecord } from '#/core/records';
 import { keyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { buildContinueWatchingList } from '#/library/continue/continueWatchingList';
 import { getCachedSeriesFacts } from '#/library/episodes/seriesEpisodeCache';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';

@@ -1,7 +1,7 @@
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import type { ContinueEntry } from '#/cards/continueWatching/continueCardData';
-import { presentFields } from '#/core/records';
-import { isoTime } from '#/core/times';
+import { presentFields } from '#/core/values/records';
+import { isoTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { libraryCardTitle } from '#/library/episodes/seriesEpisodeCache';
 import { isStartedPercent } from '#/library/history/historyProgressRules';

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, ScrollView, Text, View } from 'react-native';
 import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import { FOCUS_ROW } from '#/platform/input/focusGroups';
 import type { Icon } from '#/ui/icons/drawnIcon';

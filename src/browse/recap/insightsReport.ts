@@ -1,4 +1,4 @@
-import { isRecord, recordsIn } from '#/core/records';
+import { isRecord, recordsIn } from '#/core/values/records';
 import type { InsightsRange } from '../backendReads';
 
 export interface PausedShow {

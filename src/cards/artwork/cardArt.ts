@@ -1,7 +1,7 @@
 import { createSingleFlight } from '#/core/caching';
-import { asRecord, isRecord } from '#/core/records';
 import { apiClient } from '#/core/requests/apiClient';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { asRecord, isRecord } from '#/core/values/records';
 import { isImdbTitleId } from '#/library/items/libraryRowRules';
 import { normalizeRemoteImageUrl } from './imageAddresses';
 

@@ -1,5 +1,5 @@
-import { textOrNothing } from '#/core/records';
 import { isSecretUrl } from '#/core/servers/secretBases';
+import { textOrNothing } from '#/core/values/records';
 import {
   ARTWORK_BASE_URL,
   EPISODE_ART_BASE_URL,

@@ -1,7 +1,7 @@
 import { artworkBackgroundUrl, getImdbId, getPosterSources } from '#/cards/artwork/imageAddresses';
 import { mediaCardSize } from '#/cards/rows/mediaCardSize';
-import { clamp, numberOf } from '#/core/numbers';
-import { timeOf } from '#/core/times';
+import { clamp, numberOf } from '#/core/values/numbers';
+import { timeOf } from '#/core/values/times';
 import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
 import type { CardSize } from '#/ui/layout/cardShape';
 import type { ResponsiveLayout } from '#/ui/layout/useResponsiveLayout';

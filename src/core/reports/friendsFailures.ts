@@ -1,4 +1,4 @@
-import { isRecord } from '#/core/records';
+import { isRecord } from '#/core/values/records';
 
 export const FRIENDS_OFFLINE_TEXT = 'No connection. Check your internet and try again.';
 

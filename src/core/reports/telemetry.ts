@@ -1,8 +1,8 @@
 import { API_BASE_URL, PRODUCTION_API_BASE_URL } from '#/core/constants';
 import { fetchNetworkState, type NetworkState } from '#/core/network';
-import { randomText } from '#/core/randomText';
 import { readActiveSettings } from '#/core/settings/storedSettings';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { randomText } from '#/core/values/randomText';
 import { type AppStateValue, currentAppState } from '#/platform/device/appState';
 import { type DeviceFacts, deviceFacts } from '#/platform/device/deviceFacts';
 import { type NativeModules, nativeModules } from '#/platform/device/nativeModules';

@@ -1,4 +1,4 @@
-import { isPositive } from '#/core/numbers';
+import { isPositive } from '#/core/values/numbers';
 import type { AppStateValue } from '#/platform/device/appState';
 
 const PREV_VERSION_WINDOW_MS = 86_400_000;

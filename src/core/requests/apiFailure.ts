@@ -1,7 +1,7 @@
 import { API_BASE_URL } from '#/core/constants';
 import { fetchNetworkState, type NetworkState } from '#/core/network';
-import { randomText } from '#/core/randomText';
 import { reportError, type TelemetryEvent } from '#/core/reports/telemetry';
+import { randomText } from '#/core/values/randomText';
 import { pathOf } from './accountPaths';
 import { type FailedRequest, HAS_SCHEME, type RequestFailure } from './requestClient';
 

@@ -1,4 +1,4 @@
-import { asRecord, isRecord, numberOrNull, recordsIn, textOrNull } from '#/core/records';
+import { asRecord, isRecord, numberOrNull, recordsIn, textOrNull } from '#/core/values/records';
 
 export interface Trailer {
   /** The video site's id. */

@@ -1,5 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { asRecord, numberOrNull, recordsIn, textOrNull } from '#/core/records';
+import { asRecord, numberOrNull, recordsIn, textOrNull } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { aboutDate } from './factFormats';
 

@@ -1,4 +1,4 @@
-import { newestFirst } from '#/core/times';
+import { newestFirst } from '#/core/values/times';
 import { bySeasonAndEpisode } from '#/library/episodes/markedHistoryRows';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { isEpisodeDone, isStartedHistoryItem } from '#/library/history/historyProgressRules';

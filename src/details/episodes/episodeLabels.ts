@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/numbers';
-import { timeOf } from '#/core/times';
+import { numberOf } from '#/core/values/numbers';
+import { timeOf } from '#/core/values/times';
 import { SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';

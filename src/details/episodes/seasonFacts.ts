@@ -1,6 +1,6 @@
 import { backendReads } from '#/browse/backendReads';
 import { isLookedUpBy } from '#/browse/home/hero/heroArt';
-import { asRecord, numberOrNull, recordsIn, textOrNull } from '#/core/records';
+import { asRecord, numberOrNull, recordsIn, textOrNull } from '#/core/values/records';
 
 export interface EpisodeFacts {
   rating: number | null;

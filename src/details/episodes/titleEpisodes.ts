@@ -1,5 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { groupEpisodesBySeason } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,

@@ -1,5 +1,5 @@
 import type { CatalogService } from '#/addons/titles/catalogService';
-import { presentFields } from '#/core/records';
+import { presentFields } from '#/core/values/records';
 import { isAnimeCatalogId } from '#/library/episodes/animeRefs';
 import { episodeTrackingFor } from '#/library/episodes/episodeIdMapping';
 import { partyEpisodeIdentity } from '#/library/episodes/partyEpisodes';

@@ -1,6 +1,6 @@
 import type { AddonMeta } from '#/addons/addonTypes';
 import { detailsTypeLabel, isMovieOrSeriesType } from '#/addons/titles/titleTypes';
-import { numberOf } from '#/core/numbers';
+import { numberOf } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { parseRuntimeMinutes, parseYear } from '#/library/items/yearAndRuntimeParsing';

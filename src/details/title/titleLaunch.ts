@@ -1,7 +1,7 @@
 import type { AddonMeta } from '#/addons/addonTypes';
 import { metaProtocol } from '#/addons/protocol/addonProtocolHelpers';
 import { usesChannelLayout } from '#/addons/titles/titleTypes';
-import { presentFields } from '#/core/records';
+import { presentFields } from '#/core/values/records';
 import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
 import { episodeKeyString, episodeTrackingFor } from '#/library/episodes/episodeIdMapping';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';

@@ -1,5 +1,5 @@
-import { presentFields } from '#/core/records';
 import { reportOperationFailure } from '#/core/reports/telemetry';
+import { presentFields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';

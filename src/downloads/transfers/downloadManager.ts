@@ -1,4 +1,4 @@
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import { createListeners } from '#/platform/subscription';
 import { INTERRUPTED } from '../downloadErrors';
 import { type RetryOperations, runRetry } from '../downloadRetry';

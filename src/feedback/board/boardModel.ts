@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/numbers';
-import { asRecord, type Fields, isRecord, recordsIn, textOrNull, textsIn } from '#/core/records';
+import { numberOf } from '#/core/values/numbers';
+import { asRecord, type Fields, isRecord, recordsIn, textOrNull, textsIn } from '#/core/values/records';
 import { SHORT_MONTHS } from '#/i18n/localNames';
 import { t } from '#/i18n/messages';
 import { trimmedOrNull } from '../outsideData';

@@ -1,6 +1,6 @@
-import { asRecord, textsIn } from '#/core/records';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { type KeyValueStorage, storage } from '#/core/storage';
+import { asRecord, textsIn } from '#/core/values/records';
 import { refusalOf } from '../outsideData';
 import {
   type BoardItem,

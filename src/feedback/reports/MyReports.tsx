@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { ActivityIndicator, Text, View } from 'react-native';
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { SettingsModal } from '#/ui/settingRows/SettingsModal';
 import { spacing } from '#/ui/theme/layoutTokens';

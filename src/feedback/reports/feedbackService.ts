@@ -1,9 +1,9 @@
 import { addonService } from '#/addons/addonService';
 import { addonSummaryCrumb } from '#/addons/streams/streamAvailability';
-import { asRecord } from '#/core/records';
 import { feedbackDiagnostics, reportOperationFailure } from '#/core/reports/telemetry';
 import { apiClient } from '#/core/requests/apiClient';
-import { isoTime } from '#/core/times';
+import { asRecord } from '#/core/values/records';
+import { isoTime } from '#/core/values/times';
 import { feedbackUi } from '../feedbackUi';
 import { refusalOf, trimmedOrNull } from '../outsideData';
 import { buildFeedbackBody, type FeedbackInput, localExcerpt } from './feedbackRules';

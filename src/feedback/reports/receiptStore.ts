@@ -1,5 +1,5 @@
-import { asRecord } from '#/core/records';
 import { type KeyValueStorage, storage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import type { ReplyHashes } from './replies';
 
 const KEY_RECEIPTS = 'feedback_receipts_v1';

@@ -1,4 +1,4 @@
-import { asRecord, recordsIn, textOrNull, textsIn } from '#/core/records';
+import { asRecord, recordsIn, textOrNull, textsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { trimmedOrNull } from '../outsideData';
 import { compareVersions } from '../versions';

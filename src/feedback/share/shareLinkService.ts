@@ -1,6 +1,6 @@
-import { textsIn } from '#/core/records';
 import { apiClient } from '#/core/requests/apiClient';
 import { storage } from '#/core/storage';
+import { textsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { installTimes } from '#/platform/device/deviceFacts';
 import { mayReadClipboard, readClipboard } from '#/platform/input/clipboard';

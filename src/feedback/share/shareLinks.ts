@@ -1,4 +1,4 @@
-import { asRecord, type Fields, isRecord } from '#/core/records';
+import { asRecord, type Fields, isRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { formatFriendCode, isValidFriendCode, normalizeFriendCode } from '#/party/rules/friendCodes';
 import { launchSetting } from '#/platform/launch';

@@ -1,6 +1,6 @@
 import { API_BASE_URL } from '#/core/constants';
-import { asRecord, isRecord, numberOrNull, textOrNull } from '#/core/records';
 import { type KeyValueStorage, storage } from '#/core/storage';
+import { asRecord, isRecord, numberOrNull, textOrNull } from '#/core/values/records';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import { type HttpFunction, httpRequest } from '#/platform/http';
 import { launchSetting } from '#/platform/launch';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import { buildEpisodeAvailabilitySummary } from '../episodes/episodeAvailability';
 import type { HistoryItem } from '../history/historyItem';
 import { buildContinueWatchingList, type ContinueWatchingItem, continueWatchingLaunch } from './continueWatchingList';

@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/numbers';
-import { isoTime, newestFirst, timeOf } from '#/core/times';
+import { numberOf } from '#/core/values/numbers';
+import { isoTime, newestFirst, timeOf } from '#/core/values/times';
 import type { EpisodeAvailabilitySummary } from '../episodes/episodeAvailability';
 import type { HistoryItem } from '../history/historyItem';
 import {

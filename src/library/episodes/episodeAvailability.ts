@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { numberOf } from '#/core/numbers';
-import { timeOf } from '#/core/times';
+import { numberOf } from '#/core/values/numbers';
+import { timeOf } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '../history/historyItem';

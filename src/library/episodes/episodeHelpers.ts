@@ -1,5 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { isAnimeCatalogId } from './animeRefs';
 import { type EpisodeContext, type EpisodeKey, episodeKeyFor } from './episodeIdMapping';

@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/numbers';
-import { isoTime } from '#/core/times';
+import { numberOf } from '#/core/values/numbers';
+import { isoTime } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
 
 export interface MarkedEpisode {

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { AddonVideo } from '#/addons/addonTypes';
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
 import { inGroups } from '../titles/inGroups';
 import { compareIds } from '../titles/libraryOrder';

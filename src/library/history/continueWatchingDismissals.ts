@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/numbers';
-import { newestFirst, timeOf } from '#/core/times';
+import { numberOf } from '#/core/values/numbers';
+import { newestFirst, timeOf } from '#/core/values/times';
 import type { HistoryItem } from './historyItem';
 import { watchedState } from './watchedRule';
 

@@ -1,4 +1,4 @@
-import { clamp, numberOf } from '#/core/numbers';
+import { clamp, numberOf } from '#/core/values/numbers';
 import type { HistoryItem } from './historyItem';
 import { isWatchedRow, WATCHED_RATIO } from './watchedRule';
 

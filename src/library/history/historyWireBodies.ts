@@ -1,5 +1,5 @@
 import { extractInfoHash } from '#/addons/streams/infoHash';
-import { clamp, numberOf } from '#/core/numbers';
+import { clamp, numberOf } from '#/core/values/numbers';
 import { type AnimeRef, parseAnimeRef } from '../episodes/animeRefs';
 import { wireTitle } from '../items/wireTitle';
 import type { HistoryItem, HistoryUpdateSource } from './historyItem';

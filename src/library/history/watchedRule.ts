@@ -1,4 +1,4 @@
-import { numberOf } from '#/core/numbers';
+import { numberOf } from '#/core/values/numbers';
 import type { HistoryItem } from './historyItem';
 
 /** Of the length, measured in seconds. */

@@ -1,5 +1,5 @@
 import type { Clock } from '#/core/clock';
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 
 /**
  * Says when an edit of a title counts as made: now, but after the records that it changes. Those may come from a device

@@ -1,5 +1,5 @@
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
-import { isoTime, timeOf } from '#/core/times';
+import { isoTime, timeOf } from '#/core/values/times';
 import { type MarkEpisodesRequest, markedHistoryRows } from '../episodes/markedHistoryRows';
 import {
   type CwDismissal,

@@ -1,5 +1,5 @@
 import { failureWords } from '#/core/requests/requestClient';
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { removeFromIndex } from '../history/watchedIndexRules';

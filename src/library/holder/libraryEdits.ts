@@ -1,6 +1,6 @@
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { failureWords } from '#/core/requests/requestClient';
-import { isoTime, timeOf } from '#/core/times';
+import { isoTime, timeOf } from '#/core/values/times';
 import { upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';

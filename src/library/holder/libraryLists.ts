@@ -1,7 +1,7 @@
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
 import { readStoredRows, writeStoredRows } from '#/core/storedRows';
-import { newestFirst } from '#/core/times';
+import { newestFirst } from '#/core/values/times';
 import { type CwDismissal, mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import type { WatchedIndex } from '../history/watchedIndexRules';

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
 import {
   createSimulatedWorld,

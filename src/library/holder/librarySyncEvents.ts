@@ -1,7 +1,7 @@
-import { isRecord } from '#/core/records';
 import { failureWords } from '#/core/requests/requestClient';
 import type { AddonSyncEvent, ProfileSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
-import { timeOf } from '#/core/times';
+import { isRecord } from '#/core/values/records';
+import { timeOf } from '#/core/values/times';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';

@@ -1,4 +1,4 @@
-import { isoTime, timeOf } from '#/core/times';
+import { isoTime, timeOf } from '#/core/values/times';
 import type { LibraryItem } from './libraryItem';
 import { isSyncableLibraryType } from './syncableLibraryItems';
 

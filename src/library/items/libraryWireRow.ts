@@ -1,4 +1,4 @@
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import type { LibraryItem } from './libraryItem';
 import { wireTitle } from './wireTitle';
 import { parseRuntimeMinutes, parseYear } from './yearAndRuntimeParsing';

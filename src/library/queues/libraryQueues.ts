@@ -1,6 +1,6 @@
 import type { Clock } from '#/core/clock';
-import { asRecord } from '#/core/records';
 import type { KeyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { type HistoryDelete, parseHistoryDeletes } from './pendingHistoryDeletes';

@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { settledBy } from '../failureStatus';
 import { isFinishedForCwRemove } from '../history/continueWatchingDismissals';
 import type { HistoryItem } from '../history/historyItem';

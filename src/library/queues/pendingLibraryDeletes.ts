@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { settledBy } from '../failureStatus';
 import type { LibraryItem } from '../items/libraryItem';
 import { libraryRowTime } from '../items/libraryRowRules';

@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/numbers';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
+import { numberOf } from '#/core/values/numbers';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { historyProgressSeconds } from '../history/historyProgressRules';
 

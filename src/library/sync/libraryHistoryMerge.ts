@@ -1,5 +1,5 @@
 import { MAX_HISTORY_ITEMS } from '#/core/constants';
-import { newestFirst, timeOf } from '#/core/times';
+import { newestFirst, timeOf } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
 import { applyRowsToKeys, type WatchedIndex, watchedKey } from '../history/watchedIndexRules';

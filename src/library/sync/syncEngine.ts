@@ -2,7 +2,7 @@ import type { Clock } from '#/core/clock';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
 import type { ApiClient } from '#/core/requests/apiClient';
 import type { KeyValueStorage } from '#/core/storage';
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { SyncEvent, SyncRevision, SyncSnapshot } from './syncRecords';
 import type { OpenSyncSocket, SyncSocket } from './syncSocket';

@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 
 type Compare = (a: string, b: string) => number;
 

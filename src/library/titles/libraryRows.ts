@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
-import { numberOf } from '#/core/numbers';
-import { isoTime, timeOf } from '#/core/times';
+import { numberOf } from '#/core/values/numbers';
+import { isoTime, timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '../history/historyItem';
 import type { WatchedKey } from '../history/watchedIndexRules';

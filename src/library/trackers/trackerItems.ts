@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { sortByLibraryOrder } from '../titles/libraryOrder';
 import type { LibraryRow } from '../titles/libraryRows';

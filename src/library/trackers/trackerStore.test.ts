@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { RequestFailure } from '#/core/requests/requestClient';
 import { createStorage } from '#/core/storage';
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { simklToTrackerItem } from './trackerItems';

@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import type { KeyValueStorage } from '#/core/storage';
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { failureStatus } from '../failureStatus';

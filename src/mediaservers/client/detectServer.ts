@@ -1,6 +1,6 @@
-import { type Fields, isRecord } from '#/core/records';
 import { flavorName } from '#/core/servers/mediaServerEntries';
 import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { type Fields, isRecord } from '#/core/values/records';
 import { serverText } from '../rules/serverItems';
 import { detectFlavor, type MediaServerStatus } from '../rules/serverStatus';
 import { statusOf } from './mediaServerError';

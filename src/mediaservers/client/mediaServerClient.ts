@@ -1,5 +1,5 @@
-import { asRecord, type Fields, numberOrNull, recordsIn, textOrNull } from '#/core/records';
-import { isoTime } from '#/core/times';
+import { asRecord, type Fields, numberOrNull, recordsIn, textOrNull } from '#/core/values/records';
+import { isoTime } from '#/core/values/times';
 import { needsDvConversion } from '#/playback/dolbyVision/dolbyVisionRules';
 import type { MediaSegmentRecord } from '#/playback/segments/mediaServerSkipSegments';
 import { msToTicks, serverText } from '../rules/serverItems';

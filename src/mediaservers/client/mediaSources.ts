@@ -1,5 +1,5 @@
-import { type Fields, numberOrNull, recordsIn } from '#/core/records';
 import type { MediaServerFlavor, ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { type Fields, numberOrNull, recordsIn } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { MediaSegmentRecord } from '#/playback/segments/mediaServerSkipSegments';
 import { serverText } from '../rules/serverItems';

@@ -1,4 +1,4 @@
-import { asRecord, numberOrNull } from '#/core/records';
+import { asRecord, numberOrNull } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import {
   matchByIds,

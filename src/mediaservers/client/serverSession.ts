@@ -1,4 +1,4 @@
-import { asRecord, recordsIn } from '#/core/records';
+import { asRecord, recordsIn } from '#/core/values/records';
 import { serverText } from '../rules/serverItems';
 import { MediaServerError } from './mediaServerError';
 import { ServerTransport } from './serverTransport';

@@ -1,5 +1,5 @@
-import { asRecord, recordsIn, textOrNull } from '#/core/records';
-import { newestFirst, timeOf } from '#/core/times';
+import { asRecord, recordsIn, textOrNull } from '#/core/values/records';
+import { newestFirst, timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 
 /** One device's wish to be signed in to a server by another device of the account. */

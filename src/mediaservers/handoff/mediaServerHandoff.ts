@@ -1,9 +1,9 @@
-import { asRecord, textOrNull } from '#/core/records';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { RequestFailure } from '#/core/requests/requestClient';
 import type { MediaServerSecret } from '#/core/servers/mediaServerSecrets';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
-import { timeOf } from '#/core/times';
+import { asRecord, textOrNull } from '#/core/values/records';
+import { timeOf } from '#/core/values/times';
 import { nativeModules } from '#/platform/device/nativeModules';
 import type { handoffKeys } from '#/platform/transfers/handoffKeys';
 import type { MediaServerClient } from '../client/mediaServerClient';

@@ -1,4 +1,4 @@
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { imdbOfServerItem, parseServerDate, type ServerItem, ticksToMs } from '../rules/serverItems';
 import { kinzoContinueKey } from './serverRowIds';

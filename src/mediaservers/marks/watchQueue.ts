@@ -1,4 +1,4 @@
-import { asRecord, recordsIn } from '#/core/records';
+import { asRecord, recordsIn } from '#/core/values/records';
 import type { MarkedTitle } from '#/library/libraryNews';
 
 /** A mark that a server has not got yet. */

@@ -1,6 +1,6 @@
 import { type Clock, systemClock, withinBudget } from '#/core/clock';
-import { presentFields } from '#/core/records';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { presentFields } from '#/core/values/records';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { progressNotices } from '../progressNotices';
 import { clientForEntry } from '../registry/mediaServerRegistry';

@@ -1,5 +1,5 @@
-import { asRecord } from '#/core/records';
 import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { asRecord } from '#/core/values/records';
 import { distinctAddresses, withoutTrailingSlashes } from '../rules/serverAddresses';
 
 function readAddress(value: unknown): string | null {

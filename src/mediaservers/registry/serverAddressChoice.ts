@@ -1,6 +1,6 @@
 import { createSingleFlight } from '#/core/caching';
-import { asRecord } from '#/core/records';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { asRecord } from '#/core/values/records';
 import { type HttpAnswer, HttpFailure, type HttpFunction } from '#/platform/http';
 import { apiBaseOf, PUBLIC_INFO_PATH, parseBody } from '../client/serverTransport';
 import { distinctAddresses } from '../rules/serverAddresses';

@@ -1,5 +1,5 @@
-import { asRecord, type Fields, recordsIn } from '#/core/records';
-import { timeOf } from '#/core/times';
+import { asRecord, type Fields, recordsIn } from '#/core/values/records';
+import { timeOf } from '#/core/values/times';
 
 const TEXT_FIELDS = [
   'Name',

@@ -1,5 +1,5 @@
-import type { Fields } from '#/core/records';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import type { Fields } from '#/core/values/records';
 
 export type MediaServerStatus =
   | 'ONLINE'

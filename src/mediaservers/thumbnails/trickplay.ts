@@ -1,5 +1,5 @@
-import { clamp } from '#/core/numbers';
-import { asRecord, numberOrNull } from '#/core/records';
+import { clamp } from '#/core/values/numbers';
+import { asRecord, numberOrNull } from '#/core/values/records';
 
 /** Jellyfin's thumbnails of one size. They come in sheets of `tileWidth` by `tileHeight`. */
 export interface TrickplayInfo {

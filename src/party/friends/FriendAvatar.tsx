@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Text, View } from 'react-native';
 import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
-import { isRecord, textOrNull } from '#/core/records';
+import { isRecord, textOrNull } from '#/core/values/records';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import type { SheetAction } from '#/ui/dialogs/KinzoActionSheet';

@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { durationLeft, durationLong } from '#/i18n/durations';
 import { t } from '#/i18n/messages';
 import type { FriendActivity, HostedParty } from '../partyProtocol';

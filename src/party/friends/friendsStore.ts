@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { asRecord, textOrNull } from '#/core/records';
 import type { ApiClient } from '#/core/requests/apiClient';
+import { asRecord, textOrNull } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { confirmation } from '#/ui/dialogs/confirmation';
 import type { DialogRequest } from '#/ui/dialogs/DialogProvider';

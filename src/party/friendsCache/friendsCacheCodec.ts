@@ -1,4 +1,4 @@
-import { type Fields, isRecord, recordsIn } from '#/core/records';
+import { type Fields, isRecord, recordsIn } from '#/core/values/records';
 import type { BlockedUser, Friend, FriendRequest, PartyAvatar, SentFriendRequest } from '../partyProtocol';
 
 const FRIENDS_CACHE_PREFIX = 'friends_cache_v1_';

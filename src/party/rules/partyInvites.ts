@@ -1,4 +1,4 @@
-import { asRecord } from '#/core/records';
+import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 
 const INVITE_NO_ANSWER = 'No answer from the server. Try again in a moment.';

@@ -1,6 +1,6 @@
 import type { Clock } from '#/core/clock';
-import { numberOrNull } from '#/core/records';
 import { createTimer } from '#/core/timer';
+import { numberOrNull } from '#/core/values/records';
 import { type PartySource, sanitizeWireSource, toWireSource } from '#/sources/partySource';
 import { type PartyEvents, wpLog } from '../partyEvents';
 import type { PartyMedia, PartyPlaybackState, WatchPartyRoom } from '../partyProtocol';

@@ -1,7 +1,7 @@
-import { asRecord, numberOrNull, presentFields } from '#/core/records';
 import { ackErrorFields } from '#/core/reports/friendsFailures';
 import type { ApiClient } from '#/core/requests/apiClient';
 import { createTimer } from '#/core/timer';
+import { asRecord, numberOrNull, presentFields } from '#/core/values/records';
 import { type PartySource, sanitizeWireSource } from '#/sources/partySource';
 import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
 import { createPartyEvents, wpLog } from '../partyEvents';

@@ -1,4 +1,4 @@
-import { numberOrNull } from '#/core/records';
+import { numberOrNull } from '#/core/values/records';
 import type { WireChatMessage } from '../partyProtocol';
 
 export const MAX_CHAT_LENGTH = 500;

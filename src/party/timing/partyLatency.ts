@@ -1,4 +1,4 @@
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import type { ProgressTick } from '#/playback/engineTypes';
 import type { EngineName } from '#/playback/session/playerSession';
 

@@ -1,4 +1,4 @@
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 
 export const CLOCK_SAMPLES = 5;
 export const CLOCK_RESYNC_MS = 60_000;

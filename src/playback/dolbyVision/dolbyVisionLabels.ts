@@ -1,4 +1,4 @@
-import type { Fields } from '#/core/records';
+import type { Fields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 
 const DISPLAY_FORMATS = { displayDv: 'DV', displayHdr10: 'HDR10', displayHdr10Plus: 'HDR10+' };

@@ -1,4 +1,4 @@
-import { asRecord } from '#/core/records';
+import { asRecord } from '#/core/values/records';
 
 const ERROR_TOKEN_MAX = 80;
 const MAX_READ_CHARS = 2000;

@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import { findCurrentEpisodeIndex, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
 import { MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import { shouldAutoMarkSeriesWatched } from '#/library/items/libraryRemoval';

@@ -1,6 +1,6 @@
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { publicUrlOrUndefined } from '#/core/servers/secretBases';
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { calculateProgressPercent, isPlaceholderLength } from '#/library/history/historyProgressRules';
 import { wireTitle } from '#/library/items/wireTitle';

@@ -1,4 +1,4 @@
-import { asRecord, isRecord } from '#/core/records';
+import { asRecord, isRecord } from '#/core/values/records';
 import { type HttpFunction, httpRequest } from '#/platform/http';
 import { launchSetting } from '#/platform/launch';
 import {

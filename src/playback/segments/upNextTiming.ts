@@ -1,4 +1,4 @@
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { isOutro, knownDuration, type SkipSegment, type SkipSegments } from './skipSegments';
 
 const UP_NEXT_MAX_OUTRO_WINDOW_S = 300;

@@ -1,4 +1,4 @@
-import { asRecord } from '#/core/records';
+import { asRecord } from '#/core/values/records';
 import { nativeModules } from '#/platform/device/nativeModules';
 
 /** What the choice of an engine needs to know of the device's own decoders. */

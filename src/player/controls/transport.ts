@@ -1,6 +1,6 @@
 import type { Clock } from '#/core/clock';
-import { clamp } from '#/core/numbers';
 import { createTimer } from '#/core/timer';
+import { clamp } from '#/core/values/numbers';
 import type { WatchPartyState } from '#/party/partyState';
 import { isPartyGuest, type PartyRole, playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';

@@ -1,5 +1,5 @@
 import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
-import { presentFields } from '#/core/records';
+import { presentFields } from '#/core/values/records';
 import { hasAired } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,

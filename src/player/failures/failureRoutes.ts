@@ -1,4 +1,4 @@
-import { presentFields } from '#/core/records';
+import { presentFields } from '#/core/values/records';
 import type { PlayerError } from '#/playback/engineTypes';
 import { type SourceAdvanceContext, shouldAdvanceSource, withFailedSource } from '#/sources/failures/sourceFailover';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';

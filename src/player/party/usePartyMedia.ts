@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { presentFields } from '#/core/records';
+import { presentFields } from '#/core/values/records';
 import { partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { useEngineState } from '#/playback/usePlayerEngine';

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { type GestureResponderEvent, Text, View } from 'react-native';
 import Animated from 'react-native-reanimated';
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import type { ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
 import type { SkipSegments } from '#/playback/segments/skipSegments';

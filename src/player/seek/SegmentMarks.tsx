@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { type SkipSegments, segmentMarkKind } from '#/playback/segments/skipSegments';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 

@@ -1,4 +1,4 @@
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { twoDigits } from '../controls/playerClock';
 
 export function formatPlayerTime(seconds: number): string {

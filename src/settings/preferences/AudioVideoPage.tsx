@@ -1,5 +1,5 @@
-import type { Fields } from '#/core/records';
 import { useSettings } from '#/core/settings/SettingsProvider';
+import type { Fields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { dvCapabilitiesLabel, dvDecisionLabel } from '#/playback/dolbyVision/dolbyVisionLabels';
 import { NIGHT_MODE_HINT, playerAudioProps } from '#/playback/view/playerAudioSettings';

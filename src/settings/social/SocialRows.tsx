@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, Text } from 'react-native';
 import { useStore } from 'zustand';
-import { asRecord, textOrNull } from '#/core/records';
 import { apiClient } from '#/core/requests/apiClient';
 import { keyValueStorage } from '#/core/storage';
+import { asRecord, textOrNull } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { formatFriendCode } from '#/party/rules/friendCodes';
 import { writeClipboard } from '#/platform/input/clipboard';

@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import { createConfirmedValue } from '#/core/confirmedValue';
-import { asRecord } from '#/core/records';
 import type { ApiClient } from '#/core/requests/apiClient';
 import type { KeyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { failureStatus } from '#/library/failureStatus';
 import { lastKnownKey, readLastKnown, writeLastKnown } from './lastKnown';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type StyleProp, StyleSheet, Text, type TextStyle } from 'react-native';
-import { clamp } from '#/core/numbers';
 import type { BadgeRule } from '#/core/settings/values/badgeRules';
+import { clamp } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import { RemoteImage } from '#/platform/pictures/RemoteImage';
 import { colors } from '#/ui/theme/colors';

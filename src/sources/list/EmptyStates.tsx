@@ -10,7 +10,7 @@ import {
 } from '#/addons/streams/streamAvailability';
 import { reportError } from '#/core/reports/telemetry';
 import { useAuthStore } from '#/core/session/AuthProvider';
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import type { Icon } from '#/ui/icons/drawnIcon';

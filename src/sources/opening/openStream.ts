@@ -1,10 +1,10 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { inAppVideoId } from '#/addons/protocol/addonProtocolHelpers';
 import { externalOpenUrl } from '#/addons/streams/externalOpenUrl';
-import { presentFields } from '#/core/records';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { presentFields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
 import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';

@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { presentFields } from '#/core/records';
+import { presentFields } from '#/core/values/records';
 import type { PlayerSession } from '#/playback/session/playerSession';
 import { detectStreamType } from '#/playback/session/streamKinds';
 import { streamFileHints } from '#/subtitles/search/subtitleRequest';

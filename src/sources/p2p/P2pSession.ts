@@ -1,5 +1,5 @@
 import { systemClock, wait } from '#/core/clock';
-import type { Fields } from '#/core/records';
+import type { Fields } from '#/core/values/records';
 
 const POLL_MS = 250;
 

@@ -1,10 +1,10 @@
 import { createStore } from 'zustand';
 import type { AddonStream } from '#/addons/addonTypes';
 import { fetchNetworkState, type NetworkState } from '#/core/network';
-import { asRecord, type Fields, textOrNull } from '#/core/records';
 import { reportPlaybackError } from '#/core/reports/telemetry';
 import { addSecretBases } from '#/core/servers/secretBases';
 import { type KeyValueStorage, storage } from '#/core/storage';
+import { asRecord, type Fields, textOrNull } from '#/core/values/records';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { type HttpFunction, httpRequest } from '#/platform/http';
 import type { P2pModule } from '#/platform/transfers/p2p';

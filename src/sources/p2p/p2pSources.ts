@@ -1,7 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { uriComponent } from '#/addons/protocol/addonAddress';
 import { normalizeInfoHash, percentDecoded } from '#/addons/streams/infoHash';
-import type { Fields } from '#/core/records';
+import type { Fields } from '#/core/values/records';
 
 /** The torrent that a stream points to. */
 export interface P2pSource {

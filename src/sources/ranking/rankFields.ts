@@ -1,4 +1,4 @@
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import {
   type AudioFormat,
   type ChannelLayout,

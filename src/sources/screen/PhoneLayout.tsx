@@ -2,7 +2,7 @@ import { type ReactElement, type ReactNode, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import Animated, { useAnimatedStyle, useDerivedValue, useSharedValue } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { KinzoFadeEraser } from '#/platform/views/KinzoFadeEraser';
 import { FadingArt, MetaLine, type TitleHeader, TitleSlot } from './SourcesTitle';
 

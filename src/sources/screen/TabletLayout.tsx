@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { clamp } from '#/core/numbers';
+import { clamp } from '#/core/values/numbers';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import type { LayoutProps } from './PhoneLayout';

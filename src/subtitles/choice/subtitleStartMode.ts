@@ -1,4 +1,4 @@
-import { asRecord } from '#/core/records';
+import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { subtitleLanguageIso1 } from '../languages/languageLookup';
 import type { TrackSettings } from '../trackTypes';

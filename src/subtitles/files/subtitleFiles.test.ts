@@ -1,7 +1,7 @@
 import { gzipSync, strFromU8, strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { wait } from '#/core/clock';
-import { sha256Hex } from '#/core/sha256';
+import { sha256Hex } from '#/core/values/sha256';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { finished, openAnswer } from '../../../tests/support/subtitleFixtures';
 import type { OnlineSubtitle } from '../trackTypes';

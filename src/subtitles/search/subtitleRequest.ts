@@ -1,6 +1,6 @@
 import { addonAddress, pathStep } from '#/addons/protocol/addonAddress';
-import { isPositive } from '#/core/numbers';
-import { asRecord } from '#/core/records';
+import { isPositive } from '#/core/values/numbers';
+import { asRecord } from '#/core/values/records';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
 
 /** What lets an add-on find the subtitles that were made for this very file. */

@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
 import { type KeyDownEvent, Text, View } from 'react-native';
 import { GestureDetector, useCompetingGestures, usePanGesture, useTapGesture } from 'react-native-gesture-handler';
-import { clamp } from '#/core/numbers';
 import { snapSubtitleValue, type ValueRange } from '#/core/settings/values/subtitleStyle';
+import { clamp } from '#/core/values/numbers';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 

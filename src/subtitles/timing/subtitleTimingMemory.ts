@@ -1,8 +1,8 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
-import { asRecord } from '#/core/records';
-import { sha256Hex } from '#/core/sha256';
 import type { KeyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
+import { sha256Hex } from '#/core/values/sha256';
 import type { Work } from '../slicedWork';
 
 const STORAGE_KEY = 'kinzo.subtitleTimingMemory.v1';

@@ -1,4 +1,4 @@
-import { isPositive } from '#/core/numbers';
+import { isPositive } from '#/core/values/numbers';
 
 /** The shape of a card's picture. */
 export type PosterShape = 'poster' | 'square' | 'landscape';

@@ -1,6 +1,6 @@
-import { asRecord } from '#/core/records';
 import { serverProfileId } from '#/core/session/guestProfile';
 import { storage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { DEFAULT_THEME_ID, isThemeId, normalizeThemeId, THEME_CATALOG_VERSION, type ThemeId } from './palettes';
 
 /** Whose theme is shown. A guest, and an account without a chosen profile, have none and see the default theme. */

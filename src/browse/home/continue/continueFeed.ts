@@ -1,5 +1,5 @@
-import { numberOf } from '#/core/numbers';
-import { timeOf } from '#/core/times';
+import { numberOf } from '#/core/values/numbers';
+import { timeOf } from '#/core/values/times';
 import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
 import { kinzoContinueKey, SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
 import type { HomeRow } from '../homeFeed';

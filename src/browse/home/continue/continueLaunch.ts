@@ -1,4 +1,4 @@
-import { presentFields } from '#/core/records';
+import { presentFields } from '#/core/values/records';
 import { downloadKey } from '#/downloads/downloadTypes';
 import { type ContinueWatchingItem, continueWatchingLaunch } from '#/library/continue/continueWatchingList';
 import { startTiming } from '#/playback/startTiming';

@@ -1,5 +1,5 @@
-import { isRecord } from '#/core/records';
 import type { KeyValueStorage } from '#/core/storage';
+import { isRecord } from '#/core/values/records';
 
 /** What the account backend adds to a title. */
 export interface EnrichEntry {

@@ -1,8 +1,8 @@
 import { backendReads } from '#/browse/backendReads';
 import { ARTWORK_BASE_URL, TMDB_IMAGE_BASE_URL } from '#/cards/artwork/imageHosts';
 import { createSingleFlight, setBounded } from '#/core/caching';
-import { type Fields, isRecord, recordsIn } from '#/core/records';
 import { keyValueStorage } from '#/core/storage';
+import { type Fields, isRecord, recordsIn } from '#/core/values/records';
 import type { EnrichEntry } from './enrichCache';
 
 const HERO_ART_MIN_VOTES = 4;

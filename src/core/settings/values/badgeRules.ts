@@ -1,5 +1,5 @@
-import { boundedPattern, type PatternTest } from '#/core/boundedPattern';
-import { isRecord } from '#/core/records';
+import { boundedPattern, type PatternTest } from '#/core/values/boundedPattern';
+import { isRecord } from '#/core/values/records';
 
 export type BadgeTagStyle = 'filled' | 'outlined' | 'filled_bordered';
 

@@ -1,4 +1,4 @@
-import { asRecord } from '#/core/records';
+import { asRecord } from '#/core/values/records';
 
 const SUBTITLE_BACKGROUND_STYLES = ['none', 'box', 'window'] as const;
 const SUBTITLE_EDGE_STYLES = ['none', 'outline', 'dropShadow', 'raised', 'depressed'] as const;

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Text, View } from 'react-native';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { isLibraryEntry } from '#/library/titles/libraryRows';

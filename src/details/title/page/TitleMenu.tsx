@@ -1,5 +1,5 @@
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
-import { isoTime } from '#/core/times';
+import { isoTime } from '#/core/values/times';
 import { shareLinkService } from '#/feedback/share/shareLinkService';
 import { t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';

@@ -4,7 +4,7 @@ import type { AddonMeta } from '#/addons/addonTypes';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { useAllowedItems } from '#/browse/useAudience';
 import MediaRow from '#/cards/rows/MediaRow';
-import { localDayKey } from '#/core/times';
+import { localDayKey } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { OWN_LAYER } from '#/platform/views/viewStyles';
 import { NimboIn } from '#/ui/motion/NimboIn';

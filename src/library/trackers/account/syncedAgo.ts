@@ -1,4 +1,4 @@
-import { timeOf } from '#/core/times';
+import { timeOf } from '#/core/values/times';
 
 /** "5m ago". English everywhere. */
 export function formatRelativeTime(time: string | null | undefined, now = Date.now()): string {

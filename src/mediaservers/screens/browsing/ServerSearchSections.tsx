@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
 import MediaRow from '#/cards/rows/MediaRow';
-import { presentFields } from '#/core/records';
+import { presentFields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { imdbOfServerItem, type ServerItem } from '../../rules/serverItems';

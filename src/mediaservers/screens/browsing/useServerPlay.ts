@@ -1,7 +1,7 @@
-import { presentFields } from '#/core/records';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
+import { presentFields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import { resolvePlayerSession } from '#/playback/session/playerSession';
 import { useDialog } from '#/ui/dialogs/DialogProvider';

@@ -1,0 +1,258 @@
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
+import { field, heading, press } from '../pages/locators';
+import { openSettings } from '../pages/settingsPage';
+
+const home = (page: Page) => page.getByRole('tab', { name: 'Home', selected: true });
+
+const openProfiles = (page: Page) => openSettings(page, 'Account', 'Manage profiles');
+
+async function fill(page: Page, typed: Record<string, string>): Promise<void> {
+  for (const [name, text] of Object.entries(typed)) await field(page, name).fill(text);
+}
+
+async function signIn(page: Page, { email, password }: Pick<AccountDevice, 'email' | 'password'>): Promise<void> {
+  await page.goto('/');
+  await fill(page, { Email: email, Password: password });
+  await press(page, 'Sign In');
+}
+
+async function startNewAccount(page: Page, email: string): Promise<void> {
+  await page.goto('/');
+  await page.getByRole('button', { name: 'No account? Sign up' }).click();
+  const username = email.split('@')[0]!;
+  await fill(page, { Username: username, 'Main profile name': 'Anna', Email: email, Password: 'Password1' });
+  await expectAccessible(page);
+  await press(page, 'Create Account');
+}
+
+const sizes = { phone: { width: 412, height: 915 }, tablet: { width: 1280, height: 800 } };
+for (const [size, viewport] of Object.entries(sizes)) {
+  test.describe(`on a ${size}`, () => {
+    test.use({ viewport, screen: viewport });
+
+    test('a new person creates an account, types the code and stands on Home', async ({ page, world }) => {
+      const email = `new-${size}@example.org`;
+      await startNewAccount(page, email);
+      await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
+      await expect(field(page, 'Enter your sign-in code')).toBeFocused();
+      await page.reload();
+      const code = await backendClient(world.backend).lastCode(email);
+      await field(page, 'Enter your sign-in code').fill(`${code.slice(0, 3)}-${code.slice(3)}`);
+      await page.keyboard.press('Enter');
+      await expect(home(page)).toBeVisible();
+      await page.reload();
+      await expect(home(page)).toBeVisible();
+      await openProfiles(page);
+      await expect(page.getByRole('button', { name: /^Use / })).toHaveAccessibleName('Use Anna');
+    });
+  });
+}
+
+test('without an account one tap leads to Home, after a restart as well', async ({ page }) => {
+  await page.goto('/');
+  await press(page, 'Continue without account');
+  await expect(home(page)).toBeVisible();
+  await page.reload();
+  await expect(home(page)).toBeVisible();
+});
+
+test('a kid profile is left with the parental PIN alone', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
+  const type = (digits: string) => page.keyboard.type(digits);
+  await signIn(page, account);
+  await expect(home(page)).toBeVisible();
+  await openProfiles(page);
+  await press(page, 'Manage profiles');
+  await press(page, 'Add Kids');
+  await expect(field(page, 'Profile name')).toHaveValue('Kids');
+  await expectAccessible(page);
+  await press(page, 'Create Profile');
+  await press(page, 'Set PIN');
+  for (const digit of '1234') await press(page, digit);
+  await type('1234');
+  await expect(page.getByText('Parental PIN set.')).toBeVisible();
+  await page.goBack();
+  await press(page, 'Done');
+  await press(page, 'Use Kids, kids profile');
+  const pinForGrownUps = page.getByText('Only a grown-up profile can set or change the parental PIN.');
+  await expect(pinForGrownUps).toBeVisible();
+
+  await openProfiles(page);
+  await expect(page.getByRole('button', { name: 'Use Anna' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Manage profiles' })).toHaveCount(0);
+  await press(page, 'Use Anna');
+  const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
+  await expect(question).toContainText('Enter the parental PIN to leave the kid profile.');
+  await expectAccessible(page);
+  await page.keyboard.press('Escape');
+  await expect(question).toBeHidden();
+  await press(page, 'Use Anna');
+  await expect(question).toBeVisible();
+  await type('4321');
+  await expect(question).toContainText('Incorrect PIN. Try again.');
+  await type('1234');
+  await expect(page.getByText('Locks kid profiles and management.')).toBeVisible();
+  await openProfiles(page);
+  await expect(page.getByRole('button', { name: 'Manage profiles', exact: true })).toBeVisible();
+});
+
+test('whose kid profile was deleted on another device gets to no other one without the PIN', async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
+  await account.ask('POST', '/profiles/pin', { pin: '1234' });
+  const { profile } = await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account);
+  await press(page, 'Use Tim, kids profile');
+  await expect(home(page)).toBeVisible();
+  await account.ask('DELETE', `/profiles/${profile.id}`);
+  await page.reload();
+  await press(page, 'Use Anna');
+  const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
+  await question.getByRole('button', { name: 'Close' }).click();
+  await expect(home(page)).toHaveCount(0);
+  await press(page, 'Use Anna');
+  await expect(question).toBeVisible();
+  await page.keyboard.type('1234');
+  await expect(home(page)).toBeVisible();
+});
+
+test('when the account cannot tell its profiles the app says so and tries again by itself', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await backend.planAnswer({ path: '/profiles', status: 500, times: 1000 });
+  await signIn(page, account);
+  await expect(heading(page, 'Your profiles could not be loaded')).toBeVisible();
+  await backend.reset();
+  // The next try comes after five seconds, or ten more when that one was still refused.
+  await expect(home(page)).toBeVisible({ timeout: 30_000 });
+  await expect.poll(async () => (await account.ask('GET', '/profiles')).profiles).toHaveLength(1);
+});
+
+test('profiles are renamed and deleted, and back leads out of each step', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount({ profileName: 'Anna' });
+  await account.ask('POST', '/profiles', { name: 'Ben' });
+  await signIn(page, account);
+  await press(page, 'Use Anna');
+  await expect(home(page)).toBeVisible();
+  await openProfiles(page);
+  await press(page, 'Manage profiles');
+  await press(page, 'Edit Ben');
+  const name = field(page, 'Profile name');
+  await name.fill(' anna ');
+  await press(page, 'Save Changes');
+  await expect(page.getByRole('alert')).toHaveText('A profile with that name already exists');
+  await expect(page.getByRole('alert')).toBeInViewport();
+  await name.fill(' Benjamin ');
+  await backend.planAnswer({ path: '/profiles/*', method: 'PATCH', status: 500, body: {} });
+  await press(page, 'Save Changes');
+  await expect(page.getByRole('dialog', { name: 'Profile not saved. Please try again.' })).toBeVisible();
+  await press(page, 'OK');
+  await expect(name).toHaveValue(' Benjamin ');
+  await press(page, 'Save Changes');
+  await press(page, 'Edit Benjamin');
+  await press(page, 'Delete Profile');
+  await page.goBack();
+  await expect(heading(page, 'Edit Profile')).toBeVisible();
+  await press(page, 'Delete Profile');
+  await press(page, 'Delete');
+  await expect(page.getByRole('button', { name: /^Edit / })).toHaveAccessibleName('Edit Anna');
+
+  await press(page, 'Edit Anna');
+  await expect(page.getByRole('switch', { name: 'Kids Profile' })).toBeDisabled();
+  await page.goBack();
+  await expect(heading(page, 'Manage profiles')).toBeVisible();
+  await page.goBack();
+  await expect(heading(page, "Who's watching?")).toBeVisible();
+  await page.goBack();
+  await expect(heading(page, 'Account')).toBeVisible();
+});
+
+test('a deleted account is gone: the way leads to the sign-in screen, and the password is refused', async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount();
+  await signIn(page, account);
+  await expect(home(page)).toBeVisible();
+  await openSettings(page, 'Account', 'Delete account');
+  const remove = page.getByRole('button', { name: 'Delete My Account' });
+  await fill(page, { 'Enter your password to confirm': 'wrong', 'Type DELETE to confirm': 'delete it' });
+  await expect(remove).toBeDisabled();
+  await field(page, 'Type DELETE to confirm').fill(' delete ');
+  await remove.click();
+  await expect(page.getByRole('alert')).toHaveText('Incorrect password');
+  await field(page, 'Enter your password to confirm').fill(account.password);
+  await remove.click();
+  await expect(heading(page, 'Welcome back')).toBeVisible();
+  await signIn(page, account);
+  await expect(page.getByRole('alert')).toHaveText('Invalid email or password');
+});
+
+test('a refused sign-in says why and keeps what was typed', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const says = (text: string) => expect(page.getByRole('alert')).toHaveText(text);
+  await signIn(page, { email: account.email, password: 'Wrong1234' });
+  await says('Invalid email or password');
+  await expect(page.getByRole('button', { name: 'Sign In' })).toBeFocused();
+  await page.context().setOffline(true);
+  await press(page, 'Sign In');
+  await says("Couldn't reach Kinzo. Check your connection and try again.");
+  await page.context().setOffline(false);
+  await expect(field(page, 'Email')).toHaveValue(account.email);
+  await expect(field(page, 'Password')).toHaveValue('Wrong1234');
+  await startNewAccount(page, account.email);
+  await says('Email already registered');
+  await expect(field(page, 'Main profile name')).toHaveValue('Anna');
+});
+
+test('whoever forgot the password chooses a new one on a page of its own', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const { email } = await backend.createAccount();
+  await page.goto('/');
+  const opened = page.waitForEvent('popup');
+  await page.getByRole('link', { name: 'Forgot your password?' }).click();
+  const site = await opened;
+  await fill(site, { Email: email });
+  await press(site, 'Send a code');
+  await expect(field(site, 'Code')).toBeVisible();
+  await fill(site, { Code: await backend.lastCode(email), 'New password': 'Another2' });
+  await press(site, 'Change the password');
+  await expect(heading(site, 'The password is changed')).toBeVisible();
+  await signIn(page, { email, password: 'Another2' });
+  await expect(home(page)).toBeVisible();
+});
+
+test('a wrong code, an old one and one asked for too soon', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const email = 'codes@example.org';
+  await startNewAccount(page, email);
+  const code = field(page, 'Enter your sign-in code');
+  const banner = page.getByRole('alert');
+  await expect(code).toBeVisible();
+  const right = await backend.lastCode(email);
+  const wrong = right === '000000' ? '111111' : '000000';
+  await code.fill(wrong);
+  await press(page, 'Verify Email');
+  await expect(banner).toHaveText('Invalid or expired verification code');
+  await press(page, 'Send the code again');
+  await expect(banner).toHaveText(/^A code was sent recently\. You can ask for a new one in \d\d s\.$/);
+  await expect(page.getByRole('button', { name: /^Send again in \d\d s$/ })).toBeDisabled();
+  await expect(code).toHaveValue(wrong);
+
+  await backend.advanceClock(16 * 60_000);
+  await code.fill(right);
+  await press(page, 'Verify Email');
+  await expect(banner).toHaveText('Invalid or expired verification code');
+  await page.reload();
+  await press(page, 'Send the code again');
+  await expect(page.getByRole('status')).toHaveText('A new code was sent');
+  await code.fill(await backend.lastCode(email));
+  await press(page, 'Verify Email');
+  await expect(home(page)).toBeVisible();
+});

@@ -1,0 +1,194 @@
+import type { Page } from '@playwright/test';
+import type { Device } from '../../src/dev/DevicePage';
+import { type AccountDevice, backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { enterAsGuest, signIn as signInToHome } from '../pages/enter';
+import { restartInLibrary, rowCards, saveFromHome } from '../pages/libraryPage';
+import { field, heading, openTab, press } from '../pages/locators';
+import { openSettings, settingsRow } from '../pages/settingsPage';
+
+declare const device: Device;
+
+const autoPlay = (page: Page) => page.getByRole('switch', { name: 'Auto play', exact: true });
+const library = (page: Page) => rowCards(page, 'Plan to watch');
+
+async function restartInSettings(page: Page, ...labels: string[]): Promise<void> {
+  await page.goto('/');
+  await openSettings(page, ...labels);
+}
+
+async function signIn(page: Page, account: AccountDevice): Promise<void> {
+  await signInToHome(page, account);
+  await openSettings(page, 'Playback');
+}
+
+async function save(account: AccountDevice, imdbId: string): Promise<void> {
+  const film = { imdbId, type: 'movie', title: imdbId, addedAt: new Date().toISOString() };
+  await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [film] });
+}
+
+test('with the backend down all of the account is there at once, and its news by themselves when it is back', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await save(account, 'tt0000001');
+  await signIn(page, account);
+  await autoPlay(page).click();
+  await expect
+    .poll(async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.autoPlay)
+    .toBe(true);
+  await restartInLibrary(page);
+  await expect(library(page)).toHaveText([/tt0000001/]);
+
+  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await restartInSettings(page);
+  await expect(settingsRow(page, account.user.username)).toBeVisible();
+  await settingsRow(page, 'Playback').click();
+  await expect(autoPlay(page)).toBeChecked();
+  await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 503 }));
+  await restartInLibrary(page);
+  await expect(library(page)).toHaveText([/tt0000001/]);
+  await backend.reset();
+  await save(account, 'tt0000002');
+  await expect(library(page)).toHaveText([/tt0000002/, /tt0000001/], { timeout: 20_000 });
+});
+
+test('a session that was ended elsewhere leaves nothing for whoever comes next', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await save(account, 'tt0000001');
+  await signIn(page, account);
+  await restartInLibrary(page);
+  await expect(library(page)).toHaveCount(1);
+  await backend.endSessions(account.email);
+  await page.goto('/');
+  await expect(field(page, 'Email')).toBeVisible();
+  await press(page, 'Continue without account');
+  await openTab(page, 'Library');
+  await expect(heading(page, 'No items here')).toBeVisible();
+
+  await page.goto('/dev.html?page=device');
+  await expect(heading(page, 'Device')).toBeVisible();
+  const texts = await page.evaluate(() =>
+    device.keyValueStore.keys().map((key) => `${key}: ${device.keyValueStore.getString(key)}`),
+  );
+  const left = texts.filter((text) =>
+    [account.profileId, account.email, 'tt0000001'].some((one) => text.includes(one)),
+  );
+  // Only the colours of each profile wait for its next sign-in.
+  expect(left).toEqual([expect.stringMatching(/^kinzo\.theme\./)]);
+});
+
+test('what a guest chose is there after a restart and goes along into the account they make', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  await enterAsGuest(page);
+  await restartInSettings(page, 'Playback');
+  await autoPlay(page).click();
+  await openTab(page, 'Home');
+  await saveFromHome(page, 'The Quiet Machine');
+  await restartInSettings(page, 'Addons');
+  await field(page, 'Addon link').fill(`${world.samples}/lantern/manifest.json`);
+  await page.keyboard.press('Enter');
+  const addons = page.getByRole('button', { name: /, position \d/ });
+  await expect(addons).toHaveCount(3);
+  await restartInSettings(page, 'Playback');
+  await expect(autoPlay(page)).toBeChecked();
+
+  const email = 'former-guest@example.org';
+  await openSettings(page, 'Sign In');
+  await press(page, 'No account? Sign up');
+  await field(page, 'Username').fill('former-guest');
+  await field(page, 'Email').fill(email);
+  await field(page, 'Password').fill('Password1');
+  await press(page, 'Create Account');
+  await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
+  await field(page, 'Enter your sign-in code').fill(await backend.lastCode(email));
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
+
+  const elsewhere = await backend.signIn(email, 'Password1');
+  await expect
+    .poll(async () => {
+      const { data } = await elsewhere.ask('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`);
+      return data.library.map(({ title }: { title: string }) => title);
+    })
+    .toEqual(['The Quiet Machine']);
+  await expect.poll(async () => (await elsewhere.ask('GET', '/sync/addons')).addons).toHaveLength(3);
+  await expect
+    .poll(
+      async () => (await elsewhere.ask('GET', `/sync/settings?profileId=${elsewhere.profileId}`)).settings?.autoPlay,
+    )
+    .toBe(true);
+  await restartInSettings(page);
+  await expect(settingsRow(page, 'former-guest')).toBeVisible();
+  await settingsRow(page, 'Playback').click();
+  await expect(autoPlay(page)).toBeChecked();
+});
+
+test('a setting changed on one device is changed on the other, without a touch', async ({ page, browser, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const other = await browser.newPage({ baseURL: world.app });
+  await signIn(page, account);
+  await signIn(other, account);
+  await autoPlay(page).click();
+  await expect(autoPlay(other)).toBeChecked();
+  await autoPlay(other).click();
+  await expect(autoPlay(page)).not.toBeChecked();
+  await other.close();
+});
+
+test('with reports switched off nothing is told whatever fails, and with them on nothing about the user', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  const refuse = async (times: number) => {
+    for (const path of ['/sync/*', '/profiles/*', '/user/*', '/simkl/*']) {
+      await backend.planAnswer({ path, status: 500, times });
+    }
+  };
+  const crash = (subject: string) =>
+    page.evaluate((message) => {
+      setTimeout(() => {
+        throw new Error(message);
+      });
+    }, `Failed for ${subject}`);
+  const failALot = async () => {
+    await refuse(1000);
+    await page.reload();
+    await expect
+      .poll(async () => (await backend.requests()).filter(({ status }) => status === 500).length)
+      .toBeGreaterThan(3);
+    await crash(`${account.email} ${world.backend} /home/jo/film.mkv`);
+  };
+  const reports = page.getByRole('switch', { name: 'Anonymous error reporting' });
+  await signIn(page, account);
+  await openSettings(page, 'Account');
+  await reports.click();
+  await backend.reset();
+  await failALot();
+  // In a run without failures: one that came late would rightly be told once reports are on.
+  await refuse(0);
+  await page.reload();
+  await openSettings(page, 'Account');
+  await reports.click();
+  await crash('later');
+  await expect.poll(() => backend.telemetry()).toHaveLength(1);
+  expect((await backend.telemetry())[0]?.body).toMatchObject({ category: 'crash', message: 'Failed for later' });
+
+  await backend.reset();
+  await failALot();
+  await expect
+    .poll(async () => (await backend.telemetry()).map(({ body }) => body.category))
+    .toEqual(expect.arrayContaining(['api', 'crash']));
+  const told = JSON.stringify(await backend.telemetry());
+  for (const secret of [account.email, account.profileId, '://', '127.0.0.1', '/home/jo', 'film.mkv', 'eyJ']) {
+    expect(told).not.toContain(secret);
+  }
+});

@@ -1,0 +1,76 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
+import { enterAsGuest, signIn } from '../pages/enter';
+
+test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false, isMobile: false });
+
+const tab = (page: Page, name: string) => page.getByRole('tab', { name });
+const heading = (page: Page, name: string) => page.getByRole('heading', { name, level: 2, exact: true });
+const cardsOf = (page: Page, name: string) =>
+  heading(page, name)
+    .locator('../..')
+    .getByRole('button', { name: /, rated/ });
+
+test('keys scroll a new screen, a row and the tab bar are one stop each', async ({ page }) => {
+  await enterAsGuest(page);
+  const first = heading(page, 'Popular Movies');
+  await expect(first).toBeVisible();
+  await expectAccessible(page);
+  const top = async () => Math.round((await first.boundingBox())!.y);
+  const start = await top();
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(top).toBe(start - 48);
+  await page.keyboard.press('Home');
+  await expect.poll(top).toBe(start);
+  for (const [down, up] of [
+    ['PageDown', 'PageUp'],
+    ['Space', 'Shift+Space'],
+  ] as const) {
+    await page.keyboard.press(down);
+    await expect.poll(top).toBe(start - 640);
+    await page.keyboard.press(up);
+    await expect.poll(top).toBe(start);
+  }
+
+  await page.keyboard.press('Shift+Tab');
+  await expect(tab(page, 'Home')).toBeFocused();
+  await page.keyboard.press('ArrowLeft');
+  await expect(tab(page, 'Settings')).toBeFocused();
+  await page.keyboard.press('Enter');
+  await expect(tab(page, 'Settings')).toHaveAttribute('aria-selected', 'true');
+  await expect(tab(page, 'Settings'), 'the new screen has the focus').not.toBeFocused();
+  await page.keyboard.press('Shift+Tab');
+  await expect(tab(page, 'Settings')).toBeFocused();
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Enter');
+
+  const cards = cardsOf(page, 'Popular Movies');
+  await page.getByRole('button', { name: 'View all in Popular Movies' }).focus();
+  await page.keyboard.press('Tab');
+  await expect(cards.first()).toBeFocused();
+  for (const key of ['ArrowLeft', 'ArrowRight', 'ArrowRight']) await page.keyboard.press(key);
+  await expect(cards.nth(2)).toBeFocused();
+  await page.keyboard.press('Tab');
+  await expect(page.getByRole('button', { name: 'View all in Popular TV Shows' })).toBeFocused();
+  await page.keyboard.press('Shift+Tab');
+  await expect(cards.nth(2), 'the row remembers its card').toBeFocused();
+});
+
+test('a right click and the Menu key open what a long press opens', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const watched = { imdbId: 'tt9910001', mediaType: 'movie', title: 'Begun', durationSeconds: 6000 };
+  await account.ask('POST', '/user/history', { ...watched, progressSeconds: 3000 });
+  await signIn(page, account);
+  const card = page.getByRole('button', { name: /50m left$/ });
+  const remove = page.getByRole('button', { name: 'Remove from Continue Watching' });
+  await card.click({ button: 'right' });
+  await expect(remove).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(card).toBeFocused();
+  await expect(remove).toBeHidden();
+  await page.keyboard.press('ContextMenu');
+  await expect(remove).toBeVisible();
+  await expectAccessible(page);
+});

@@ -1,0 +1,64 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { signIn } from '../pages/enter';
+import { sampleTitles, watchPartOf } from '../pages/libraryPage';
+import { button } from '../pages/locators';
+import { openTitle } from '../pages/playerPage';
+import { openSettings } from '../pages/settingsPage';
+
+const FOR_KIDS = 'Pip and the Cloud Whale';
+/** It is like the film above, and one actor plays in both. */
+const GROWN_UP = 'Beneath the Glass Sea';
+
+const row = (page: Page, name: string) => page.getByRole('heading', { name }).locator('../..');
+const cardIn = (page: Page, rowName: string, name: string) => row(page, rowName).getByRole('button', { name });
+
+test('a kid is offered no grown-up title to go on with, among similar ones or on a person’s page', async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount();
+  account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
+  for (const title of await sampleTitles(world, 'Mochi and the Moon Rabbits', 'Static Bloom')) {
+    await watchPartOf(account, title);
+  }
+  await signIn(page, account, 'Tim');
+  await expect(cardIn(page, 'Continue Watching', 'Mochi')).toBeVisible();
+  await expect(cardIn(page, 'Continue Watching', 'Static Bloom')).toHaveCount(0);
+
+  // Wide enough for whole rows to be drawn.
+  await page.setViewportSize({ width: 2400, height: 1000 });
+  await openTitle(page, FOR_KIDS);
+  await row(page, 'More Like This').scrollIntoViewIfNeeded();
+  await expect(cardIn(page, 'More Like This', 'The Snow Globe Thief')).toBeVisible();
+  await expect(cardIn(page, 'More Like This', GROWN_UP)).toHaveCount(0);
+  await button(page, /^Kofi Mensah/).click();
+  await expect(cardIn(page, 'Known for', FOR_KIDS)).toBeVisible();
+  await expect(cardIn(page, 'Known for', GROWN_UP)).toHaveCount(0);
+});
+
+test('signing out of a kid’s profile takes the parental PIN, and a reload does not answer for it', async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount();
+  await account.ask('POST', '/profiles/pin', { pin: '1234' });
+  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account, 'Tim');
+  const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
+  const signOut = async (label: string) => {
+    await openSettings(page, 'Account');
+    await button(page, label).click();
+    await page.getByRole('dialog').getByRole('button', { name: label, exact: true }).click();
+    await expect(question).toBeVisible();
+  };
+
+  await signOut('Sign out all devices');
+  await page.reload();
+  await signOut('Sign out');
+  await question.getByRole('button', { name: 'Close' }).click();
+  await signOut('Sign out');
+  await page.keyboard.type('1234');
+  await expect(button(page, 'Continue without account')).toBeVisible();
+});

@@ -1,0 +1,67 @@
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { promisify } from 'node:util';
+import { startCompanion } from '../hosts/ownCompanion';
+import { test as base, expect } from '../kinzo';
+import { enterAsGuest } from '../pages/enter';
+import { openSettings, settingsRow } from '../pages/settingsPage';
+
+/** The page of the other journeys offers no choice of language, so this one builds and serves its own. */
+const test = base.extend({
+  baseURL: [
+    async ({ world }, use) => {
+      const home = await mkdtemp(join(tmpdir(), 'kinzo-languages-'));
+      const dist = join(home, 'page');
+      await promisify(execFile)(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--outDir', dist], {
+        env: { ...process.env, VITE_I18N_DEV: '1', KINZO_DEV_PAGES: '' },
+      });
+      const settings = { KINZO_HOME: home, KINZO_DIST: dist, KINZO_PORT: '0', KINZO_STAND_INS: world.standIns };
+      const { address, child } = await startCompanion(settings);
+      await use(address);
+      child.kill();
+      await once(child, 'exit');
+      await rm(home, { recursive: true, force: true });
+    },
+    { scope: 'test', timeout: 180_000 },
+  ],
+});
+
+test('Arabic turns the page, is there at the next start, and no other language is fetched', async ({ page }) => {
+  const languages = (await readdir('src/i18n/catalogs')).map((file) => basename(file, '.json'));
+  const catalogFile = new RegExp(`/assets/(${['en-XA', 'ar-XB', ...languages].join('|')})-[\\w-]{8}\\.js$`);
+  const fetched = new Set<string | undefined>();
+  page.on('request', (request) => fetched.add(catalogFile.exec(request.url())?.[1]));
+
+  async function expectArabic(): Promise<void> {
+    const home = page.getByRole('tab', { name: 'الرئيسية' });
+    await expect(home).toBeInViewport();
+    expect((await home.boundingBox())?.x).toBeGreaterThan(300);
+    await expect(page.locator('html')).toHaveAttribute('lang', 'ar');
+  }
+
+  await enterAsGuest(page);
+  await openSettings(page, 'General');
+  await settingsRow(page, 'Language').click();
+  await page.getByRole('radio', { name: 'العربية' }).click();
+  await expectArabic();
+
+  await page.goto('/');
+  await expectArabic();
+  // A name in Latin letters stands at the start of its line too.
+  const name = page.getByRole('button', { name: /^The Quiet Machine,/ }).getByText('The Quiet Machine');
+  await expect(name.first()).toHaveCSS('text-align', 'right');
+  // The two test languages are those of the probe that such a build runs at its start.
+  expect([...fetched].filter(Boolean).sort()).toEqual(['ar', 'ar-XB', 'en-XA']);
+
+  await test.step('in Greek, labels that shrink to share a row settle', async () => {
+    await page.getByRole('tab').last().click();
+    await page.getByRole('button', { name: /^عام/ }).click();
+    await page.getByRole('button', { name: /^اللغة/ }).click();
+    await page.getByRole('radio', { name: 'Ελληνικά' }).click();
+    await page.getByRole('tab', { name: 'Εξερεύνηση' }).click();
+    await expect(page.getByRole('combobox')).toHaveCount(3);
+  });
+});

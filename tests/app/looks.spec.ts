@@ -1,0 +1,93 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { holdTimers } from '../heldTimers';
+import { expect, test } from '../kinzo';
+import { signIn } from '../pages/enter';
+import { press } from '../pages/locators';
+import { themeAccent as accent, chooseSetting, openSettings } from '../pages/settingsPage';
+
+const NIMBO = 'rgb(0, 229, 255)';
+const EMBER = 'rgb(251, 146, 60)';
+const WINTER = 'rgb(239, 83, 80)';
+const TOAST_MS = 5000;
+
+const snowPicture = '[style*="image/svg+xml"][style*="repeat-y"]';
+const snow = (page: Page) => page.locator(snowPicture);
+
+const openThemes = (page: Page) => openSettings(page, 'General', 'Theme');
+
+async function switchProfile(page: Page, name: string): Promise<void> {
+  await openSettings(page, 'Account', 'Manage profiles');
+  await press(page, new RegExp(`^Use ${name}`));
+}
+
+test('a theme belongs to its profile and is there before the backend answers', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await account.ask('POST', '/profiles', { name: 'Second' });
+  await signIn(page, account, 'Main');
+  await openSettings(page, 'Account');
+  await chooseSetting(page, 'When Kinzo opens', 'Continue with the last profile');
+  await openThemes(page);
+  await expect(accent(page)).toHaveCSS('color', NIMBO);
+  await press(page, /^Ember\./);
+  await expect(accent(page)).toHaveCSS('color', EMBER);
+
+  await press(page, /^Close$/);
+  await switchProfile(page, 'Second');
+  await expect(accent(page)).toHaveCSS('color', NIMBO);
+  await switchProfile(page, 'Main');
+  await expect(accent(page)).toHaveCSS('color', EMBER);
+
+  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await page.reload();
+  await expect(accent(page)).toHaveCSS('color', EMBER);
+});
+
+test('the edge of a list hides what scrolls beneath it, and snow falls in front of it', async ({ page }) => {
+  await page.goto('/dev.html?page=gallery&topic=winter');
+  const list = page.getByLabel('Snowy list');
+  await list.evaluate((element) => {
+    element.scrollTop = 200;
+  });
+  const edge = list.locator('xpath=following-sibling::*[1]');
+  await expect(edge).toHaveCSS('opacity', '1');
+  await expect(edge.locator(snowPicture).first()).toBeAttached();
+  const [fade, snowfall] = await edge.evaluate((strip) =>
+    [...strip.children].map((layer) => Number(getComputedStyle(layer).zIndex)),
+  );
+  expect(snowfall).toBeGreaterThanOrEqual(fade ?? 0);
+});
+
+test('a season paints the app and lets it snow, says so once, and goes by choice', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  const today = new Date().toISOString().slice(0, 10);
+  await backend.setFacts({ season: { id: 'winter-test', start: today, end: '2999-01-01' } });
+  await holdTimers(page, TOAST_MS);
+  await signIn(page, account);
+  await expect(page.getByRole('alert')).toContainText('The Christmas theme is on for the holidays.');
+  await page.getByRole('alert').click();
+  await expect(page.getByRole('alert')).toHaveCount(0);
+  await expect(accent(page)).toHaveCSS('color', WINTER);
+  await expect(snow(page).first()).toBeVisible();
+
+  await openThemes(page);
+  await page.getByRole('switch', { name: 'Snow' }).click();
+  await expect(snow(page)).toHaveCount(0);
+
+  await press(page, /^Nimbo\./);
+  await expect(accent(page)).toHaveCSS('color', NIMBO);
+  await expect
+    .poll(async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings?.seasonal)
+    .toEqual({ id: 'winter-test', state: 'off' });
+  await page.reload();
+  await openThemes(page);
+  const card = page.getByRole('button', { name: /^Christmas\. A cozy/ });
+  await expect(card).toHaveAccessibleName('Christmas. A cozy Christmas look for the holidays.');
+  await expect(accent(page)).toHaveCSS('color', NIMBO);
+
+  await card.click();
+  await expect(accent(page)).toHaveCSS('color', WINTER);
+  await expect(page.getByRole('alert')).toHaveCount(0);
+});

@@ -1,0 +1,48 @@
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { enterAsGuest } from '../pages/enter';
+
+const MEDIA = { mediaImdbId: 'tt0000001', mediaType: 'movie', mediaTitle: 'Neon Harbor' };
+
+/** Does not wait for Home, which a question may cover at once. */
+async function submitSignIn(page: Page, friend: AccountDevice) {
+  await page.getByRole('textbox', { name: 'Email', exact: true }).fill(friend.email);
+  await page.getByRole('textbox', { name: 'Password', exact: true }).fill(friend.password);
+  await page.getByRole('button', { name: 'Sign In', exact: true }).click();
+}
+
+test('a party link waits for sign-in, and also arrives from a second tab', async ({ page, context, world }) => {
+  const backend = backendClient(world.backend);
+  const [host, friend] = await Promise.all([backend.createAccount(), backend.createAccount()]);
+  const { roomCode } = (await host.ask('POST', '/watchparty/rooms', MEDIA)).data;
+  const question = `Join party ${roomCode}?`;
+
+  await page.goto(`/party/${roomCode}`);
+  await submitSignIn(page, friend);
+  await expect(page.getByText(question)).toBeVisible();
+  await expect(page.getByText(`Watch Neon Harbor with ${host.user.username}.`)).toBeVisible();
+
+  const second = await context.newPage();
+  await second.goto(`/party/${roomCode}`);
+  await expect(second.getByText(question)).toBeVisible();
+});
+
+test('a guest with a link is asked to sign in', async ({ page }) => {
+  await enterAsGuest(page);
+  await page.goto('/add/ABCD-2345');
+  await expect(page.getByText('Friends need a Kinzo account.')).toBeVisible();
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click();
+  await expect(page.getByRole('textbox', { name: 'Email', exact: true })).toBeVisible();
+});
+
+test('the first Home offers a copied friend link where the clipboard may be read', async ({ page, context, world }) => {
+  const backend = backendClient(world.backend);
+  const [sender, friend] = await Promise.all([backend.createAccount(), backend.createAccount()]);
+  const { friendCode } = (await sender.ask('GET', '/friends/code')).data;
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.goto('/');
+  await page.evaluate((text) => navigator.clipboard.writeText(text), `Add me: ${world.app}/add/${friendCode}.`);
+  await submitSignIn(page, friend);
+  await expect(page.getByText(`Add ${sender.user.username}?`)).toBeVisible();
+});

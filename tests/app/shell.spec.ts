@@ -1,0 +1,261 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { enterAsGuest, signIn } from '../pages/enter';
+
+const sizes = { phone: { width: 412, height: 915 }, tablet: { width: 1280, height: 800 } };
+const splash = (page: Page) => page.getByLabel('Kinzo');
+const tab = (page: Page, name: string) => page.getByRole('tab', { name });
+const isShown = (page: Page, name: string) => expect(tab(page, name)).toHaveAttribute('aria-selected', 'true');
+
+/** The app looks after its session and profiles again when the network is back. */
+async function loseNetworkBriefly(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    // Told alone: a network that is truly gone would also keep back the code of the screen that the app is led to.
+    for (const isOnline of [false, true]) {
+      Object.defineProperty(navigator, 'onLine', { configurable: true, get: () => isOnline });
+      dispatchEvent(new Event(isOnline ? 'online' : 'offline'));
+    }
+  });
+}
+
+for (const [size, viewport] of Object.entries(sizes)) {
+  test.describe(`on a ${size}`, () => {
+    test.use({ viewport, screen: viewport });
+
+    test('a guest finds Home again after a restart, and five tabs at the foot of it', async ({ page }) => {
+      await enterAsGuest(page);
+      await isShown(page, 'Home');
+      await page.reload();
+      await isShown(page, 'Home');
+
+      const names = ['Home', 'Discover', 'Library', 'Releases', 'Settings'];
+      const bar = await page.getByRole('tablist').boundingBox();
+      const width = Math.min(viewport.width, 560);
+      expect(bar).toMatchObject({ x: (viewport.width - width) / 2, width });
+      expect(bar!.y + bar!.height).toBe(viewport.height - 10);
+      for (const [index, name] of names.entries()) {
+        await tab(page, name).click();
+        await isShown(page, name);
+        const box = await tab(page, name).boundingBox();
+        expect(box!.x).toBeCloseTo(bar!.x + (index * width) / 5, 0);
+      }
+    });
+  });
+}
+
+test.describe('with a tablet’s larger texts', () => {
+  test.use({ viewport: sizes.tablet, screen: sizes.tablet });
+
+  test('typeface, scale and language are settled before the app itself is loaded', async ({ page }) => {
+    await page.addInitScript(() => {
+      const readRules = () => {
+        const sheet = document.querySelector<HTMLStyleElement>('#react-native-stylesheet')?.sheet;
+        return [...(sheet?.cssRules ?? [])].map((rule) => rule.cssText).join('\n');
+      };
+      const { languages } = navigator;
+      Object.defineProperty(navigator, 'languages', {
+        get() {
+          Object.assign(window, { rulesAtChoiceOfLanguage: readRules() });
+          return languages;
+        },
+      });
+      Object.assign(window, { readRules });
+    });
+    const log: string[] = [];
+    page.on('console', (message) => log.push(message.text()));
+    await page.goto('/');
+    const title = page.getByRole('heading', { name: 'Welcome back' });
+    await expect(title).toHaveCSS('font-family', /^Figtree/);
+    await expect(title).toHaveCSS('font-size', '32px');
+    expect(log.filter((line) => line.includes('by 1.14'))).toHaveLength(1);
+    const [before, now] = await page.evaluate(() => {
+      const { rulesAtChoiceOfLanguage, readRules } = window as unknown as {
+        rulesAtChoiceOfLanguage: string;
+        readRules(): string;
+      };
+      return [rulesAtChoiceOfLanguage, readRules()];
+    });
+    // The splash makes this rule of its own while its module loads.
+    expect(before).toContain('{');
+    expect(before).not.toContain('z-index: 999;');
+    expect(now).toContain('z-index: 999;');
+  });
+});
+
+test('back leads over Home, asks once and then leaves the app', async ({ page }) => {
+  await page.clock.install();
+  await enterAsGuest(page);
+  await tab(page, 'Library').click();
+  await isShown(page, 'Library');
+  await page.goBack();
+  await isShown(page, 'Home');
+  // The question stands for two seconds, which a busy machine must not use up.
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await page.goBack();
+  await expect(page.getByRole('status')).toHaveText('Press back again to exit');
+  await isShown(page, 'Home');
+  await page.goBack();
+  await expect(page).toHaveURL('about:blank');
+});
+
+test('the brand covers the start until the first screen can be drawn', async ({ page }) => {
+  await enterAsGuest(page);
+  await isShown(page, 'Home');
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route(/HomeScreen.*\.js/, (route) => held.then(() => route.continue()));
+  await page.reload({ waitUntil: 'commit' });
+  await expect(splash(page)).toBeVisible();
+  await expect(tab(page, 'Home')).toHaveCount(0);
+  release();
+  await isShown(page, 'Home');
+  await expect(splash(page)).toHaveCount(0);
+});
+
+test('whoever is signed in stands on Home before the account has answered', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  await signIn(page, await backend.createAccount());
+  await isShown(page, 'Home');
+  await backend.planAnswer({ path: '/profiles', method: 'GET', delayMs: 60_000 });
+  await page.reload();
+  await isShown(page, 'Home');
+});
+
+test('a profile deleted on another device leads to the choice of who is watching', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const add = async (name: string) => (await account.ask('POST', '/profiles', { name })).profile.id;
+  const [second] = [await add('Second'), await add('Third')];
+  await signIn(page, account, 'Second');
+  await isShown(page, 'Home');
+  await account.ask('DELETE', `/profiles/${second}`);
+  await loseNetworkBriefly(page);
+  await expect(page.getByRole('tablist')).toHaveCount(0);
+  await expect(page.getByRole('heading')).toBeVisible();
+});
+
+test('so does one that is found deleted in the very moment in which Home is first drawn', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const { profile } = await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
+  await signIn(page, account, 'Kid');
+  await isShown(page, 'Home');
+  await page.goto('about:blank');
+  await account.ask('DELETE', `/profiles/${profile.id}`);
+  await page.addInitScript(() => {
+    const drawn = new Promise<void>((resolve) => {
+      const look = () => document.querySelector('[role=tablist]') && resolve();
+      new MutationObserver(look).observe(document, { childList: true, subtree: true });
+    });
+    // What the account says to this profile is read ahead, and handed over whole before anything else can run.
+    const ask = window.fetch;
+    window.fetch = async (address, init) => {
+      const answer = await ask(address, init);
+      if (!String(init?.body).includes('X-Profile-Id')) return answer;
+      const chunks = [new Uint8Array(await answer.arrayBuffer())];
+      if (String(init?.body).includes('/profiles"')) console.log('The profiles have come');
+      await drawn;
+      return Object.defineProperty(answer, 'body', {
+        value: new ReadableStream({ pull: (body) => (chunks.length ? body.enqueue(chunks.pop()) : body.close()) }),
+      });
+    };
+  });
+  const answered = page.waitForEvent('console', (message) => message.text() === 'The profiles have come');
+  await page.route(/HomeScreen.*\.js/, (route) => answered.then(() => route.continue()));
+  await page.goto('/');
+  await answered;
+  await expect(page.getByRole('heading', { name: "Who's watching?" })).toBeVisible();
+});
+
+test('a session that was ended elsewhere leads to the sign-in screen and nowhere back', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await signIn(page, account);
+  await tab(page, 'Library').click();
+  await backend.endSessions(account.email);
+  await loseNetworkBriefly(page);
+  await expect(tab(page, 'Library')).toHaveCount(0);
+  await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
+});
+
+test('a screen whose code cannot be had says so, and comes when the app is started anew', async ({ page }) => {
+  const code = /AuthScreen.*\.js/;
+  await page.route(code, (route) => route.abort());
+  await page.goto('/');
+  await expect(page.getByRole('alert')).toContainText('Something went wrong');
+  await page.unroute(code);
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
+});
+
+test('a title that is not for kids closes again on a kid’s profile', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });
+  await signIn(page, account, 'Kid');
+  await page.goto('/dev.html?page=screens');
+  await page.getByRole('button', { name: 'tt9910025' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Not available on this profile' });
+  await dialog.getByRole('button', { name: 'OK' }).click();
+  await expect(page.getByRole('list')).toBeVisible();
+});
+
+test.describe('the stack of screens', () => {
+  const title = (page: Page, id: string) => page.getByRole('heading', { name: id, exact: true });
+  const note = (page: Page, id: string) => page.getByRole('textbox', { name: `Note on ${id}`, exact: true });
+  const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+  const movements = (page: Page) => page.evaluate(() => (window as { movements?: number }).movements ?? 0);
+
+  test.beforeEach(async ({ page }) => {
+    await page.addInitScript(() => {
+      const { animate } = Element.prototype;
+      const counted = window as { movements?: number };
+      Element.prototype.animate = function (...how) {
+        counted.movements = (counted.movements ?? 0) + 1;
+        return animate.apply(this, how);
+      };
+    });
+    await page.goto('/dev.html?page=screens');
+  });
+
+  test('a covered screen is out of reach, and is found again as it was left', async ({ page }) => {
+    const opener = page.getByRole('button', { name: 'Title 30', exact: true });
+    await opener.focus();
+    await page.keyboard.press('Enter');
+    expect(await movements(page)).toBe(1);
+    await expect(page.getByRole('list')).toBeHidden();
+    await note(page, 'Title 30').fill('seen');
+    await press(page, 'More like this');
+    await expect(title(page, 'Title 30')).toBeHidden();
+    await press(page, 'Back');
+    await expect(note(page, 'Title 30')).toHaveValue('seen');
+    await press(page, 'Back');
+    await expect(opener).toBeInViewport();
+    await expect(opener).toBeFocused();
+  });
+
+  test('it tells who has come and who is covered, and nothing when its middle is taken out', async ({ page }) => {
+    await page.emulateMedia({ reducedMotion: 'reduce' });
+    await press(page, 'Title 1');
+    await press(page, 'More like this');
+    await press(page, 'Instead');
+    expect(await movements(page)).toBe(0);
+    const events = [
+      'list covered',
+      'Title 1 shown',
+      'Title 1 covered',
+      'Title 1 more shown',
+      'Title 1 more covered',
+      'Title 1 more instead shown',
+    ];
+    await press(page, 'Events');
+    await expect(page.getByRole('status')).toHaveText(events.join(', '));
+    await press(page, 'Drop the middle');
+    await press(page, 'Events');
+    await expect(page.getByRole('status')).toHaveText('');
+    await press(page, 'Back');
+    await expect(page.getByRole('list')).toBeVisible();
+  });
+});

@@ -1,0 +1,83 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { settingsFor } from '../../samples/addresses';
+import { startServices } from '../../scripts/services.mjs';
+import { type OwnCompanion, startCompanion } from '../hosts/ownCompanion';
+import { expect, test } from '../kinzo';
+
+test('the first screen greets in the app font, and a shared link leaves the address', async ({ page, baseURL }) => {
+  await page.goto('/party/ABC123');
+  await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
+  await expect(page.getByRole('img', { name: 'Kinzo' }).first()).toBeVisible();
+  const fonts = () => page.evaluate(() => [...document.fonts].map(({ family, status }) => `${family} ${status}`));
+  await expect.poll(fonts).toContain('Figtree loaded');
+  await expect(page).toHaveURL(`${baseURL}/`);
+});
+
+test('npm start takes the next free port, and Ctrl-C ends all that it started', async ({ baseURL }) => {
+  const home = await mkdtemp(join(tmpdir(), 'kinzo-start-'));
+  const taken = new URL(baseURL).port;
+  const starter = spawn(process.execPath, ['scripts/start.mjs'], {
+    env: { ...process.env, KINZO_PORT: taken, KINZO_HOME: home, KINZO_TEST: '1' },
+  });
+  const ended = new Promise((resolve) => starter.once('exit', resolve));
+  let said = '';
+  for await (const text of starter.stdout) {
+    said += text;
+    if (said.includes('Ctrl-C')) break;
+  }
+  const addresses = said.match(/http:\/\/127\.0\.0\.1:\d+/g) ?? [];
+  expect(addresses).toHaveLength(3);
+  expect(said).toContain(`Port ${taken} is taken.`);
+  expect(await (await fetch(addresses[0]!)).text()).toContain('<title>Kinzo</title>');
+  starter.kill('SIGINT');
+  expect(await ended).toBe(0);
+  for (const address of addresses) await expect(fetch(address)).rejects.toThrow('fetch failed');
+  await rm(home, { recursive: true, force: true });
+});
+
+test('the default add-ons follow the addresses of each start', async ({ page, world }) => {
+  test.slow(true, 'four starts');
+  const env = { KINZO_HOME: await mkdtemp(join(tmpdir(), 'kinzo-start-')), KINZO_TEST: '1' };
+  const other = await startServices({ anyPort: true, env });
+  const row = (name: RegExp) => expect(page.getByRole('heading', { name, level: 2 }).first()).toBeVisible();
+  const asked = new Set<string>();
+  page.on('request', (request) => {
+    const [addon] = /http:[^"]*?(?=\/catalog\/)/.exec(request.postData() ?? '') ?? [];
+    if (addon) asked.add(addon);
+  });
+  let companion: OwnCompanion | undefined;
+  const stop = () => companion?.child.kill() && once(companion.child, 'exit');
+  // Always on the same port, so that the page keeps its data.
+  async function startWith(settings: Record<string, string>): Promise<void> {
+    await page.goto('about:blank');
+    await stop();
+    const port = companion ? new URL(companion.address).port : '0';
+    const standIns = JSON.stringify({ ...settings, API_BASE_URL: world.backend });
+    companion = await startCompanion({ ...env, KINZO_PORT: port, KINZO_STAND_INS: standIns });
+    asked.clear();
+    await page.goto(companion.address);
+  }
+  try {
+    await startWith(settingsFor(world.samples));
+    await page.getByRole('button', { name: 'Continue without account' }).click();
+    await row(/^Popular Movies/);
+
+    await startWith(settingsFor(other.samples));
+    await row(/^Popular Movies/);
+    expect([...asked]).toEqual([`${other.samples}/cinemeta`]);
+
+    await startWith({ CINEMETA_BASE_URL: `${world.samples}/lantern` });
+    await row(/^New This Week/);
+
+    await startWith(settingsFor(world.samples));
+    await row(/^Popular Movies/);
+    expect([...asked]).toEqual([`${world.samples}/cinemeta`]);
+  } finally {
+    await Promise.all([stop(), other.stop()]);
+    await rm(env.KINZO_HOME, { recursive: true, force: true });
+  }
+});

@@ -1,0 +1,205 @@
+import type { Browser, Locator, Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { type AddonHost, startAddonHost } from '../hosts/addonHost';
+import { expect, test } from '../kinzo';
+import { accountWithAddons, addonCards } from '../pages/addonsPage';
+import { enterAsGuest, signIn } from '../pages/enter';
+import { card } from '../pages/libraryPage';
+import { button, heading, openTab, press } from '../pages/locators';
+import { pressPlay, sourceRow } from '../pages/playerPage';
+import { openSettings } from '../pages/settingsPage';
+import { planStreams } from '../pages/sourcesPage';
+import { planSample, resetSamples } from '../samples';
+
+const FILM = 'The Last Lamplighter';
+
+const namesOf = (page: Page) =>
+  addonCards(page).evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel?.replace(/, position.*/, '')));
+
+/** The add-ons, once the app has started: on a busy machine that takes longer than anything it does after. */
+async function openAddons(page: Page): Promise<void> {
+  await page.goto('/');
+  await openSettings(page, 'Addons');
+  await page.getByRole('textbox', { name: 'Addon link' }).waitFor();
+}
+
+async function add(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Addon link' }).fill(text);
+  await page.keyboard.press('Enter');
+}
+
+async function chooseFromMenu(page: Page, name: string): Promise<void> {
+  await press(page, 'More addon actions');
+  await press(page, name);
+}
+
+const anotherDevice = (browser: Browser, baseURL: string) =>
+  browser.newPage({ baseURL, viewport: { width: 1280, height: 800 } });
+
+let host: AddonHost;
+test.beforeAll(async () => {
+  host = await startAddonHost(20, 4);
+});
+test.afterAll(() => host.stop());
+
+test.afterEach(() => host.silence(() => false));
+
+async function search(page: Page, words: string): Promise<void> {
+  await openTab(page, 'Discover');
+  await press(page, /^Search movies/);
+  await page.getByRole('searchbox').fill(words);
+}
+
+/** A long list draws only what is near the window. */
+const scrollDownTo = (page: Page, wanted: Locator) =>
+  expect(async () => {
+    await page.mouse.move(200, 500);
+    await page.mouse.wheel(0, 30_000);
+    await expect(wanted).toBeVisible({ timeout: 500 });
+  }).toPass({ intervals: [0] });
+
+test('with half of twenty add-ons dead, the rows and hits of the others are there at once', async ({ page, world }) => {
+  const account = await accountWithAddons(world.backend, host.manifestUrls);
+  const answered = (pattern: RegExp) => new Set(host.answered.filter((url) => pattern.test(url))).size;
+  // The first ones, so that all the others wait behind them.
+  host.silence((addon) => addon < 10);
+  await signIn(page, account);
+  await expect.poll(() => answered(/\/catalog\//)).toBe(40);
+  await scrollDownTo(page, card(page, 'Film 19.3.0'));
+  await search(page, 'film');
+  await expect.poll(() => answered(/search=film/)).toBe(40);
+  // The last of four hundred.
+  await scrollDownTo(page, card(page, 'Film 19.3.9'));
+});
+
+test('a search lists the film that was meant first and once, while one add-on keeps silent', async ({
+  page,
+  world,
+}) => {
+  await signIn(page, await accountWithAddons(world.backend, host.manifestUrls.slice(0, 3)));
+  host.silence((addon) => addon === 0);
+  await search(page, 'lighthouse');
+  await expect(button(page, /Lighthouse/)).toHaveText([/The Lighthouse/, /Lighthouse Keepers/, /Lighthouse Keepers/]);
+});
+
+test('an add-on from a pasted link has its rows on Home, and its sources until they are switched off', async ({
+  page,
+  world,
+}) => {
+  // The default add-on has none, so that the list holds those of the new one alone.
+  await planStreams(world, 'cinemeta', { body: { streams: [] }, times: 100 });
+  await enterAsGuest(page);
+  await openAddons(page);
+  // Twice, as a hasty finger pastes it.
+  await add(page, `${host.manifestUrls[0]};\n${host.manifestUrls[0]}`);
+  await expect(addonCards(page)).toHaveCount(3);
+  await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue('');
+  await press(page, 'Go back');
+  await page.getByRole('tab', { name: 'Home' }).click();
+  await expect(heading(page, 'Films 0')).toBeVisible();
+
+  await pressPlay(page, FILM);
+  await expect(page.getByTestId('source-row')).toHaveText([/Source 0/]);
+  await expect(button(page, /^Addon 0, 1 source/)).toBeVisible();
+  await openAddons(page);
+  await addonCards(page).last().click();
+  await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
+  await press(page, 'Move Addon 0 up');
+  await expect(addonCards(page).nth(1)).toHaveAccessibleName('Addon 0, position 2. Catalog');
+  await page.goto('/');
+  await pressPlay(page, FILM);
+  await expect(page.getByText('Nothing playable was found for this title.')).toBeVisible();
+  await expect(page.getByTestId('source-row')).toHaveCount(0);
+});
+
+test('a guest who has added nothing finds sources for the films on Home', async ({ page }) => {
+  await enterAsGuest(page);
+  await pressPlay(page, FILM);
+  await expect(sourceRow(page, 'Sample').first()).toHaveAccessibleName(/Cinemeta$/);
+});
+
+test('bad links are refused in words that fit, and stay in the field', async ({ page, world }) => {
+  const link = `${world.samples}/lantern/manifest.json`;
+  await enterAsGuest(page);
+  await openAddons(page);
+  for (const [answer, words] of [
+    [{ status: 404 }, 'No addon was found at this link.'],
+    [{ status: 503 }, 'The addon could not be loaded right now.'],
+    [{ body: '<h1>Welcome</h1>' }, "This link doesn't lead to an addon."],
+    [{ status: 302, headers: { location: link }, times: 99 }, 'Could not connect.'],
+  ] as const) {
+    await planSample(world, { path: '/lantern', ...answer });
+    await add(page, link);
+    await expect(page.getByRole('dialog', { name: 'Install failed' })).toContainText(words);
+    await press(page, 'OK');
+    await expect(page.getByRole('textbox', { name: 'Addon link' })).toHaveValue(link);
+  }
+  await resetSamples(world);
+  await expect(addonCards(page)).toHaveCount(2);
+});
+
+test('a list goes from one account to another by its export, in the same order', async ({ page, browser, world }) => {
+  test.slow(true, 'two apps at once');
+  const backend = backendClient(world.backend);
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await signIn(page, await backend.createAccount());
+  await openAddons(page);
+  const [, second, third, fourth] = host.manifestUrls;
+  await add(page, `${third} ${second}\nhello ${fourth}`);
+  const summary = page.getByRole('dialog', { name: 'Addons' });
+  await expect(summary).toContainText('Added: Addon 2, Addon 1, Addon 3. Could not add: hello (not an addon link).');
+  await press(page, 'OK');
+  await chooseFromMenu(page, 'Export your list');
+  await page.getByRole('radio', { name: 'Addon JSON' }).click();
+  await press(page, 'Copy');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain('"transportUrl"');
+
+  const other = await anotherDevice(browser, world.app);
+  await signIn(other, await backend.createAccount());
+  await openAddons(other);
+  await chooseFromMenu(other, 'Import a list');
+  await other.getByRole('textbox', { name: 'URLs' }).click();
+  await other.keyboard.press('ControlOrMeta+V');
+  await press(other, 'Import');
+  await expect(other.getByText('Added: Addon 2, Addon 1, Addon 3.')).toBeVisible();
+  await press(other, 'Close');
+  expect(await namesOf(other)).toEqual(['Cinemeta', 'OpenSubtitles V3', 'Addon 2', 'Addon 1', 'Addon 3']);
+  await other.close();
+});
+
+test('the account’s devices have the same add-ons, and one that cannot reach it says so', async ({
+  page,
+  browser,
+  world,
+}) => {
+  test.slow(true, 'two apps at once');
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await signIn(page, account);
+  await openAddons(page);
+  const other = await anotherDevice(browser, world.app);
+  await signIn(other, account);
+  await openAddons(other);
+  await expect(addonCards(other)).toHaveCount(2);
+
+  await add(page, host.manifestUrls[0]!);
+  await expect(addonCards(other)).toHaveCount(3);
+
+  const failure = other.getByText('Could not sync your addons. Showing what is saved on this device.');
+  await backend.planAnswer({ path: '/sync/addons', method: 'GET', status: 503, times: 1000 });
+  await page.getByRole('switch', { name: 'Turn Addon 0 off' }).click();
+  await expect(failure).toBeVisible();
+  await expect(addonCards(other).last()).toHaveAccessibleName('Addon 0, position 3. Catalog, Sources');
+  await backend.reset();
+  await expect(addonCards(other).last()).toHaveAccessibleName('Addon 0, position 3. Off');
+  await expect(failure).toBeHidden();
+  await other.close();
+});
+
+test('on a kid’s profile Home shows what is for kids', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
+  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account, 'Tim');
+  await expect(page.getByRole('button', { name: /^Pip and the Cloud Whale/ }).first()).toBeVisible();
+  await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toHaveCount(0);
+});

@@ -1,0 +1,275 @@
+import { readFile } from 'node:fs/promises';
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from '../backend';
+import { expect, test, type World } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
+import { enterAsGuest, signIn } from '../pages/enter';
+import {
+  card,
+  removeByMenu,
+  rowCards,
+  sampleTitles,
+  saveFromHome,
+  saveTitles,
+  watchPartOf,
+} from '../pages/libraryPage';
+import { button, heading, openTab } from '../pages/locators';
+import { expectPlaying, pressPlay, sourceRow } from '../pages/playerPage';
+import { openSettings } from '../pages/settingsPage';
+import { planSample } from '../samples';
+
+const pick = (page: Page, name: string | RegExp) => page.getByRole('radio', { name, exact: true }).click();
+
+async function choose(page: Page, shown: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: shown }).click();
+  await pick(page, option);
+}
+
+async function linkSimkl(world: World, account: AccountDevice): Promise<void> {
+  const { userCode } = (await account.ask('POST', '/simkl/pin/start', {})).data;
+  await fetch(`${world.backend}/sites/simkl/approve`, {
+    method: 'POST',
+    body: new URLSearchParams({ code: userCode }),
+  });
+  await account.ask('POST', '/simkl/sync', {});
+}
+
+for (const [device, viewport] of Object.entries({
+  phone: { width: 412, height: 915 },
+  tablet: { width: 1280, height: 800 },
+})) {
+  test.describe(`on a ${device}`, () => {
+    test.use({ viewport });
+
+    test('hits show before the slow catalogue answers, "Movies" narrows them, and back leads to the grid as it was', async ({
+      page,
+      world,
+    }) => {
+      await enterAsGuest(page);
+      await openTab(page, 'Discover');
+      await choose(page, 'All genres', 'Animation');
+      await expect(card(page, 'Bramble and Moss')).toBeVisible();
+      await expect(card(page, 'Neon Harbor')).toBeHidden();
+      await planSample(world, { path: '/lantern/catalog/tv', delayMs: 60_000 });
+      await button(page, /^Search movies/).click();
+      await page.keyboard.type('harb');
+      await expect(card(page, 'Harbour Lights')).toBeVisible();
+      await expectAccessible(page);
+      await pick(page, 'Movies');
+      await expect(card(page, 'Harbour Lights')).toBeHidden();
+      await expect(card(page, 'Neon Harbor')).toBeVisible();
+      await page.getByRole('searchbox').fill('qqq');
+      await expect(page.getByText('Nothing matched “qqq”.')).toBeVisible();
+      await page.goBack();
+      await expect(page.getByRole('combobox', { name: 'Animation' })).toBeVisible();
+      await expect(card(page, 'Bramble and Moss')).toBeVisible();
+    });
+
+    test('a catalogue pages on while it is scrolled, and a genre replaces its titles', async ({ page, world }) => {
+      await enterAsGuest(page);
+      const metas = Array.from({ length: 60 }, (_, at) => ({ id: `more:${at}`, type: 'movie', name: `More ${at}` }));
+      const path = '/cinemeta/catalog/movie/top/skip=';
+      const first = await (await fetch(`${world.samples}${path}0.json`)).json();
+      await planSample(world, { path: path + first.metas.length, body: { metas } });
+      await button(page, 'View all in Popular Movies').click();
+      await expect(card(page, 'The Quiet Machine')).toBeVisible();
+      await page.mouse.move(200, 400);
+      await expect(async () => {
+        await page.mouse.wheel(0, 1500);
+        await expect(card(page, 'More 59')).toBeVisible({ timeout: 300 });
+      }).toPass();
+      await choose(page, 'All genres', 'Animation');
+      await expect(card(page, 'Bramble and Moss')).toBeInViewport();
+      await expect(card(page, 'The Quiet Machine')).toBeHidden();
+    });
+
+    test('a title that is saved on its page stands in the Library, is exported, and takes its row along when it goes', async ({
+      page,
+      world,
+    }) => {
+      const account = await backendClient(world.backend).createAccount();
+      await signIn(page, account);
+      await saveFromHome(page, 'The Quiet Machine');
+      await openTab(page, 'Library');
+      await expect(rowCards(page, 'Plan to watch')).toHaveText([/The Quiet Machine/]);
+
+      const exported = async () => (await account.ask('GET', '/user/history/export?format=csv')).text;
+      await expect.poll(exported).toContain('The Quiet Machine');
+      await button(page, 'Export library').click();
+      const [file] = await Promise.all([page.waitForEvent('download'), button(page, /^CSV/).click()]);
+      expect([file.suggestedFilename(), await readFile(await file.path(), 'utf8')]).toEqual([
+        'kinzo-library.csv',
+        await exported(),
+      ]);
+
+      await removeByMenu(page, /^The Quiet Machine/, 'Remove from Library');
+      await expect(heading(page, 'No items here')).toBeVisible();
+      await expect(heading(page, 'Plan to watch')).toBeHidden();
+    });
+
+    test('a tracker whose lists fail says so and syncs; "View all" sorts a row; only web addresses are opened', async ({
+      page,
+      world,
+    }) => {
+      const backend = backendClient(world.backend);
+      const account = await backend.createAccount();
+      await linkSimkl(world, account);
+      await backend.planAnswer({ path: '/simkl/library', status: 500, body: { message: 'Simkl is down' }, times: 100 });
+      await signIn(page, account);
+      await openTab(page, 'Library');
+      await pick(page, 'Simkl');
+      await expect(page.getByRole('alert')).toBeVisible();
+      const items = [...'HGFEDCBA'].map((letter, at) => ({
+        ...{ title: `Film ${letter}`, type: 'movie', simklStatus: 'plantowatch', simklId: at },
+        ...{
+          addedToWatchlistAt: `2025-01-0${9 - at}`,
+          linkback: at === 7 ? 'javascript:opener.close()' : `${world.backend}/sites/simkl/`,
+        },
+      }));
+      await backend.planAnswer({
+        path: '/simkl/library',
+        status: 200,
+        body: { success: true, data: { connected: true, enabled: true, items } },
+        times: 100,
+      });
+      await button(page, 'Sync Simkl').click();
+      await expect(rowCards(page, 'Plan to watch').first()).toContainText('Film H');
+      await backend.planAnswer({ path: '/simkl/sync', status: 500, body: { message: 'The sync failed' } });
+      await button(page, 'Sync Simkl').click();
+      await expect(page.getByRole('alert')).toHaveText('The sync failed');
+      await expectAccessible(page);
+      await expect(page.getByRole('alert'), 'and it stays').toBeVisible();
+      await button(page, 'View all Plan to watch').click();
+      await choose(page, 'Default', 'Title');
+      await expect(button(page, /^Film/).first()).toContainText('Film A');
+      const opened = page.waitForEvent('popup');
+      await card(page, 'Film A').click();
+      await card(page, 'Film B').click();
+      await expect(await opened).toHaveURL(`${world.backend}/sites/simkl/`);
+    });
+
+    test.describe(() => {
+      // Half a minute before the midnight that ends a day of 23 hours, on either side of UTC.
+      const [timezoneId, eve, aired, next] =
+        device === 'phone'
+          ? ['America/New_York', '2026-03-09T03:59:30Z', '2026-03-09T01:00:00Z', '2026-03-12']
+          : ['Pacific/Auckland', '2026-09-27T10:59:30Z', '2026-09-26T20:00:00Z', '2026-09-30'];
+      test.use({ timezoneId });
+
+      test('an episode stands under its local day, moves on at midnight, shows in the month and opens its season', async ({
+        page,
+        world,
+      }) => {
+        const account = await backendClient(world.backend).createAccount();
+        const [show] = await sampleTitles(world, 'Small Hours');
+        await saveTitles(account, [show!]);
+        await page.clock.install({ time: Date.parse(eve) - 600_000 });
+        const videos = [
+          { id: 'a', season: 1, episode: 5, name: 'Tonight', released: aired },
+          { id: 'b', season: 2, episode: 1, name: 'Later', released: `${next}T00:00:00.000Z` },
+        ];
+        await planSample(world, {
+          path: '/cinemeta/meta/series',
+          times: 100,
+          body: { meta: { id: show!.imdbId, type: 'series', name: show!.title, videos } },
+        });
+        await signIn(page, account);
+        await openTab(page, 'Releases');
+        await expect(page.getByRole('group', { name: 'Today' })).toContainText(/S1 E5 · Tonight(21|0?9):00/);
+        await page.clock.fastForward(660_000);
+        await pick(page, 'Recently Released 1');
+        await expect(page.getByRole('group', { name: 'Yesterday' })).toContainText('S1 E5');
+        await button(page, 'Month view').click();
+        await expect(button(page, `${next}, 1 show`).locator('img')).toBeVisible();
+        await button(page, `${next}, 1 show`).click();
+        await expectAccessible(page);
+        await button(page, /S2 E1 · Later, Season premiere/).click();
+        await expect(button(page, /Later/)).toBeVisible();
+        await expect(page.getByTestId('title-play-button')).toBeVisible();
+      });
+    });
+  });
+}
+
+test('the recap counts the time that was really watched, for the month and the year', async ({ page, world }) => {
+  test.slow();
+  const account = await backendClient(world.backend).createAccount();
+  await page.clock.install();
+  await signIn(page, account);
+  await pressPlay(page, 'The Quiet Machine');
+  await sourceRow(page, 'KITE').click();
+  await expectPlaying(page);
+  // The player counts by the clock, for as long as the film runs.
+  for (let turn = 0; turn < 3; turn++) {
+    await page.clock.fastForward(60_000);
+    await expectPlaying(page);
+  }
+  await expect(async () => {
+    await page.goBack();
+    await expect(page.getByTestId('title-play-button')).toBeVisible({ timeout: 2000 });
+  }).toPass();
+  await expect
+    .poll(async () => (await account.ask('GET', '/insights')).data.totalActiveSeconds)
+    .toBeGreaterThanOrEqual(180);
+  const minutes = Math.round((await account.ask('GET', '/insights')).data.totalActiveSeconds / 60);
+  // A busy machine adds its own seconds.
+  expect(minutes).toBeLessThanOrEqual(4);
+  await page.goto('/');
+  await openSettings(page, 'Analytics');
+  const summary = page.getByRole('group', { name: 'Summary' });
+  await expect(summary).toContainText(`This month you watched${minutes}m`);
+  await expect(button(page, `Number 1, The Quiet Machine, ${minutes}m`)).toBeVisible();
+  await expectAccessible(page);
+  await pick(page, 'This year');
+  await expect(summary).toContainText(`This year you watched${minutes}m`);
+});
+
+test("a kid's profile sees no grown-up title in its library, calendar or search, whoever put it there", async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount();
+  const { profile } = await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  const titles = await sampleTitles(world, 'Harbour Lights', 'Static Bloom', 'Mochi and the Moon Rabbits');
+  account.profileId = profile.id;
+  await saveTitles(account, titles);
+  await watchPartOf(account, titles[1]!);
+  await signIn(page, account, 'Tim');
+  await openTab(page, 'Library');
+  await expect(rowCards(page, 'Plan to watch')).toHaveText([/Mochi/]);
+  await expect(heading(page, 'In progress')).toBeHidden();
+  await openTab(page, 'Releases');
+  await expect(page.getByRole('progressbar')).toBeHidden();
+  await expect(button(page, /Harbour Lights|Static Bloom/)).toHaveCount(0);
+  await openTab(page, 'Discover');
+  await button(page, /^Search movies/).click();
+  await page.keyboard.type('Static Bloom');
+  await expect(heading(page, 'No results')).toBeVisible();
+  await button(page, 'Clear search').press('Enter');
+  await expect(button(page, /^Search movies/)).toBeFocused();
+});
+
+test("a kid's library and calendar are not called empty while their titles are checked", async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  account.profileId = (await account.ask('POST', '/profiles', { name: 'Tim', isKid: true })).profile.id;
+  await saveTitles(account, await sampleTitles(world, 'Mochi and the Moon Rabbits'));
+  await planSample(world, { path: '/cinemeta/meta/series', delayMs: 60_000, times: 100 });
+  await signIn(page, account, 'Tim');
+  await openTab(page, 'Releases');
+  await expect(page.getByRole('progressbar', { name: 'Loading the calendar' })).toBeVisible();
+  await openTab(page, 'Library');
+  await expect(page.getByRole('progressbar', { name: 'Loading', exact: true })).toBeVisible();
+  await expect(heading(page, 'No items here')).toBeHidden();
+});
+
+test('a tab is seen again after one that stands behind it was open', async ({ page }) => {
+  await enterAsGuest(page);
+  await openTab(page, 'Library');
+  const picture = () => heading(page, 'No items here').screenshot({ animations: 'disabled' });
+  const before = await picture();
+  await openTab(page, 'Releases');
+  await expect(heading(page, 'Calendar')).toBeVisible();
+  await openTab(page, 'Library');
+  // An empty picture is a fraction of one with words.
+  await expect.poll(async () => (await picture()).length).toBeGreaterThan(before.length / 2);
+});

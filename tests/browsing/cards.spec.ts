@@ -1,0 +1,93 @@
+import type { Locator, Page } from '@playwright/test';
+import { holdTimers } from '../heldTimers';
+import { expect, test } from '../kinzo';
+
+const RETRY_BY_CLOCK_MS = 5000;
+
+const openCards = (page: Page) => page.goto('/dev.html?page=gallery&topic=cards');
+const row = (page: Page, title: string) =>
+  page.getByRole('heading', { name: title, exact: true }).locator('xpath=../..');
+
+/** The addresses of the pictures that can be seen. */
+const picturesIn = (place: Locator) =>
+  place
+    .locator('img')
+    .evaluateAll((pictures) =>
+      (pictures as HTMLImageElement[])
+        .filter((picture) => picture.naturalWidth > 0 && getComputedStyle(picture).opacity === '1')
+        .map((picture) => picture.src),
+    );
+
+test('a missing picture gives way to the second one, then to the title, and comes when the server is back', async ({
+  page,
+  request,
+  world,
+}) => {
+  await openCards(page);
+  await expect
+    .poll(() => picturesIn(page.getByRole('figure', { name: 'Second address' })))
+    .toEqual([expect.stringContaining('tt9910001')]);
+
+  const setPictures = (on: boolean) => request.post(`${world.samples}/test/pictures`, { data: { on } });
+  await setPictures(false);
+  const fresh = await page.context().browser()!.newContext();
+  await holdTimers(fresh, RETRY_BY_CLOCK_MS);
+  const other = await fresh.newPage();
+  await other.goto(`${world.app}/dev.html?page=gallery&topic=cards`);
+  const card = row(other, 'Popular films').getByRole('button', { name: /^The Quiet Machine/ });
+  // The label in the picture's place, and the name below it.
+  await expect(card.getByText('The Quiet Machine')).toHaveCount(2);
+  await setPictures(true);
+  const offline = await other.evaluateHandle(() => ({
+    heard: new Promise<void>((resolve) => addEventListener('offline', () => resolve())),
+  }));
+  await fresh.setOffline(true);
+  await offline.evaluate(({ heard }) => heard);
+  await fresh.setOffline(false);
+  await expect.poll(() => picturesIn(card)).not.toEqual([]);
+  await expect(card.getByText('The Quiet Machine')).toHaveCount(1);
+  await fresh.close();
+});
+
+test.describe('at a desk', () => {
+  test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
+
+  test('arrows and keys reach the end of a row that only draws what is near', async ({ page }) => {
+    await openCards(page);
+    const films = row(page, 'Popular films');
+    const cards = films.getByRole('button', { name: /, rated/ });
+    await cards.first().hover();
+    const next = films.getByRole('button', { name: 'More of Popular films' });
+    await expect(next).toBeVisible();
+    const first = await cards.first().getAttribute('aria-label');
+    await expect(async () => {
+      if (await next.isVisible()) await next.click({ timeout: 1000 });
+      await expect(next).toBeHidden({ timeout: 1000 });
+    }).toPass();
+    const last = await cards.last().getAttribute('aria-label');
+    expect(await cards.count()).toBeLessThan(16);
+    await expect(films.getByRole('button', { name: first! })).toHaveCount(0);
+
+    await page.reload();
+    await cards.first().focus();
+    await page.keyboard.press('ArrowRight');
+    await expect(cards.nth(1)).toBeFocused();
+    // Keys pressed faster than the page is painted: each card must find the next one there already.
+    const cutOff = await cards.first().evaluate(async (first) => {
+      const names: (string | null)[] = [];
+      for (let card = first.nextElementSibling; card instanceof HTMLElement; card = card.nextElementSibling) {
+        card.focus();
+        await Promise.resolve();
+        const { left, right } = card.getBoundingClientRect();
+        if (left < 0 || right > innerWidth) names.push(card.ariaLabel);
+      }
+      return names;
+    });
+    expect(cutOff).toEqual([]);
+    await expect(films.getByRole('button', { name: last! })).toBeFocused();
+    await expect(films.getByRole('button', { name: last! })).toBeInViewport({ ratio: 1 });
+
+    await page.setViewportSize({ width: 1280, height: 580 });
+    await expect.poll(async () => (await cards.last().boundingBox())?.height).toBeLessThan(360);
+  });
+});

@@ -1,0 +1,374 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { expect, test, type World } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
+import { enterAsGuest, signIn } from '../pages/enter';
+import { button } from '../pages/locators';
+import { planSample, resetSamples } from '../samples';
+
+interface Title {
+  id: string;
+  type: string;
+  name: string;
+}
+
+const SERIES = { id: 'tt9920001', type: 'series', name: 'Harbour Lights' };
+const FILM = { id: 'tt9910001', type: 'movie', name: 'The Last Lamplighter' };
+
+const playButton = (page: Page) => button(page, /^(Play$|Continue (S\d|-))/);
+const episodeRows = (page: Page) => button(page, /^S\d+ · E\d+, /);
+const sections = (page: Page) => page.getByRole('heading', { level: 2 });
+const openSeason = (page: Page) => page.getByRole('tablist', { name: 'Episodes' }).getByRole('tab', { selected: true });
+
+/** Home's first row holds these, and no others. */
+const listOnHome = (world: World, ...metas: Title[]) =>
+  planSample(world, { path: '/cinemeta/catalog/movie/top', body: { metas }, times: 100 });
+
+const giveMeta = (world: World, meta: Title & Record<string, unknown>) =>
+  planSample(world, { path: `/cinemeta/meta/${meta.type}/${meta.id}`, body: { meta }, times: 100 });
+
+async function open(page: Page, { name }: Title): Promise<void> {
+  const row = page.getByRole('heading', { name: 'Popular Movies' }).locator('../..');
+  await row.getByRole('button', { name: new RegExp(`^${name}`) }).click();
+}
+
+async function chooseInMenu(page: Page, action: string): Promise<void> {
+  await button(page, 'More title actions').click();
+  await button(page, action).click();
+}
+
+for (const [device, viewport] of Object.entries({
+  phone: { width: 412, height: 915 },
+  tablet: { width: 1280, height: 800 },
+})) {
+  test.describe(`on a ${device}`, () => {
+    test.use({ viewport });
+
+    test('a film shows its facts, credits and cast, and Play leads to its sources', async ({ page, world }) => {
+      await listOnHome(world, FILM);
+      await enterAsGuest(page);
+      await open(page, FILM);
+      await expect(sections(page)).toHaveText(['Cast', 'Trailers', 'More Like This', 'About']);
+      await expect(page.getByRole('heading', { name: FILM.name, level: 1 })).toBeInViewport();
+      await expect(page.getByText(/^Directed by \w+/)).toBeVisible();
+      await expect(page.getByText('Fantasy', { exact: true }).filter({ visible: true })).toBeInViewport();
+      await expect(button(page, / as /).first()).toBeVisible();
+      await expectAccessible(page);
+
+      await playButton(page).click();
+      await expect(page.getByTestId('source-row').first()).toBeVisible();
+      await expect(page.getByRole('heading', { name: FILM.name })).toBeVisible();
+    });
+
+    test('a series opens on the episode that was left, and goes on at that position', async ({ page, world }) => {
+      const account = await backendClient(world.backend).createAccount();
+      await account.ask('POST', '/user/history', {
+        ...{
+          imdbId: SERIES.id,
+          title: SERIES.name,
+          mediaType: 'series',
+          profileId: account.profileId,
+          season: 2,
+          episode: 5,
+        },
+        ...{ currentTime: 72, progressSeconds: 72, durationSeconds: 180, clientUpdatedAt: new Date().toISOString() },
+      });
+      await listOnHome(world, SERIES);
+      await signIn(page, account);
+      await expect(page.getByRole('heading', { name: 'Continue Watching' })).toBeVisible();
+      await open(page, SERIES);
+      await expect(playButton(page)).toHaveText('Continue S2E5 - 1:12');
+      await expect(openSeason(page)).toHaveText('Season 2');
+      await expect(episodeRows(page).nth(4)).toHaveAccessibleName(/40 % watched$/);
+      await expectAccessible(page);
+
+      const streams = [{ name: 'Test card', url: `${world.samples}/films/test-card/x.mp4` }];
+      await planSample(world, { path: '/cinemeta/stream/series/', body: { streams } });
+      await playButton(page).click();
+      await page.getByTestId('source-row').click();
+      const position = () => page.locator('video').evaluate((video: HTMLVideoElement) => video.currentTime);
+      await expect.poll(position, { timeout: 30_000 }).toBeGreaterThanOrEqual(71);
+    });
+
+    test('a season marked as watched has ticks on all that has aired, also after a restart', async ({
+      page,
+      world,
+    }) => {
+      await listOnHome(world, SERIES);
+      await enterAsGuest(page);
+      await open(page, SERIES);
+      const runningSeason = page.getByRole('tab', { name: /^Season \d/ }).last();
+      const expectTicks = async () => {
+        await expect(runningSeason).toHaveAccessibleName(/, Watched$/);
+        await runningSeason.click();
+        await expect(button(page, /^S\d · E1, .*, Watched$/)).toBeVisible();
+        const toCome = await button(page, /^S\d.*, Scheduled [^,]+$/).count();
+        expect(toCome).toBeGreaterThan(0);
+        await expect(button(page, /^S\d.*, Watched$/)).toHaveCount((await episodeRows(page).count()) - toCome);
+      };
+      await runningSeason.click();
+      // An episode that is still to come can't be played, but it can be held.
+      await episodeRows(page).last().scrollIntoViewIfNeeded();
+      await expect(episodeRows(page).last()).toBeDisabled();
+      await episodeRows(page).last().hover();
+      await page.mouse.down();
+      await expect(button(page, 'Mark season as watched')).toBeVisible();
+      await page.mouse.up();
+      await expect(button(page, 'Mark as watched')).toBeHidden();
+      await button(page, 'Mark season as watched').click();
+      await expectTicks();
+
+      await page.reload();
+      await open(page, SERIES);
+      await expectTicks();
+    });
+  });
+}
+
+test('library, favourite and watched reach the account, and a mark that it refuses is taken back', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  await listOnHome(world, FILM, SERIES);
+  await signIn(page, account);
+  await open(page, FILM);
+  await button(page, 'Add to Library').click();
+  await expect(button(page, 'Remove from Library')).toHaveText('In Library');
+  await chooseInMenu(page, 'Add to favorites');
+  await chooseInMenu(page, 'Mark as watched');
+  await expect
+    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data.library)
+    .toMatchObject([{ imdbId: FILM.id, title: FILM.name, watchlist: true, isFavorite: true, watched: true }]);
+  await button(page, 'More title actions').click();
+  await expect(button(page, 'Watch again')).toBeVisible();
+  await button(page, 'Mark as unwatched').click();
+  await button(page, 'Remove from Library').click();
+  await expect(button(page, 'Add to Library')).toBeVisible();
+
+  await button(page, 'Go back').click();
+  await open(page, SERIES);
+  await backend.planAnswer({ path: '/user/history/mark', status: 400, times: 10 });
+  await episodeRows(page).first().click({ button: 'right' });
+  await button(page, 'Mark as watched').click();
+  await expect(page.getByText('Could not update. Try again.')).toBeVisible();
+  await expect(episodeRows(page).first()).not.toHaveAccessibleName(/Watched$/);
+});
+
+test("the menu leads to a tracker's page, and a party that can't be made leaves its sheet open", async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  const linkback = `${world.samples}/`;
+  const data = {
+    connected: true,
+    enabled: true,
+    items: [{ imdbId: FILM.id, type: 'movie', title: FILM.name, linkback }],
+  };
+  for (const path of ['/simkl/status', '/simkl/library']) {
+    await backend.planAnswer({ path, status: 200, body: { success: true, data }, times: 100 });
+  }
+  await backend.planAnswer({ path: '/watchparty/rooms', status: 500 });
+  await listOnHome(world, FILM);
+  await signIn(page, account);
+  await open(page, FILM);
+  const [site] = await Promise.all([page.waitForEvent('popup'), chooseInMenu(page, 'View on Simkl')]);
+  await expect(site).toHaveURL(linkback);
+  await site.close();
+
+  await button(page, 'Start a Watch Party').click();
+  const create = page.getByRole('dialog').getByRole('button', { name: /^(Create|Start)/ });
+  await create.click();
+  await expect(page.getByRole('dialog', { name: 'Could not start party' })).toBeVisible();
+  await button(page, 'OK').click();
+  await expect(create).toBeEnabled();
+});
+
+test('from a film to its cast, their titles and back; a trailer opens on the video site', async ({ page, world }) => {
+  await listOnHome(world, FILM);
+  await enterAsGuest(page);
+  await open(page, FILM);
+  const chip = button(page, / as /).first();
+  const [person] = (await chip.getAttribute('aria-label'))!.split(' as ');
+  await chip.click();
+  await expect(page.getByRole('heading', { name: person!, level: 1 })).toBeVisible();
+  await expect(page.getByText(/^Born \d+ \w+ \d{4} in /)).toBeVisible();
+  await expectAccessible(page);
+  await page
+    .getByRole('heading', { name: 'Known for' })
+    .locator('../..')
+    .getByRole('button')
+    .filter({ hasNotText: FILM.name })
+    .first()
+    .click();
+  await expect(playButton(page)).toBeVisible();
+  await expect(page.getByRole('heading', { level: 1 })).not.toHaveAccessibleName(FILM.name);
+  await button(page, 'Go back').click();
+  await expect(sections(page)).toHaveText(['Known for']);
+  await button(page, 'Go back').click();
+
+  await page.getByRole('heading', { name: 'Trailers' }).scrollIntoViewIfNeeded();
+  const [site] = await Promise.all([page.waitForEvent('popup'), button(page, 'Official trailer').click()]);
+  await expect(site).toHaveTitle(`${FILM.name}: trailer`);
+  await site.close();
+
+  await backendClient(world.backend).planAnswer({ path: '/metadata/person/*', status: 404 });
+  await chip.click();
+  await expect(page.getByText('We could not find this person.')).toBeVisible();
+});
+
+test('titles that the backend knows nothing of have a whole page without empty sections', async ({ page, world }) => {
+  const known = { id: 'tt0000011', type: 'movie', name: 'Far Shore' };
+  const bare = { id: 'other:1', type: 'series', name: 'Only a Name' };
+  await giveMeta(world, {
+    ...known,
+    year: '1999',
+    runtime: '95 min',
+    cast: ['Ann Lee', 'Bo Kim'],
+    description: 'Waves and wind. '.repeat(40),
+  });
+  await giveMeta(world, bare);
+  await listOnHome(world, known, bare);
+  await enterAsGuest(page);
+
+  await open(page, known);
+  await expect(sections(page)).toHaveText(['Cast', 'About']);
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText(known.name);
+  for (const text of ['1h 35m', 'Ann Lee, Bo Kim', '95 min']) await expect(page.getByText(text)).toBeVisible();
+  await button(page, 'More').click();
+  await expect(button(page, 'Less')).toBeVisible();
+  await button(page, 'Go back').click();
+
+  await open(page, bare);
+  await expect(page.getByText(/does not link to IMDb/)).toBeVisible();
+  await expect(page.getByRole('heading')).toHaveText([bare.name]);
+  await expect(button(page, 'Add to Library')).toBeDisabled();
+  await expect(page.getByRole('progressbar')).toHaveCount(0);
+  await button(page, 'Start a Watch Party').click();
+  await expect(page.getByRole('dialog', { name: 'Sign in to start a party' })).toBeVisible();
+});
+
+test('when no add-on answers the page says so, and shows the title once they are back', async ({ page, world }) => {
+  const title = { ...FILM, id: 'tt9910002' };
+  await listOnHome(world, title);
+  await planSample(world, { path: '/cinemeta/meta', status: 500, times: 100 });
+  await enterAsGuest(page);
+  await open(page, title);
+  await expect(page.getByText('No details were found for this title.')).toBeVisible();
+  await resetSamples(world);
+  await button(page, 'Try again').click();
+  await expect(playButton(page)).toBeVisible();
+});
+
+test('a long season grows as it is scrolled, and a rating leads to its episode', async ({ page, world }) => {
+  const long = { id: 'tt0000012', type: 'series', name: 'Long Road' };
+  const numbers = Array.from({ length: 335 }, (_, index) => index + 1);
+  const later = Array.from({ length: 12 }, (_, index) => ({ id: `s${index}`, season: index + 2, episode: 1 }));
+  await giveMeta(world, {
+    ...long,
+    videos: [...numbers.map((episode) => ({ id: `e${episode}`, season: 1, episode })), ...later],
+  });
+  const episodes = numbers.map((episode) => ({
+    episode,
+    rating: 6 + (episode % 7) / 2,
+    votes: 9,
+    airDate: '2020-01-01',
+  }));
+  const body = { data: { seasons: [{ season: 1, episodes }] } };
+  await backendClient(world.backend).planAnswer({
+    path: `/metadata/series/${long.id}/episode-ratings`,
+    status: 200,
+    body,
+  });
+  await listOnHome(world, long);
+  // Low enough for the ratings to fill the window.
+  await page.setViewportSize({ width: 412, height: 500 });
+  await enterAsGuest(page);
+  await open(page, long);
+  await expect(button(page, /^S1 E\d+ · /)).toHaveCount(60);
+  await expect(episodeRows(page)).toHaveCount(40);
+  await episodeRows(page).last().scrollIntoViewIfNeeded();
+  await expect(episodeRows(page)).toHaveCount(80);
+  // Rows that are added above what is being read move the page. That is no scroll, and adds no more.
+  const showAll = button(page, 'Show all 335 episodes');
+  await showAll.evaluate((view) => view.scrollIntoView());
+  await expect(episodeRows(page)).toHaveCount(120);
+  await expect(showAll).toBeInViewport();
+  await (await showAll.elementHandle())!.waitForElementState('stable');
+  expect(await episodeRows(page).count()).toBe(120);
+
+  const lastSeason = page.getByRole('tab', { name: 'Season 13' });
+  await lastSeason.click();
+  await expect(episodeRows(page)).toHaveCount(1);
+  await showAll.click();
+  await button(page, /^S1 E100 · /).click();
+  await expect(openSeason(page)).toHaveText('Season 1');
+  await expect.poll(async () => (await button(page, /^S1 · E100, /).boundingBox())?.y).toBeCloseTo(140, -1);
+  await expect.poll(async () => (await openSeason(page).boundingBox())?.x).toBeGreaterThan(0);
+});
+
+test("an anime catalogue's episode is kept under IMDb's numbers", async ({ page, world }) => {
+  const anime = { id: 'kitsu:990007', type: 'series', name: 'Skybound Academy' };
+  const videos = Array.from({ length: 2 }, (_, index) => ({
+    id: `${anime.id}:${index + 1}`,
+    season: 1,
+    episode: index + 1,
+  }));
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  const map = { status: 'mapped', imdbId: 'tt9920007', episodes: [[1, 2, 3]] };
+  await backend.planAnswer({ path: '/metadata/episode-map/*', status: 200, body: { success: true, data: map } });
+  await giveMeta(world, { ...anime, name: 'Skybound Academy 2nd Season', videos });
+  await listOnHome(world, anime);
+  await signIn(page, account);
+  await open(page, anime);
+  await expect(episodeRows(page).last()).toContainText('Progress not saved for this episode');
+  await expect(episodeRows(page).first()).not.toContainText('Progress not saved');
+  await episodeRows(page).first().click({ button: 'right' });
+  await button(page, 'Mark as watched').click();
+  await expect(episodeRows(page).first()).toHaveAccessibleName(/Watched$/);
+  await expect
+    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data.history)
+    .toMatchObject([{ imdbId: 'tt9920007', season: 2, episode: 3 }]);
+});
+
+// At this moment it is the 9th of March west of UTC, and the 11th far east of it.
+for (const [timezoneId, status] of [
+  ['Pacific/Pago_Pago', 'New episodes · next on Tue 10 Mar'],
+  ['Pacific/Kiritimati', 'Returning series'],
+] as const) {
+  test.describe(`in ${timezoneId}`, () => {
+    test.use({ timezoneId });
+
+    test('episodes keep their days, and "today" is the local one', async ({ page, world }) => {
+      const title = { id: 'tt0000013', type: 'series', name: 'Date Line' };
+      const days = ['2026-01-01T00:00:00.000Z', '2026-03-10T23:30:00.000Z'];
+      await giveMeta(world, {
+        ...title,
+        videos: days.map((released, index) => ({ id: released, season: 1, episode: index + 1, released })),
+      });
+      const data = {
+        tmdbId: 1,
+        status: 'Returning Series',
+        firstAired: '2026-01-01',
+        nextEpisode: { episode: 2, airDate: '2026-03-10' },
+      };
+      await backendClient(world.backend).planAnswer({
+        path: '/metadata/details-extra/*',
+        status: 200,
+        body: { success: true, data },
+      });
+      await listOnHome(world, title);
+      await page.clock.setSystemTime('2026-03-10T10:30:00Z');
+      await enterAsGuest(page);
+      await open(page, title);
+      await expect(episodeRows(page).first()).toHaveAccessibleName(/, 1 Jan$/);
+      await expect(episodeRows(page).last()).toHaveAccessibleName(/, Tue 10 Mar$/);
+      await expect(page.getByText('1 Jan 2026')).toBeVisible();
+      await expect(page.getByText(status, { exact: true }).last()).toBeVisible();
+    });
+  });
+}

@@ -1,0 +1,76 @@
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from '../backend';
+import { expect, test, type World } from '../kinzo';
+import { enterAsGuest, signIn } from '../pages/enter';
+import { sampleTitles, watchPartOf } from '../pages/libraryPage';
+import { press } from '../pages/locators';
+import { planSample, resetSamples } from '../samples';
+
+const row = (page: Page, name: string) => page.getByRole('heading', { name, level: 2, exact: true });
+const rows = (page: Page) => page.getByRole('heading', { level: 2 });
+
+const fail = (world: World, path: string) => planSample(world, { path, status: 500, times: 100 });
+
+/** Ends on Home, with a series and a film begun on another device. */
+async function enterHavingWatched(page: Page, world: World): Promise<AccountDevice> {
+  const account = await backendClient(world.backend).createAccount();
+  for (const title of await sampleTitles(world, 'Neon Harbor', 'Harbour Lights')) await watchPartOf(account, title);
+  await signIn(page, account);
+  return account;
+}
+
+test('Home has a film in the hero, what was being watched, and rows in the chosen order', async ({ page, world }) => {
+  const account = await enterHavingWatched(page, world);
+  await expect(page.getByRole('heading', { level: 1 })).toBeVisible();
+  await expect(rows(page).first()).toHaveText('Continue Watching');
+  await expect(rows(page).nth(1)).toHaveText('Popular Movies');
+
+  const watched = page.getByRole('button', { name: /S1 E1 · \d+m left$/ });
+  const title = (await watched.getAttribute('aria-label'))!.split(',')[0]!;
+  const settings = { homeRowOrder: ['popularSeries', 'continue'] };
+  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await expect(rows(page).first()).toHaveText('Popular TV Shows');
+  await expect(rows(page).nth(1)).toHaveText('Continue Watching');
+
+  await watched.scrollIntoViewIfNeeded();
+  // A list that tells of its scrolling after the finger has come down takes the press away.
+  await (await watched.elementHandle())!.waitForElementState('stable');
+  const { x, y } = (await watched.boundingBox())!;
+  const finger = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
+    finger.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await touch('touchStart', [{ x: x + 60, y: y + 60 }]);
+  await expect(page.getByRole('heading', { name: title })).toBeVisible();
+  await touch('touchEnd', []);
+  await press(page, 'Remove from Continue Watching');
+  await press(page, 'Remove');
+  await expect(watched).toHaveCount(0);
+  await expect(row(page, 'Continue Watching')).toBeVisible();
+});
+
+test('every row takes the width of a window that was turned', async ({ page, world }) => {
+  await enterHavingWatched(page, world);
+  await expect(row(page, 'Popular Movies')).toBeVisible();
+  await expect(row(page, 'Continue Watching')).toBeVisible();
+  await page.setViewportSize({ width: 915, height: 412 });
+  for (const name of ['Continue Watching', 'Popular Movies']) {
+    await expect.poll(async () => (await row(page, name).locator('..').boundingBox())?.width, name).toBe(915);
+  }
+});
+
+test('the row of an add-on that fails is absent, and the others are there', async ({ page, world }) => {
+  await fail(world, '/cinemeta/catalog/series/top');
+  await enterAsGuest(page);
+  await expect(row(page, 'Popular Movies')).toBeVisible();
+  await expect(row(page, 'Featured Movies')).toBeVisible();
+  await expect(row(page, 'Popular TV Shows')).toHaveCount(0);
+});
+
+test('with all add-ons out of reach Home says so, and shows its rows once they are back', async ({ page, world }) => {
+  for (const addon of ['cinemeta', 'lantern']) await fail(world, `/${addon}/catalog`);
+  await enterAsGuest(page);
+  await expect(page.getByRole('heading', { name: "Couldn't reach your addons" })).toBeVisible();
+  await resetSamples(world);
+  await press(page, 'Try again');
+  await expect(row(page, 'Popular Movies')).toBeVisible();
+});

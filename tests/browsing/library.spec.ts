@@ -1,0 +1,124 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { enterAsGuest, signIn } from '../pages/enter';
+import {
+  card,
+  removeByMenu,
+  restartInLibrary,
+  rowCards,
+  sampleTitles,
+  saveFromHome,
+  watchPartOf,
+} from '../pages/libraryPage';
+import { button, openTab } from '../pages/locators';
+import { expectPlaying, pauseAt, pressPlay, sourceRow } from '../pages/playerPage';
+import { openSettings } from '../pages/settingsPage';
+
+/** A device asks for news at most every ten seconds, and a title is sent two seconds after its edit. */
+const AFTER_SYNC = { timeout: 25_000 };
+
+const SAVED = 'Kingdom of Embers';
+const BEGUN = 'The Quiet Machine';
+const emptyLibrary = (page: Page) => page.getByRole('heading', { name: 'No items here' });
+
+test('what is saved and watched on one device is on the other in seconds, and what is taken off without a network stays away', async ({
+  page: phone,
+  browser,
+  baseURL,
+  world,
+}) => {
+  test.slow();
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  const tablet = await (await browser.newContext({ baseURL })).newPage();
+  await Promise.all([signIn(phone, account), signIn(tablet, account)]);
+  await openTab(tablet, 'Library');
+  await saveFromHome(phone, SAVED);
+  await watchPartOf(account, (await sampleTitles(world, BEGUN))[0]!);
+  await expect(rowCards(tablet, 'Plan to watch')).toHaveText([new RegExp(SAVED)], AFTER_SYNC);
+  await expect(card(tablet, BEGUN)).toHaveAccessibleName(/35m left/, AFTER_SYNC);
+
+  await openTab(phone, 'Library');
+  await expect(card(phone, BEGUN)).toBeVisible(AFTER_SYNC);
+  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await removeByMenu(phone, new RegExp(`^${SAVED}`), 'Remove from Library');
+  await removeByMenu(phone, new RegExp(`^${BEGUN}`), 'Remove from Continue Watching');
+  await expect(emptyLibrary(phone)).toBeVisible();
+  await restartInLibrary(phone);
+  await expect(emptyLibrary(phone)).toBeVisible();
+  await backend.reset();
+  await restartInLibrary(phone);
+  await expect(emptyLibrary(tablet)).toBeVisible(AFTER_SYNC);
+  await expect(emptyLibrary(phone)).toBeVisible();
+  await tablet.context().close();
+});
+
+test('whoever makes an account takes along what they gathered as a guest, for this profile alone', async ({
+  page,
+  world,
+}) => {
+  test.slow();
+  const backend = backendClient(world.backend);
+  await enterAsGuest(page);
+  await saveFromHome(page, SAVED);
+  await pressPlay(page, BEGUN);
+  await sourceRow(page, 'KITE').click();
+  await expectPlaying(page);
+  await pauseAt(page, 30);
+  await restartInLibrary(page);
+  await expect(card(page, BEGUN)).toBeVisible();
+
+  const name = `guest${Date.now()}`;
+  const email = `${name}@example.org`;
+  await openSettings(page, 'Sign In');
+  await button(page, 'No account? Sign up').click();
+  const fields = { Username: name, 'Main profile name': 'Anna', Email: email, Password: 'Password1' };
+  for (const [label, text] of Object.entries(fields))
+    await page.getByRole('textbox', { name: label, exact: true }).fill(text);
+  await button(page, 'Create Account').click();
+  const code = page.getByRole('textbox', { name: 'Enter your sign-in code' });
+  await code.waitFor();
+  await code.fill(await backend.lastCode(email));
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
+
+  const elsewhere = await backend.signIn(email, 'Password1');
+  const snapshot = async () => (await elsewhere.ask('GET', `/sync/snapshot?profileId=${elsewhere.profileId}`)).data;
+  await expect
+    .poll(async () => {
+      const { library, history } = await snapshot();
+      return [...library, ...history].map(({ title }) => title);
+    })
+    .toEqual([SAVED, BEGUN]);
+
+  await elsewhere.ask('POST', '/profiles', { name: 'Ben', avatarImage: '', avatarColor: '', avatarIcon: '' });
+  for (const [profile, shown] of [
+    ['Ben', emptyLibrary(page)],
+    ['Anna', card(page, SAVED)],
+  ] as const) {
+    await openSettings(page, name);
+    await button(page, new RegExp(`^Use ${profile}`)).click();
+    await openTab(page, 'Library');
+    await expect(shown).toBeVisible();
+  }
+});
+
+test('once an episode is finished, wherever that was, the next one is ready on Home', async ({ page, world }) => {
+  test.slow();
+  const tablet = await backendClient(world.backend).createAccount();
+  const { metas } = await (await fetch(`${world.samples}/cinemeta/catalog/series/top.json`)).json();
+  const [{ id: imdbId, name: title }] = metas;
+  const durationSeconds = 2700;
+  const watchUntil = (currentTime: number) =>
+    tablet.ask('POST', '/user/history', {
+      ...{ imdbId, title, mediaType: 'series', profileId: tablet.profileId, season: 1, episode: 1 },
+      ...{ currentTime, progressSeconds: currentTime, durationSeconds, clientUpdatedAt: new Date().toISOString() },
+    });
+  await watchUntil(900);
+  await signIn(page, tablet);
+  const card = page.getByRole('button', { name: new RegExp(`^${title}, .*S1 E`) });
+  await expect(card).toHaveAccessibleName(/S1 E1 · 30m left/, AFTER_SYNC);
+  await watchUntil(durationSeconds);
+  await expect(card).toHaveAccessibleName(/S1 E2 · Ready to watch/, AFTER_SYNC);
+});

@@ -1,0 +1,251 @@
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { createReadStream, existsSync } from 'node:fs';
+import { mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+import { promisify } from 'node:util';
+import { findProgram } from '../../server/findProgram.mjs';
+import { test as base } from '../kinzo';
+
+const run = promisify(execFile);
+
+/** Every film lasts so long, in seconds. */
+export const FILM_S = 20;
+/** The pitch of the sound in each language, in Hz. */
+export const PITCH = { eng: 440, ger: 880 };
+
+/** Quarters of a second, as eight black or white squares from left to right, the lowest bit first. */
+const CLOCK = Array.from(
+  { length: 8 },
+  (_, bit) => `drawbox=x=${bit * 20}:y=0:w=20:h=20:color=white:t=fill:enable='mod(floor(t*4/${2 ** bit}),2)'`,
+);
+export const PICTURE = ['drawbox=x=0:y=0:w=160:h=20:color=black:t=fill', ...CLOCK].join(',');
+
+const CUES = `WEBVTT
+
+00:02.000 --> 00:04.000
+Two
+
+00:12.000 --> 00:14.500 line:0
+Twelve
+`;
+const STYLED = `[Script Info]
+ScriptType: v4.00+
+PlayResY: 360
+
+[V4+ Styles]
+Format: Name, Fontname, Fontsize, Alignment
+Style: Default,Arial,20,2
+
+[Events]
+Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text
+Dialogue: 0,0:00:03.00,0:00:05.00,Default,,0,0,0,,{\\i1}Three{\\i0}
+Dialogue: 0,0:00:13.00,0:00:15.00,Default,,0,0,0,,Thirteen
+`;
+const CHAPTERS = `;FFMETADATA1
+[CHAPTER]
+TIMEBASE=1/1000
+START=0
+END=5000
+title=Opening
+[CHAPTER]
+TIMEBASE=1/1000
+START=5000
+END=20000
+title=Story
+`;
+const MASTER = `#EXTM3U
+#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",LANGUAGE="en",NAME="English",DEFAULT=YES,AUTOSELECT=YES,URI="eng.m3u8"
+#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",LANGUAGE="de",NAME="Deutsch",AUTOSELECT=YES,URI="ger.m3u8"
+#EXT-X-MEDIA:TYPE=SUBTITLES,GROUP-ID="s",LANGUAGE="en",NAME="English",URI="cues.m3u8"
+#EXT-X-STREAM-INF:BANDWIDTH=900000,CODECS="avc1.64000c,mp4a.40.2",RESOLUTION=320x180,AUDIO="a",SUBTITLES="s"
+video.m3u8
+`;
+const CUES_LIST = `#EXTM3U
+#EXT-X-TARGETDURATION:${FILM_S}
+#EXT-X-PLAYLIST-TYPE:VOD
+#EXTINF:${FILM_S},
+hls.vtt
+#EXT-X-ENDLIST
+`;
+/** The segments' own clock begins at 1.4 s. */
+const HLS_CUES = CUES.replace('WEBVTT\n', 'WEBVTT\nX-TIMESTAMP-MAP=MPEGTS:126000,LOCAL:00:00:00.000\n');
+const DASH_CUES = `<AdaptationSet contentType="text" mimeType="text/vtt" lang="en"><Role schemeIdUri="urn:mpeg:dash:role:2011" value="subtitle"/><Representation id="cues" bandwidth="100"><BaseURL>cues.vtt</BaseURL></Representation></AdaptationSet>`;
+
+const SOURCES = [
+  ...['-f', 'lavfi', '-i', `testsrc2=s=320x180:r=24:d=${FILM_S}`],
+  ...['-f', 'lavfi', '-i', `sine=${PITCH.eng}:d=${FILM_S}`, '-f', 'lavfi', '-i', `sine=${PITCH.ger}:d=${FILM_S}`],
+];
+const LANGUAGES = ['-metadata:s:a:0', 'language=eng', '-metadata:s:a:1', 'language=ger'];
+const BOTH = ['-map', '0:v', '-map', '1:a', '-map', '2:a', ...LANGUAGES, '-vf', PICTURE];
+const SEGMENTS = ['-f', 'hls', '-hls_time', '4', '-hls_playlist_type', 'vod'];
+
+/** Makes films once; they stay in the system's temporary folder until their recipe changes. */
+export async function makeOnce(recipe: unknown[], make: (folder: string) => Promise<void>): Promise<string> {
+  const hash = createHash('sha256').update(JSON.stringify(recipe)).digest('hex');
+  const folder = join(tmpdir(), `kinzo-films-${hash.slice(0, 12)}`);
+  if (existsSync(folder)) return folder;
+  const unfinished = `${folder}-${process.pid}`;
+  await mkdir(unfinished, { recursive: true });
+  await make(unfinished);
+  // Another run may have been quicker.
+  await rename(unfinished, folder).catch(() => rm(unfinished, { recursive: true, force: true }));
+  return folder;
+}
+
+export const runFfmpeg = (folder: string, args: string[]) =>
+  run(findProgram('ffmpeg')!, ['-hide_banner', '-loglevel', 'error', '-y', ...args], { cwd: folder });
+
+export const makeFilms = () =>
+  makeOnce([SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, String(encode)], encode);
+
+async function encode(folder: string): Promise<void> {
+  const ffmpeg = (...args: string[]) => runFfmpeg(folder, args);
+  const write = (name: string, text: string) => writeFile(join(folder, name), text);
+  await Promise.all([
+    write('cues.vtt', CUES),
+    write('hls.vtt', HLS_CUES),
+    write('styled.ass', STYLED),
+    write('chapters.txt', CHAPTERS),
+    write('master.m3u8', MASTER),
+    write('hevc.m3u8', MASTER.replace('avc1.64000c', 'hvc1.1.6.L60.90')),
+    write('cues.m3u8', CUES_LIST),
+  ]);
+  const small = ['-c:v', 'libx264', '-preset', 'ultrafast', '-g', '48', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
+  await Promise.all([
+    ffmpeg(...SOURCES, ...BOTH, ...small, '-movflags', '+faststart', 'film.mp4'),
+    ffmpeg(
+      ...SOURCES,
+      ...BOTH,
+      '-c:v',
+      'libvpx',
+      '-deadline',
+      'realtime',
+      '-cpu-used',
+      '8',
+      '-g',
+      '48',
+      '-b:v',
+      '600k',
+      '-c:a',
+      'libopus',
+      'film.webm',
+    ),
+    ffmpeg(
+      ...SOURCES,
+      ...BOTH,
+      '-c:v',
+      'libx265',
+      '-preset',
+      'ultrafast',
+      '-x265-params',
+      'log-level=none:keyint=48',
+      '-c:a',
+      'aac',
+      '-tag:v',
+      'hvc1',
+      'hevc.mp4',
+    ),
+  ]);
+  const film = ['-i', 'film.mp4'];
+  await Promise.all([
+    ffmpeg(
+      ...[...film, '-i', 'cues.vtt', '-i', 'styled.ass', '-i', 'chapters.txt'],
+      ...['-map', '0:v', '-map', '0:a', '-map', '1', '-map', '2', '-map_chapters', '3', ...LANGUAGES],
+      ...['-metadata:s:s:0', 'language=eng', '-metadata:s:s:1', 'language=ger', '-metadata:s:s:1', 'title=Schilder'],
+      ...['-disposition:s:1', 'forced', '-c:v', 'copy', '-c:s:0', 'srt', '-c:s:1', 'copy'],
+      // Six channels, as most films have them.
+      ...['-c:a', 'ac3', '-ac', '6', 'film.mkv'],
+    ),
+    ffmpeg(...film, '-map', '0:v', '-c', 'copy', ...SEGMENTS, 'video.m3u8'),
+    ffmpeg(...film, '-map', '0:a:0', '-c', 'copy', ...SEGMENTS, 'eng.m3u8'),
+    ffmpeg(...film, '-map', '0:a:1', '-c', 'copy', ...SEGMENTS, 'ger.m3u8'),
+    ffmpeg(
+      ...film,
+      '-map',
+      '0',
+      '-c',
+      'copy',
+      '-f',
+      'dash',
+      '-seg_duration',
+      '4',
+      '-adaptation_sets',
+      'id=0,streams=0 id=1,streams=1 id=2,streams=2',
+      'film.mpd',
+    ),
+  ]);
+  const manifest = await readFile(join(folder, 'film.mpd'), 'utf8');
+  await write('film.mpd', manifest.replace('</Period>', `${DASH_CUES}</Period>`));
+}
+
+const TYPES: Record<string, string> = {
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.mkv': 'video/x-matroska',
+  '.m3u8': 'application/vnd.apple.mpegurl',
+  '.mpd': 'application/dash+xml',
+  '.vtt': 'text/vtt',
+  '.ts': 'video/mp2t',
+};
+
+/** Hands out a film; with `stopAt` it falls silent after so many bytes, with `endless` it never says how long it is. */
+export async function sendFilm(
+  path: string,
+  request: IncomingMessage,
+  answer: ServerResponse,
+  { stopAt = Number.POSITIVE_INFINITY, endless = false } = {},
+): Promise<void> {
+  const { size } = await stat(path).catch(() => ({ size: -1 }));
+  if (size === -1) return void answer.writeHead(404).end();
+  const [, from, to] = /bytes=(\d+)-(\d*)/.exec(endless ? '' : (request.headers.range ?? '')) ?? [];
+  const start = Number(from ?? 0);
+  const end = to ? Number(to) : size - 1;
+  answer.writeHead(from === undefined ? 200 : 206, {
+    'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
+    ...(endless ? {} : { 'accept-ranges': 'bytes', 'content-length': end - start + 1 }),
+    ...(from === undefined ? {} : { 'content-range': `bytes ${start}-${end}/${size}` }),
+  });
+  if (start > stopAt) return;
+  const silent = end > stopAt;
+  createReadStream(path, { start, end: Math.min(end, stopAt) }).pipe(answer, { end: !silent });
+}
+
+export interface Films {
+  /** Where the films are handed out. */
+  address: string;
+  folder: string;
+  /** The requests so far, newest last. */
+  requests: IncomingMessage[];
+}
+
+/** A host for the films of a folder. The first word of a path chooses how it behaves. */
+export async function hostFilms(folder: string, use: (films: Films) => Promise<void>): Promise<void> {
+  const requests: IncomingMessage[] = [];
+  const server = createServer((request, answer) => {
+    requests.push(request);
+    const [, way = '', name = ''] = new URL(request.url ?? '/', 'http://x').pathname.split('/');
+    const path = join(folder, name);
+    if (way === 'status')
+      answer.writeHead(Number(name), { 'content-type': 'text/plain', 'retry-after': '7' }).end('No');
+    else if (way === 'locked' && request.headers['x-key'] !== 'open') answer.writeHead(401).end();
+    else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
+    else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
+    else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
+    else sendFilm(path, request, answer);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  await use({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, folder, requests });
+  server.closeAllConnections();
+  server.close();
+}
+
+export const test = base.extend<object, { films: Films }>({
+  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
+  films: [async ({}, use) => hostFilms(await makeFilms(), use), { scope: 'worker', timeout: 60_000 }],
+});
+
+export { expect } from '@playwright/test';

@@ -1,0 +1,33 @@
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from '../backend';
+import { button, field, openTab, press } from './locators';
+import { openSettings } from './settingsPage';
+
+export const addonCards = (page: Page) => button(page, /, position \d/);
+
+/** From any tab: pastes the links, and ends on Home. */
+export async function addAddons(page: Page, ...manifestUrls: string[]): Promise<void> {
+  await openSettings(page, 'Addons');
+  await addonCards(page).first().waitFor();
+  for (const link of manifestUrls) {
+    const place = await addonCards(page).count();
+    await field(page, 'Addon link').fill(link);
+    await page.keyboard.press('Enter');
+    await addonCards(page).nth(place).waitFor();
+  }
+  await press(page, 'Go back');
+  await openTab(page, 'Home');
+}
+
+/** A new account that has these add-ons alone. */
+export async function accountWithAddons(backend: string, manifestUrls: readonly string[]): Promise<AccountDevice> {
+  const account = await backendClient(backend).createAccount();
+  const addons = await Promise.all(
+    manifestUrls.map(async (manifestUrl) => {
+      const manifest = await (await fetch(manifestUrl)).json();
+      return { id: manifest.id, manifestUrl, manifest, enabled: true };
+    }),
+  );
+  await account.ask('PUT', '/sync/addons', { addons });
+  return account;
+}

@@ -1,0 +1,62 @@
+import type { Page } from '@playwright/test';
+import type { AccountDevice } from '../backend';
+import type { World } from '../kinzo';
+import { openTab } from './locators';
+
+export const card = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}(,|$)`) });
+/** The cards of a row of the Library tab. */
+export const rowCards = (page: Page, row: string) =>
+  page.getByRole('group', { name: row }).getByRole('button', { name: /,/ });
+
+export interface SampleTitle {
+  imdbId: string;
+  type: string;
+  title: string;
+}
+
+export async function sampleTitles(world: World, ...names: string[]): Promise<SampleTitle[]> {
+  const { titles } = await (await fetch(`${world.samples}/library.json`)).json();
+  return names.map((title) => {
+    const { id, type } = titles.find(({ name }: { name: string }) => name === title);
+    return { imdbId: id, type, title };
+  });
+}
+
+/** As another device does it. */
+export const saveTitles = (account: AccountDevice, titles: readonly SampleTitle[], profileId = account.profileId) =>
+  account.ask('POST', '/sync/library', {
+    profileId,
+    library: titles.map((title) => ({ ...title, addedAt: new Date().toISOString() })),
+  });
+
+export const watchPartOf = (account: AccountDevice, { imdbId, type, title }: SampleTitle, seconds = 600) =>
+  account.ask('POST', '/user/history', {
+    ...{ imdbId, title, mediaType: type, profileId: account.profileId, season: 1, episode: 1 },
+    ...{
+      currentTime: seconds,
+      progressSeconds: seconds,
+      durationSeconds: 2700,
+      clientUpdatedAt: new Date().toISOString(),
+    },
+  });
+
+/** From a card's menu, with the question that follows. */
+export async function removeByMenu(page: Page, name: string | RegExp, action: string): Promise<void> {
+  await page.getByRole('button', { name }).click({ button: 'right' });
+  await page.getByRole('button', { name: action }).click();
+  await page.getByRole('button', { name: 'Remove', exact: true }).click();
+}
+
+export async function restartInLibrary(page: Page): Promise<void> {
+  await page.goto('/');
+  await openTab(page, 'Library');
+  await page.getByRole('heading', { name: 'Saved' }).waitFor();
+}
+
+/** From Home, and back to it. */
+export async function saveFromHome(page: Page, name: string): Promise<void> {
+  await card(page, name).first().click();
+  await page.getByRole('button', { name: 'Add to Library' }).click();
+  await page.getByRole('button', { name: 'Remove from Library' }).waitFor();
+  await page.goBack();
+}

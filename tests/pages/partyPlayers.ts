@@ -1,0 +1,45 @@
+import type { Page } from '@playwright/test';
+import { expect } from '../kinzo';
+import type { People, Person } from '../twoPeople';
+import { button } from './locators';
+import { expectPlaying, openTitle } from './playerPage';
+import { chooseSetting, openSettings } from './settingsPage';
+
+// What two people do on the way to watching together, and how far apart their films are.
+
+const PATIENCE = { timeout: 40_000 };
+
+/** From Home, and back there. */
+export async function chooseSecondEngine({ page }: Person): Promise<void> {
+  await openSettings(page, 'Audio and video');
+  await chooseSetting(page, 'Player engine', 'MPV');
+  await page.getByRole('tab', { name: 'Home' }).click();
+}
+
+/** From both on Home to the host's press on Start. */
+export async function startParty(people: People, host: Person, guest: Person, title: string): Promise<void> {
+  await people.befriend(host, guest);
+  await openTitle(host.page, title);
+  await button(host.page, /watch party/i).click();
+  await button(host.page, 'Start party').click();
+  await host.page.getByRole('tab', { name: /^Room/ }).click(PATIENCE);
+  await button(host.page, /\bInvite\b/).click(PATIENCE);
+  await guest.page.getByRole('alert').getByRole('button', { name: 'Join' }).click(PATIENCE);
+  await button(guest.page, 'Ready').click(PATIENCE);
+  await expect(host.page.getByText('Everyone is ready.')).toBeVisible(PATIENCE);
+  await button(host.page, 'Start party').click();
+}
+
+export const bothPlay = (...people: Person[]) => Promise.all(people.map(({ page }) => expectPlaying(page)));
+
+/** By the machine's clock, which no page's own has a say in: where the film would have been at the time 0. */
+const timelineOf = (page: Page) =>
+  page.locator('video').evaluate((video: HTMLVideoElement) => {
+    const now = video.paused ? 0 : performance.timeOrigin + performance.now();
+    return video.currentTime * 1000 - now;
+  });
+
+export async function distanceMs(one: Person, other: Person): Promise<number> {
+  const [a, b] = await Promise.all([timelineOf(one.page), timelineOf(other.page)]);
+  return Math.abs(a - b);
+}

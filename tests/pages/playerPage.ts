@@ -1,0 +1,89 @@
+import type { Page } from '@playwright/test';
+import { expect, type World } from '../kinzo';
+import { planSample } from '../samples';
+import { button } from './locators';
+
+// What the journeys do on the way to the player, and in it.
+
+/** The first picture may have to wait for a sample film to be made. */
+const PATIENCE = { timeout: 40_000 };
+
+/** From Home to the page of a title that stands in one of its first rows. */
+export const openTitle = (page: Page, name: string) =>
+  button(page, new RegExp(`^${name}(,|$)`))
+    .first()
+    .click();
+
+/** From Home to the title's sources, or straight into the player where the profile plays by itself. */
+export async function pressPlay(page: Page, name: string): Promise<void> {
+  await openTitle(page, name);
+  await page.getByTestId('title-play-button').click();
+}
+
+export const sourceRow = (page: Page, words: string) =>
+  page.getByTestId('source-row').filter({ hasText: words, visible: true });
+
+/** The sample add-on offers these in place of its own sources: addresses on the samples, by the words of their rows. */
+export async function offerSources(world: World, sources: Record<string, string>): Promise<void> {
+  const streams = Object.entries(sources).map(([title, path]) => ({ name: 'Test', title, url: world.samples + path }));
+  await planSample(world, { path: '/cinemeta/stream/', body: { streams }, times: 100 });
+}
+
+/** What the video element itself says, and not the controls. */
+export const film = (page: Page) =>
+  page.locator('video').evaluate((video: HTMLVideoElement & { webkitAudioDecodedByteCount: number }) => ({
+    time: video.currentTime,
+    paused: video.paused,
+    rate: video.playbackRate,
+    frames: video.getVideoPlaybackQuality().totalVideoFrames,
+    hasSound: !video.muted && video.webkitAudioDecodedByteCount > 0,
+  }));
+
+/** Waits for new pictures, with sound, and for the cover to leave them. */
+export async function expectPlaying(page: Page): Promise<void> {
+  let before = Number.POSITIVE_INFINITY;
+  await expect(async () => {
+    const { frames, paused, hasSound } = await film(page);
+    const moved = frames > before;
+    before = frames;
+    expect({ moved, paused, hasSound }).toEqual({ moved: true, paused: false, hasSound: true });
+  }).toPass({ ...PATIENCE, intervals: [150] });
+  await expect(page.getByRole('progressbar', { name: 'Opening stream' })).toBeHidden();
+}
+
+/** With the mouse. They go again four seconds later, unless the film is paused. */
+export async function showControls(page: Page): Promise<void> {
+  await page.mouse.move(200, 150);
+  await page.mouse.move(205, 155);
+}
+
+export async function pressControl(page: Page, name: string | RegExp): Promise<void> {
+  await expect(async () => {
+    await showControls(page);
+    await button(page, name).click({ timeout: 3000 });
+  }).toPass(PATIENCE);
+}
+
+export const seekTrack = (page: Page) => page.getByRole('slider', { name: 'Position' });
+
+/** Whole seconds, as the controls show them. */
+export async function shownPosition(page: Page): Promise<number> {
+  await showControls(page);
+  return Number(await seekTrack(page).getAttribute('aria-valuenow'));
+}
+
+/** Where a second of the film lies on the seek track. */
+export async function placeOnTrack(page: Page, second: number): Promise<{ x: number; y: number }> {
+  const { x, y, width, height } = (await seekTrack(page).boundingBox())!;
+  const duration = Number(await seekTrack(page).getAttribute('aria-valuemax'));
+  return { x: Math.round(x + (width * (second + 0.5)) / duration), y: y + height / 2 };
+}
+
+/** Leaves the film paused at that second. */
+export async function pauseAt(page: Page, second: number): Promise<void> {
+  await showControls(page);
+  if (!(await button(page, 'Play').isVisible())) await pressControl(page, 'Pause');
+  const { x, y } = await placeOnTrack(page, second);
+  await page.mouse.click(x, y);
+  await expect.poll(() => shownPosition(page)).toBe(second);
+}

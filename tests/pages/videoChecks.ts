@@ -1,0 +1,63 @@
+import type { Page } from '@playwright/test';
+import { expect, type Films } from '../hosts/films';
+import { ODD_FILM_S } from '../hosts/videoOddFilms';
+import { open, reported, seek, setProps } from './videoPage';
+
+const PATIENCE_MS = 8_000;
+/** So little is read ahead that a seek forwards leaves the buffer too. */
+const bufferConfig = { maxBufferMs: 6000 };
+
+export class ViewFailed extends Error {}
+
+/**
+ * Waits until the drawn time and the reported position both lie between two moments and agree within half a second,
+ * with sound decoded where that is asked for. Throws `ViewFailed` as soon as the view gives up.
+ */
+async function expectBetween(page: Page, from: number, to: number, withSound = false): Promise<void> {
+  const seen = await page.getByRole('log').evaluate(
+    async (log, { from, to, withSound, patience }) => {
+      const end = performance.now() + patience;
+      for (;;) {
+        const lines = [...log.querySelectorAll('div[dir=auto]')].map((line) => line.textContent);
+        const last = (event: string) =>
+          JSON.parse(lines.find((line) => line.startsWith(`${event} `))?.slice(event.length) ?? 'null');
+        const video = document.querySelector('video') as HTMLVideoElement & { webkitAudioDecodedByteCount: number };
+        const [drawn, position] = [drawnTime(), last('onProgress')?.currentTime];
+        const hasSound = video.webkitAudioDecodedByteCount > 0;
+        const isRight =
+          last('onLoad') !== null &&
+          [drawn, position].every((time) => time >= from && time <= to) &&
+          Math.abs(drawn - position) <= 0.5 &&
+          (hasSound || !withSound);
+        const error = last('onError')?.error;
+        if (error || isRight || performance.now() > end) return { isRight, error, drawn, position, hasSound, lines };
+        await new Promise((resolve) => setTimeout(resolve, 30));
+      }
+    },
+    { from, to, withSound, patience: PATIENCE_MS },
+  );
+  if (seen.error) throw new ViewFailed(JSON.stringify(seen.error));
+  expect(seen.isRight, `between ${from} and ${to}: ${JSON.stringify(seen, null, 1)}`).toBe(true);
+}
+
+/** Resumes a film, plays it, seeks back and forth, and starts it anew. A moment is looked at standing still. */
+export async function playThrough(page: Page, films: Films, engine: string, path: string, hasDuration = true) {
+  const expectAt = (time: number) => expectBetween(page, Math.max(0, time - 0.5), time + 0.5);
+  const props = await open(page, films, engine, path, {
+    source: { startPositionSeconds: 37 },
+    paused: true,
+    bufferConfig,
+  });
+  await expectAt(37);
+  const { duration, isLive } = (await reported(page, 'onLoad')).payload;
+  expect({ duration, isLive }).toEqual({ duration: hasDuration ? expect.closeTo(ODD_FILM_S, 0) : undefined });
+  await setProps(page, props, { paused: false });
+  await expectBetween(page, 37.25, ODD_FILM_S, true);
+  await setProps(page, props, { paused: true });
+  for (const time of [12, 55, 31]) {
+    await seek(page, time);
+    await expectAt(time);
+  }
+  await open(page, films, engine, path, { paused: true, bufferConfig });
+  await expectAt(0);
+}

@@ -1,0 +1,138 @@
+import type { Page } from '@playwright/test';
+import { expect, type Films, test as withFilms } from '../hosts/films';
+
+// What the journeys do on the developers' page for videos.
+
+/** One page for all journeys of a worker: a new film takes the last one's place, as it does in the player. */
+export const test = withFilms.extend<object, { player: Page }>({
+  player: [
+    async ({ browser, world }, use) => {
+      const page = await browser.newPage({ baseURL: world.app });
+      await teachClock(page);
+      await use(page);
+      await page.close();
+    },
+    { scope: 'worker' },
+  ],
+});
+
+export interface ViewProps {
+  selectedAudioTrack?: object;
+  selectedTextTrack?: object;
+  paused?: boolean;
+  bufferConfig?: object;
+  source?: object;
+}
+
+let opened = 0;
+
+export async function open(
+  page: Page,
+  films: Films,
+  engine: string,
+  path: string,
+  changes: ViewProps = {},
+  app = '',
+): Promise<string> {
+  const type = path.endsWith('.m3u8') ? 'hls' : path.endsWith('.mpd') ? 'dash' : undefined;
+  const source = { uri: `${films.address}/${path}`, type, reconnect: ++opened, ...changes.source };
+  const props = JSON.stringify({ engine, ...changes, source });
+  if (!app && page.url().includes('page=video')) await setProps(page, props, {});
+  else await page.goto(`${app}/dev.html?page=video&engine=${engine}&props=${encodeURIComponent(props)}`);
+  return props;
+}
+
+export async function setProps(page: Page, props: string, changes: ViewProps): Promise<void> {
+  await page.getByLabel('Props').fill(JSON.stringify({ ...JSON.parse(props), ...changes }));
+  await page.getByRole('button', { name: 'Apply' }).click();
+}
+
+/** Several times are sought one right after the other. */
+export async function seek(page: Page, ...times: number[]): Promise<void> {
+  await page.getByLabel('Seconds').fill(times.join(' '));
+  await page.getByRole('button', { name: 'Seek' }).click();
+}
+
+declare global {
+  /** The time that is drawn into the picture on screen, in seconds; -1 before there is one. */
+  function drawnTime(): number;
+}
+
+export const teachClock = (page: Page) =>
+  page.addInitScript(() => {
+    globalThis.drawnTime = () => {
+      const video = document.querySelector('video');
+      if (!video || video.videoWidth === 0) return -1;
+      const canvas = new OffscreenCanvas(320, 180).getContext('2d', { willReadFrequently: true })!;
+      canvas.drawImage(video, 0, 0, 320, 180);
+      const isWhite = (bit: number) => canvas.getImageData(bit * 20 + 10, 10, 1, 1).data[0]! > 128;
+      return [0, 1, 2, 3, 4, 5, 6, 7].reduce((time, bit) => time + (isWhite(bit) ? 2 ** bit / 4 : 0), 0);
+    };
+  });
+
+export const pictureTime = (page: Page) => page.evaluate(() => globalThis.drawnTime());
+
+const PATIENCE_MS = 20_000;
+
+/** Waits until the film shows a moment later than `time`. */
+export async function plays(page: Page, time = 0): Promise<void> {
+  await reported(page, 'onLoad');
+  const shown = await page.evaluate(
+    async ([from, patience]) => {
+      const end = performance.now() + patience;
+      while (drawnTime() <= from && performance.now() < end) await new Promise(requestAnimationFrame);
+      return drawnTime();
+    },
+    [time, PATIENCE_MS] as const,
+  );
+  expect(shown).toBeGreaterThan(time);
+}
+
+/** What the view last reported under a name, as soon as it holds the words. */
+export async function reported(page: Page, event: string, words = '') {
+  const text = await page.getByRole('log').evaluate(
+    async (log, { event, words, patience }) => {
+      const end = performance.now() + patience;
+      for (;;) {
+        const lines = [...log.querySelectorAll('div[dir=auto]')].map((line) => line.textContent);
+        const text = lines.find((line) => line.startsWith(`${event} `))?.slice(event.length + 1);
+        if (text?.includes(words) || performance.now() > end) return text ?? 'nothing';
+        await new Promise(requestAnimationFrame);
+      }
+    },
+    { event, words, patience: PATIENCE_MS },
+  );
+  expect(text, event).toContain(words || '{');
+  return { payload: JSON.parse(text) };
+}
+
+/** Listens until the film has a pitch, in Hz. */
+export async function expectPitch(page: Page, pitch: number): Promise<void> {
+  const listen = () =>
+    page.evaluate(
+      async ([wanted, patience]) => {
+        const video = document.querySelector('video') as HTMLVideoElement & { captureStream(): MediaStream };
+        const end = performance.now() + patience;
+        const sound = video.captureStream();
+        while (sound.getAudioTracks().length === 0 && performance.now() < end) await new Promise(requestAnimationFrame);
+        const context = new AudioContext();
+        const analyser = new AnalyserNode(context, { fftSize: 8192, smoothingTimeConstant: 0 });
+        context.createMediaStreamSource(sound).connect(analyser);
+        const levels = new Uint8Array(analyser.frequencyBinCount);
+        let heard = 0;
+        // On a busy machine the film would end before anybody had listened.
+        while (Math.abs(heard - wanted) > 10 && performance.now() < end && drawnTime() < 16) {
+          await new Promise(requestAnimationFrame);
+          analyser.getByteFrequencyData(levels);
+          heard = (levels.indexOf(Math.max(...levels)) * context.sampleRate) / 8192;
+        }
+        await context.close();
+        return Math.round(heard / 20) * 20;
+      },
+      [pitch, PATIENCE_MS] as const,
+    );
+  const heard = await listen();
+  if (heard === pitch) return;
+  await seek(page, 1);
+  expect(await listen()).toBe(pitch);
+}

@@ -1,0 +1,63 @@
+import type { Page } from '@playwright/test';
+import type { Device } from '../../src/dev/DevicePage';
+import { expect, test } from '../kinzo';
+
+declare const device: Device;
+declare const asked: string[];
+
+/** Listeners in the order of their coming; each says whether it deals with a press. */
+async function listen(page: Page, listeners: [string, boolean][]): Promise<void> {
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  await page.evaluate((wanted) => {
+    Object.assign(globalThis, { asked: [] });
+    for (const [name, handles] of wanted) {
+      device.onBackPress(() => {
+        asked.push(name);
+        return handles;
+      });
+    }
+  }, listeners);
+}
+
+const presses = {
+  'the back button': (page: Page) => page.goBack(),
+  Escape: (page: Page) => page.keyboard.press('Escape'),
+};
+
+for (const [name, press] of Object.entries(presses)) {
+  test(`${name} asks the newest listener first and stays on the page`, async ({ page }) => {
+    await page.goto('/dev.html?page=device');
+    await listen(page, [
+      ['screen', true],
+      ['overlay', true],
+      ['hint', false],
+    ]);
+    const address = page.url();
+    for (let n = 1; n <= 4; n++) {
+      await press(page);
+      await expect.poll(() => page.evaluate(() => asked.length)).toBe(n * 2);
+    }
+    expect(await page.evaluate(() => asked.slice(0, 4))).toEqual(['hint', 'overlay', 'hint', 'overlay']);
+    expect(page.url()).toBe(address);
+  });
+}
+
+test('two presses while the page is busy are two presses', async ({ page }) => {
+  await page.goto('/dev.html?page=device');
+  await listen(page, [['screen', true]]);
+  await page.evaluate(() => history.go(-2));
+  await expect.poll(() => page.evaluate(() => asked)).toEqual(['screen', 'screen']);
+  await page.goBack();
+  await expect.poll(() => page.evaluate(() => asked.length)).toBe(3);
+});
+
+test('a press that nobody wants leaves the page, except by Escape', async ({ page }) => {
+  await page.goto('/no-such-picture.png');
+  await page.goto('/dev.html?page=device');
+  await page.reload();
+  await listen(page, [['screen', false]]);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.evaluate(() => asked)).toEqual(['screen']);
+  await page.goBack();
+  await expect(page).toHaveURL(/no-such-picture/);
+});

@@ -1,0 +1,87 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { startCompanion } from '../hosts/ownCompanion';
+import { expect, test } from '../kinzo';
+
+async function startHost(answer: RequestListener): Promise<{ server: Server; address: string }> {
+  const server = createServer(answer);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return { server, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+test('a foreign page in the same browser gets nothing from the companion', async ({ page, world }) => {
+  const { server, address } = await startHost((_request, answer) => {
+    answer.setHeader('content-type', 'text/html').end('<iframe name="inner"></iframe><form method="post"></form>');
+  });
+  await page.goto(address);
+  const seen = await page.evaluate(async (app) => {
+    const settled = <T>(wait: (yes: (value: T) => void) => void) => new Promise<T>(wait);
+    const read = await fetch(app).then(
+      (answer) => answer.text(),
+      () => 'refused',
+    );
+    const sent = await fetch(`${app}/device/x/http`, { method: 'POST', mode: 'no-cors', body: '{}' }).then(
+      (answer) => answer.type,
+      () => 'refused',
+    );
+    const load = (tag: 'img' | 'script', path: string) =>
+      settled<string>((yes) => {
+        const element = document.createElement(tag);
+        element.onload = () => yes('loaded');
+        element.onerror = () => yes('refused');
+        element.src = app + path;
+        document.body.append(element);
+      });
+    const socket = settled<string>((yes) => {
+      const wire = new WebSocket(app.replace('http', 'ws'));
+      wire.onopen = () => yes('open');
+      wire.onerror = () => yes('refused');
+    });
+    return { read, sent, image: await load('img', '/'), script: await load('script', '/'), socket: await socket };
+  }, world.app);
+  // An opaque answer can't be read, and the companion has refused it besides.
+  expect(seen).toEqual({ read: 'refused', sent: 'opaque', image: 'refused', script: 'refused', socket: 'refused' });
+
+  const posted = page.waitForResponse((answer) => answer.url().startsWith(world.app));
+  await page.evaluate((app) => {
+    const form = document.forms[0]!;
+    form.action = `${app}/device/x/http`;
+    form.submit();
+  }, world.app);
+  expect((await posted).status()).toBe(403);
+  server.close();
+});
+
+test('many slow hosts hold nothing else up', async ({ page }) => {
+  const { server, address } = await startHost((request, answer) => {
+    if (request.url === '/quick') answer.end('quick');
+  });
+  await page.goto('/dev.html?page=requests');
+  const slow = Array.from({ length: 12 }, (_, index) => `${address}/slow${index}`);
+  await page.getByLabel('Addresses').fill([...slow, `${address}/quick`].join('\n'));
+  await page.getByRole('button', { name: 'Ask' }).click();
+  await expect(page.getByRole('listitem')).toHaveText('200 quick');
+  server.closeAllConnections();
+  server.close();
+});
+
+test('a page that outlives a restart of the companion goes on', async ({ page }, info) => {
+  const home = info.outputPath('home');
+  const { server, address } = await startHost((_request, answer) => answer.end('there'));
+  const first = await startCompanion({ KINZO_HOME: home, KINZO_PORT: '0' });
+  await page.goto(`${first.address}/dev.html?page=requests`);
+  await page.getByLabel('Addresses').fill(address);
+  await page.getByRole('button', { name: 'Ask' }).click();
+  await expect(page.getByRole('listitem')).toHaveText('200 there');
+
+  first.child.kill('SIGKILL');
+  await once(first.child, 'exit');
+  const second = await startCompanion({ KINZO_HOME: home, KINZO_PORT: new URL(first.address).port });
+  await page.getByLabel('Addresses').fill(`${address}/\n${address}/again`);
+  await page.getByRole('button', { name: 'Ask' }).click();
+  await expect(page.getByRole('listitem')).toHaveText(['200 there', '200 there']);
+  second.child.kill();
+  server.closeAllConnections();
+  server.close();
+});

@@ -1,0 +1,93 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Page } from '@playwright/test';
+import type { Device } from '../../src/dev/DevicePage';
+import { expect, test } from '../kinzo';
+
+declare const device: Device;
+
+test.beforeEach(async ({ page }) => {
+  await page.goto('/dev.html?page=device');
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+});
+
+/** A picture of noise, which hardly compresses. */
+async function makePicture(page: Page, side: number): Promise<Buffer> {
+  const address = await page.evaluate((size) => {
+    const canvas = document.createElement('canvas');
+    canvas.width = canvas.height = size;
+    const pen = canvas.getContext('2d')!;
+    const image = pen.createImageData(size, size);
+    for (let at = 0; at < image.data.length; at += 65_536) {
+      crypto.getRandomValues(image.data.subarray(at, at + 65_536));
+    }
+    pen.putImageData(image, 0, 0);
+    return canvas.toDataURL('image/jpeg', 0.9);
+  }, side);
+  return Buffer.from(address.slice(address.indexOf(',')), 'base64');
+}
+
+test('a picked picture fits what a report may hold, and one that is none is refused', async ({ page }) => {
+  const pick = async (name: string, buffer: Buffer) => {
+    const choosing = page.waitForEvent('filechooser');
+    const picked = page.evaluate(() => device.nativeModules.KinzoImagePicker?.pickImage());
+    await (await choosing).setFiles({ name, mimeType: 'image/png', buffer });
+    return picked;
+  };
+  const picture = await pick('large.jpg', await makePicture(page, 2000));
+  expect(picture).toMatchObject({ mime: 'image/jpeg', width: 1600, height: 1600 });
+  expect(picture?.bytes).toBeLessThanOrEqual(2_097_152);
+  const bytes = Buffer.from(picture?.data ?? '', 'base64');
+  expect([bytes.length, bytes.readUInt16BE(0)]).toEqual([picture?.bytes, 0xffd8]);
+  await expect(pick('broken.png', Buffer.from('no picture'))).rejects.toThrow();
+});
+
+test('a file is saved where there is no share sheet', async ({ page }) => {
+  const saving = page.waitForEvent('download');
+  const answer = page.evaluate(() =>
+    device.shareFile({ name: 'library.csv', mime: 'text/csv', content: 'title\nAmélie' }, 'Export'),
+  );
+  const download = await saving;
+  expect([await answer, download.suggestedFilename()]).toEqual(['saved', 'library.csv']);
+  const content = await download.createReadStream();
+  expect(Buffer.concat(await content.toArray()).toString()).toBe('title\nAmélie');
+});
+
+test('full screen for a film is not forced on someone who left it', async ({ page }) => {
+  const isFull = () => page.evaluate(() => document.fullscreenElement !== null);
+  const play = (on: boolean) =>
+    page.evaluate((wanted) => device.nativeModules.KinzoSystemUi?.setPlayerImmersive(wanted), on);
+  await page.mouse.click(200, 200);
+  await play(true);
+  await expect.poll(isFull).toBe(true);
+  await page.evaluate(() => document.exitFullscreen());
+  await page.mouse.click(200, 200);
+  await play(true);
+  await page.waitForFunction(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  expect(await isFull()).toBe(false);
+  await play(false);
+  await page.mouse.click(200, 200);
+  await play(true);
+  await expect.poll(isFull).toBe(true);
+  await play(false);
+  await expect.poll(isFull).toBe(false);
+});
+
+test('media servers learn what this browser decodes, and a redirect tells where a server has gone', async ({
+  page,
+}) => {
+  const location = 'https://elsewhere.example/System/Info/Public';
+  const server = createServer((request, answer) => {
+    answer.writeHead(request.url === '/moved' ? 302 : 200, { location }).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { probes, decoders } = await page.evaluate(async (from) => {
+    const { probe, decoders } = device.nativeModules.KinzoServerDiscovery!;
+    return { probes: [await probe(`${from}/moved`), await probe(`${from}/there`)], decoders: await decoders() };
+  }, address);
+  server.close();
+  expect(probes).toEqual([{ kind: 'redirect', location }, null]);
+  expect(decoders.find(({ mime }) => mime === 'video/avc')?.maxWidth).toBeGreaterThanOrEqual(1280);
+  expect(decoders.map(({ mime }) => mime)).not.toContain('video/mpeg2');
+});

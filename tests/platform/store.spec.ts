@@ -1,0 +1,177 @@
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { BrowserContext, Page } from '@playwright/test';
+import type { Device } from '../../src/dev/DevicePage';
+import { expect, test } from '../kinzo';
+
+declare const device: Device;
+
+async function openDevicePage(context: BrowserContext): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto('/dev.html?page=device');
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  return page;
+}
+
+const read = (page: Page, key: string) => page.evaluate((name) => device.keyValueStore.getString(name), key);
+
+test('what is written in the last moment of a page is there after it', async ({ context }) => {
+  const page = await openDevicePage(context);
+  const reloaded = page.waitForEvent('domcontentloaded');
+  await page.evaluate(() => {
+    device.keyValueStore.set('shrinks', 'x'.repeat(3_000_000));
+    device.keyValueStore.set('gone', 'x'.repeat(100_000));
+    device.keyValueStore.set('flag', true);
+    addEventListener('pagehide', () => {
+      device.keyValueStore.set('large', '映é'.repeat(2_500_000));
+      device.keyValueStore.set('shrinks', '');
+      device.keyValueStore.remove('gone');
+    });
+    location.reload();
+  });
+  await reloaded;
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
+  const found = await page.evaluate(() => ({
+    keys: device.keyValueStore
+      .keys()
+      .filter((key) => ['flag', 'gone', 'large', 'shrinks'].includes(key))
+      .sort(),
+    isWhole: device.keyValueStore.getString('large') === '映é'.repeat(2_500_000),
+    shrinks: device.keyValueStore.getString('shrinks'),
+    flag: device.keyValueStore.getBoolean('flag'),
+  }));
+  expect(found).toEqual({ keys: ['flag', 'large', 'shrinks'], isWhole: true, shrinks: '', flag: true });
+});
+
+test('50 MB fit, and a small write beside them stays quick', async ({ context }) => {
+  const page = await openDevicePage(context);
+  await page.evaluate(() => {
+    for (let n = 0; n < 50; n++) device.keyValueStore.set(`cache${n}`, `${n}`.padEnd(1_000_000, 'x'));
+  });
+  await page.reload();
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
+  const sizes = await page.evaluate(() =>
+    Array.from({ length: 50 }, (_, n) => device.keyValueStore.getString(`cache${n}`)?.length),
+  );
+  expect(sizes).toEqual(Array(50).fill(1_000_000));
+  const median = await page.evaluate(async () => {
+    const times: number[] = [];
+    for (let n = 0; n < 21; n++) {
+      const began = performance.now();
+      device.keyValueStore.set('small', String(n));
+      await Promise.resolve();
+      times.push(performance.now() - began);
+    }
+    return times.sort((a, b) => a - b)[10];
+  });
+  expect(median).toBeLessThan(10);
+});
+
+test('the tab opened last has the store, and the other one can take it back', async ({ context }) => {
+  const first = await openDevicePage(context);
+  await first.evaluate(() => {
+    device.keyValueStore.set('list', 'from the first tab');
+    setInterval(() => device.keyValueStore.set('list', 'an old list, written again'), 1);
+    addEventListener('pagehide', () => device.keyValueStore.set('list', 'an old list, written at the end'));
+  });
+  const second = await openDevicePage(context);
+  await expect(first.getByText('Kinzo has moved to another tab.')).toBeVisible();
+  await second.evaluate(() => device.keyValueStore.set('list', 'from the second tab'));
+  await first.getByRole('button', { name: 'Go on here' }).click();
+  await expect(first.getByRole('heading', { name: 'Device' })).toBeVisible();
+  expect(await read(first, 'list')).toBe('from the second tab');
+  await expect(second.getByText('Kinzo has moved to another tab.')).toBeVisible();
+});
+
+test('a tab that does not let go of the store is named, and closing it is enough', async ({ context }) => {
+  const hanging = await openDevicePage(context);
+  await hanging.evaluate(() => device.keyValueStore.set('list', 'kept'));
+  // A bare connection stands for a page that is too busy to hear that another one asks.
+  await hanging.goto('/no-such-picture.png');
+  await hanging.evaluate(async () => {
+    const [known] = await indexedDB.databases();
+    await new Promise((resolve) => {
+      indexedDB.open(known?.name ?? '', known?.version).onsuccess = resolve;
+    });
+  });
+  const page = await context.newPage();
+  await page.goto('/dev.html?page=device');
+  await expect(page.getByText('Kinzo is open in another tab that does not answer.')).toBeVisible();
+  await hanging.close();
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  await expect(page.getByText('does not answer')).toBeHidden();
+  expect(await read(page, 'list')).toBe('kept');
+});
+
+test('a database that can not be read is set aside, and the next one is kept', async ({ context }) => {
+  const before = await openDevicePage(context);
+  await before.evaluate(() => device.keyValueStore.set('list', 'unreadable'));
+  await before.close();
+  await context.addInitScript(() => {
+    const { getAll } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.getAll = function (...wanted) {
+      if (this.transaction.db.name === 'kinzo-store-1') throw new DOMException('Damaged', 'UnknownError');
+      return getAll.apply(this, wanted);
+    };
+  });
+  const page = await context.newPage();
+  const said = page.waitForEvent('console', (message) => message.text().includes("can't be read: Damaged"));
+  await page.goto('/dev.html?page=device');
+  await said;
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  expect(await read(page, 'list')).toBeUndefined();
+  await page.evaluate(() => device.keyValueStore.set('list', 'new'));
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  expect(await read(page, 'list')).toBe('new');
+});
+
+test('the app starts after its files were damaged on the disk', async ({ playwright, launchOptions, baseURL }) => {
+  const folder = await mkdtemp(join(tmpdir(), 'kinzo-browser-'));
+  const start = async () => {
+    const context = await playwright.chromium.launchPersistentContext(folder, { ...launchOptions, baseURL });
+    return { context, page: await openDevicePage(context) };
+  };
+  const { context, page } = await start();
+  await page.evaluate(() => device.keyValueStore.set('list', 'x'.repeat(100_000)));
+  await context.close();
+  const files = await readdir(join(folder, 'Default', 'IndexedDB'), { recursive: true, withFileTypes: true });
+  for (const file of files.filter((entry) => entry.isFile())) {
+    await writeFile(join(file.parentPath, file.name), 'damaged');
+  }
+  const again = await start();
+  await again.page.evaluate(() => device.keyValueStore.set('list', 'new'));
+  await again.page.reload();
+  await expect(again.page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  expect(await read(again.page, 'list')).toBe('new');
+  await again.context.close();
+  await rm(folder, { recursive: true });
+});
+
+test('a secret outlives the page and lies nowhere in the clear', async ({ context }) => {
+  const page = await openDevicePage(context);
+  await page.evaluate(async () => {
+    await Promise.all([device.secureStore.set('token', 'old'), device.secureStore.set('token', 'open-sesame')]);
+  });
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Device' })).toBeVisible();
+  expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('open-sesame');
+  const kept = await page.evaluate(async () => {
+    const opened = indexedDB.open('kinzo-secrets');
+    await new Promise((resolve) => (opened.onsuccess = resolve));
+    const all = ['secrets', 'keys'].map(
+      (table) =>
+        new Promise<unknown[]>((resolve) => {
+          const asked = opened.result.transaction(table).objectStore(table).getAll();
+          asked.onsuccess = () => resolve(asked.result);
+        }),
+    );
+    const [[sealed], [key]] = (await Promise.all(all)) as [[{ text: ArrayBuffer }], [CryptoKey]];
+    return { text: new TextDecoder().decode(sealed.text), isKeyReadable: key.extractable };
+  });
+  expect(kept.text).not.toContain('sesame');
+  expect(kept.isKeyReadable).toBe(false);
+  await page.evaluate(() => device.secureStore.remove('token'));
+  expect(await page.evaluate(() => device.secureStore.get('token'))).toBeNull();
+});

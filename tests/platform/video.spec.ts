@@ -1,0 +1,95 @@
+import { expect, PITCH } from '../hosts/films';
+import { expectPitch, open, pictureTime, plays, reported, seek, setProps, test } from '../pages/videoPage';
+
+for (const [engine, path, cue] of [
+  ['exo', 'films/film.mp4', null],
+  ['exo', 'films/film.webm', null],
+  ['exo', 'films/master.m3u8', 'Twelve'],
+  ['exo', 'films/film.mpd', 'Twelve'],
+  ['mpv', 'films/film.mkv', 'Twelve'],
+  ['mpv', 'films/hevc.mp4', null],
+  ['mpv', 'films/master.m3u8', 'Twelve'],
+  ['mpv', 'films/film.mpd', 'Twelve'],
+] as const) {
+  test(`${engine} plays ${path}, in both languages and from any moment`, async ({ player, films }) => {
+    const props = await open(player, films, engine, path, { selectedAudioTrack: { type: 'language', value: 'en' } });
+    expect((await reported(player, 'onLoad')).payload.duration).toBeCloseTo(20, 1);
+    await plays(player, 0.2);
+    await expectPitch(player, PITCH.eng);
+
+    const tracks = {
+      selectedAudioTrack: { type: 'index', value: 1 },
+      selectedTextTrack: cue ? { type: 'index', value: 0 } : { type: 'disabled' },
+    };
+    await setProps(player, props, tracks);
+    await expectPitch(player, PITCH.ger);
+
+    // Standing still, so that a moment stays until a busy machine has looked at it.
+    await setProps(player, props, { ...tracks, paused: true });
+    for (const [time, picture, words] of [
+      [12.4, 12.25, cue],
+      [11.65, 11.5, '{}'],
+    ] as const) {
+      await seek(player, time);
+      await reported(player, 'onSeek', `{"seekTime":${time}}`);
+      await expect.poll(() => pictureTime(player)).toBe(picture);
+      if (cue) await reported(player, 'onTimedText', words ?? '');
+    }
+    await setProps(player, props, tracks);
+    await plays(player, 12.5);
+    if (cue) await expect(player.getByRole('log')).toContainText(new RegExp(`${cue}.*"seekTime":11.65`));
+  });
+}
+
+test("a file's tracks, chapters, styled cues and the times of its cues are reported as they are", async ({
+  player,
+  films,
+}) => {
+  const source = { startPositionSeconds: 4 };
+  await open(player, films, 'mpv', 'films/film.mkv', {
+    source,
+    paused: true,
+    selectedTextTrack: { type: 'index', value: 1 },
+  });
+  expect((await reported(player, 'onTextTracks')).payload.textTracks).toMatchObject([
+    { language: 'eng', selected: false, isForced: false, isBitmap: false },
+    { language: 'ger', title: 'Schilder', selected: true, isForced: true },
+  ]);
+  expect((await reported(player, 'onChapters')).payload.chapters).toEqual([
+    { title: 'Opening', start: 0 },
+    { title: 'Story', start: 5 },
+  ]);
+  expect((await reported(player, 'onTimedText', 'Three')).payload).toEqual({
+    text: 'Three',
+    ass: expect.stringContaining(',{\\i1}Three{\\i0}'),
+    assHeader: expect.stringContaining('PlayResY: 360'),
+  });
+  await open(player, films, 'exo', 'films/film.mkv');
+  expect((await reported(player, 'onSubtitleCueTimes')).payload.tracks).toMatchObject([
+    { index: 0, durations: [2000, 2500] },
+    { index: 1, starts: [expect.closeTo(3000, -2), expect.closeTo(13_000, -2)] },
+  ]);
+});
+
+test('whoever begins within a subtitle sees it, though the film is read from a later key frame', async ({
+  player,
+  films,
+}) => {
+  const source = { startPositionSeconds: 14.2 };
+  await open(player, films, 'mpv', 'films/film.mkv', {
+    source,
+    paused: true,
+    selectedTextTrack: { type: 'index', value: 0 },
+  });
+  await reported(player, 'onTimedText', 'Twelve');
+});
+
+test('many seeks in a row end at the last one', async ({ player, films }) => {
+  await open(player, films, 'mpv', 'films/film.mkv');
+  await plays(player);
+  await seek(player, ...Array.from({ length: 30 }, (_, index) => (index * 7) % 18), 8.5);
+  await reported(player, 'onSeek', '{"seekTime":8.5}');
+  // The picture of an earlier seek may stand for a while, but at a whole second or just before it.
+  await player.waitForFunction(() => drawnTime() > 8.5 && drawnTime() < 12 && [0.25, 0.5].includes(drawnTime() % 1));
+  await reported(player, 'onSeek', '{"seekTime":8.5}');
+});

@@ -1,0 +1,115 @@
+import { execFileSync } from 'node:child_process';
+import { expect } from '../hosts/films';
+import { startCompanion } from '../hosts/ownCompanion';
+import { open, plays, reported, seek, test } from '../pages/videoPage';
+
+test('a film behind a header plays with it, and its refusal without it is told', async ({ player, films }) => {
+  await open(player, films, 'exo', 'locked/film.mp4', { source: { headers: { 'X-Key': 'open' } } });
+  await plays(player);
+  await open(player, films, 'exo', 'locked/film.mp4');
+  await reported(player, 'onError', '"httpStatus":401');
+});
+
+for (const [engine, status] of [
+  ['exo', 404],
+  ['exo', 429],
+  ['mpv', 403],
+] as const) {
+  test(`${engine} tells a ${status} with what the host said`, async ({ player, films }) => {
+    await open(player, films, engine, `status/${status}`);
+    const { error } = (await reported(player, 'onError')).payload;
+    expect(error).toMatchObject({
+      errorCode: 'ERROR_CODE_IO_BAD_HTTP_STATUS',
+      causeMessage: `Response code: ${status}`,
+      httpStatus: status,
+      contentType: 'text/plain',
+      retryAfterS: 7,
+      bodySnippet: 'No',
+    });
+    expect(Object.values(error)).not.toContain(null);
+  });
+}
+
+for (const [path, format] of [
+  ['film.mkv', 'audio/ac3'],
+  ['hevc.mp4', 'video/hevc'],
+  ['hevc.m3u8', 'video/hevc'],
+] as const) {
+  test(`exo names ${format} in ${path} as what it can't decode, for the other engine to take over`, async ({
+    player,
+    films,
+  }) => {
+    await open(player, films, 'exo', `films/${path}`);
+    await reported(player, 'onError', `"failedMime":"${format}"`);
+  });
+}
+
+test('a host that stops sending leaves the film waiting, and the silence is told', async ({ player, films }) => {
+  await open(player, films, 'exo', 'silent/film.mp4');
+  await plays(player);
+  await reported(player, 'onBuffer', 'true');
+  await expect(async () => {
+    const { lastByteAgoMs, dlBps } = (await reported(player, 'onProgress')).payload;
+    expect(lastByteAgoMs).toBeGreaterThan(2500);
+    expect(dlBps).toBe(0);
+  }).toPass();
+  await expect(player.getByRole('log')).not.toContainText('onError');
+});
+
+test('the last film stands still while the next one is waited for', async ({ player, films }) => {
+  await open(player, films, 'mpv', 'films/film.mp4');
+  await plays(player);
+  await open(player, films, 'mpv', 'mute/film.mp4');
+  await reported(player, 'onBuffer', 'true');
+  await expect(player.locator('video')).toHaveJSProperty('paused', true);
+  await expect(player.locator('video')).toHaveJSProperty('ended', false);
+});
+
+for (const engine of ['exo', 'mpv']) {
+  test(`${engine} plays a film whose host never says how long it is`, async ({ player, films }) => {
+    await open(player, films, engine, 'endless/film.webm');
+    await plays(player, 0.5);
+  });
+}
+
+test('a page that goes away takes its ffmpeg with it', async ({ player, films }) => {
+  const host = new URL(films.address).host;
+  const working = () =>
+    execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8' })
+      .split('\n')
+      .filter((line) => /ff(mpeg|probe)/.test(line) && line.includes(host)).length;
+  await open(player, films, 'mpv', 'silent/hevc.mp4');
+  await expect.poll(working).toBe(1);
+  await player.goto('about:blank');
+  await expect.poll(working).toBe(0);
+});
+
+test('without ffmpeg the second engine says so, and the first still plays', async ({ player, films }, info) => {
+  const own = await startCompanion({ KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0', FFMPEG: '/nowhere/ffmpeg' });
+  await open(player, films, 'mpv', 'films/film.mp4', {}, own.address);
+  await reported(player, 'onError', '"errorCode":"MPV_UNAVAILABLE"');
+  await open(player, films, 'exo', 'films/film.mp4');
+  await plays(player);
+  await seek(player, 10);
+  await plays(player, 9.9);
+  await player.goto('about:blank');
+  own.child.kill();
+});
+
+test('the last picture stays while the second engine reconnects, and gives way to the next', async ({
+  player,
+  films,
+}) => {
+  await open(player, films, 'mpv', 'plain/film.mp4');
+  await plays(player);
+  await open(player, films, 'mpv', 'silent/film.mp4', { source: { startPositionSeconds: 15 } });
+  const held = player.locator('video + canvas');
+  await expect(held).toBeVisible();
+  const brightest = await held.evaluate((canvas: HTMLCanvasElement) => {
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
+    return data.reduce((most, value, index) => (index % 4 < 3 ? Math.max(most, value) : most), 0);
+  });
+  expect(brightest).toBeGreaterThan(50);
+  await open(player, films, 'mpv', 'plain/film.mp4', { paused: true, source: { startPositionSeconds: 15 } });
+  await expect(held).toBeHidden({ timeout: 20_000 });
+});

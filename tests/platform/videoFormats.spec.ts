@@ -1,0 +1,73 @@
+import { expect, type Films, hostFilms, PITCH } from '../hosts/films';
+import { makeOddFilms } from '../hosts/videoOddFilms';
+import { playThrough, ViewFailed } from '../pages/videoChecks';
+import { expectPitch, open, plays, reported, test as withPlayer } from '../pages/videoPage';
+
+const test = withPlayer.extend<object, { odd: Films }>({
+  // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
+  odd: [async ({}, use) => hostFilms(await makeOddFilms(), use), { scope: 'worker', timeout: 60_000 }],
+});
+
+/** "exo, mpv" is the second engine after a failure of the first. */
+for (const [name, engines] of [
+  ['ac3-default.mp4', 'exo'],
+  ['pcm.mov', 'exo, mpv'],
+  ['dts.m3u8', 'exo, mpv'],
+  ['ac3.m3u8', 'exo, mpv'],
+  ['unnamed-sound.m3u8', 'exo, mpv'],
+  ['hevc.m3u8', 'exo, mpv'],
+  ['cut-anywhere.m3u8', 'exo, mpv'],
+  ['mpeg2.m3u8', 'exo, mpv'],
+  ['listed.mpd', 'mpv'],
+  ['fmp4.m3u8', 'mpv'],
+  ['locked.m3u8', 'mpv'],
+  ['two-clocks.m3u8', 'mpv'],
+  ['open-gop.mkv', 'exo, mpv'],
+  ['h264.ts', 'exo'],
+  ['hevc.ts', 'exo, mpv'],
+  ['offset.mkv', 'exo'],
+  ['offset.mp4', 'exo'],
+  ['odd-height.mp4', 'exo, mpv'],
+  ['no-duration.mkv', 'exo, mpv'],
+  ['late-sound.mkv', 'mpv'],
+  ['sound-gap.mkv', 'mpv'],
+] as const) {
+  test(`${name} resumes, seeks and starts with sound on ${engines}`, async ({ player, odd }) => {
+    const playOn = (engine: string) => playThrough(player, odd, engine, `films/${name}`, name !== 'no-duration.mkv');
+    if (engines === 'exo, mpv') {
+      const outcome = await playOn('exo').catch((error: unknown) => error);
+      if (!(outcome instanceof ViewFailed)) throw outcome ?? new Error('The first engine has played it');
+      await reported(player, 'onError', '"changesEngine":true');
+    }
+    await playOn(engines.slice(-3));
+  });
+}
+
+test('a film goes on behind the end of its sound', async ({ player, odd }) => {
+  await open(player, odd, 'mpv', 'films/short-sound.mkv', { source: { startPositionSeconds: 37 } });
+  await plays(player, 39);
+});
+
+test('the audio track that is reported is the one that is heard', async ({ player, odd }) => {
+  for (const [index, pitch] of [PITCH.eng, PITCH.ger].entries()) {
+    await open(player, odd, 'exo', 'films/second-default.mp4', { selectedAudioTrack: { type: 'index', value: index } });
+    await reported(player, 'onLoad');
+    expect((await reported(player, 'onAudioTracks')).payload.audioTracks[index].selected).toBe(true);
+    await expectPitch(player, pitch);
+  }
+});
+
+for (const engine of ['exo', 'mpv']) {
+  test(`${engine} ends a whole film at its duration, and fails where one is cut short`, async ({ player, odd }) => {
+    await open(player, odd, engine, 'films/offset.mkv', { source: { startPositionSeconds: 59.5 } });
+    const { duration } = (await reported(player, 'onLoad')).payload;
+    await expect(player.locator('video')).toHaveJSProperty('ended', true);
+    await expect
+      .poll(async () => (await reported(player, 'onProgress')).payload.currentTime)
+      .toBeGreaterThanOrEqual(duration);
+
+    await open(player, odd, engine, 'films/cut-short.mkv', { source: { startPositionSeconds: 28.5 } });
+    await reported(player, 'onError', '"category":"unknown"');
+    expect((await reported(player, 'onProgress')).payload.currentTime).toBeLessThan(35);
+  });
+}

@@ -1,0 +1,277 @@
+import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import type { Page } from '@playwright/test';
+import { findProgram } from '../../server/findProgram.mjs';
+import type { Device } from '../../src/dev/DevicePage';
+import { type DownloadHost, startDownloadHost } from '../hosts/downloadHost';
+import { expect, FILM_S, test as withFilms } from '../hosts/films';
+import { startCompanion } from '../hosts/ownCompanion';
+import { expectAccessible } from '../pages/accessibility';
+import { addAddons } from '../pages/addonsPage';
+import { enterAsGuest } from '../pages/enter';
+import { button, press } from '../pages/locators';
+import { openTitle, pressPlay } from '../pages/playerPage';
+import { openSettings } from '../pages/settingsPage';
+import { pictureTime, teachClock } from '../pages/videoPage';
+
+declare const device: Device;
+
+const FILM = { id: 'tt9910001', title: 'The Last Lamplighter' };
+const SERIES = { id: 'tt9920001', title: 'Harbour Lights' };
+const episode = (number: number) => `${SERIES.id}:1:${number}`;
+/** Begins as no page does. */
+const BYTES = Buffer.concat([Buffer.alloc(8), randomBytes(3 * 1024 ** 2)]);
+
+/** A companion with a disk of its own, to look into and to kill. */
+interface Computer {
+  address: string;
+  home: string;
+  /** The guest's films. */
+  folder: string;
+  /** Kills the companion and starts it again. With `isCutOff`, nobody answers at any outside service's address. */
+  restart(isCutOff?: boolean): Promise<void>;
+  /** Enters as a guest who has an add-on that offers this file for every title. */
+  enterWith(file: Buffer, ending?: string): Promise<DownloadHost>;
+}
+
+const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer: Computer }>({
+  async companion({ world }, use) {
+    const home = await mkdtemp(join(tmpdir(), 'kinzo-downloads-'));
+    const services = /"settings":(\{.*?\})/.exec(await (await fetch(world.app)).text())![1]!;
+    const start = (port: string, standIns: string) =>
+      startCompanion({ KINZO_HOME: home, KINZO_PORT: port, KINZO_STAND_INS: standIns });
+    let { child, address } = await start('0', services);
+    const end = (signal: NodeJS.Signals) => Promise.all([once(child, 'exit'), child.kill(signal)]);
+    await use({
+      ...{ address, home, folder: join(home, 'downloads', 'kinzo-downloads', 'guest') },
+      async restart(isCutOff) {
+        await end('SIGKILL');
+        ({ child } = await start(new URL(address).port, isCutOff ? services.replace(/:\d{4,5}/g, ':2') : services));
+      },
+    });
+    await end('SIGTERM');
+    await rm(home, { recursive: true, force: true });
+  },
+  baseURL: ({ companion }, use) => use(companion.address),
+  async computer({ companion, page }, use) {
+    let host: DownloadHost | undefined;
+    await use({
+      ...companion,
+      async enterWith(file, ending) {
+        host = await startDownloadHost(file, ending);
+        await enterAsGuest(page);
+        await addAddons(page, host.manifestUrl);
+        return host;
+      },
+    });
+    host?.stop();
+  },
+});
+
+const rowOf = (page: Page, label: string) => page.getByRole('group', { name: label });
+const source = (page: Page) => page.getByTestId('source-row').filter({ hasText: 'Release' }).locator('..');
+
+async function saveSource(page: Page, answer = 'Saving offline'): Promise<void> {
+  await source(page).getByRole('button', { name: 'Download', exact: true }).click();
+  await expect(page.getByRole('heading', { name: answer })).toBeVisible();
+  await press(page, 'OK');
+}
+
+/** From Home to the series' page, to its sources and on to the next without a new start of the app. */
+async function saveEpisodes(page: Page, answers: (string | undefined)[]): Promise<void> {
+  await openTitle(page, SERIES.title);
+  for (const [place, answer] of answers.entries()) {
+    if (place > 0) await press(page, 'Back');
+    await press(page, new RegExp(`^S1 · E${place + 1},`));
+    await saveSource(page, answer);
+  }
+}
+
+const openDownloads = (page: Page) =>
+  source(page)
+    .getByRole('button', { name: /Open Downloads$/ })
+    .click();
+
+test('a third download waits its turn, one is paused and resumed, and a broken one is saved from a fresh link', async ({
+  page,
+  computer,
+}) => {
+  const host = await computer.enterWith(BYTES);
+  host.answers.set(episode(1), 'held').set(episode(2), 'held').set(episode(3), 'expired');
+  await saveEpisodes(page, [undefined, undefined, 'Added to the queue']);
+  await openDownloads(page);
+  const [first, second, third] = [rowOf(page, 'E1 ·'), rowOf(page, 'E2 ·'), rowOf(page, 'E3 ·')];
+  await expect(third).toContainText('Queued');
+  await expect(third.getByRole('button')).toHaveCount(1);
+  await expect(first).toContainText(/5\d%\s+·\s+\d+ KB\/s\s+·\s+\d+(s| min) left/);
+  await expectAccessible(page);
+
+  host.release(episode(1));
+  await expect(first).toContainText('3 MB');
+  await expect(third).toContainText('Link expired. Tap retry for a fresh one.');
+  await second.getByRole('button', { name: /^Pause/ }).click();
+  await expect(second).toContainText('Paused');
+  await press(page, `Retry ${SERIES.title}`);
+  await expect(page.getByRole('status')).toHaveText('2 files saved · 6 MB');
+  host.release(episode(2));
+  await press(page, `Resume ${SERIES.title}`);
+  await expect(page.getByRole('status')).toHaveText('3 files saved · 9 MB');
+  const files = await readdir(computer.folder);
+  expect(files).toHaveLength(3);
+  for (const name of files) expect((await readFile(join(computer.folder, name))).equals(BYTES), name).toBe(true);
+
+  await press(page, `Delete all downloads of ${SERIES.title}`);
+  await press(page, 'Delete all');
+  await expect(page.getByRole('heading', { name: 'Nothing saved offline yet.' })).toBeVisible();
+  expect([await readdir(computer.folder), await readdir(join(computer.folder, '../art'))]).toEqual([[], []]);
+});
+
+/** The companion notes every few seconds how much is safely on the disk, and goes on from there. */
+async function bytesWrittenDown({ home }: Computer): Promise<number> {
+  const note = (await readdir(home, { recursive: true })).find((name) => /transfers\/\w+\.json$/.test(name));
+  return JSON.parse(await readFile(join(home, note!), 'utf8')).received;
+}
+
+test('a download outlives its page and the companion, and its file is missed when deleted by hand', async ({
+  page,
+  computer,
+}) => {
+  const host = await computer.enterWith(BYTES);
+  host.answers.set(FILM.id, 'held');
+  await pressPlay(page, FILM.title);
+  await saveSource(page);
+  await openDownloads(page);
+  const row = rowOf(page, FILM.title);
+  await expect(row).toContainText(/[56]\d%/);
+
+  await page.goto('about:blank');
+  await expect.poll(() => bytesWrittenDown(computer)).toBeGreaterThan(0);
+  await computer.restart();
+  await page.goto('/');
+  await openSettings(page, 'Downloads', 'Manage downloads');
+  await expect(row).toContainText(/[56]\d%/);
+  const file = join(computer.folder, `${FILM.id}__.mp4`);
+  expect(await readdir(computer.folder)).toEqual([`${FILM.id}__.mp4.part`]);
+  host.release(FILM.id);
+  await expect(row).toContainText('3 MB');
+  expect((await readFile(file)).equals(BYTES)).toBe(true);
+  expect(host.starts.map((start) => start > 0)).toEqual([false, true]);
+
+  await rm(file);
+  await press(page, `Play ${FILM.title}`);
+  await expect(page.getByText('This download is no longer on your device.')).toBeVisible();
+  await press(page, 'OK');
+  await expect(row).toContainText('File no longer on this device.');
+  // With its source gone, the user is asked to choose another.
+  host.stop();
+  await press(page, `Retry ${FILM.title}`);
+  await expect(page.getByTestId('source-row').first()).toBeVisible();
+  await press(page, 'Back');
+  await expect(row).toContainText('Source no longer available. Pick another one.');
+});
+
+test('a full disk and a page in place of the film each say so, and leave no file', async ({ page, computer }) => {
+  const host = await computer.enterWith(BYTES);
+  host.answers.set(episode(1), 'larger than the disk').set(episode(2), 'page').set(episode(3), 'page');
+  host.answers.set(episode(4), 'held');
+  host.declared.set(episode(2), '2 GB');
+  await saveEpisodes(page, [undefined, undefined, undefined, undefined]);
+  await openDownloads(page);
+  await expect(rowOf(page, 'E1 ·')).toContainText('Not enough storage space.');
+  await expect(rowOf(page, 'E2 ·')).toContainText('Source not ready yet. Try again later.');
+  await expect(rowOf(page, 'E3 ·')).toContainText('Download failed. Tap retry.');
+  await rowOf(page, 'E4 ·')
+    .getByRole('button', { name: /^Delete/ })
+    .click();
+  await press(page, 'Delete');
+  await expect(rowOf(page, 'E4 ·')).toHaveCount(0);
+  await expect.poll(() => readdir(computer.folder)).toEqual([]);
+
+  await page.route('**/downloads/files/free', (route) =>
+    route.fulfill({ json: 1e9, headers: { 'access-control-allow-origin': '*' } }),
+  );
+  await rowOf(page, 'E3 ·')
+    .getByRole('button', { name: /^Retry/ })
+    .click();
+  await expect(page.getByRole('heading', { name: 'Not enough space' })).toBeVisible();
+});
+
+const LOOPS = 15;
+
+/** Moves the controls into sight, and answers the second that they show. */
+async function position(page: Page): Promise<number> {
+  await page.mouse.move(100 + Math.random() * 50, 300);
+  return Number(
+    (await page
+      .getByRole('slider')
+      .getAttribute('aria-valuenow', { timeout: 500 })
+      .catch(() => null)) ?? -1,
+  );
+}
+
+/** The film plays on from about there, and its picture agrees with the controls. */
+async function expectPlayingFrom(page: Page, second: number): Promise<void> {
+  await expect(async () => {
+    const [shown, drawn] = [await position(page), await pictureTime(page)];
+    expect(shown).toBeGreaterThan(second + 1);
+    expect(shown).toBeLessThan(second + 30);
+    expect(Math.abs(drawn - (shown % FILM_S))).toBeLessThan(2);
+  }).toPass({ timeout: 30_000 });
+}
+
+for (const [engine, ending] of [
+  ['exo', 'mp4'],
+  ['mpv', 'mkv'],
+] as const) {
+  test(`with every host gone a saved ${ending} plays, seeks and resumes on ${engine}`, async ({
+    page,
+    computer,
+    films,
+  }) => {
+    const long = join(computer.home, `long.${ending}`);
+    const looped = ['-stream_loop', String(LOOPS - 1), '-i', join(films.folder, `film.${ending}`)];
+    await promisify(execFile)(findProgram('ffmpeg')!, [...looped, '-map', '0:v', '-map', '0:a:0', '-c', 'copy', long]);
+    const host = await computer.enterWith(await readFile(long), ending);
+    await pressPlay(page, FILM.title);
+    await saveSource(page);
+    await expect(button(page, 'Play offline')).toBeVisible();
+    await expect.poll(() => readdir(join(computer.folder, '../art')).catch(() => [])).toEqual([`${FILM.id}.jpg`]);
+
+    await page.goto('/dev.html?page=device');
+    await page.getByRole('heading', { name: 'Device' }).waitFor();
+    await page.evaluate(
+      (videoPlayerEngine) => device.keyValueStore.set('settings_guest', JSON.stringify({ videoPlayerEngine })),
+      engine,
+    );
+    host.stop();
+    await computer.restart(true);
+    await page.addInitScript(() => Object.defineProperty(navigator, 'onLine', { value: false }));
+    await teachClock(page);
+    await page.goto('/');
+    // On its icon, which stays when the words have gone.
+    await button(page, 'You’re offline. Tap for downloads').click({ position: { x: 17, y: 17 } });
+    const poster = page.locator('img[src*="/art/"]');
+    await expect.poll(() => poster.evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBeGreaterThan(0);
+
+    const middle = (LOOPS * FILM_S) / 2;
+    await press(page, `Play ${FILM.title}`);
+    await expectPlayingFrom(page, 0);
+    await page.getByRole('slider').click();
+    await expectPlayingFrom(page, middle);
+    await press(page, 'Close player');
+    await press(page, `Play ${FILM.title}`);
+    await expectPlayingFrom(page, middle);
+    await press(page, 'Close player');
+
+    await press(page, 'Go back');
+    const card = button(page, new RegExp(`^${FILM.title}.* left`));
+    await expect(card).toContainText('Saved');
+    await card.click();
+    await expectPlayingFrom(page, middle);
+  });
+}

@@ -1,0 +1,194 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { expect } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
+import { signIn } from '../pages/enter';
+import { button } from '../pages/locators';
+import {
+  expectPlaying,
+  offerSources,
+  openTitle,
+  pauseAt,
+  pressControl,
+  pressPlay,
+  sourceRow,
+} from '../pages/playerPage';
+import { planStreams } from '../pages/sourcesPage';
+import { test } from '../twoPeople';
+
+test.setTimeout(240_000);
+
+const FILM = 'The Last Lamplighter';
+const PATIENCE = { timeout: 40_000 };
+
+const shown = (page: Page, words: string | RegExp) => page.getByText(words).filter({ visible: true });
+const tab = (page: Page, name: string | RegExp) => page.getByRole('tab', { name });
+const dialog = (page: Page, name: string | RegExp) => page.getByRole('dialog', { name });
+
+async function hostParty(page: Page, rules: string[] = [], title = FILM): Promise<string> {
+  await openTitle(page, title);
+  await button(page, 'Start a Watch Party').click();
+  for (const rule of rules) await page.getByRole('radio', { name: rule }).click();
+  await button(page, 'Start party').click();
+  return page.getByTestId('room-code').innerText();
+}
+
+test('two become friends by code, find each other’s party, and watch the very file that the host picked', async ({
+  people,
+  world,
+}) => {
+  const [{ page: anna, errors }, { page: ben, errors: bensErrors }] = await Promise.all([
+    people.arrive('anna'),
+    people.arrive('ben', { viewport: { width: 1280, height: 800 } }),
+  ]);
+  const card = `${world.samples}/films/test-card/card.mp4`;
+  const streams = [
+    { name: 'Test', title: 'Gone 2160p', url: `${world.samples}/gone.mp4` },
+    { name: 'Test', title: 'First 1080p', url: `${card}?first`, infoHash: 'a'.repeat(40), fileIdx: 0 },
+    { name: 'Test', title: 'Second 720p', url: `${card}?second`, infoHash: 'b'.repeat(40), fileIdx: 0 },
+  ];
+  await planStreams(world, 'cinemeta', { body: { streams }, times: 100 });
+  // A sample film is made when it is first asked for, which may take longer than a probe waits.
+  await anna.request.head(card);
+
+  for (const page of [anna, ben]) await button(page, 'Friends').click();
+  await expect(shown(ben, 'No friends yet')).toBeVisible();
+  const code = (await shown(anna, /^Code: /).innerText()).slice(6).toLowerCase();
+  await ben.getByRole('textbox', { name: "Friend's name or code" }).fill(code);
+  await button(ben, 'Add friend').click();
+  await dialog(ben, 'Request sent').getByRole('button', { name: 'OK' }).click();
+  await button(anna, 'Accept ben').click();
+  for (const page of [anna, ben]) {
+    await expect(shown(page, 'All friends (1)')).toBeVisible();
+    await expect(page.getByTestId('friend-card')).toContainText('Online');
+  }
+  await expect(shown(ben, 'No sent requests')).toBeVisible();
+
+  await button(anna, 'Go back').click();
+  await hostParty(anna);
+  await expect(shown(anna, 'That source could not be reached.')).toBeVisible(PATIENCE);
+  await expect(button(anna, 'Start party')).toBeDisabled();
+  await expect(ben.getByRole('heading', { name: 'Watching now' })).toBeVisible();
+  await expectAccessible(ben);
+  await button(ben, /WATCH PARTY · LIVE.*Lamplighter/).click();
+
+  await sourceRow(anna, 'Second').click();
+  for (const page of [anna, ben]) {
+    await expect(sourceRow(page, 'Second')).toContainText(/Same as host · perfect sync.*Ready/, PATIENCE);
+    await expect(sourceRow(page, 'First')).toContainText('Different file');
+  }
+  await expectAccessible(ben);
+  await button(ben, 'Ready').click();
+  await expect(shown(anna, 'Everyone is ready.')).toBeVisible();
+  const asked = [anna, ben].map((page) => page.waitForRequest(/second/, PATIENCE));
+  await button(anna, 'Start party').click();
+  await Promise.all(asked);
+  await Promise.all([anna, ben].map((page) => expectPlaying(page)));
+
+  // The film ends in the lobby, and beneath that lies what lay there before.
+  await pauseAt(anna, 116);
+  await pressControl(anna, 'Play');
+  await expect(button(anna, 'Start party')).toBeVisible(PATIENCE);
+  await expect(button(ben, 'Ready')).toBeVisible(PATIENCE);
+  await button(ben, 'Leave the party').click();
+  await expect(ben.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();
+  expect([...errors, ...bensErrors]).toEqual([]);
+});
+
+test('a guest knocks, is admitted and chats; an invite reaches them in a film; the host removes them and ends the party', async ({
+  people,
+  world,
+}) => {
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  const [host, guest] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
+  const [anna, ben] = [host.page, guest.page];
+  const code = await hostParty(anna, ['Anyone with the code', 'I approve each']);
+
+  await ben.goto(`/party/${code}`);
+  await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(PATIENCE);
+  await expect(shown(ben, 'Waiting for the host to let you in...')).toBeVisible();
+  await tab(anna, 'Room (1), 1 new').click();
+  await button(anna, 'Admit').click();
+  await expect(shown(anna, 'In the room (2)')).toBeVisible();
+  await expectAccessible(anna);
+
+  await tab(ben, /^Chat/).click();
+  const field = ben.getByRole('textbox', { name: 'Type a message…' });
+  await field.fill('Popcorn is ready');
+  await field.press('Enter');
+  await expect(field).toBeFocused();
+  await button(ben, '😂').click();
+  await tab(anna, /^Chat, \d new/).click();
+  await expect(anna.getByRole('log')).toContainText(/ben Popcorn is ready.*ben 😂/);
+
+  // Beneath the lobby lies the room, and behind that the way in.
+  await ben.goBack();
+  await expect(button(ben, `Copy room code ${code}`)).toBeVisible();
+  await button(ben, 'Leave the party').click();
+  await ben.getByRole('textbox', { name: 'Room code' }).fill('zzzzzz');
+  await button(ben, 'Join').click();
+  await expect(ben.getByRole('alert')).toBeVisible();
+  await expectAccessible(ben);
+  await button(ben, 'Go back').click();
+  await pressPlay(ben, 'The Quiet Machine');
+  await sourceRow(ben, 'Test card').click();
+  await expectPlaying(ben);
+
+  await people.befriend(host, guest);
+  await tab(anna, /^Room/).click();
+  await button(anna, 'Invite, ben').click();
+  await expect(shown(ben, 'anna invited you')).toBeVisible();
+  await button(ben, 'Join').click();
+  await expect(tab(ben, 'Room (2)')).toBeVisible();
+  await expect(shown(ben, 'anna invited you')).toHaveCount(0);
+  await expect(ben.locator('video')).toHaveCount(0);
+
+  await button(anna, 'Remove ben').click();
+  await button(anna, 'Remove').click();
+  await dialog(ben, 'Removed from the party').getByRole('button', { name: 'Back to home' }).click();
+  await button(anna, 'Invite, ben').click();
+  await button(ben, 'Join').click();
+  await expect(tab(ben, 'Room (2)')).toBeVisible();
+
+  await anna.goBack();
+  await button(anna, 'Keep it open').click();
+  await button(anna, 'End the party').click();
+  await button(anna, 'End party').click();
+  await expect(dialog(ben, 'Watch party ended')).toBeVisible();
+  await expect(button(anna, 'Start a Watch Party')).toBeVisible();
+  expect([...host.errors, ...guest.errors]).toEqual([]);
+});
+
+test('a reload leads the host back into the room, but not into one that has ended', async ({ page, world }) => {
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  await signIn(page, await backendClient(world.backend).createAccount());
+  const code = await hostParty(page);
+  await page.reload();
+  await dialog(page, `Join party ${code}?`).getByRole('button', { name: 'Join' }).click(PATIENCE);
+  await button(page, 'End the party').click();
+  await button(page, 'End party').click();
+  await expect(page.getByTestId('room-code')).toHaveCount(0);
+
+  await page.reload();
+  await openTitle(page, FILM);
+  await button(page, 'Start a Watch Party').click();
+});
+
+test('a kid’s profile is turned away from the party of a grown-up title', async ({ page, browser, world }) => {
+  const backend = backendClient(world.backend);
+  const [host, family] = await Promise.all([backend.createAccount(), backend.createAccount()]);
+  await family.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  const anna = await browser.newPage({ baseURL: world.app });
+  await Promise.all([signIn(anna, host), signIn(page, family, 'Tim')]);
+  const code = await hostParty(anna, ['Anyone with the code'], 'The Quiet Machine');
+
+  await button(page, 'Friends').click();
+  await button(page, 'Join a watch party with a code').click();
+  await page.getByRole('textbox', { name: 'Watch party code' }).fill(code);
+  await button(page, 'Join watch party').click();
+  await dialog(page, 'Not available on this profile').getByRole('button', { name: 'OK' }).click();
+  await expect(page.getByRole('heading', { name: 'Friends', level: 1 })).toBeVisible();
+  await expect(page.getByText('The Quiet Machine')).toHaveCount(0);
+  await expect(tab(anna, 'Room (1)')).toBeVisible();
+  await anna.close();
+});

@@ -1,0 +1,96 @@
+import { expect, type World } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
+import { button } from '../pages/locators';
+import { bothPlay, chooseSecondEngine, distanceMs, startParty } from '../pages/partyPlayers';
+import { film, offerSources, pressControl, sourceRow } from '../pages/playerPage';
+import { type People, type Person, test } from '../twoPeople';
+
+test.use({ viewport: { width: 915, height: 412 } });
+test.setTimeout(300_000);
+
+const PATIENCE = { timeout: 45_000 };
+
+async function watchTogether(people: People, world: World, title: string, { onBothEngines = false } = {}) {
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben', { clockAheadMs: 60_000 })]);
+  if (onBothEngines) await chooseSecondEngine(ben);
+  await startParty(people, anna, ben, title);
+  await Promise.all([anna, ben].map(({ page }) => expect(page.getByText('Starting together…')).toBeVisible(PATIENCE)));
+  await bothPlay(anna, ben);
+  return { anna, ben };
+}
+
+const expectInStep = (one: Person, other: Person) =>
+  expect.poll(() => distanceMs(one, other), PATIENCE).toBeLessThan(250);
+
+test('two people on different engines start, pause, seek and chat together, and go on to another episode', async ({
+  people,
+  world,
+}) => {
+  const { anna, ben } = await watchTogether(people, world, 'Static Bloom', { onBothEngines: true });
+  await expectInStep(anna, ben);
+
+  await pressControl(ben.page, 'Pause');
+  await expect.poll(async () => (await film(anna.page)).paused).toBe(true);
+  await expect(ben.page.getByText('MPV', { exact: true }).filter({ visible: true })).toBeVisible();
+  await pressControl(ben.page, 'Watch party chat');
+  const field = ben.page.getByRole('textbox', { name: 'Message the watch party' });
+  await field.fill('Did you see that?');
+  await field.press('Enter');
+  await expect(field).toBeFocused();
+  await button(ben.page, 'React 🔥').click();
+  await expect(anna.page.getByText('🔥')).toBeVisible();
+  await pressControl(anna.page, 'Watch party chat');
+  await expect(anna.page.getByRole('log')).toContainText('Did you see that?');
+  await expectAccessible(anna.page);
+  for (const { page } of [anna, ben]) await page.keyboard.press('Escape');
+
+  await pressControl(anna.page, 'Play');
+  await bothPlay(anna, ben);
+  const { time } = await film(anna.page);
+  await pressControl(anna.page, /30/);
+  await expect.poll(async () => (await film(ben.page)).time).toBeGreaterThan(time + 30);
+  await bothPlay(anna, ben);
+  await expectInStep(anna, ben);
+
+  await pressControl(anna.page, 'Episodes');
+  await anna.page
+    .getByRole('dialog')
+    .getByRole('button', { name: /S1 · E2 / })
+    .click();
+  await sourceRow(anna.page, 'Test card').click();
+  await expect(ben.page.getByText('Starting together…')).toBeVisible(PATIENCE);
+  await bothPlay(anna, ben);
+  await expectInStep(anna, ben);
+  await pressControl(ben.page, 'Pause');
+  await expect(ben.page.getByText(/E2\b/).filter({ visible: true })).toBeVisible();
+  expect([...anna.errors, ...ben.errors]).toEqual([]);
+});
+
+test('a guest who was away for 20 s is back in step, and a restart of the backend is told to both', async ({
+  people,
+  world,
+}) => {
+  const { anna, ben } = await watchTogether(people, world, 'The Quiet Machine');
+  ben.line.cut();
+  await expect(ben.page.getByText('Connection lost. Reconnecting...')).toBeVisible();
+  const { time } = await film(ben.page);
+  await pressControl(anna.page, /10/);
+  await expect.poll(async () => (await film(ben.page)).time, PATIENCE).toBeGreaterThan(time + 20);
+  expect(await distanceMs(anna, ben)).toBeGreaterThan(1000);
+  ben.line.mend();
+  // As a computer does when its network is back.
+  await ben.page.evaluate(() => dispatchEvent(new Event('online')));
+  await expect(ben.page.getByText('Connection lost. Reconnecting...')).toBeHidden();
+  await expectInStep(anna, ben);
+
+  await people.restartBackend();
+  for (const { page } of [anna, ben]) {
+    const notice = page.getByRole('alertdialog', { name: 'Watch party ended' });
+    await expect(notice).toContainText('This party is no longer running.', PATIENCE);
+  }
+  await expectAccessible(ben.page);
+  await button(ben.page, 'Back to home').click();
+  await expect(ben.page.locator('video')).toHaveCount(0);
+  expect([...anna.errors, ...ben.errors]).toEqual([]);
+});

@@ -1,0 +1,248 @@
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from '../backend';
+import { type FilmHost, LONG_FILM_S, startFilmHost } from '../hosts/filmHost';
+import { test as base, expect, type World } from '../kinzo';
+import { signIn } from '../pages/enter';
+import { planSample } from '../samples';
+
+const FILM = { imdbId: 'tt9910001', title: 'The Last Lamplighter' };
+const MP4 = 'Lamplighter.1080p.WEB-DL-FIRST.mp4';
+const SLOWLY = { timeout: 30_000 };
+
+const test = base.extend<{ host: FilmHost }, { workerHost: FilmHost }>({
+  workerHost: [
+    // biome-ignore lint/correctness/noEmptyPattern: the test runner reads the wanted fixtures from this pattern
+    async ({}, use) => {
+      const host = await startFilmHost();
+      await use(host);
+      await host.stop();
+    },
+    { scope: 'worker', timeout: 60_000 },
+  ],
+  host: async ({ workerHost, world }, use) => {
+    workerHost.reset();
+    const noStreams = { path: '/cinemeta/stream', body: { streams: [] }, times: 100 };
+    await planSample(world, noStreams);
+    await use(workerHost);
+  },
+});
+
+/** An account whose only sources are the host's. */
+async function createViewer(world: World, host: FilmHost, settings?: object): Promise<AccountDevice> {
+  const account = await backendClient(world.backend).createAccount();
+  await account.ask('PUT', '/sync/addons', { addons: [host.addon], clientUpdatedAt: new Date().toISOString() });
+  if (settings) await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  return account;
+}
+
+const leaveElsewhereAt = (account: AccountDevice, currentTime: number) =>
+  account.ask('POST', '/user/history', {
+    ...{ ...FILM, mediaType: 'movie', profileId: account.profileId, clientUpdatedAt: new Date().toISOString() },
+    ...{ currentTime, progressSeconds: currentTime, durationSeconds: LONG_FILM_S },
+  });
+
+const continueCard = (page: Page) => page.getByRole('button', { name: new RegExp(`^${FILM.title}, .*m left`) });
+
+async function pressPlayOnTitlePage(page: Page): Promise<void> {
+  await page
+    .getByRole('button', { name: new RegExp(`^${FILM.title}(?!.*m left)`) })
+    .first()
+    .click();
+  await page.getByTestId('title-play-button').click();
+}
+
+const position = (page: Page) => page.evaluate(() => document.querySelector('video')?.currentTime ?? 0);
+
+/** Pictures and sound have moved on from that second, and not from anywhere else. */
+async function expectPlayingFrom(page: Page, second: number): Promise<void> {
+  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(second + 1);
+  const { played, soundBytes } = await page.locator('video').evaluate((video: HTMLVideoElement) => ({
+    played: video.played.start(0),
+    soundBytes: (video as unknown as { webkitAudioDecodedByteCount: number }).webkitAudioDecodedByteCount,
+  }));
+  expect(Math.abs(played - second)).toBeLessThan(3);
+  expect(soundBytes).toBeGreaterThan(0);
+  await expect(page.getByRole('progressbar')).toBeHidden();
+}
+
+/** Gives the second at which it was left. */
+async function leavePlayer(page: Page): Promise<number> {
+  await page.keyboard.press('Space');
+  await expect(page.getByRole('button', { name: 'Play', exact: true })).toBeVisible();
+  const second = await position(page);
+  await page.getByRole('button', { name: 'Close player' }).click();
+  await expect(page.locator('video')).toHaveCount(0);
+  return second;
+}
+
+/** From now on, whatever the page says of a failure is noted, however briefly it stands. */
+const watchForErrorTexts = (page: Page) =>
+  page.evaluateHandle(() => {
+    const seen = new Set<string>();
+    new MutationObserver(() => {
+      // biome-ignore lint/performance/useDomNodeTextContent: only what is shown counts, line by line
+      const text = /.*(?:another source|could not|no longer works).*/i.exec(document.body.innerText)?.[0];
+      if (text) seen.add(text);
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+    return seen;
+  });
+
+const playbackReports = async (world: World) =>
+  (await backendClient(world.backend).telemetry()).flatMap(({ kind, body }) =>
+    kind === 'playback-error' ? [body] : [],
+  );
+
+test('a film left at ten minutes goes on there without asking the add-on, and with a new link once the old one is dead', async ({
+  page,
+  world,
+  host,
+}) => {
+  host.state.files = [MP4];
+  const account = await createViewer(world, host);
+  await leaveElsewhereAt(account, 600);
+  await signIn(page, account);
+  await continueCard(page).click();
+  await expectPlayingFrom(page, 600);
+  let leftAt = await leavePlayer(page);
+
+  await page.reload();
+  host.state.streamRequests = 0;
+  await continueCard(page).click();
+  await expectPlayingFrom(page, leftAt);
+  expect(host.state.streamRequests).toBe(0);
+  leftAt = await leavePlayer(page);
+
+  const errorTexts = await watchForErrorTexts(page);
+  host.state.ticket += 1;
+  await continueCard(page).click();
+  await expectPlayingFrom(page, leftAt);
+  leftAt = await leavePlayer(page);
+
+  // The title page starts from the link cache, which knows the add-on: the player asks it without leaving.
+  host.state.ticket += 1;
+  await pressPlayOnTitlePage(page);
+  await expectPlayingFrom(page, leftAt);
+  await expect
+    .poll(async () => (await playbackReports(world)).at(-1))
+    .toMatchObject({ errorType: 'recovered', context: expect.stringContaining('recover=link_refresh') });
+  expect(await errorTexts.evaluate((seen) => [...seen])).toEqual([]);
+});
+
+const THREE = [
+  'Lamplighter.2160p.WEB-DL-ONE.mp4',
+  'Lamplighter.1080p.WEB-DL-TWO.mp4',
+  'Lamplighter.720p.WEB-DL-THREE.mp4',
+];
+const BY_ITSELF = { autoPlay: true, autoSwitchSource: true };
+
+test('when the first two sources are gone, the third one plays by itself', async ({ page, world, host }) => {
+  Object.assign(host.state, { files: THREE, gone: THREE.slice(0, 2) });
+  await signIn(page, await createViewer(world, host, BY_ITSELF));
+  await pressPlayOnTitlePage(page);
+  await expectPlayingFrom(page, 0);
+  expect([...new Set(host.state.fileRequests)]).toEqual(THREE);
+  await expect
+    .poll(async () => (await playbackReports(world)).map(({ errorType }) => errorType))
+    .toEqual(['source_gone', 'source_gone', 'recovered']);
+});
+
+test('when all three are gone, the list says so', async ({ page, world, host }) => {
+  Object.assign(host.state, { files: THREE, gone: THREE });
+  await signIn(page, await createViewer(world, host, BY_ITSELF));
+  await pressPlayOnTitlePage(page);
+  await expect(page.getByText('Could not play', { exact: true })).toBeVisible(SLOWLY);
+  await expect(page.getByTestId('source-row').filter({ visible: true })).toHaveCount(3);
+  expect([...new Set(host.state.fileRequests)]).toEqual(THREE);
+});
+
+test('a host that falls silent for a minute shows a spinner, and the film goes on from the same place', async ({
+  page,
+  world,
+  host,
+}) => {
+  // The file's index and its first seconds.
+  Object.assign(host.state, { files: [MP4], silentFrom: 0.02 });
+  await page.clock.install();
+  await signIn(page, await createViewer(world, host));
+  await pressPlayOnTitlePage(page);
+  await page.getByTestId('source-row').click();
+  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(1);
+  const errorTexts = await watchForErrorTexts(page);
+  await expect(page.getByRole('progressbar')).toBeVisible(SLOWLY);
+  const stoppedAt = await position(page);
+
+  const requests = host.state.fileRequests.length;
+  for (let second = 0; second < 60; second += 5) await page.clock.fastForward(5000);
+  await expect.poll(() => host.state.fileRequests.length).toBeGreaterThan(requests);
+  await expect(page.getByRole('progressbar')).toBeVisible();
+
+  host.state.silentFrom = Number.POSITIVE_INFINITY;
+  await expect(async () => {
+    await page.clock.fastForward(10_000);
+    await expect(page.getByRole('progressbar')).toBeHidden({ timeout: 1500 });
+  }).toPass(SLOWLY);
+  await expectPlayingFrom(page, stoppedAt);
+  expect(await errorTexts.evaluate((seen) => [...seen])).toEqual([]);
+});
+
+test('the second engine takes over a Matroska film with AC-3 by itself, at the same position', async ({
+  page,
+  world,
+  host,
+}) => {
+  host.state.files = ['Lamplighter.1080p.BluRay.AC3.x264-OWL.mkv'];
+  const account = await createViewer(world, host);
+  await leaveElsewhereAt(account, 600);
+  await signIn(page, account);
+  const errorTexts = await watchForErrorTexts(page);
+  await continueCard(page).click();
+  await expectPlayingFrom(page, 600);
+  expect(await errorTexts.evaluate((seen) => [...seen])).toEqual([]);
+  await expect
+    .poll(() => playbackReports(world))
+    .toMatchObject([{ errorType: 'recovered', engine: 'mpv', message: 'codec', codec: 'ac3' }]);
+});
+
+test('a favourite that is watched to its end is marked on the account, with its finished row', async ({
+  page,
+  world,
+  host,
+}) => {
+  host.state.files = [MP4];
+  const account = await createViewer(world, host);
+  const favourite = { ...FILM, type: 'movie', isFavorite: true, isInLibrary: false, addedAt: new Date().toISOString() };
+  await account.ask('POST', '/sync/library', { profileId: account.profileId, library: [favourite] });
+  await leaveElsewhereAt(account, 840);
+  const backend = backendClient(world.backend);
+  await backend.planAnswer({ method: 'DELETE', path: '/user/history', delayMs: 1000 });
+  await signIn(page, account);
+  await continueCard(page).click();
+  await expectPlayingFrom(page, 840);
+  await page.keyboard.press('ArrowRight');
+
+  await expect
+    .poll(async () => (await account.ask('GET', '/sync/snapshot')).data, SLOWLY)
+    .toMatchObject({
+      library: [{ imdbId: FILM.imdbId, watched: true, isFavorite: true }],
+      history: [{ imdbId: FILM.imdbId, progress: 100 }],
+    });
+  expect((await backend.requests()).filter(({ path }) => path.includes('watchlist'))).toEqual([]);
+});
+
+test('when the tab is closed, the account still hears of the position and the time watched', async ({
+  page,
+  world,
+  host,
+}) => {
+  host.state.files = [MP4];
+  await signIn(page, await createViewer(world, host));
+  await pressPlayOnTitlePage(page);
+  await page.getByTestId('source-row').click();
+  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(2);
+  const { requests } = backendClient(world.backend);
+  const before = (await requests()).length;
+  await page.goto('about:blank');
+  await expect
+    .poll(async () => (await requests()).slice(before).map(({ path, status }) => `${path} ${status}`))
+    .toEqual(expect.arrayContaining(['/user/history 200', '/insights/sessions 200']));
+});

@@ -1,0 +1,347 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { expect, test, type World } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
+import { enterAsGuest, signIn } from '../pages/enter';
+import { button } from '../pages/locators';
+import {
+  expectPlaying,
+  film,
+  offerSources,
+  openTitle,
+  pauseAt,
+  placeOnTrack,
+  pressControl,
+  pressPlay,
+  seekTrack,
+  showControls,
+  shownPosition,
+  sourceRow,
+} from '../pages/playerPage';
+import { planSample, resetSamples } from '../samples';
+
+test.use({ viewport: { width: 915, height: 412 } });
+
+const FILM = 'The Quiet Machine';
+const SERIES = 'Static Bloom';
+const CARD = '/films/test-card/card.mp4';
+const GONE = '/mishap-files/gone/';
+
+const panel = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true });
+const continueCard = (page: Page) => button(page, new RegExp(`^${FILM}, .*left$`));
+
+async function playCard(page: Page, world: World): Promise<void> {
+  await offerSources(world, { 'Test card': CARD });
+  await enterAsGuest(page);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'Test card').click();
+  await expectPlaying(page);
+}
+
+async function signInWith(page: Page, world: World, settings: object) {
+  const account = await backendClient(world.backend).createAccount();
+  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await signIn(page, account);
+  return account;
+}
+
+test('a guest plays a film from Home, and finds it in Continue Watching at its minute', async ({ page, world }) => {
+  await page.setViewportSize({ width: 412, height: 915 });
+  await enterAsGuest(page);
+  await pressPlay(page, FILM);
+  const slow = { path: '/films/', delayMs: 1500 };
+  await planSample(world, slow);
+  await sourceRow(page, 'KITE').click();
+  await expect(page.getByRole('progressbar', { name: 'Opening stream' })).toBeVisible();
+  await expectPlaying(page);
+
+  await expect(seekTrack(page)).toBeHidden();
+  await page.touchscreen.tap(206, 300);
+  await expect(page.getByRole('heading', { name: FILM })).toBeVisible();
+  await pauseAt(page, 70);
+  await expectAccessible(page);
+  await pressControl(page, 'Close player');
+  await expect(sourceRow(page, 'KITE')).toBeVisible();
+  await page.goBack();
+  await expect(page.getByTestId('title-play-button')).toContainText('1:10');
+  await page.goBack();
+
+  await continueCard(page).click();
+  await expectPlaying(page);
+  expect((await film(page)).time).toBeGreaterThan(69);
+
+  // At its end the player closes by itself, and there is nothing left to continue.
+  await pauseAt(page, 177);
+  await pressControl(page, 'Play');
+  await expect(page.getByRole('tab', { name: 'Home' })).toBeVisible();
+  await expect(continueCard(page)).toBeHidden();
+});
+
+test('a finger drags the position, jumps by double taps and holds for double speed', async ({ page, world }) => {
+  await playCard(page, world);
+  await pauseAt(page, 5);
+  const finger = await page.context().newCDPSession(page);
+  const touch = (
+    type: 'touchStart' | 'touchMove' | 'touchEnd' | 'touchCancel',
+    ...touchPoints: { x: number; y: number }[]
+  ) => finger.send('Input.dispatchTouchEvent', { type, touchPoints });
+
+  for (const [end, position] of [
+    ['touchCancel', 5],
+    ['touchEnd', 40],
+  ] as const) {
+    await touch('touchStart', await placeOnTrack(page, 10));
+    await touch('touchMove', await placeOnTrack(page, 40));
+    await expect(page.getByRole('tooltip')).toHaveText('0:40');
+    await expect(seekTrack(page)).toHaveAttribute('aria-valuenow', '5');
+    await touch(end);
+    await expect(page.getByRole('tooltip')).toBeHidden();
+    await expect.poll(async () => Math.floor((await film(page)).time)).toBe(position);
+  }
+
+  await pressControl(page, 'Play');
+  await expect(seekTrack(page)).toBeHidden();
+  await touch('touchStart', { x: 700, y: 200 });
+  await expect(page.getByRole('status', { name: 'Playing at 2 times speed' })).toHaveText('2x');
+  await touch('touchMove', { x: 300, y: 100 });
+  await expect.poll(async () => (await film(page)).rate).toBe(2);
+  await touch('touchEnd');
+  await expect.poll(async () => (await film(page)).rate).toBe(1);
+  await expect(seekTrack(page)).toBeHidden();
+
+  // With the page's clock standing, two taps are close together however busy the machine is.
+  await pauseAt(page, 40);
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  for (const sum of ['+10 s', '+20 s']) {
+    for (const _ of [1, 2]) await page.touchscreen.tap(850, 150);
+    await expect(page.getByText(sum)).toBeVisible();
+  }
+  await expect.poll(async () => Math.floor((await film(page)).time)).toBe(60);
+});
+
+test.describe('at a computer', () => {
+  test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
+
+  test('mouse and keyboard do what a finger does, and a reload keeps the place', async ({ page, world }) => {
+    await playCard(page, world);
+    const picture = button(page, 'Show or hide the controls');
+    await expect(picture).toHaveCSS('cursor', 'none');
+    await showControls(page);
+    await expect(seekTrack(page)).toBeVisible();
+    await expect(picture).not.toHaveCSS('cursor', 'none');
+
+    // Space is not for the button that was clicked last.
+    await pressControl(page, /^Video size: Fit/);
+    await page.keyboard.press('Space');
+    await expect(button(page, 'Play')).toBeVisible();
+    await expect(page.locator('video')).toHaveCSS('object-fit', 'cover');
+    await pauseAt(page, 30);
+    for (const key of ['ArrowRight', 'ArrowRight', 'ArrowLeft']) await page.keyboard.press(key);
+    await expect.poll(() => shownPosition(page)).toBe(40);
+
+    await page.keyboard.press('Space');
+    await expect(seekTrack(page)).toBeHidden();
+    const reached: (string | null)[] = [];
+    while (!reached.at(-1)?.startsWith('Playback Speed') && reached.length < 12) {
+      await page.keyboard.press('Tab');
+      reached.push(await page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? null));
+    }
+    expect(reached).toEqual(expect.arrayContaining(['Close player', 'Position', 'Pause', 'Change source']));
+    await page.keyboard.press('Space');
+    await expect(panel(page, 'Playback Speed')).toBeFocused();
+    for (const key of ['Tab', 'Tab', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+    await expect.poll(() => film(page)).toMatchObject({ rate: 1.25, paused: false });
+
+    await pressControl(page, 'Subtitles');
+    await expectAccessible(page);
+    await page.keyboard.press('Escape');
+    await expect(panel(page, 'Subtitles')).toBeHidden();
+
+    // Nothing is saved in the seconds after a seek, unless the page goes.
+    await pauseAt(page, 70);
+    await page.keyboard.press('Space');
+    await page.waitForFunction(() => document.querySelector('video')!.currentTime > 73);
+    await page.reload();
+    await continueCard(page).click();
+    const start = await page.waitForFunction(() => document.querySelector('video')?.currentTime);
+    expect(await start.jsonValue()).toBeGreaterThan(72.4);
+    await page.keyboard.press('Escape');
+    await expect(continueCard(page)).toBeVisible();
+  });
+});
+
+test('a film that the browser does not let start waits with its Play button', async ({
+  playwright,
+  launchOptions,
+  world,
+}) => {
+  const args = launchOptions.args!.filter((arg) => !arg.startsWith('--autoplay-policy'));
+  const browser = await playwright.chromium.launch({
+    ...launchOptions,
+    args: [...args, '--autoplay-policy=document-user-activation-required'],
+  });
+  try {
+    const context = await browser.newContext({ baseURL: world.app });
+    const before = await context.newPage();
+    await playCard(before, world);
+    await pauseAt(before, 30);
+
+    await before.reload();
+    await expect(continueCard(before)).toBeVisible();
+    await before.close();
+
+    // All that the test runner does in a page counts as a press, so this one is steered without it.
+    const page = await context.newPage();
+    const session = await context.newCDPSession(page);
+    const run = async (expression: string) => (await session.send('Runtime.evaluate', { expression })).result.value;
+    await page.goto('/');
+    await expect
+      .poll(() => run(`document.querySelector('[aria-label$=" left"]')?.click() ?? !!document.querySelector('video')`))
+      .toBe(true);
+    await expect
+      .poll(() => run(`!!document.querySelector('[aria-label="Back 10 seconds"] + [aria-label=Play]')`))
+      .toBe(true);
+
+    await expect(page.getByRole('img', { name: 'Exo' })).toBeVisible();
+    await expect(page.getByRole('progressbar')).toBeHidden();
+    await button(page, 'Play').click();
+    await expectPlaying(page);
+    expect((await film(page)).time).toBeGreaterThan(29);
+  } finally {
+    await browser.close();
+  }
+});
+
+test('a live channel has no position, and a way back to now after a pause', async ({ page, world }) => {
+  const manifestUrl = `${world.samples}/lantern/manifest.json`;
+  const manifest = await (await fetch(manifestUrl)).json();
+  const account = await backendClient(world.backend).createAccount();
+  await account.ask('PUT', '/sync/addons', { addons: [{ id: manifest.id, manifestUrl, manifest }] });
+  await signIn(page, account);
+  // The channels are the last row.
+  await expect(async () => {
+    await page.keyboard.press('End');
+    await expect(button(page, /^Test Card/)).toBeInViewport({ timeout: 500 });
+  }).toPass();
+  await pressPlay(page, 'Test Card');
+  await sourceRow(page, 'Test Card').click();
+  await expectPlaying(page);
+  await pressControl(page, 'Pause');
+  await expect(page.getByRole('img', { name: 'Live', exact: true })).toBeVisible();
+  await expect(seekTrack(page).or(button(page, 'Back 10 seconds')).or(page.getByText('Ends at'))).toBeHidden();
+  await button(page, 'Go live').click({ timeout: 20_000 });
+  await expectPlaying(page);
+  await expect(button(page, 'Go live')).toBeHidden();
+});
+
+test('another source takes over at the same minute, and is the one marked as playing', async ({ page, world }) => {
+  await offerSources(world, { 'Test card 1080p': CARD, 'Other card 720p': '/films/test-card/index.m3u8' });
+  // The new source shows its start for a moment, where an intro waits to be skipped.
+  const intro = { path: '/introdb/', body: { intro: { start_sec: 0, end_sec: 9 } } };
+  await planSample(world, intro);
+  const account = await signInWith(page, world, { skipIntro: true });
+  const episode = { imdbId: 'tt9920013', mediaType: 'series', title: SERIES, season: 1, episode: 1 };
+  await account.ask('POST', '/user/history', {
+    ...episode,
+    currentTime: 65,
+    progressSeconds: 65,
+    durationSeconds: 120,
+  });
+  await button(page, /S1 E1 · .* left$/).click();
+  await expectPlaying(page);
+  await pressControl(page, 'Change source');
+  const row = (words: string) => panel(page, 'Change source').getByTestId('source-row').filter({ hasText: words });
+  await expect(row('Test card')).toContainText('Playing');
+  await resetSamples(world);
+  await row('Other card').click();
+  await expect(panel(page, 'Change source')).toBeHidden();
+  await expectPlaying(page);
+  await expect.poll(() => shownPosition(page)).toBeGreaterThan(63);
+
+  await pressControl(page, 'Change source');
+  await expect(row('Other card')).toContainText('Playing');
+  await expect(row('Test card')).not.toContainText('Playing');
+  const asked: string[] = await (await page.request.get(`${world.samples}/test/requests`)).json();
+  expect(asked).toContain('/films/test-card/index.m3u8');
+  expect(asked.filter((path) => path.includes('/stream/'))).toEqual([]);
+});
+
+test('a dead link leads back to the list, and one that fails otherwise says why', async ({ page, world }) => {
+  await offerSources(world, { 'Gone one': `${GONE}1.mp4`, 'Broken one': '/films/broken.mp4' });
+  await planSample(world, { path: '/films/broken', status: 500, times: 100 });
+  await enterAsGuest(page);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'Gone one').click();
+  await expect(sourceRow(page, 'Gone one')).toContainText('Link no longer works');
+
+  await sourceRow(page, 'Broken one').click();
+  await expect(page.getByRole('alertdialog')).toBeVisible({ timeout: 40_000 });
+  await expectAccessible(page);
+  await button(page, 'Choose another source').click();
+  await expect(sourceRow(page, 'Broken one')).toBeVisible();
+});
+
+test("after the app's own pick has failed the next source plays without a touch", async ({ page, world }) => {
+  await offerSources(world, { 'Gone 1080p': `${GONE}1.mp4`, 'Card 720p': CARD });
+  await signInWith(page, world, { autoPlay: true, autoSwitchSource: true });
+  await pressPlay(page, FILM);
+  await expectPlaying(page);
+  expect(await (await page.request.get(`${world.samples}/test/requests`)).json()).toContain(`${GONE}1.mp4`);
+
+  await page.waitForFunction(() => document.querySelector('video')!.currentTime > 1.5);
+  await page.goBack();
+  await expect
+    .poll(backendClient(world.backend).requests, 'the account hears how long was watched')
+    .toContainEqual(expect.objectContaining({ method: 'POST', path: '/insights/sessions', status: 200 }));
+});
+
+test('an episode: Skip lands after the intro, and the next follows from the same release group', async ({
+  page,
+  world,
+}) => {
+  test.slow();
+  await signInWith(page, world, { autoPlay: true });
+  await openTitle(page, SERIES);
+  await button(page, /^S1 · E1,/).click();
+  await expectPlaying(page);
+  // Not the group that ranks first.
+  await pressControl(page, 'Change source');
+  await panel(page, 'Change source').getByTestId('source-row').filter({ hasText: 'Adaptive' }).click();
+  await expectPlaying(page);
+
+  await pauseAt(page, 2);
+  await button(page, 'Skip Intro').click();
+  await expect.poll(() => shownPosition(page)).toBe(9);
+  await expect(button(page, 'Skip Intro')).toBeHidden();
+
+  await pressControl(page, /^Playback Speed/);
+  await page.getByRole('radio', { name: /^2x/ }).click();
+  await pauseAt(page, 168);
+  await expect(page.getByText('Up Next in 10s')).toBeVisible();
+  await expect(page.getByText('S01E02: Test Pattern')).toBeVisible();
+  await pressControl(page, 'Play');
+  await expect(page.getByText(/^Up Next in [1-8]s$/)).toBeVisible();
+  await expect(page.getByText('S01E02: Test Pattern')).toBeHidden({ timeout: 30_000 });
+  await expectPlaying(page);
+
+  await pressControl(page, 'Change source');
+  await expect(page.getByTestId('source-row').filter({ hasText: 'Playing' })).toContainText(/S01E02.*Adaptive/);
+  await page.goBack();
+  await pressControl(page, 'Episodes');
+  await expect(button(page, /S1 · E1 /).getByRole('img', { name: 'Watched' })).toBeVisible();
+  await expect(button(page, /^S1 · E2 · Now Playing/)).toBeVisible();
+  await expectAccessible(page);
+
+  // Back from a chosen episode does not lead through those before it.
+  await panel(page, 'Episodes')
+    .getByRole('button', { name: /S1 · E1 / })
+    .click();
+  await expectPlaying(page);
+  await showControls(page);
+  await expect(page.getByText('S1 E1 · Snow')).toBeVisible();
+  await pressControl(page, 'Close player');
+  await expect(sourceRow(page, 'S01E01').first()).toBeVisible();
+  await page.goBack();
+  await expect(page.getByTestId('title-play-button')).toBeVisible();
+});

@@ -1,0 +1,311 @@
+import type { Page } from '@playwright/test';
+import { type AccountDevice, backendClient } from '../backend';
+import { expect, test, type World } from '../kinzo';
+import { type SampleServer, sampleServer } from '../mediaServers';
+import { expectAccessible } from '../pages/accessibility';
+import { signIn } from '../pages/enter';
+import { button, openTab } from '../pages/locators';
+import {
+  expectPlaying,
+  film,
+  offerSources,
+  openTitle,
+  pauseAt,
+  placeOnTrack,
+  pressControl,
+  pressPlay,
+  sourceRow,
+} from '../pages/playerPage';
+import { expectStatus, linkServer } from '../pages/serverPages';
+import { openSettings } from '../pages/settingsPage';
+
+test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
+
+// Each links a server and plays more than once.
+test.slow();
+
+const FILM = 'The Quiet Machine';
+const TWO_VOICES = 'Neon Harbor';
+const SECOND = 10_000_000;
+
+const radio = (page: Page, name: string | RegExp) => page.getByRole('radio', { name });
+
+async function cardServer(world: World, flavor: SampleServer['flavor']): Promise<SampleServer> {
+  const server = await sampleServer(world, flavor);
+  await server.set({ playsTestCard: true });
+  return server;
+}
+
+async function enterLinked(page: Page, world: World, server: SampleServer): Promise<AccountDevice> {
+  const account = await backendClient(world.backend).createAccount();
+  await signIn(page, account);
+  await linkServer(page, server);
+  return account;
+}
+
+const expectPast = (page: Page, second: number) =>
+  expect.poll(async () => (await film(page)).time, { timeout: 20_000 }).toBeGreaterThan(second);
+
+/** The bodies of the reports whose path ends so. */
+const reports = async (server: SampleServer, ending: string) =>
+  (await server.log()).filter(({ path, status }) => path.endsWith(ending) && status === 204).map(({ body }) => body);
+
+async function playFromServer(page: Page, name: string): Promise<void> {
+  await pressPlay(page, name);
+  await expect(page.getByTestId('source-row').first()).toContainText('Direct play');
+  await sourceRow(page, 'Direct play').click();
+  await expectPlaying(page);
+}
+
+/** Drags to a second without letting go, and waits for its picture. */
+async function expectThumbnail(page: Page, second: number): Promise<void> {
+  const from = await placeOnTrack(page, 10);
+  const to = await placeOnTrack(page, second);
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(to.x, to.y, { steps: 4 });
+  const picture = page.getByRole('tooltip').locator('..').locator('img[src^="data:image/jpeg"]');
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+  await page.mouse.up();
+}
+
+/** Collects the server's token as the page sends it, and all that the page tells the backend or the console. */
+function watchForLeaks(page: Page, world: World) {
+  const tokens = new Set<string>();
+  const told: string[] = [];
+  page.on('console', (message) => told.push(`console ${message.text()}`));
+  page.on('websocket', (socket) => socket.on('framesent', ({ payload }) => told.push(`socket ${payload}`)));
+  page.on('request', (request) => {
+    const text = `${request.url()} ${request.postData() ?? ''}`;
+    const token = /Token=\\"(\w+)/.exec(text)?.[1];
+    if (token) tokens.add(token);
+    if (text.includes(world.backend)) told.push(text);
+  });
+  const stored = () =>
+    page.evaluate(async () => {
+      const done = <Value>(request: IDBRequest<Value>) =>
+        new Promise<Value>((resolve) => request.addEventListener('success', () => resolve(request.result)));
+      const values = (await done(indexedDB.open('kinzo-store-1'))).transaction('values').objectStore('values');
+      const [keys, texts] = await Promise.all([done(values.getAllKeys()), done(values.getAll())]);
+      return keys.map((key, index) => `${key} ${JSON.stringify(texts[index])}`);
+    });
+
+  return async (server: SampleServer, afterCall = '/user/history') => {
+    await expect.poll(() => told.some((text) => text.includes(afterCall))).toBe(true);
+    const all = [...told, ...(await stored())];
+    const hosts = [server.address, server.learnedAddress ?? []].flat().map((address) => new URL(address).host);
+    const holdsEntry = (text: string) => text.includes('serverId') || text.startsWith('media_server_alternates');
+    expect(tokens.size).toBe(1);
+    expect(all.filter((text) => [...tokens].some((token) => text.includes(token)))).toEqual([]);
+    expect(all.filter((text) => !holdsEntry(text) && hosts.some((host) => text.includes(host)))).toEqual([]);
+  };
+}
+
+test('Jellyfin: a film goes on from Home where the server left it, is reported, and is played at its end', async ({
+  page,
+  world,
+}) => {
+  const expectNoLeak = watchForLeaks(page, world);
+  const server = await cardServer(world, 'jellyfin');
+  await server.watch(FILM, 40);
+  await enterLinked(page, world, server);
+  await expect(page.getByText('Continue watching on your servers')).toBeVisible();
+
+  await button(page, new RegExp(`^${FILM}, .*left$`)).click();
+  await expectPlaying(page);
+  await expectPast(page, 39);
+  expect(await reports(server, '/Playing')).toMatchObject([{ PlayMethod: 'DirectPlay', PositionTicks: 40 * SECOND }]);
+
+  await pauseAt(page, 60);
+  await expect.poll(async () => (await reports(server, '/Progress')).at(-1)).toMatchObject({ EventName: 'pause' });
+  await expectThumbnail(page, 95);
+  expect(await server.item(FILM)).toMatchObject({ isPlayed: false });
+  await pauseAt(page, 116);
+  await expect.poll(() => server.item(FILM)).toMatchObject({ isPlayed: true });
+  await pressControl(page, 'Close player');
+  await expect.poll(() => reports(server, '/Stopped')).toHaveLength(1);
+  await expectNoLeak(server);
+  await expect(page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
+  await expect(page.getByText('Continue watching on your servers')).toBeHidden();
+});
+
+test('a silent server holds up no source of an add-on, and "none" is not said before it had its time', async ({
+  page,
+  world,
+}) => {
+  const server = await cardServer(world, 'jellyfin');
+  await enterLinked(page, world, server);
+  await server.set({ condition: 'silent' });
+  await pressPlay(page, FILM);
+  await expect(page.getByTestId('source-row').first()).toBeVisible();
+
+  await server.set({ condition: 'up' });
+  await offerSources(world, {});
+  await server.next({ path: `/Items/${(await server.item(TWO_VOICES)).id}/PlaybackInfo`, delayMs: 3000 });
+  await page.goto('/');
+  await pressPlay(page, TWO_VOICES);
+  await expect(sourceRow(page, 'Direct play').or(button(page, 'Retry'))).toContainText('Direct play');
+});
+
+test('Emby over a learned address: direct and converted, with thumbnails, and a stop when the page goes', async ({
+  page,
+  world,
+}) => {
+  const expectNoLeak = watchForLeaks(page, world);
+  const server = await cardServer(world, 'emby');
+  await enterLinked(page, world, server);
+  await server.set({ closedPorts: [Number(new URL(server.address).port)] });
+  await page.reload();
+  await playFromServer(page, FILM);
+  await pauseAt(page, 30);
+  await expectThumbnail(page, 50);
+  await pressControl(page, 'Close player');
+  await expect.poll(() => reports(server, '/Stopped')).toHaveLength(1);
+
+  await server.set({ canPlayDirectly: false });
+  await page.goto('/');
+  await pressPlay(page, TWO_VOICES);
+  await sourceRow(page, 'Converted by your server').click();
+  await expectPlaying(page);
+  await pauseAt(page, 70);
+  await expectNoLeak(server);
+
+  await page.close({ runBeforeUnload: true });
+  await expect
+    .poll(() => reports(server, '/Stopped'))
+    .toMatchObject([{ PlayMethod: 'DirectPlay' }, { PlayMethod: 'Transcode' }]);
+});
+
+test('a file that fails is converted by itself at the same position, and takes another voice from the panel', async ({
+  page,
+  world,
+}) => {
+  const expectNoLeak = watchForLeaks(page, world);
+  const server = await sampleServer(world, 'jellyfin');
+  await server.watch(TWO_VOICES, 40);
+  const { id } = await server.item(TWO_VOICES);
+  // On a busy machine the sample takes longer to make its conversion than the player waits for one.
+  await fetch(`${server.address}/videos/${id}/main.m3u8?ApiKey=${(await server.signIn('test')).token}`);
+  await server.next({ path: `/Videos/${id}/stream`, status: 200, body: 'no film', times: 100 });
+  await enterLinked(page, world, server);
+  await button(page, new RegExp(`^${TWO_VOICES}, .*left$`)).click();
+  await expectPlaying(page);
+  await expectPast(page, 39);
+  expect(await reports(server, '/Stopped')).toMatchObject([{ Failed: true, PlayMethod: 'DirectPlay' }]);
+
+  await pauseAt(page, 70);
+  await pressControl(page, 'Subtitles');
+  await radio(page, /Living Room/)
+    .first()
+    .click();
+  await pressControl(page, 'Subtitles');
+  const chosen = await page.getByRole('radio', { name: /Living Room/, checked: true }).getAttribute('aria-label');
+  await page.keyboard.press('Escape');
+  await pressControl(page, 'Audio');
+  await page.getByRole('dialog').getByRole('radio', { checked: false }).click();
+  await expect.poll(async () => (await reports(server, '/Playing')).at(-1)).toMatchObject({ AudioStreamIndex: 2 });
+  await pressControl(page, 'Play');
+  await expectPlaying(page);
+  await expectPast(page, 69);
+  expect(await reports(server, '/ActiveEncodings')).toHaveLength(1);
+  await pressControl(page, 'Subtitles');
+  await expect(radio(page, chosen!).first()).toBeChecked();
+  await page.keyboard.press('Escape');
+  await pauseAt(page, 80);
+  await expectNoLeak(server);
+});
+
+test("another source ends the server's play, and a conversion that fails says so", async ({ page, world }) => {
+  const server = await cardServer(world, 'jellyfin');
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  await enterLinked(page, world, server);
+  await playFromServer(page, FILM);
+  await pauseAt(page, 30);
+  await pressControl(page, 'Change source');
+  await sourceRow(page, 'Test card').click();
+  await pressControl(page, 'Play');
+  await expectPlaying(page);
+  await pauseAt(page, 60);
+  await pressControl(page, 'Close player');
+  await expect(sourceRow(page, 'Direct play')).toBeVisible();
+  expect(await reports(server, '/Stopped')).toHaveLength(1);
+  expect(Math.floor((await server.item(FILM)).positionTicks! / SECOND)).toBe(30);
+
+  const { id } = await server.item(FILM);
+  await server.next({ path: `/Videos/${id}/stream`, status: 404, times: 100 });
+  await server.next({ path: `/videos/${id}/master`, status: 404, times: 100 });
+  await sourceRow(page, 'Direct play').click();
+  const failure = page.getByRole('alertdialog', {
+    name: 'Your server cannot send this in a format this device can play.',
+  });
+  await expect(failure).toBeVisible({ timeout: 30_000 });
+  await expectAccessible(page);
+  expect(Math.floor((await server.item(FILM)).positionTicks! / SECOND)).toBe(30);
+});
+
+test('a mark made while the server is off reaches it when it is back, and new films stand on Home', async ({
+  page,
+  world,
+}) => {
+  const server = await cardServer(world, 'emby');
+  const account = await enterLinked(page, world, server);
+  const rowsOf = async () =>
+    JSON.stringify(await account.ask('GET', '/sync/snapshot')).match(/mediaserver:[\w-]+:movies/g);
+  await expect.poll(rowsOf).not.toBeNull();
+  const { settings } = (await account.ask('GET', '/sync/snapshot')).data;
+  const shown = { ...settings, homeRowOrder: await rowsOf(), hiddenHomeRows: [] };
+  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings: shown });
+  await expect(page.getByText(`${server.name}: Movies`)).toBeVisible();
+
+  await server.set({ condition: 'off' });
+  await openTitle(page, FILM);
+  await button(page, 'More title actions').click();
+  await button(page, 'Mark as watched').click();
+  await button(page, 'Go back').click();
+  expect(await server.item(FILM)).toMatchObject({ isPlayed: false });
+  await server.set({ condition: 'up' });
+  await button(page, 'Refresh').click();
+  await expect.poll(() => server.item(FILM), { timeout: 20_000 }).toMatchObject({ isPlayed: true });
+});
+
+for (const flavor of ['jellyfin', 'emby'] as const) {
+  test(`${flavor}: a second device is signed in by the first, and the backend sees no token`, async ({
+    page,
+    browser,
+    world,
+  }) => {
+    const expectNoLeak = watchForLeaks(page, world);
+    const server = await cardServer(world, flavor);
+    const account = await enterLinked(page, world, server);
+    await expect.poll(async () => JSON.stringify(await account.ask('GET', '/sync/snapshot'))).toContain(server.name);
+
+    const second = await (await browser.newContext({ baseURL: world.app })).newPage();
+    await signIn(second, account);
+    await openSettings(second, 'Connections');
+    await button(second, new RegExp(`^${server.name}.*Sign in on this device`)).click();
+    await button(second, 'Sign in').click();
+    const prompt = page.getByRole('heading', { name: `wants to sign in to ${server.name}.` });
+    const ask = async () => {
+      await expect(prompt).toBeHidden();
+      await button(second, 'Sign in with my other device').click();
+      await expect(prompt).toBeVisible();
+    };
+    await ask();
+    if (flavor === 'jellyfin') {
+      await button(second, 'Cancel').click();
+      await ask();
+    } else {
+      await button(page, 'Deny').click();
+      await expect(second.getByText('Not approved.')).toBeVisible();
+      await ask();
+      // A question that was closed still stands on the server's page.
+      await page.keyboard.press('Escape');
+      await openTab(page, 'Settings');
+      await expect(prompt).toBeHidden();
+    }
+    await button(page, 'Approve').click();
+    await expectStatus(second, 'Online');
+    await expectNoLeak(server, '/approve');
+    await second.context().close();
+  });
+}

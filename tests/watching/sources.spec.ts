@@ -1,0 +1,185 @@
+import type { Page } from '@playwright/test';
+import { BADGE_RULES } from '../../samples/badgeRules';
+import { parseBadgeRuleset } from '../../src/core/settings/values/badgeRules';
+import { expect, test } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
+import { button } from '../pages/locators';
+import { expectPlaying, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
+import { enterWith, planStreams } from '../pages/sourcesPage';
+import { planSample } from '../samples';
+
+const FILM = 'The Last Lamplighter';
+const CARD = '/films/test-card/card.mp4';
+const NO_STREAMS = { status: 404, times: 100 };
+/** A sample film is made when it is first asked for. */
+const PATIENCE = { timeout: 40_000 };
+
+const rows = (page: Page) => page.getByTestId('source-row').filter({ visible: true });
+const dialog = (page: Page, words: string) => page.getByRole('dialog', { name: words });
+
+/** The list keeps its views in any order. */
+const topRow = (page: Page) =>
+  rows(page).evaluateAll(
+    (all) => all.sort((a, b) => a.getBoundingClientRect().y - b.getBoundingClientRect().y)[0]?.textContent,
+  );
+
+test('the add-ons count up, 4K stands first, and what is played is in Continue Watching', async ({ page, world }) => {
+  await enterWith(page, world, ['cinemeta', 'reel', 'attic']);
+  await pressPlay(page, FILM);
+  await expect(button(page, 'The Attic, still checking')).toBeDisabled();
+  await expect.poll(() => topRow(page)).toMatch(/^4K38\.6 GB.*REMUX/);
+  // Its third is a link that Reel has given already.
+  await expect(button(page, 'The Attic, 2 sources')).toBeEnabled();
+  await expectAccessible(page);
+
+  await button(page, 'The Attic, 2 sources').click();
+  await expect(rows(page)).toHaveCount(2);
+  await button(page, 'Refresh sources').click();
+  await expect(button(page, 'Refresh sources')).toHaveAttribute('aria-busy', 'true');
+  await sourceRow(page, 'OWL').dblclick();
+  await expectPlaying(page);
+  await pauseAt(page, 60);
+  await pressControl(page, 'Close player');
+  // One player was opened, so the list is next.
+  await expect(rows(page)).toHaveCount(2);
+  await button(page, 'Back').click();
+  await button(page, 'Go back').click();
+  await expect(button(page, new RegExp(`^${FILM}, .*left$`))).toBeAttached();
+});
+
+test('with automatic play the film starts without a tap, and going back shows the list', async ({ page, world }) => {
+  const streams = [{ name: 'Card 1080p', url: world.samples + CARD }];
+  await planStreams(world, 'cinemeta', { body: { streams } });
+  await enterWith(page, world, ['cinemeta', 'attic'], { autoPlay: true });
+  await planStreams(world, 'attic', { status: 404, delayMs: 3000 });
+  await pressPlay(page, FILM);
+  await expect(page.getByText('Finding the best source')).toBeVisible();
+  await expect(button(page, 'Back')).toBeVisible();
+  await expectPlaying(page);
+  await pressControl(page, 'Close player');
+  await expect(sourceRow(page, 'Card 1080p')).toBeVisible();
+  await expect(page.locator('video')).toHaveCount(0);
+});
+
+test('a link that is gone leads back to the list, with its row marked', async ({ page, world }) => {
+  await enterWith(page, world, ['cinemeta', 'mishaps']);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'A link that is gone').click();
+  await expect(page.getByText('This link no longer works. Pick another source.')).toBeVisible();
+  await expect(sourceRow(page, 'Link no longer works')).toContainText('A link that is gone');
+});
+
+test('offline the screen says so, and fills by itself when the connection is back', async ({ page, world }) => {
+  await enterWith(page, world, ['cinemeta']);
+  await openTitle(page, FILM);
+  // The companion stays in reach, as it does on a computer without a network.
+  const setOnline = (isOnline: boolean) =>
+    page.evaluate((value) => {
+      Object.defineProperty(navigator, 'onLine', { value, configurable: true });
+      dispatchEvent(new Event(value ? 'online' : 'offline'));
+    }, isOnline);
+  await expect(page.getByTestId('title-play-button')).toBeVisible();
+  await setOnline(false);
+  await planStreams(world, 'cinemeta', { status: 503, times: 3 });
+  await page.getByTestId('title-play-button').click();
+  await expect(page.getByText('This will load by itself when you are back online.')).toBeVisible();
+  await expect(page.getByText('No connection', { exact: true })).toBeVisible();
+  await setOnline(true);
+  await expect(rows(page)).toHaveCount(4);
+});
+
+test('a torrent asks for consent, and plays from the list', async ({ page, world }) => {
+  await planStreams(world, 'cinemeta', NO_STREAMS);
+  await enterWith(page, world, ['cinemeta', 'hive']);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'P2P').click(PATIENCE);
+  await expect(dialog(page, 'Your IP address is visible')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(dialog(page, 'Your IP address is visible')).toBeHidden();
+
+  await planSample(world, { path: '/tracker', delayMs: 30_000 });
+  await sourceRow(page, 'P2P').click();
+  await button(page, 'Turn on').click();
+  await expect(page.getByTestId('p2p-connecting-peers')).toHaveText('Connecting…');
+  await expect
+    .poll(async () => (await page.request.get(`${world.samples}/test/requests`)).json())
+    .toContain('/tracker');
+  await page.getByTestId('p2p-connecting-cancel').click();
+
+  await sourceRow(page, 'P2P').click();
+  await expectPlaying(page);
+});
+
+test('without an engine torrents play through a streaming server, and without that nothing does', async ({
+  page,
+  world,
+}) => {
+  const keepServers = async (servers: string[]) => {
+    await page.goto('/dev.html?page=device');
+    await page.getByRole('heading', { name: 'Device' }).waitFor();
+    await page.evaluate(`device.keyValueStore.set('kinzo.streamingServers.v1', '${JSON.stringify(servers)}')`);
+    await page.goto('/');
+  };
+  await page.route('**/torrents/options', (route) => route.fulfill({ status: 404 }));
+  await planStreams(world, 'cinemeta', NO_STREAMS);
+  await enterWith(page, world, ['cinemeta', 'hive']);
+  await keepServers([`${world.samples}/streaming-server`]);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'P2P').click(PATIENCE);
+  await expectPlaying(page);
+
+  await keepServers([]);
+  await pressPlay(page, FILM);
+  await expect(page.getByText('Nothing to play')).toBeVisible(PATIENCE);
+  await expect(rows(page)).toHaveCount(0);
+});
+
+test("the user's badges take the place of the built-in ones until they are switched off", async ({ page, world }) => {
+  const runaway = { name: 'Runaway', pattern: '^(.*)*(.*)*!$' };
+  const badgeRuleset = parseBadgeRuleset([runaway, ...BADGE_RULES.filters]);
+  const account = await enterWith(page, world, ['cinemeta', 'reel'], { badgeRuleset });
+  await pressPlay(page, FILM);
+  await expect(sourceRow(page, 'GRAIN')).toContainText('Ultra HDFrom discSurround64');
+
+  const settings = { badgeRuleset: { ...badgeRuleset, enabled: false } };
+  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await expect(sourceRow(page, 'GRAIN')).toContainText('RemuxHDR10HEVCTrueHD7.164');
+});
+
+test('bad streams leave the good ones standing, and open nothing', async ({ page, context, world }) => {
+  const bad = [
+    { name: 'No address 2160p' },
+    { name: 'Script 2160p', url: 'javascript:document.title="run"' },
+    { name: 'Script outside 2160p', externalUrl: 'javascript:document.title="run"' },
+    { name: 'File 2160p', url: 'file:///etc/passwd' },
+    {
+      name: ['Wrong types'],
+      title: 'Wrong types 2160p',
+      url: 7,
+      size: {},
+      fileIdx: [],
+      sources: 'x',
+      behaviorHints: 3,
+    },
+    ...[null, 'text', 5, []],
+    { name: '9'.repeat(1_000_000), url: `${world.samples}/long` },
+  ];
+  const many = Array.from({ length: 10_000 }, (_, at) => ({ name: `Row ${at} 720p`, url: `${world.samples}/${at}` }));
+  const good = { name: 'Good 1080p', url: world.samples + CARD, mediaServer: { entryId: 'forged' } };
+  await planStreams(world, 'cinemeta', { body: { streams: [...bad, ...many, good] } });
+  await enterWith(page, world, ['cinemeta']);
+  await pressPlay(page, FILM);
+  await expect(button(page, 'All, 10007 sources')).toBeVisible();
+  expect(await rows(page).count()).toBeLessThan(40);
+
+  for (const name of ['No address', 'Script 2160p', 'Script outside', 'File', 'Wrong types']) {
+    await sourceRow(page, name).click();
+    await expect(dialog(page, name === 'Script outside' ? 'Cannot play this source' : 'Not supported')).toBeVisible();
+    await button(page, 'OK').click();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+  }
+  expect(context.pages()).toHaveLength(1);
+  await expect(page).not.toHaveTitle('run');
+  await sourceRow(page, 'Good').click();
+  await expectPlaying(page);
+});

@@ -1,0 +1,196 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Page } from '@playwright/test';
+import { zipSync } from 'fflate';
+import type { Device } from '../../src/dev/DevicePage';
+import { backendClient } from '../backend';
+import { expect, test, type World } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
+import { enterAsGuest, signIn } from '../pages/enter';
+import { button } from '../pages/locators';
+import { expectPlaying, offerSources, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
+import { openSettings } from '../pages/settingsPage';
+import { planSample } from '../samples';
+
+declare const device: Device;
+
+test.use({ viewport: { width: 915, height: 412 } });
+
+const FILM = 'The Quiet Machine';
+const WITHOUT_TEXT = '/films/test-card/card.mp4';
+const WITH_TEXT = '/films/tt9910025/film.mkv';
+const ENGINES = { exo: 'Exo', mpv: 'MPV' };
+
+const bottomText = (page: Page) => page.getByTestId('subtitle-bottom');
+const radio = (page: Page, name: string | RegExp) => page.getByRole('radio', { name, exact: true });
+
+/** Ends on Home. */
+async function chooseEngine(page: Page, engine: string, profileId = 'guest'): Promise<void> {
+  await page.goto('/dev.html?page=device');
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
+  await page.evaluate(
+    ({ key, videoPlayerEngine }) => {
+      const stored = JSON.parse(device.keyValueStore.getString(key) ?? '{}');
+      return device.keyValueStore.set(key, JSON.stringify({ ...stored, videoPlayerEngine }));
+    },
+    { key: `settings_${profileId}`, videoPlayerEngine: engine },
+  );
+  await page.goto('/');
+}
+
+async function play(page: Page, world: World, path: string): Promise<void> {
+  await offerSources(world, { Release: path });
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'Release').click();
+  await expectPlaying(page);
+}
+
+async function reopen(page: Page): Promise<void> {
+  await pressControl(page, 'Close player');
+  await sourceRow(page, 'Release').click();
+  await expectPlaying(page);
+}
+
+/** The panel lists the language in use; another one is chosen in its menu first. */
+async function pick(page: Page, row: string, language?: string): Promise<void> {
+  await pressControl(page, 'Subtitles');
+  if (language) {
+    await button(page, /^Language: /).click();
+    await radio(page, new RegExp(`^${language}, `)).click();
+  }
+  await radio(page, new RegExp(`^${row}\\. `)).click();
+  await expect(page.getByRole('dialog')).toBeHidden();
+}
+
+for (const [engine, badge] of Object.entries(ENGINES)) {
+  test(`${engine}: an add-on's subtitle comes by itself; another one and its shift are back next time`, async ({
+    page,
+    world,
+  }) => {
+    await enterAsGuest(page);
+    await chooseEngine(page, engine);
+    await play(page, world, WITHOUT_TEXT);
+    await pauseAt(page, 18);
+    await expect(page.getByText(badge, { exact: true })).toBeVisible();
+    await expect(bottomText(page)).toHaveText('That is why there are so many.');
+
+    const french = 'C’est pour ça qu’il y en a tant.';
+    await pick(page, 'French · SRT', 'French');
+    await expect(bottomText(page)).toHaveText(french);
+    await pressControl(page, 'Subtitles');
+    await radio(page, 'Timing').click();
+    await button(page, '+1s').click();
+    await expect(bottomText(page)).toBeHidden();
+    await page.keyboard.press('Escape');
+    await expect(page.getByRole('dialog')).toBeHidden();
+
+    await reopen(page);
+    await pauseAt(page, 19);
+    await expect(bottomText(page)).toHaveText(french);
+    await pauseAt(page, 18);
+    await expect(bottomText(page)).toBeHidden();
+  });
+
+  test(`${engine}: a late subtitle is brought into step with the film's own, and Undo puts it back`, async ({
+    page,
+    world,
+  }) => {
+    test.slow();
+    await enterAsGuest(page);
+    await chooseEngine(page, engine);
+    await play(page, world, WITH_TEXT);
+    await pauseAt(page, 32);
+    const due = 'And behind it, somebody with a lamp.';
+    await expect(bottomText(page)).toHaveText(due);
+
+    await pick(page, 'English · SRT, 3 seconds late');
+    await expect(page.getByText('Subtitle timing adjusted')).toBeVisible();
+    await expect(bottomText(page)).toHaveText(due);
+    await button(page, 'Undo subtitle timing adjustment').click();
+    await expect(bottomText(page)).toHaveText('There is always one more hill.');
+  });
+
+  test(`${engine}: bigger and yellow subtitles show in the preview and the player, and reach the account`, async ({
+    page,
+    world,
+  }) => {
+    const account = await backendClient(world.backend).createAccount();
+    const stored = async () => (await account.ask('GET', `/sync/settings?profileId=${account.profileId}`)).settings;
+    const yellow = 'rgb(255, 255, 0)';
+    const fontPx = (text: string) =>
+      page.getByText(text).evaluate((line) => parseFloat(getComputedStyle(line).fontSize));
+    await page.setViewportSize({ width: 412, height: 915 });
+    await signIn(page, account);
+    await openSettings(page, 'Subtitles', 'Subtitle appearance');
+    const sample = 'This is how your subtitles will look.';
+    const usualPx = await fontPx(sample);
+
+    const size = page.getByRole('slider', { name: 'Size' });
+    await size.tap();
+    await expect(size).toHaveAttribute('aria-valuetext', '125%');
+    await size.press('ArrowRight');
+    await radio(page, 'Yellow').click();
+    await expect(page.getByText(sample)).toHaveCSS('color', yellow);
+    expect((await fontPx(sample)) / usualPx).toBeCloseTo(1.3, 1);
+    await expectAccessible(page);
+    await expect.poll(stored).toMatchObject({
+      subtitleAppearance: { textColor: '#FFFF00' },
+      subtitleLayout: { phone: { sizePercent: 130 } },
+    });
+
+    await page.setViewportSize({ width: 915, height: 412 });
+    await chooseEngine(page, engine, account.profileId);
+    await play(page, world, WITHOUT_TEXT);
+    await pauseAt(page, 18);
+    await expect(page.getByText(badge, { exact: true })).toBeVisible();
+    const line = 'That is why there are so many.';
+    await expect(page.getByText(line)).toHaveCSS('color', yellow);
+    expect(await fontPx(line)).toBeCloseTo(0.0533 * 412 * 1.3, 1);
+
+    // In the player a drag on the picture raises them, here by a tenth of its height.
+    await pressControl(page, 'Subtitles');
+    await radio(page, 'Style').click();
+    const height = page.getByRole('slider', { name: 'Height above bottom' });
+    const raised = Math.round(Number(await height.getAttribute('aria-valuenow')) + 10);
+    await page.mouse.move(200, 250);
+    await page.mouse.down();
+    await page.mouse.move(200, 209, { steps: 6 });
+    await expect(page.getByText(`Height above bottom ${raised}%`)).toBeVisible();
+    await page.mouse.up();
+    await expect
+      .poll(stored)
+      .toMatchObject({ subtitleLayout: { phone: { sizePercent: 130, positionPercent: raised } } });
+  });
+}
+
+test('a zip bomb leaves the film playing, and markup in a cue stays text', async ({ page, world }) => {
+  const files: Record<string, Uint8Array | string> = {
+    '/Bomb': zipSync({ 'film.srt': new Uint8Array(6_000_000) }),
+    '/Markup':
+      '00:00,0 --> 59:00,0\n<img src=x><b>Bold</b> &lt;img src=x&gt;\n\n00:00,0 --> 59:00,0\n{\\an8}هل المفتاح معك؟',
+  };
+  const host = createServer(({ url = '' }, answer) => answer.end(files[url])).listen(0, '127.0.0.1');
+  await once(host, 'listening');
+  const origin = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
+  const subtitles = Object.keys(files).map((path) => ({ url: origin + path, lang: 'eng', label: path.slice(1) }));
+  await planSample(world, { path: '/subtitles/subtitles/', body: { subtitles } });
+  const errors: Error[] = [];
+  page.on('pageerror', (error) => errors.push(error));
+  try {
+    await enterAsGuest(page);
+    const bombAsked = once(host, 'request');
+    await play(page, world, WITHOUT_TEXT);
+    await bombAsked;
+    await expectPlaying(page);
+    await expect(bottomText(page)).toBeHidden();
+
+    await pick(page, 'English · Markup');
+    await expect(bottomText(page)).toHaveText('Bold <img src=x>');
+    await expect(bottomText(page).locator('img, b')).toHaveCount(0);
+    await expect(page.getByTestId('subtitle-top').getByText('هل المفتاح معك؟')).toHaveCSS('direction', 'rtl');
+    expect(errors).toEqual([]);
+  } finally {
+    host.close().closeAllConnections();
+  }
+});
