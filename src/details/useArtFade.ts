@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, type ViewStyle } from 'react-native';
 import { transition } from '#/platform/views/transitions';
+import { motion } from '#/ui/theme/motion';
 
 /** For the view around a picture: unseen until `onLoad` is first called, then it fades in and stays. */
 export function useArtFade(): { style: ViewStyle; onLoad: () => void } {
@@ -8,9 +9,7 @@ export function useArtFade(): { style: ViewStyle; onLoad: () => void } {
   return { style: hasLoaded ? styles.shown : styles.waiting, onLoad: () => setLoaded(true) };
 }
 
-const QUADRATIC_EASE_OUT = { x1: 0.333, y1: 0.667, x2: 0.667, y2: 1 };
-
 const styles = StyleSheet.create({
   waiting: { opacity: 0 },
-  shown: { opacity: 1, ...transition(260, { opacity: QUADRATIC_EASE_OUT }) },
+  shown: { opacity: 1, ...transition(260, { opacity: motion.quadraticEaseOut }) },
 });

@@ -1,22 +1,22 @@
 import { StyleSheet, Text, View } from 'react-native';
-import Animated, { css, cubicBezier } from 'react-native-reanimated';
+import { animation } from '#/platform/views/animations';
 import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { REACTION_SHOWN_MS } from './partyState';
 import type { PartyReaction } from './state/roomState';
 
 const MOST_SHOWN = 6;
 
 /** In for 360 ms and out for the last 500, so that it has faded when it leaves the list. */
-const floating = {
-  animationName: css.keyframes({
-    from: { opacity: 0, transform: [{ translateY: 14 }], animationTimingFunction: cubicBezier(0.33, 1, 0.68, 1) },
+const floating = animation(
+  {
+    from: { opacity: 0, transform: [{ translateY: 14 }], curve: { x1: 0.33, y1: 1, x2: 0.68, y2: 1 } },
     '9%': { opacity: 1, transform: [{ translateY: 0 }] },
-    '87.5%': { opacity: 1, animationTimingFunction: cubicBezier(0.32, 0, 0.67, 0) },
+    '87.5%': { opacity: 1, curve: { x1: 0.32, y1: 0, x2: 0.67, y2: 0 } },
     to: { opacity: 0 },
-  }),
-  animationDuration: REACTION_SHOWN_MS,
-  animationFillMode: 'forwards',
-} as const;
+  },
+  { duration: REACTION_SHOWN_MS, curve: motion.ease, atEnd: 'stay' },
+);
 
 /** The newest reactions over the picture, each beside its sender's name. */
 export function FloatingReactions({ reactions, bottom }: { reactions: readonly PartyReaction[]; bottom: number }) {
@@ -24,14 +24,14 @@ export function FloatingReactions({ reactions, bottom }: { reactions: readonly P
   return (
     <View style={[styles.layer, { bottom }]}>
       {reactions.slice(-MOST_SHOWN).map(({ id, username, emote }) => (
-        <Animated.View key={id} style={[styles.reaction, floating]}>
+        <View key={id} style={[styles.reaction, floating]}>
           {username ? (
             <Text numberOfLines={1} style={styles.name}>
               {username}
             </Text>
           ) : null}
           <Text style={styles.emote}>{emote}</Text>
-        </Animated.View>
+        </View>
       ))}
     </View>
   );

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
-import Animated, { css, linear } from 'react-native-reanimated';
 import { t } from '#/i18n/messages';
+import { animation } from '#/platform/views/animations';
 import { transition } from '#/platform/views/transitions';
 import { CheckCircle, WifiOff } from '#/ui/icons/icons';
 import { springPath } from '#/ui/motion/springCurve';
@@ -44,7 +44,7 @@ export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndi
     transition(share * COLLAPSE_MS, { opacity: motion.ease }, from * COLLAPSE_MS);
 
   return (
-    <Animated.View style={[styles.place, { top: top + 8, width: stage === 'dot' ? SIZE : WIDTH }, appearing]}>
+    <View style={[styles.place, { top: top + 8, width: stage === 'dot' ? SIZE : WIDTH }, appearing]}>
       <Pressable role="button" aria-label={text} onPress={onPress} style={styles.pill}>
         <View style={[styles.plate, faded(0.6), !isWide && styles.gone]} />
         <View style={[styles.dot, faded(0.6, 0.4), isWide && styles.gone]} />
@@ -53,20 +53,16 @@ export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndi
           {text}
         </Text>
       </Pressable>
-    </Animated.View>
+    </View>
   );
 }
 
 const spring = springPath({ damping: 18, stiffness: 200, mass: 0.8 });
 
-const appearing = {
-  animationName: css.keyframes({
-    from: { opacity: 0, transform: [{ scale: 0.9 }] },
-    to: { opacity: 1, transform: [{ scale: 1 }] },
-  }),
-  animationDuration: spring.duration,
-  animationTimingFunction: linear(...spring.points),
-};
+const appearing = animation(
+  { from: { opacity: 0, transform: [{ scale: 0.9 }] }, to: { opacity: 1, transform: [{ scale: 1 }] } },
+  { duration: spring.duration, curve: spring },
+);
 
 const themedStyles = themed((colors) => ({
   place: { position: 'absolute', start: 12, height: SIZE, zIndex: 10, overflow: 'hidden', borderRadius: radius.full },

@@ -1,13 +1,14 @@
 import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
-import { Pressable, TextInput, View, type ViewStyle } from 'react-native';
-import Animated, { type CSSStyle } from 'react-native-reanimated';
+import { Pressable, TextInput, View } from 'react-native';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
+import { transition } from '#/platform/views/transitions';
 import { NO_FOCUS_LINE, UNSEEN } from '#/platform/views/viewStyles';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { Search as SearchIcon, X } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Search } from './searchStore';
 
@@ -71,7 +72,7 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
       style={styles.dock}
       onLayout={({ nativeEvent }) => nativeEvent.layout.width > 0 && setWidth(nativeEvent.layout.width)}
     >
-      <Animated.View style={[styles.box, { width: isOpen ? width : SIZE }, !still && growing]}>
+      <View style={[styles.box, { width: isOpen ? width : SIZE }, !still && growing]}>
         {isOpen ? (
           <>
             <View style={styles.icon}>
@@ -91,20 +92,16 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
             <SearchIcon size={20} color={textColor} />
           </Pressable>
         )}
-      </Animated.View>
-      <Animated.View aria-hidden={isOpen} style={[styles.beside, isOpen && styles.covered, !still && fading]}>
+      </View>
+      <View aria-hidden={isOpen} style={[styles.beside, isOpen && styles.covered, !still && fading]}>
         {children}
-      </Animated.View>
+      </View>
     </View>
   );
 }
 
-const growing: CSSStyle<ViewStyle> = {
-  transitionProperty: 'width',
-  transitionDuration: 200,
-  transitionTimingFunction: 'ease',
-};
-const fading: CSSStyle<ViewStyle> = { transitionProperty: 'opacity', transitionDuration: 120 };
+const growing = transition(200, { width: motion.ease });
+const fading = transition(120, { opacity: motion.ease });
 
 const themedStyles = themed((colors) => ({
   dock: { height: SIZE, marginHorizontal: 16 },

@@ -1,13 +1,14 @@
 import type { ReactNode } from 'react';
-import { ActivityIndicator, Text, View, type ViewStyle } from 'react-native';
-import Animated, { type CSSStyle } from 'react-native-reanimated';
+import { ActivityIndicator, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
+import { transition } from '#/platform/views/transitions';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { danger } from '#/ui/dialogs/ChoiceButton';
 import { AlertTriangle, CheckCircle, Settings } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { UpdateDownloadProgress } from './packageTransfer';
 import { getReleaseSections, RELEASE_KIND_COLOR } from './releaseNotes';
@@ -85,7 +86,7 @@ function Progress({ progress }: { progress: UpdateDownloadProgress | null }) {
       {progress && (
         <>
           <View role="progressbar" aria-label={label} aria-valuenow={progress.percent} style={styles.track}>
-            <Animated.View style={[styles.fill, { width: `${progress.percent}%` }, filling]} />
+            <View style={[styles.fill, { width: `${progress.percent}%` }, filling]} />
           </View>
           <Text style={styles.text}>
             {megabytes(progress.bytesWritten)}
@@ -116,7 +117,7 @@ function PermissionStep() {
   );
 }
 
-const filling: CSSStyle<ViewStyle> = { transitionProperty: 'width', transitionDuration: 150 };
+const filling = transition(150, { width: motion.ease });
 
 const themedStyles = themed((colors) => ({
   box: { gap: spacing.md, padding: spacing.lg, borderRadius: radius.lg, backgroundColor: 'rgba(255, 255, 255, 0.05)' },

@@ -1,7 +1,7 @@
 import type { ViewStyle } from 'react-native';
 import type { Unsubscribe } from '../subscription';
 
-// Movements between two styles, which the browser runs on its own. The first screen has no animation library yet.
+// Movements between two styles, which the browser runs on its own.
 
 export interface BezierCurve {
   x1: number;

@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import Animated from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
 import { useReducedMotion } from '#/platform/device/motion';
-import { fadeIn } from '../fadeIn';
+import { transition } from '#/platform/views/transitions';
+import { fadeIn } from '#/ui/motion/fadeAndSpin';
+import { motion } from '#/ui/theme/motion';
 import { BottomDeck, type BottomDeckProps } from './BottomDeck';
 import { CONTROLS_FADE_IN_MS, CONTROLS_FADE_OUT_MS, type ControlsStore } from './controlsStore';
 import { balancedPlayerInset } from './playerClock';
@@ -48,15 +49,11 @@ function FadingLayer({ controls, children }: { controls: ControlsStore; children
   const still = useReducedMotion();
   if (visibility === 'hidden') return null;
   const isShown = visibility === 'shown';
-  const fading = {
-    ...fadeIn(CONTROLS_FADE_IN_MS),
-    transitionProperty: 'opacity',
-    transitionDuration: isShown ? CONTROLS_FADE_IN_MS : CONTROLS_FADE_OUT_MS,
-  } as const;
-  return (
-    <Animated.View style={[styles.layer, { opacity: isShown ? 1 : 0 }, !still && fading]}>{children}</Animated.View>
-  );
+  const fading = transition(isShown ? CONTROLS_FADE_IN_MS : CONTROLS_FADE_OUT_MS, { opacity: motion.ease });
+  return <View style={[styles.layer, { opacity: isShown ? 1 : 0 }, !still && [appearing, fading]]}>{children}</View>;
 }
+
+const appearing = fadeIn(CONTROLS_FADE_IN_MS);
 
 const shadeTowards = (edge: string) =>
   `linear-gradient(to ${edge}, rgba(0,0,0,0) 0%, rgba(0,0,0,0.12) 25%, rgba(0,0,0,0.5) 60%, rgba(0,0,0,0.82) 100%)`;

@@ -1,11 +1,12 @@
-import { Pressable, StyleSheet, Text, useWindowDimensions } from 'react-native';
-import Animated from 'react-native-reanimated';
+import { Pressable, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
+import { transition } from '#/platform/views/transitions';
 import { FastForward, RotateCcw, RotateCw } from '#/ui/icons/icons';
-import { fadeIn } from '../fadeIn';
+import { fadeIn } from '#/ui/motion/fadeAndSpin';
+import { motion } from '#/ui/theme/motion';
 import { NoticePill } from '../notices/NoticePill';
 import type { ControlsStore } from './controlsStore';
 import type { Gestures } from './gestures';
@@ -51,24 +52,21 @@ function JumpBubble({ controls }: { controls: ControlsStore }) {
   const { jump, leaving } = feedback;
   const Icon = jump.side === 'left' ? RotateCcw : RotateCw;
   return (
-    <Animated.View
+    <View
       key={jump.id}
       role="status"
       style={[styles.bubble, styles[jump.side], { opacity: leaving ? 0 : 1 }, !still && fading]}
     >
       <Icon size={28} color="#fff" />
       <Text style={styles.seconds}>{formatSkip(jump.seconds)}</Text>
-    </Animated.View>
+    </View>
   );
 }
 
-const fading = {
-  ...fadeIn(SKIP_FEEDBACK_FADE_IN_MS),
-  animationTimingFunction: 'ease-out',
-  transitionProperty: 'opacity',
-  transitionDuration: SKIP_FEEDBACK_FADE_OUT_MS,
-  transitionTimingFunction: 'ease-in',
-} as const;
+const fading = [
+  fadeIn(SKIP_FEEDBACK_FADE_IN_MS, motion.easeOut),
+  transition(SKIP_FEEDBACK_FADE_OUT_MS, { opacity: motion.easeIn }),
+];
 
 const styles = StyleSheet.create({
   surface: { ...StyleSheet.absoluteFill, cursor: 'auto' },

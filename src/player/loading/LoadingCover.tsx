@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react';
-import { StyleSheet } from 'react-native';
-import Animated from 'react-native-reanimated';
+import { StyleSheet, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { transition } from '#/platform/views/transitions';
 import { useEngineState } from '#/playback/usePlayerEngine';
-import { fadeIn } from '../fadeIn';
+import { fadeIn } from '#/ui/motion/fadeAndSpin';
+import { motion } from '#/ui/theme/motion';
 import type { Playback } from '../playback';
 import { PlayerLoadingOverlay, type PlayerLoadingOverlayProps } from './PlayerLoadingOverlay';
 
@@ -33,17 +34,14 @@ export function LoadingCover({ playback, ...art }: LoadingCoverProps) {
   }, [waiting, delay]);
 
   if (!cover || failed) return null;
-  const fading = {
-    opacity: waiting ? 1 : 0,
-    transitionProperty: 'opacity',
-    transitionDuration: waiting ? FADE_IN_MS : FADE_OUT_MS,
-    transitionDelay: waiting ? 0 : delay,
-  } as const;
+  const fading = transition(waiting ? FADE_IN_MS : FADE_OUT_MS, { opacity: motion.ease }, waiting ? 0 : delay);
   return (
-    <Animated.View key={cover} style={[styles.layer, fading, cover === 'ring' && fadeIn(FADE_IN_MS)]}>
+    <View key={cover} style={[styles.layer, { opacity: waiting ? 1 : 0 }, fading, cover === 'ring' && appearing]}>
       <PlayerLoadingOverlay {...art} compact={cover === 'ring'} label={offline ? t('~1ny7f94') : null} />
-    </Animated.View>
+    </View>
   );
 }
+
+const appearing = fadeIn(FADE_IN_MS);
 
 const styles = StyleSheet.create({ layer: { ...StyleSheet.absoluteFill, pointerEvents: 'none' } });

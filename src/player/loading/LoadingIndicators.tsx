@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react';
 import { Text, View } from 'react-native';
-import Animated, { css } from 'react-native-reanimated';
 import { Circle, Svg } from 'react-native-svg';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
+import { animation } from '#/platform/views/animations';
+import { SPINNING } from '#/ui/motion/fadeAndSpin';
 import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { type LoadingProgress, type ResolvedLoadingProgress, resolveLoadingProgress } from './loadingProgress';
 
@@ -27,7 +29,7 @@ export function LoadingBar({ label, progress }: IndicatorProps) {
         {resolved ? (
           <View style={[styles.fill, { width: TRACK_WIDTH * resolved.fraction }]} />
         ) : (
-          <Animated.View style={[styles.fill, styles.slider, still ? styles.centred : sliding]} />
+          <View style={[styles.fill, styles.slider, still ? styles.centred : sliding]} />
         )}
       </View>
     </Indicator>
@@ -48,7 +50,7 @@ export function LoadingSpinner({
   const circumference = 2 * Math.PI * ring.r;
   return (
     <Indicator label={label} resolved={resolved}>
-      <Animated.View style={!resolved && !still && turning}>
+      <View style={!resolved && !still && SPINNING}>
         <Svg width={size} height={size}>
           <Circle {...ring} stroke={colors.border} />
           <Circle
@@ -59,7 +61,7 @@ export function LoadingSpinner({
             transform={`rotate(-90 ${centre} ${centre})`}
           />
         </Svg>
-      </Animated.View>
+      </View>
     </Indicator>
   );
 }
@@ -87,27 +89,10 @@ function Indicator({
   );
 }
 
-const loop = {
-  animationDuration: 900,
-  animationTimingFunction: 'linear',
-  animationIterationCount: 'infinite',
-} as const;
-
-const sliding = {
-  ...loop,
-  animationName: css.keyframes({
-    from: { transform: [{ translateX: -SLIDER_WIDTH }] },
-    to: { transform: [{ translateX: TRACK_WIDTH }] },
-  }),
-};
-
-const turning = {
-  ...loop,
-  animationName: css.keyframes({
-    from: { transform: [{ rotate: '0deg' }] },
-    to: { transform: [{ rotate: '360deg' }] },
-  }),
-};
+const sliding = animation(
+  { from: { transform: [{ translateX: -SLIDER_WIDTH }] }, to: { transform: [{ translateX: TRACK_WIDTH }] } },
+  { duration: 900, curve: motion.linear, atEnd: 'repeat' },
+);
 
 const themedStyles = themed((colors) => ({
   indicator: { alignItems: 'center', gap: 10 },

@@ -1,26 +1,23 @@
 import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
-import Animated, { css } from 'react-native-reanimated';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import type { PartyArming } from '#/party/state/roomState';
 import { partyGateWaitingLabel } from '#/party/timing/partyTiming';
 import { useWatchParty } from '#/party/WatchPartyProvider';
+import { animation } from '#/platform/views/animations';
 import { NimboButton } from '#/ui/controls/NimboButton';
+import { motion } from '#/ui/theme/motion';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { LogoOrTitle } from '../loading/PlayerLoadingOverlay';
 
-const shrink = {
-  animationName: css.keyframes({ from: { transform: [{ scale: 1.35 }] } }),
-  animationDuration: 320,
-  animationTimingFunction: 'ease-out',
-} as const;
+const shrink = animation({ from: { transform: [{ scale: 1.35 }] } }, { duration: 320, curve: motion.easeOut });
 
 export function CountdownView({ seconds }: { seconds: number }) {
   return (
     <View role="timer" aria-label={t('~1g41mew')} style={styles.centre}>
-      <Animated.View key={seconds} style={shrink}>
+      <View key={seconds} style={shrink}>
         <Text style={styles.number}>{seconds}</Text>
-      </Animated.View>
+      </View>
       <Text style={styles.title}>{t('~1g41mew')}</Text>
     </View>
   );

@@ -1,14 +1,15 @@
 import { Pressable, Text, View } from 'react-native';
-import Animated from 'react-native-reanimated';
 import { useShallow } from 'zustand/react/shallow';
 import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
+import { transition } from '#/platform/views/transitions';
 import { upNextCountdown } from '#/playback/segments/upNextTiming';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Play, X } from '#/ui/icons/icons';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { twoDigits } from '../controls/playerClock';
 import type { Playback } from '../playback';
@@ -39,11 +40,7 @@ export function UpNextCard({ playback, upNext, counts, onPlay, onDismiss }: UpNe
     }),
   );
   const { season = 0, episode = 0, title } = upNext.video;
-  const gliding = {
-    transitionProperty: 'transform',
-    transitionDuration: paused ? 0 : 1000,
-    transitionTimingFunction: 'linear',
-  } as const;
+  const gliding = transition(paused ? 0 : 1000, { transform: motion.linear });
 
   return (
     <NimboIn style={styles.card}>
@@ -59,7 +56,7 @@ export function UpNextCard({ playback, upNext, counts, onPlay, onDismiss }: UpNe
       </Pressable>
       {counts && (
         <View style={styles.track}>
-          <Animated.View
+          <View
             style={[
               styles.bar,
               gliding,

@@ -1,12 +1,13 @@
 import { useRef, useState } from 'react';
 import { type GestureResponderEvent, Text, View } from 'react-native';
-import Animated from 'react-native-reanimated';
 import { clamp } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import type { ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
+import { transition } from '#/platform/views/transitions';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Playback } from '../playback';
 import { SeekScrubBubble } from './SeekScrubBubble';
@@ -42,7 +43,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
   const dragging = drag?.active ?? false;
   const head = drag?.active ? drag.x : placeOf(time);
   const marks = { segments, duration, trackWidth: width };
-  const fade = { transitionDuration: dragging ? 120 : 180, transitionProperty: 'all' } as const;
+  const fade = transition(dragging ? 120 : 180, { opacity: motion.ease, transform: motion.ease });
 
   const fingerX = ({ nativeEvent }: GestureResponderEvent) =>
     fractionAtX(nativeEvent.pageX - stripLeft.current, width) * width;
@@ -81,7 +82,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
         onResponderTerminate={endDrag}
         style={[styles.strip, canSeek && styles.pointer]}
       >
-        <Animated.View style={[styles.track, fade, { transform: [{ scaleY: dragging ? SEEK_BAR_DRAG_SCALE : 1 }] }]}>
+        <View style={[styles.track, fade, { transform: [{ scaleY: dragging ? SEEK_BAR_DRAG_SCALE : 1 }] }]}>
           <View style={[styles.fill, styles.buffered, { width: placeOf(Math.max(time, bufferedTime)) }]} />
           <SegmentSpans {...marks} tone="ahead" />
           <View style={[styles.fill, styles.played, { width: head }]} />
@@ -89,8 +90,8 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
             <SegmentSpans {...marks} tone="played" />
           </View>
           <SceneNotches {...marks} />
-        </Animated.View>
-        <Animated.View aria-hidden={!dragging} style={[styles.dragLayer, fade, { opacity: dragging ? 1 : 0 }]}>
+        </View>
+        <View aria-hidden={!dragging} style={[styles.dragLayer, fade, { opacity: dragging ? 1 : 0 }]}>
           {drag && (
             <>
               <View style={[styles.thumb, { transform: [{ translateX: head - THUMB_SIZE / 2 }] }]} />
@@ -102,7 +103,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
               />
             </>
           )}
-        </Animated.View>
+        </View>
       </View>
       <Text style={styles.time}>{formatPlayerTime(duration)}</Text>
     </View>

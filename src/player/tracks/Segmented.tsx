@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { Pressable, Text, View } from 'react-native';
-import Animated from 'react-native-reanimated';
 import { useReducedMotion } from '#/platform/device/motion';
+import { transition } from '#/platform/views/transitions';
 import { FIT_LABEL_MIN_SCALE } from '#/ui/text/fitLabelScale';
 import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface SegmentedProps<Id extends string> {
@@ -22,7 +23,7 @@ export function Segmented<Id extends string>({ chips, chosen, label, onChoose }:
   return (
     <View role="radiogroup" aria-label={label} style={styles.track}>
       {place && (
-        <Animated.View
+        <View
           style={[styles.highlight, { width: place.width, transform: [{ translateX: place.x }] }, !still && sliding]}
         />
       )}
@@ -52,7 +53,7 @@ export function Segmented<Id extends string>({ chips, chosen, label, onChoose }:
   );
 }
 
-const sliding = { transitionProperty: 'all', transitionDuration: 180 } as const;
+const sliding = transition(180, { transform: motion.ease, width: motion.ease });
 
 const themedStyles = themed((colors) => ({
   track: {

@@ -1,5 +1,4 @@
-import { Pressable, Text } from 'react-native';
-import Animated, { css } from 'react-native-reanimated';
+import { Pressable, Text, View } from 'react-native';
 import {
   type AddonLoadState,
   addonChipA11yLabel,
@@ -8,27 +7,23 @@ import {
 } from '#/addons/streams/addonLoadStates';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
+import { animation } from '#/platform/views/animations';
+import { transition } from '#/platform/views/transitions';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
+import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { AddonMark } from './AddonMark';
 
 export type ListVariant = 'screen' | 'panel';
 
-const PULSE = {
-  animationName: css.keyframes({ from: { opacity: 0.52 }, to: { opacity: 0.34 } }),
-  animationDuration: 900,
-  animationDirection: 'alternate',
-  animationIterationCount: 'infinite',
-  animationTimingFunction: 'ease-in-out',
-} as const;
+const PULSE = animation(
+  { from: { opacity: 0.52 }, to: { opacity: 0.34 } },
+  { duration: 900, curve: motion.easeInOut, atEnd: 'reverse' },
+);
 
-const SETTLE = {
-  transitionProperty: 'opacity',
-  transitionDuration: 200,
-  transitionTimingFunction: 'ease-out',
-} as const;
+const SETTLE = transition(200, { opacity: motion.easeOut });
 
 function useChipLook(variant: ListVariant, selected: boolean) {
   const styles = useThemedStyles(themedStyles);
@@ -72,7 +67,7 @@ export function AddonLoadChip({ chip, variant, selected, onPress }: ChipProps & 
   const isPending = isPendingState(chip.state);
   const isDimmed = isDimmedState(chip.state);
   return (
-    <Animated.View style={[{ opacity: isDimmed ? 0.45 : 1 }, isPending && !still ? PULSE : SETTLE]}>
+    <View style={[{ opacity: isDimmed ? 0.45 : 1 }, isPending && !still ? PULSE : SETTLE]}>
       <Pressable
         role="button"
         aria-label={addonChipA11yLabel(chip)}
@@ -90,7 +85,7 @@ export function AddonLoadChip({ chip, variant, selected, onPress }: ChipProps & 
           {!isPending && <Text style={look.count}>{chip.state === 'failed' ? '×' : chip.count}</Text>}
         </NimboIn>
       </Pressable>
-    </Animated.View>
+    </View>
   );
 }
 

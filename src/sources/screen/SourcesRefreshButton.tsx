@@ -1,21 +1,11 @@
-import { Pressable, StyleSheet } from 'react-native';
-import Animated, { css } from 'react-native-reanimated';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { useReducedMotion } from '#/platform/device/motion';
 import { RefreshCw } from '#/ui/icons/icons';
+import { SPINNING } from '#/ui/motion/fadeAndSpin';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 
 const SOURCES_REFRESH_LABEL = 'Refresh sources';
-
-const SPIN = {
-  animationName: css.keyframes({
-    from: { transform: [{ rotate: '0deg' }] },
-    to: { transform: [{ rotate: '360deg' }] },
-  }),
-  animationDuration: 900,
-  animationIterationCount: 'infinite',
-  animationTimingFunction: 'linear',
-} as const;
 
 export function SourcesRefreshButton({ spinning, onPress }: { spinning: boolean; onPress: () => void }) {
   const still = useReducedMotion();
@@ -28,9 +18,9 @@ export function SourcesRefreshButton({ spinning, onPress }: { spinning: boolean;
       onPress={onPress}
       style={styles.button}
     >
-      <Animated.View style={spinning && !still ? SPIN : null}>
+      <View style={spinning && !still && SPINNING}>
         <RefreshCw size={15} color={colors.text} />
-      </Animated.View>
+      </View>
     </Pressable>
   );
 }

@@ -7,8 +7,7 @@ const FADE: Entrance = {
   distance: 0,
   duration: motion.durations.fast,
   delay: 0,
-  // A quadratic ease-out.
-  curve: { x1: 1 / 3, y1: 2 / 3, x2: 2 / 3, y2: 1 },
+  curve: motion.quadraticEaseOut,
 };
 
 /** The entrance of a placeholder: none where less motion is wanted, also when that is asked for on its way. */

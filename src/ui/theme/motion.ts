@@ -16,7 +16,10 @@ export const motion = {
   emphasizedAccelerate: curve(0.3, 0, 0.8, 0.15),
   linear: curve(0, 0, 1, 1),
   ease: curve(0.25, 0.1, 0.25, 1),
+  easeIn: curve(0.42, 0, 1, 1),
   easeOut: curve(0, 0, 0.58, 1),
+  easeInOut: curve(0.42, 0, 0.58, 1),
+  quadraticEaseOut: curve(1 / 3, 2 / 3, 2 / 3, 1),
   standardEase,
   fadeEase: standardEase,
   /** How far a side panel slides. */

@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react';
 import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, useWindowDimensions, View } from 'react-native';
-import Animated, { css, type SharedValue, useAnimatedStyle, useSharedValue } from 'react-native-reanimated';
+import Animated, { type SharedValue, useAnimatedStyle, useSharedValue } from 'react-native-reanimated';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useReducedMotion } from '#/platform/device/motion';
 import { RepeatedPicture } from '#/platform/pictures/RepeatedPicture';
 import { KinzoFadeEraser } from '#/platform/views/KinzoFadeEraser';
+import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { loopDelay, SNOW_MOTIONS, snowTime, useSnowRun } from './snowClocks';
 import { snowColumns } from './snowLayout';
 import { useScreenFocused } from './useScreenFocused';
@@ -48,7 +49,7 @@ export function WinterSnow(props: WinterSnowProps) {
 }
 
 let mountedLayers = 0;
-const fadeIn = css.keyframes({ from: { opacity: 0 }, to: { opacity: 1 } });
+const appearing = fadeIn(1000);
 
 function SnowLayers({
   heightFraction = 0.6,
@@ -73,14 +74,7 @@ function SnowLayers({
   const covers = fill || isEdge;
   const height = edgeHeight ?? (fill ? window.height : Math.round(window.height * heightFraction));
   return (
-    <Animated.View
-      aria-hidden
-      style={[
-        styles.layer,
-        covers ? styles.covering : { height },
-        fades && { animationName: fadeIn, animationDuration: 1000 },
-      ]}
-    >
+    <View aria-hidden style={[styles.layer, covers ? styles.covering : { height }, fades && appearing]}>
       {!paused && (
         <SnowFall
           key={run}
@@ -92,7 +86,7 @@ function SnowLayers({
       )}
       {isEdge && <KinzoFadeEraser solid={0} />}
       {!covers && heightFraction < 1 && <KinzoFadeEraser solid={0.6} />}
-    </Animated.View>
+    </View>
   );
 }
 
@@ -105,7 +99,7 @@ interface SnowFallProps {
 
 function SnowFall({ windowWidth, height, originY, scrollY }: SnowFallProps) {
   const [start] = useState(snowTime);
-  return SNOW_MOTIONS.map(({ depth, fall, clocks }) => {
+  return SNOW_MOTIONS.map(({ depth, clocks }) => {
     const period = SNOW_PERIOD_TILES * depth.tile;
     // Long enough to fall by a whole period, and to be drawn up by another one with the list.
     const columnHeight = height + (scrollY ? 2 : 1) * period;
@@ -113,21 +107,13 @@ function SnowFall({ windowWidth, height, originY, scrollY }: SnowFallProps) {
       <ScrolledSnow key={depth.id} period={period} scrollY={scrollY}>
         {snowColumns(depth, windowWidth, originY).map(({ column, left, start: pictureStart, picture }) => {
           const clock = clocks[column % clocks.length]!;
-          const loop = (duration: number) => ({
-            animationDuration: duration,
-            animationDelay: loopDelay(start, clock.phase, duration),
-            animationIterationCount: 'infinite' as const,
-            animationTimingFunction: 'linear' as const,
-          });
+          const delay = (cycleMs: number) => loopDelay(start, clock.phase, cycleMs);
           return (
-            <Animated.View
-              key={column}
-              style={[styles.column, { left, top: -period }, { animationName: clock.sway, ...loop(clock.swayCycleMs) }]}
-            >
-              <Animated.View style={{ animationName: fall, ...loop(clock.fallMs) }}>
+            <View key={column} style={[styles.column, { left, top: -period }, clock.sway, delay(clock.swayCycleMs)]}>
+              <View style={[clock.fall, delay(clock.fallMs)]}>
                 <RepeatedPicture address={picture} width={depth.tile} height={columnHeight} start={pictureStart} />
-              </Animated.View>
-            </Animated.View>
+              </View>
+            </View>
           );
         })}
       </ScrolledSnow>

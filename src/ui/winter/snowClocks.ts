@@ -1,7 +1,8 @@
 import { useSyncExternalStore } from 'react';
-import { type CSSAnimationKeyframes, css } from 'react-native-reanimated';
 import { onAppStateChange } from '#/platform/device/appState';
 import { createListeners } from '#/platform/subscription';
+import { animation, animationDelay, type Keyframes } from '#/platform/views/animations';
+import { motion } from '#/ui/theme/motion';
 import {
   createSnowClock,
   loopPhase,
@@ -14,7 +15,7 @@ import {
 const swayCurve = snowSwayCurve();
 const percent = (share: number): `${number}%` => `${100 * share}%`;
 
-function swayKeyframes(distance: number): CSSAnimationKeyframes {
+function swayKeyframes(distance: number): Keyframes {
   const steps = swayCurve.inputRange.map((input, index) => [
     percent(input),
     { transform: [{ translateX: distance * (swayCurve.outputRange[index] ?? 0) }] },
@@ -22,14 +23,22 @@ function swayKeyframes(distance: number): CSSAnimationKeyframes {
   return Object.fromEntries(steps);
 }
 
-/** For each depth its fall, and its clocks with their sway: one set of keyframes for every layer in the app. */
+const loop = (frames: Keyframes, duration: number) =>
+  animation(frames, { duration, curve: motion.linear, atEnd: 'repeat' });
+
+const fallKeyframes = (distance: number): Keyframes => ({
+  from: { transform: [{ translateY: 0 }] },
+  to: { transform: [{ translateY: distance }] },
+});
+
+/** For each depth its clocks with their fall and sway: one set of animations for every layer in the app. */
 export const SNOW_MOTIONS = SNOW_DEPTHS.map((depth) => ({
   depth,
-  fall: css.keyframes({
-    from: { transform: [{ translateY: 0 }] },
-    to: { transform: [{ translateY: SNOW_PERIOD_TILES * depth.tile }] },
-  }),
-  clocks: snowFlakeClocks(depth).map((clock) => ({ ...clock, sway: css.keyframes(swayKeyframes(clock.swayDp)) })),
+  clocks: snowFlakeClocks(depth).map((clock) => ({
+    ...clock,
+    fall: loop(fallKeyframes(SNOW_PERIOD_TILES * depth.tile), clock.fallMs),
+    sway: loop(swayKeyframes(clock.swayDp), clock.swayCycleMs),
+  })),
 }));
 
 // The snowfall has one time for the whole app, so that all layers move in step and a new one joins in. It stands
@@ -56,6 +65,6 @@ export function useSnowRun(): number {
 }
 
 /** The delay that lets a loop begin where it would stand by now. */
-export function loopDelay(time: number, phase: number, period: number): number {
-  return -loopPhase(time + phase * period, period) * period;
+export function loopDelay(time: number, phase: number, period: number) {
+  return animationDelay(-loopPhase(time + phase * period, period) * period);
 }
