@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
 import { MAX_PROFILES } from '#/core/constants';
-import type { TelemetryEvent } from '#/core/reports/telemetry';
+import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { ProfileGoneReportGuard, profileGoneReport, withoutProfile } from '#/core/requests/profileGone';
 import { failureWords } from '#/core/requests/requestClient';
 import type { AuthState } from '#/core/session/authStore';

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { AddonMeta, AddonStream } from '#/addons/addonTypes';
 import type { NetworkState } from '#/core/network';
-import type { PlaybackErrorReport } from '#/core/reports/telemetry';
+import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import { DEFAULT_SETTINGS, type VideoPlayerEngine } from '#/core/settings/profileSettings';
 import type { HistoryItem } from '#/library/history/historyItem';
 import type { VideoEvents, VideoFailure } from '#/platform/video/videoView';

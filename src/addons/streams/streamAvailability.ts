@@ -1,4 +1,4 @@
-import type { TelemetryEvent } from '#/core/reports/telemetry';
+import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import type { InstalledAddon } from '../addonTypes';
 import { isCapabilityDisabled } from '../list/addonListOps';
 import { declaredResources, resourceName, servesResource } from '../protocol/addonResources';

@@ -5,7 +5,8 @@ import type { NativeModules } from '#/platform/device/nativeModules';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL } from '../../../tests/support/fakeBackend';
 import { compactStack } from './compactStack';
-import { createTelemetry, type TelemetryServices } from './telemetry';
+import { createTelemetry } from './telemetry';
+import type { TelemetryServices } from './telemetryTypes';
 
 const START = Date.UTC(2026, 0, 1);
 

@@ -1,6 +1,7 @@
 import { API_BASE_URL } from '#/core/constants';
 import { fetchNetworkState, type NetworkState } from '#/core/network';
-import { reportError, type TelemetryEvent } from '#/core/reports/telemetry';
+import { reportError } from '#/core/reports/telemetry';
+import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { randomText } from '#/core/values/randomText';
 import { pathOf } from './accountPaths';
 import { type FailedRequest, HAS_SCHEME, type RequestFailure } from './requestClient';

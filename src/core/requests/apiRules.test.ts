@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { TelemetryEvent } from '#/core/reports/telemetry';
+import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { pathOf, requiresAccountAuth } from './accountPaths';
 import { apiErrorMessage } from './apiErrorMessage';
 import { apiPathTemplate, createApiFailureReporter, networkFailureReason, shouldRetryTransient } from './apiFailure';

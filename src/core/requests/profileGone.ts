@@ -1,4 +1,4 @@
-import type { TelemetryEvent } from '#/core/reports/telemetry';
+import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { createListeners } from '#/platform/subscription';
 import { pathOf } from './accountPaths';
 

@@ -1,5 +1,6 @@
 import { type Clock, systemClock, wait } from '#/core/clock';
-import { reportError, type TelemetryEvent } from '#/core/reports/telemetry';
+import { reportError } from '#/core/reports/telemetry';
+import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { t } from '#/i18n/messages';
 import { type NativeModules, nativeModules } from '#/platform/device/nativeModules';
 import { openHttp } from '#/platform/http';

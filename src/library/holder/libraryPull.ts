@@ -1,4 +1,4 @@
-import type { TelemetryEvent } from '#/core/reports/telemetry';
+import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { failureWords } from '#/core/requests/requestClient';
 import type { Unsubscribe } from '#/platform/subscription';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';

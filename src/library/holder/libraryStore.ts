@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
-import type { TelemetryEvent } from '#/core/reports/telemetry';
+import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { GUEST_PROFILE_ID, serverProfileId } from '#/core/session/guestProfile';
 import type { GuestSession } from '#/core/session/guestSession';
 import type { KeyValueStorage } from '#/core/storage';

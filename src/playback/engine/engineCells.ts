@@ -1,6 +1,6 @@
 import type { LiveVerdict } from '#/addons/streams/liveSource';
 import { ASSUMED_NETWORK, type NetworkState } from '#/core/network';
-import type { PlaybackErrorReport } from '#/core/reports/telemetry';
+import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import type { VideoFailure } from '#/platform/video/videoView';
 import type { PlayerEngineInput, PlayerError, ProgressTick } from '../engineTypes';
 import type { LinkRefreshTrail } from '../failures/linkRefresh';

@@ -1,7 +1,7 @@
 import type { AddonMeta, AddonStream } from '#/addons/addonTypes';
 import type { Clock } from '#/core/clock';
 import type { NetworkState } from '#/core/network';
-import type { PlaybackErrorReport } from '#/core/reports/telemetry';
+import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import type { LibraryState } from '#/library/holder/libraryStore';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { PlaybackFailureDiagnosis } from '#/sources/failures/sourceFailureDiagnosis';

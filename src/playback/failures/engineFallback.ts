@@ -1,4 +1,4 @@
-import type { PlaybackErrorReport } from '#/core/reports/telemetry';
+import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import type { EngineName } from '../session/playerSession';
 import { isConnectionCategory, isFileCategory, type PlayerErrorCategory } from './playerErrors';
 

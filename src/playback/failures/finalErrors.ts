@@ -1,5 +1,5 @@
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
-import type { PlaybackErrorReport } from '#/core/reports/telemetry';
+import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import type { VideoFailure } from '#/platform/video/videoView';
 import { isDeadLinkAtStart } from '#/sources/failures/deadLink';
 import { noSourceLeftText } from '#/sources/failures/sourceFailover';

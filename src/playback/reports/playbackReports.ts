@@ -1,6 +1,6 @@
 import { providerFromUrl } from '#/addons/streams/addonReportContext';
 import { PlaybackRecovery, sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
-import type { PlaybackErrorReport } from '#/core/reports/telemetry';
+import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { EngineCells } from '../engine/engineCells';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';

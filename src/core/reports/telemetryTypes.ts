@@ -1,0 +1,45 @@
+import type { NetworkState } from '#/core/network';
+import type { KeyValueStorage } from '#/core/storage';
+import type { AppStateValue } from '#/platform/device/appState';
+import type { DeviceFacts } from '#/platform/device/deviceFacts';
+import type { NativeModules } from '#/platform/device/nativeModules';
+import type { HttpFunction } from '#/platform/http';
+
+export type TelemetryCategory = 'api' | 'addon' | 'sync' | 'party' | 'playback' | 'friends' | 'crash' | 'other';
+
+/** What went wrong, in words that name no person, title or address. Texts are scrubbed and cut all the same. */
+export interface TelemetryEvent {
+  category: TelemetryCategory;
+  errorType: string;
+  errorCode?: string | undefined;
+  stage?: string | undefined;
+  message?: string | undefined;
+  stack?: string | undefined;
+  /** Tokens of the form key=value, with blanks between them. */
+  context?: string | undefined;
+  [more: string]: unknown;
+}
+
+export interface PlaybackErrorReport {
+  errorType: string;
+  errorCode?: string | undefined;
+  engine?: string | undefined;
+  stage?: string | undefined;
+  codec?: string | undefined;
+  message?: string | undefined;
+  stack?: string | undefined;
+  context?: string | undefined;
+}
+
+export interface TelemetryServices {
+  baseURL: string;
+  productionURL?: string | undefined;
+  http: HttpFunction;
+  storage: KeyValueStorage;
+  device: DeviceFacts;
+  native: NativeModules;
+  readNetwork(): Promise<NetworkState>;
+  appState(): AppStateValue;
+  onUncaughtError(listener: (error: unknown) => void): unknown;
+  now(): number;
+}
