@@ -7,7 +7,8 @@ import { onAppStateChange } from '#/platform/device/appState';
 import { onConnectivityChange } from '#/platform/device/connectivity';
 import { addonService } from './addonService';
 import { addonListSync } from './list/addonListSync';
-import { type AddonsState, createAddonStore } from './list/addonStore';
+import { createAddonStore } from './list/addonStore';
+import type { AddonsState } from './list/addonStoreTypes';
 
 const holder = createHolder<AddonsState>('useAddons must be used within AddonProvider');
 

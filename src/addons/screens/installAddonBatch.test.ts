@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { AccountChangedError } from '../list/addonStore';
+import { AccountChangedError } from '../list/addonStoreTypes';
 import { AddonRequestFailure } from '../protocol/addonHttp';
 import { installAddonBatch } from './installAddonBatch';
 

@@ -2,7 +2,7 @@ import { reportError } from '#/core/reports/telemetry';
 import { addonInstallContext, addonInstallFailure, addonInstallMessage } from '../links/addonInstallFailure';
 import type { ParsedAddonList } from '../links/addonLinks';
 import { type AddonInstallOutcome, addonFailureWord, notAnAddonLinkReason } from '../links/addonSummaries';
-import { AccountChangedError, type AddonsState } from '../list/addonStore';
+import { AccountChangedError, type AddonsState } from '../list/addonStoreTypes';
 
 /** Tells the app's makers, and answers what the user is told. */
 export function reportInstallFailure(error: unknown, link: string): string {

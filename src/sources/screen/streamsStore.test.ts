@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
-import type { AddonsState } from '#/addons/list/addonStore';
+import type { AddonsState } from '#/addons/list/addonStoreTypes';
 import type { NetworkState } from '#/core/network';
 import { DEFAULT_SETTINGS, type ProfileSettings } from '#/core/settings/profileSettings';
 import type { HistoryItem } from '#/library/history/historyItem';

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand';
 import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
-import type { AddonsState } from '#/addons/list/addonStore';
+import type { AddonsState } from '#/addons/list/addonStoreTypes';
 import { getStreamAddons } from '#/addons/protocol/streamQuery';
 import type { AddonLoadState } from '#/addons/streams/addonLoadStates';
 import type { NetworkState } from '#/core/network';
