@@ -8,15 +8,12 @@ import { LocaleBoundary } from '#/i18n/LocaleBoundary';
 import { onTitleForgotten } from '#/library/libraryNews';
 import { MediaServerHost } from '#/mediaservers/MediaServerHost';
 import { PartyInviteHost } from '#/party/screens/PartyInviteHost';
-import { onAppStateChange } from '#/platform/device/appState';
-import { clearImageMemory, onMemoryWarning } from '#/platform/pictures/imageMemory';
 import { initAudioDecoderCapabilities, initDvConversionCapabilities } from '#/playback/session/decoderCapabilities';
 import { forgetCachedLinks } from '#/sources/linkCache';
 import { applyBaseOrientation, watchDeviceClass } from '#/ui/layout/deviceOrientation';
 import { OverlayProvider } from '#/ui/overlay/OverlayProvider';
 import { WinterHost } from '#/ui/winter/WinterHost';
 import { AnimatedSplash } from './AnimatedSplash';
-import { releaseMemoryWhenIdle } from './idleMemory';
 import { AppNavigator } from './navigation/AppNavigator';
 import { ScreenBoundary } from './navigation/ScreenBoundary';
 import { StateHolders } from './providers';
@@ -25,7 +22,6 @@ export function App() {
   const [isReady, setReady] = useState(false);
   const [hasSplash, setHasSplash] = useState(true);
 
-  useEffect(() => releaseMemoryWhenIdle({ onAppStateChange, onMemoryWarning, clearImageMemory }), []);
   useEffect(() => watchDeviceClass(), []);
   useEffect(() => onTitleForgotten(forgetCachedLinks), []);
   useEffect(() => {

@@ -17,7 +17,6 @@ import { useParentalPin } from '../pin/ParentalPinProvider';
 import { useMayLeaveKidProfile } from '../pin/useMayLeaveKidProfile';
 import type { Profile } from '../profileService';
 import { decideStartupPicker, type ProfileSelectMode } from '../profileStartDecisions';
-import { takePostAuthRoutes } from '../signIn/postAuthReturn';
 import { ProfileEditor } from './ProfileEditor';
 import { ProfileGrid } from './ProfileGrid';
 import { draftOfNewProfile, draftOfProfile, type ProfileDraft } from './profileDraft';
@@ -60,7 +59,7 @@ export function ProfileSelectScreen() {
 
   const hasLeft = useRef(false);
   const goIntoApp = () => {
-    if (!hasLeft.current) navigation.reset(takePostAuthRoutes());
+    if (!hasLeft.current) navigation.reset({ index: 0, routes: [{ name: 'MainTabs' }] });
     hasLeft.current = true;
   };
   const { enteringId, enter } = useEnterProfile(() => {

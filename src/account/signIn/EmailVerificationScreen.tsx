@@ -15,7 +15,6 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { accountFailureText, timeoutText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
 import { cleanVerificationCode, isAlreadyVerifiedReply, VERIFICATION_CODE_LENGTH } from './emailVerification';
-import { takePostAuthRoutes } from './postAuthReturn';
 import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldownMessage } from './resendCooldown';
 import { useResendCooldown } from './useResendCooldown';
 
@@ -34,7 +33,7 @@ function useWayOn(isConfirmed: boolean): () => void {
   const goOn = () => {
     if (hasLeft.current) return;
     hasLeft.current = true;
-    navigation.reset(hasProfile ? takePostAuthRoutes() : { index: 0, routes: [{ name: 'ProfileSelect' }] });
+    navigation.reset({ index: 0, routes: [{ name: hasProfile ? 'MainTabs' : 'ProfileSelect' }] });
   };
   const onConfirmed = useEffectEvent(goOn);
   useEffect(() => {

@@ -3,7 +3,6 @@ import { type Answer, RequestFailure } from '#/core/requests/requestClient';
 import { accountFailureText, authErrorMessage } from '../failureText';
 import { type AuthForm, describeFormProblem } from './authFieldRules';
 import { cleanVerificationCode } from './emailVerification';
-import { POST_AUTH_TTL_MS, setPostAuthReturn, takePostAuthRoutes } from './postAuthReturn';
 import { cooldownAfterSend, cooldownFromError, createResendCooldown } from './resendCooldown';
 
 const request = { method: 'POST', baseURL: '', url: '/auth/login' };
@@ -59,17 +58,6 @@ test.each([
 test('a sign-in that times out says so, and not that it was refused', () => {
   const timeout = new RequestFailure('ECONNABORTED', 'timeout of 30000ms exceeded', request);
   expect([timeout, refused(500)].map(authErrorMessage)).toEqual([timeout.message, 'Authentication failed']);
-});
-
-test('a remembered screen waits twenty minutes and is opened once', () => {
-  const names = (now: number) => takePostAuthRoutes(now).routes.map(({ name }) => name);
-  setPostAuthReturn('Friends', 1000);
-  expect(takePostAuthRoutes(1000 + POST_AUTH_TTL_MS)).toMatchObject({ index: 1, routes: [{}, { name: 'Friends' }] });
-  expect(names(1000)).toEqual(['MainTabs']);
-  setPostAuthReturn('Friends', 1000);
-  expect(names(1001 + POST_AUTH_TTL_MS)).toEqual(['MainTabs']);
-  setPostAuthReturn('Friends', 1000);
-  expect(names(999)).toEqual(['MainTabs']);
 });
 
 test('a code is found in what was pasted', () => {

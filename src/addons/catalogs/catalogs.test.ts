@@ -18,7 +18,7 @@ import {
   createCatalogRowService,
 } from './catalogRowService';
 import { buildExtraSegment, catalogAddonLabelIds, catalogRowTitle, normalizeCatalogExtras } from './catalogRows';
-import { matchTier, rankSearchResults } from './searchRanking';
+import { rankSearchResults } from './searchRanking';
 
 const installed = (id: string, catalogs: unknown[], more: Partial<InstalledAddon> = {}): InstalledAddon => ({
   id,
@@ -164,12 +164,12 @@ test('better matches come first, and a film that two add-ons know comes once', (
     'Cheers',
     'Офис',
   ];
-  expect(names.map((name) => matchTier('the office', name))).toEqual([0, 1, 2, 3, 5, 5, 5]);
-  expect([
-    matchTier('Amelie', 'Amélie'),
-    matchTier('fast & furious', 'Fast and Furious'),
-    matchTier('fice', 'Office'),
-  ]).toEqual([0, 0, 4]);
+  const matches = (query: string, titles: string[]) =>
+    rankSearchResults(query, [titles.map((name) => ({ id: name, name }))], [true]).map(({ name }) => name);
+  expect(matches('the office', names.toReversed())).toEqual(names.slice(0, 4));
+  expect(matches('Amelie', ['Amelie II', 'Amélie'])).toEqual(['Amélie', 'Amelie II']);
+  expect(matches('fast & furious', ['Fast & Furious 6', 'Fast and Furious'])[0]).toBe('Fast and Furious');
+  expect(matches('fice', ['Cheers', 'Office', 'The Fice Files'])).toEqual(['The Fice Files', 'Office']);
 
   const item = (id: string, name: string, more: object = {}): CatalogItem => ({ id, name, ...more });
   const lists = [

@@ -3,7 +3,7 @@ import type { CatalogItem } from '../addonTypes';
 const withoutAccents = (text: string): string => text.normalize('NFKD').replace(/[\u0300-\u036f]/g, '');
 
 /** Letters and digits of the Latin script alone, in lower case, with single blanks between the words. */
-export function normalizeTitle(title: string): string {
+function normalizeTitle(title: string): string {
   // Most titles have no accents, and there are thousands to compare.
   const plain = /[^ -~]/.test(title) ? withoutAccents(title) : title;
   return plain
@@ -26,7 +26,7 @@ function wordingOf(normalized: string): Wording {
   return { words, compact: words.join(''), bare: words.slice(hasArticle ? 1 : 0).join('') };
 }
 
-export type MatchTier = 0 | 1 | 2 | 3 | 4 | 5;
+type MatchTier = 0 | 1 | 2 | 3 | 4 | 5;
 
 /** How well a normalised title answers what was typed: 0 is the title itself, 5 no match. */
 function tierOf(query: Wording, title: string): MatchTier {
@@ -37,11 +37,6 @@ function tierOf(query: Wording, title: string): MatchTier {
   if (bare.startsWith(query.bare)) return 2;
   if (query.words.every((word) => words.includes(word))) return 3;
   return compact.includes(query.compact) ? 4 : 5;
-}
-
-export function matchTier(query: string, title: string): MatchTier {
-  const normalized = normalizeTitle(query);
-  return normalized ? tierOf(wordingOf(normalized), normalizeTitle(title)) : 5;
 }
 
 const IMDB_ID = /^tt\d+$/;

@@ -24,21 +24,6 @@ export function liveVerdict({
   return isEndless || playedSec >= LIVE_UNKNOWN_DURATION_GRACE_SEC ? 'live' : 'unknown';
 }
 
-/** Keeps the first clear verdict about a source. */
-export function createLiveLatch() {
-  let held: LiveVerdict = 'unknown';
-  return {
-    observe(observation: LiveObservation): LiveVerdict {
-      if (held === 'unknown') held = liveVerdict(observation);
-      return held;
-    },
-    current: () => held,
-    reset() {
-      held = 'unknown';
-    },
-  };
-}
-
 export const shouldOfferGoLive = (isLive: boolean, behindSec: number): boolean =>
   isLive && behindSec > GO_LIVE_THRESHOLD_SEC;
 

@@ -4,7 +4,7 @@ import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { addonChipA11yLabel, addonLoadStates, showSkeletonRows, sourceListCounts } from './addonLoadStates';
 import { addonContext, addonIdForReport, providerFromUrl, scanAddonContext } from './addonReportContext';
 import { externalOpenUrl } from './externalOpenUrl';
-import { createLiveLatch, liveVerdict, nextLiveBehindSec, shouldOfferGoLive } from './liveSource';
+import { liveVerdict, nextLiveBehindSec, shouldOfferGoLive } from './liveSource';
 import { PROVIDER_SUFFIX_HASHES } from './providerSuffixHashes';
 import { addonSummaryCrumb, emptyResultTitle, hasStreamSource, noStreamSourceContext } from './streamAvailability';
 
@@ -105,7 +105,7 @@ test('reports name add-ons by cleaned ids and hosts by codes', () => {
   expect([codes.length, new Set(codes).size]).toEqual([11, 8]);
 });
 
-test('a source is live or not, and stays what it is', () => {
+test('a source is live or not, and falls behind while it stands still', () => {
   const loaded = { loaded: true, durationSec: 0 };
   expect(
     [
@@ -118,11 +118,6 @@ test('a source is live or not, and stays what it is', () => {
       { loaded: true, durationSec: 60, engineReportsLive: true },
     ].map(liveVerdict),
   ).toEqual(['unknown', 'live', 'unknown', 'unknown', 'live', 'finite', 'live']);
-  const latch = createLiveLatch();
-  latch.observe({ loaded: true, durationSec: 60 });
-  expect(latch.observe({ loaded: true, engineReportsLive: true })).toBe('finite');
-  latch.reset();
-  expect(latch.current()).toBe('unknown');
   expect([shouldOfferGoLive(true, 10), shouldOfferGoLive(true, 10.5), shouldOfferGoLive(false, 99)]).toEqual([
     false,
     true,

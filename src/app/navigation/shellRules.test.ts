@@ -1,6 +1,4 @@
-import { expect, test, vi } from 'vitest';
-import { releaseMemoryWhenIdle } from '#/app/idleMemory';
-import type { AppStateValue } from '#/platform/device/appState';
+import { expect, test } from 'vitest';
 import { chainRoutesToDrop, LONGEST_CHAIN } from '#/ui/navigation/browseChain';
 import { decideTopLevelBack, type TopLevelBack } from '#/ui/navigation/topLevelBackPolicy';
 import { decideFirstRoute, type SessionState } from './firstRoute';
@@ -51,39 +49,4 @@ test('only the oldest pages of the latest walk are given up', () => {
     '4',
   ]);
   expect(chainRoutesToDrop(stack('MainTabs', ...walk, ...walk, 'Streams'))).toEqual([]);
-});
-
-test('pictures are let go after half a minute out of sight', () => {
-  vi.useFakeTimers();
-  let setState: (state: AppStateValue) => void = () => {};
-  let warn = () => {};
-  const clearImageMemory = vi.fn();
-  const end = releaseMemoryWhenIdle({
-    onAppStateChange: (listener) => {
-      setState = listener;
-      return () => {};
-    },
-    onMemoryWarning: (listener) => {
-      warn = listener;
-      return () => {};
-    },
-    clearImageMemory,
-  });
-  setState('inactive');
-  vi.advanceTimersByTime(29_000);
-  setState('background');
-  vi.advanceTimersByTime(29_000);
-  setState('active');
-  vi.advanceTimersByTime(60_000);
-  expect(clearImageMemory).not.toHaveBeenCalled();
-  setState('background');
-  vi.advanceTimersByTime(60_000);
-  expect(clearImageMemory).toHaveBeenCalledOnce();
-  warn();
-  expect(clearImageMemory).toHaveBeenCalledTimes(2);
-  setState('background');
-  end();
-  vi.advanceTimersByTime(60_000);
-  expect(clearImageMemory).toHaveBeenCalledTimes(2);
-  vi.useRealTimers();
 });

@@ -55,7 +55,6 @@ const PALETTES = {
 } as const satisfies Record<string, readonly [string, string]>;
 
 export type PaletteId = keyof typeof PALETTES;
-export const PALETTE_IDS = Object.keys(PALETTES) as PaletteId[];
 
 /** Top colour, bottom colour and strength of the glow. */
 export const FIELDS = {

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { PALETTE_IDS } from './currentsAvatars';
 import {
   DORBY_CATALOG,
   DORBY_GROUPS,
@@ -13,7 +12,7 @@ import {
   parseDorbyKey,
   randomFreeDorbyKey,
 } from './dorbyAvatars';
-import { buildDorbySvg, dorbyPlan, planLayers } from './dorbyPlan';
+import { dorbyPlan, planLayers } from './dorbyPlan';
 
 const STOCK = 'kz2:classic:happy:cyan';
 
@@ -30,8 +29,9 @@ test('every icon can be picked, drawn in each of its colours, and told apart', (
 });
 
 test('an avatar of the older set finds the mascot in its mood and colour', () => {
+  const olderColours = 'cyan azure violet rose ember citrus mint lime coral frost'.split(' ');
   for (const mood of Object.values(KZ1_MOOD)) {
-    expect(dorbyIcon('classic', mood)?.colours.map(({ id }) => id)).toEqual(expect.arrayContaining(PALETTE_IDS));
+    expect(dorbyIcon('classic', mood)?.colours.map(({ id }) => id)).toEqual(expect.arrayContaining(olderColours));
   }
 });
 
@@ -106,15 +106,4 @@ test('an alpha in a colour joins the opacity of its path, and gradients keep the
       opacity: 1,
     },
   ]);
-});
-
-test('an avatar as a document of its own names its gradients with the given prefix', () => {
-  const svg = buildDorbySvg(STOCK, { idPrefix: 'a' });
-  expect(svg.match(/ id="\w+"/g)).toEqual([' id="ag0"', ' id="ag1"', ' id="ag2"']);
-  expect(svg).toContain(
-    '<radialGradient id="ag1" gradientUnits="userSpaceOnUse" cx="64" cy="70" r="77">' +
-      '<stop offset="0" stop-color="#00E5FF" stop-opacity="0.1607843137254902"/>',
-  );
-  expect(svg).toContain('fill="url(#ag2)"/>');
-  expect(svg).toContain('fill="#FF6F92" opacity="0.55"/>');
 });

@@ -67,25 +67,3 @@ export function dorbyPlan(key: string | null | undefined, bare = false): DorbyPl
 }
 
 export const gradientId = (prefix: string, index: number): string => `${prefix}g${index}`;
-
-/** The avatar as a document of its own. One that is put into another document needs a prefix for its gradients. */
-export function buildDorbySvg(key: string, { idPrefix = '', bare = false } = {}): string {
-  const { layers } = dorbyPlan(key, bare);
-  const gradients = layers.map(({ paint }) => {
-    if (paint.kind === 'solid') return '';
-    const stops = paint.stops.map(
-      ({ offset, color, opacity }) => `<stop offset="${offset}" stop-color="${color}" stop-opacity="${opacity}"/>`,
-    );
-    const [element, place] =
-      paint.kind === 'linear'
-        ? ['linearGradient', `x1="${paint.x1}" y1="${paint.y1}" x2="${paint.x2}" y2="${paint.y2}"`]
-        : ['radialGradient', `cx="${paint.cx}" cy="${paint.cy}" r="${paint.r}"`];
-    const id = gradientId(idPrefix, paint.index);
-    return `<${element} id="${id}" gradientUnits="userSpaceOnUse" ${place}>${stops.join('')}</${element}>`;
-  });
-  const paths = layers.map(({ index, d, paint, opacity }) => {
-    const fill = paint.kind === 'solid' ? paint.color : `url(#${gradientId(idPrefix, index)})`;
-    return `<path d="${d}" fill="${fill}"${opacity < 1 ? ` opacity="${opacity}"` : ''}/>`;
-  });
-  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 128 128"><defs>${gradients.join('')}</defs>${paths.join('')}</svg>`;
-}
