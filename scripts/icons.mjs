@@ -211,7 +211,6 @@ const drawings = {
   eye: filled('eye') + disc(12, 12, 3.8) + disc(12, 12, 1.8),
   film: box(2, 4, 20, 16, 3.6) + shape([9.2, 7, 1], [17, 12, 1], [9.2, 17, 1]),
   flame: filled('flame'),
-  heart: filled('heart'),
   home:
     'M3 10a2 2 0 0 1 .71-1.53l7-6a2 2 0 0 1 2.58 0l7 6A2 2 0 0 1 21 10v9a2 2 0 0 1-2 2h-4v-5.6a1.9 1.9 0 0 0-1.9-1.9h-2.2' +
     'a1.9 1.9 0 0 0-1.9 1.9V21H5a2 2 0 0 1-2-2z',

@@ -175,9 +175,6 @@ export function createCatalogService({ addons, publicMeta, api, profiles }: Cata
 
     resolveTrackingIdOrThrow,
 
-    resolveTrackingId: (kind: string, id: string, imdbHint?: string | null): Promise<string | null> =>
-      resolveTrackingIdOrThrow(kind, id, imdbHint).catch(() => null),
-
     resolveTrackingIdWithRetry: (
       kind: string,
       id: string,

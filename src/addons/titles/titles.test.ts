@@ -124,7 +124,7 @@ test('the account backend is asked only what makes sense, and its silence is no 
   world.api = () => ({ success: true, data: { imdbId: null } });
   expect(await service.resolveTrackingIdOrThrow('series', 'kitsu:1', 'tt1')).toBeNull();
   world.api = () => ({ data: { imdbId: 'tt1' } });
-  expect(await service.resolveTrackingId('series', 'kitsu:1')).toBeNull();
+  expect(await service.resolveTrackingIdOrThrow('series', 'kitsu:1')).toBeNull();
   expect(asked.slice(1)).toEqual(['/metadata/resolve-id/series/kitsu%3A1?imdbHint=tt1']);
   await expect(service.resolveTrackingIdOrThrow('series', 'kitsu:2')).rejects.toThrow('resolve-id did not answer');
   await expect(service.getEpisodeMap('kitsu:2')).rejects.toThrow('episode-map did not answer');

@@ -1,4 +1,4 @@
-import { asRecord, isRecord, numberOrNull, recordsIn, textOrNull } from '#/core/values/records';
+import { asRecord, isRecord, numberOrNull, recordsIn, textOrNull, textsIn } from '#/core/values/records';
 
 export interface Trailer {
   /** The video site's id. */
@@ -45,8 +45,6 @@ export type DetailsExtraOutcome =
   | { kind: 'ok'; data: DetailsExtra }
   | { kind: 'none' }
   | { kind: 'failed'; reason: 'network' | `http_${number}` | 'bad_shape' };
-
-const textsIn = (value: unknown) => (Array.isArray(value) ? value.filter((one) => typeof one === 'string') : []);
 
 const logosIn = (value: unknown): MakerLogo[] =>
   recordsIn(value).flatMap(({ name, logo }) =>

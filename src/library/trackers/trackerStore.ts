@@ -37,7 +37,6 @@ export interface TrackerState {
   setEnabled(enabled: boolean): Promise<TrackerStatus | null>;
   setSettings(patch: TrackerSettings): Promise<void>;
   disconnect(): Promise<void>;
-  clearLibrary(): void;
 }
 
 /** Who uses the app. */
@@ -265,7 +264,6 @@ export function createTrackerStore(services: TrackerStoreServices) {
     setEnabled,
     setSettings,
     disconnect,
-    clearLibrary: () => store.setState(NOTHING),
   }));
 
   /** Sees how the link stands, and now and then has the tracker's news fetched. */

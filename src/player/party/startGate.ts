@@ -13,7 +13,8 @@ import {
   releaseAction,
 } from '#/party/timing/partyTiming';
 import type { Unsubscribe } from '#/platform/subscription';
-import { reportedEngine, rounded, type SyncCore } from './syncCore';
+import { reportedEngine } from '#/playback/engine/engineContext';
+import { rounded, type SyncCore } from './syncCore';
 
 const READY_DEADLINE_MS = 180_000;
 const ARM_SEEK_PATIENCE_MS = 1500;

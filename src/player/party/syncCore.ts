@@ -87,8 +87,6 @@ const initialSyncState = () => ({
 });
 
 export const rounded = (value: number, digits: number): number => Number(value.toFixed(digits));
-export const reportedEngine = (engine: EngineName): string => (engine === 'mpv' ? 'mpv' : 'exoplayer');
-
 export type SyncCore = ReturnType<typeof createSyncCore>;
 
 /** The state that the pieces of the synchronisation share, and the few ways in which they move the engine. */

@@ -10,7 +10,8 @@ import {
   stepStuck,
 } from '#/party/timing/partyStall';
 import type { Unsubscribe } from '#/platform/subscription';
-import { reportedEngine, rounded, type SyncCore } from './syncCore';
+import { reportedEngine } from '#/playback/engine/engineContext';
+import { rounded, type SyncCore } from './syncCore';
 
 const TICK_MS = 250;
 const MEASURE_TIMEOUT_MS = 10_000;

@@ -1,4 +1,5 @@
 import { addonAddress, pathStep } from '#/addons/protocol/addonAddress';
+import { percentDecoded } from '#/addons/streams/infoHash';
 import { isPositive } from '#/core/values/numbers';
 import { asRecord } from '#/core/values/records';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
@@ -23,18 +24,11 @@ export function streamFileHints(behaviorHints: unknown): StreamFileHints | undef
   return Object.keys(hints).length > 0 ? hints : undefined;
 }
 
-function percentDecoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    // A percent sign that escapes nothing belongs to the name.
-    return text;
-  }
-}
-
 function videoFileName(url: string): string | undefined {
   const path = /^[a-z][a-z\d+.-]*:\/\/[^/?#]*(\/[^?#]*)/i.exec(url.trim())?.[1] ?? '';
-  const name = percentDecoded(path.slice(path.lastIndexOf('/') + 1));
+  const written = path.slice(path.lastIndexOf('/') + 1);
+  // A percent sign that escapes nothing belongs to the name.
+  const name = percentDecoded(written) ?? written;
   return name.length <= 255 && VIDEO_FILE.test(name) ? name : undefined;
 }
 

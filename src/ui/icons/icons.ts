@@ -96,7 +96,6 @@ export const Episodes = solidIcon(iconPaths.episodes);
 export const Eye = solidIcon(iconPaths.eye);
 export const Film = solidIcon(iconPaths.film);
 export const Flame = solidIcon(iconPaths.flame);
-export const Heart = solidIcon(iconPaths.heart);
 export const Home = solidIcon(iconPaths.home);
 export const Info = solidIcon(iconPaths.info);
 export const Library = solidIcon(iconPaths.bookmark);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildColors, shade } from './colors';
+import { buildColors } from './colors';
 import { isThemeId, normalizeThemeId, THEME_CATALOG } from './palettes';
 
 test('colour roles follow the palette, halves rounded up', () => {
@@ -13,7 +13,6 @@ test('colour roles follow the palette, halves rounded up', () => {
   });
   expect(buildColors(THEME_CATALOG.graphite)).toMatchObject({ iconInactive: '#767678', buttonSlate: '#1b1c1f' });
   expect(buildColors(THEME_CATALOG.ember)).toMatchObject({ iconInactive: '#7b7574', buttonSlate: '#241917' });
-  expect([0.5, 1.5, -1].map((amount) => shade('#00e5ff', amount))).toEqual(['#007380', '#000000', '#00e5ff']);
 });
 
 test('a theme is known by its id, not by its name', () => {

@@ -11,12 +11,6 @@ function toHex(values: Channels): string {
   return `#${values.map((value) => Math.round(value).toString(16).padStart(2, '0')).join('')}`;
 }
 
-/** Darkens towards black; 1 is black. */
-export function shade(color: string, amount: number): string {
-  const kept = 1 - Math.min(1, Math.max(0, amount));
-  return toHex(channels(color).map((value) => value * kept) as Channels);
-}
-
 /** `weight` parts of `a`, the rest of `b`. */
 export function mix(a: string, b: string, weight: number): string {
   const other = channels(b);

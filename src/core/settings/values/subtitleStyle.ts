@@ -1,3 +1,4 @@
+import { clamp } from '#/core/values/numbers';
 import { asRecord } from '#/core/values/records';
 
 const SUBTITLE_BACKGROUND_STYLES = ['none', 'box', 'window'] as const;
@@ -70,7 +71,6 @@ export const SUBTITLE_BACKGROUND_OPACITY_RANGE: ValueRange = { min: 0, max: 100,
 const SUBTITLE_SIZE_FLOOR = 25;
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
-const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 const roundTo = (value: number, digits: number) => Math.round(value * 10 ** digits) / 10 ** digits;
 const clampSize = (value: number) => clamp(value, SUBTITLE_SIZE_FLOOR, SUBTITLE_SIZE_RANGE.max);
 const clampPosition = (value: number) => clamp(value, SUBTITLE_POSITION_RANGE.min, SUBTITLE_POSITION_RANGE.max);

@@ -22,7 +22,7 @@ export default function Icons() {
         <Examples>
           <icons.FastForward size={48} color={primary} fill="#fff" />
           <icons.Search size={48} color={text} strokeWidth={1.2} />
-          <icons.Heart size={48} color={text} fill={primary} />
+          <icons.Star size={48} color={text} fill={primary} />
         </Examples>
       </Section>
     </Section>
