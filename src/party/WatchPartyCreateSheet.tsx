@@ -6,10 +6,11 @@ import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { ContentScroll } from '#/ui/dialogs/ContentScroll';
+import { IconCircle } from '#/ui/icons/IconCircle';
 import { Users } from '#/ui/icons/icons';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { PartySettings } from './partyProtocol';
 import { describeRow, loadLastSetup, saveLastSetup, setupRowsFor } from './watchPartySetup';
 
@@ -27,7 +28,6 @@ export interface WatchPartyCreateSheetProps {
 export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
   const { visible, isSeries, mediaTitle, creating, onCancel, onCreate } = props;
   const styles = useThemedStyles(themedStyles);
-  const { primary } = useThemeColors();
   const { width, height } = useWindowDimensions();
   const insets = useSafeAreaInsets();
   const [choice, setChoice] = useState(() => loadLastSetup(keyValueStorage));
@@ -57,9 +57,7 @@ export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
     >
       <ContentScroll style={styles.content}>
         <View style={styles.header}>
-          <View style={styles.badge}>
-            <Users size={20} color={primary} />
-          </View>
+          <IconCircle icon={Users} size={44} iconSize={20} />
           <View style={styles.titles}>
             <Text role="heading" style={styles.title}>
               {t('~ug8bll')}
@@ -102,14 +100,6 @@ const themedStyles = themed((colors) => ({
   card: { borderRadius: radius.xl, borderWidth: 1, padding: 20 },
   content: { gap: spacing.lg },
   header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
-  badge: {
-    width: 44,
-    height: 44,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.full,
-    backgroundColor: colors.primaryMuted,
-  },
   titles: { flex: 1, gap: 2 },
   title: { color: colors.text, fontSize: 17, fontWeight: '700' },
   row: { gap: 6 },

@@ -7,8 +7,8 @@ import { NimboButton } from '#/ui/controls/NimboButton';
 import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
-import { RoundButton } from '#/ui/form/RoundButton';
-import { Check, ChevronLeft, Shield, Trash2, TriangleAlert } from '#/ui/icons/icons';
+import { Check, Shield, Trash2, TriangleAlert } from '#/ui/icons/icons';
+import { BackButton } from '#/ui/navigation/BackButton';
 import { useKeyboardOverlap } from '#/ui/text/keyboardOverlap';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -93,7 +93,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
       <View style={styles.header}>
-        <RoundButton icon={ChevronLeft} label={t('~6og9al')} onPress={onClose} />
+        <BackButton label={t('~6og9al')} onPress={onClose} />
         <Text role="heading" style={styles.title}>
           {profile ? t('~7pc8y7') : t('~zu3yak')}
         </Text>

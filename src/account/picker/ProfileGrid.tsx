@@ -2,11 +2,10 @@ import type { ReactNode } from 'react';
 import { ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
-import { RoundButton } from '#/ui/form/RoundButton';
-import { ChevronLeft } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { NimboAurora } from '#/ui/motion/NimboAurora';
 import { NimboIn } from '#/ui/motion/NimboIn';
+import { BackButton } from '#/ui/navigation/BackButton';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { WinterSnow } from '#/ui/winter/WinterSnow';
@@ -68,7 +67,7 @@ export function ProfileGrid({ isManaged, enteringId, onPress, onBack, children }
         </ScrollView>
         {onBack && (
           <View style={[styles.back, { top: insets.top + 12 }]}>
-            <RoundButton icon={ChevronLeft} label={t('~6og9al')} onPress={onBack} />
+            <BackButton label={t('~6og9al')} onPress={onBack} />
           </View>
         )}
       </NimboIn>

@@ -3,10 +3,10 @@ import { ActivityIndicator, Pressable, ScrollView, Text, useWindowDimensions, Vi
 import { t } from '#/i18n/messages';
 import { RoundButton } from '#/ui/form/RoundButton';
 import type { Icon } from '#/ui/icons/drawnIcon';
+import { IconCircle } from '#/ui/icons/IconCircle';
 import { X } from '#/ui/icons/icons';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
 import { withAlpha } from '#/ui/theme/colors';
-import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface PinDialogProps {
@@ -43,9 +43,13 @@ export function PinDialog({ visible, onClose, icon: TopIcon, destructive, title,
         style={styles.scroll}
         contentContainerStyle={styles.content}
       >
-        <View style={[styles.circle, { backgroundColor: withAlpha(color, 0.12) }]}>
-          <TopIcon size={24} strokeWidth={2.1} color={color} />
-        </View>
+        <IconCircle
+          icon={TopIcon}
+          size={52}
+          iconSize={24}
+          strokeWidth={2.1}
+          tint={{ color, fill: withAlpha(color, 0.12) }}
+        />
         <Text role="heading" style={styles.title}>
           {title}
         </Text>
@@ -104,7 +108,6 @@ const themedStyles = themed((colors) => ({
   scroll: { flexGrow: 0 },
   content: { alignItems: 'center', paddingTop: 26, paddingBottom: 22, paddingHorizontal: 22 },
   close: { position: 'absolute', top: 12, end: 12 },
-  circle: { width: 52, height: 52, alignItems: 'center', justifyContent: 'center', borderRadius: radius.full },
   title: { marginTop: 14, color: '#fff', fontSize: 19, fontWeight: '800', textAlign: 'center' },
   subtitle: {
     marginTop: 6,

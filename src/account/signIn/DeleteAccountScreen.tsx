@@ -5,9 +5,8 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { authService } from '#/core/session/authService';
 import { t } from '#/i18n/messages';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
-import { RoundButton } from '#/ui/form/RoundButton';
-import { ChevronLeft, ShieldAlert, Trash2 } from '#/ui/icons/icons';
-import { useRootNavigation } from '#/ui/navigation/routes';
+import { ShieldAlert, Trash2 } from '#/ui/icons/icons';
+import { BackButton } from '#/ui/navigation/BackButton';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
@@ -20,7 +19,6 @@ export function DeleteAccountScreen() {
   const styles = useThemedStyles(themedStyles);
   const { error: danger } = useThemeColors();
   const insets = useSafeAreaInsets();
-  const navigation = useRootNavigation();
   const { logout } = useAuth();
   const [password, setPassword] = useState('');
   const [confirmation, setConfirmation] = useState('');
@@ -50,7 +48,7 @@ export function DeleteAccountScreen() {
   return (
     <View style={[styles.screen, { paddingTop: insets.top + 8 }]}>
       <View style={styles.header}>
-        <RoundButton icon={ChevronLeft} label={t('~1ccas5j')} onPress={() => navigation.goBack()} />
+        <BackButton />
         <Text role="heading" style={styles.title}>
           {t('~11iiukw')}
         </Text>

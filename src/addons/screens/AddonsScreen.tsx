@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
+import { EmptyList } from '#/ui/controls/EmptyList';
 import { Info, Package } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
@@ -195,16 +196,8 @@ interface NoAddonsProps {
 
 function NoAddons({ onRestore, isLoading }: NoAddonsProps) {
   const styles = useThemedStyles(themedStyles);
-  const { primary } = useThemeColors();
   return (
-    <View style={styles.empty}>
-      <View style={styles.emptyIcon}>
-        <Package size={32} color={primary} />
-      </View>
-      <Text role="heading" style={styles.emptyTitle}>
-        {t('~7xrm57')}
-      </Text>
-      <Text style={styles.emptyText}>{t('~11mkowg')}</Text>
+    <EmptyList icon={Package} title={t('~7xrm57')} text={t('~11mkowg')} style={styles.empty}>
       {onRestore && (
         <Pressable
           role="button"
@@ -216,7 +209,7 @@ function NoAddons({ onRestore, isLoading }: NoAddonsProps) {
           <Text style={styles.restoreText}>{t('~pk9e8n')}</Text>
         </Pressable>
       )}
-    </View>
+    </EmptyList>
   );
 }
 
@@ -245,18 +238,7 @@ const themedStyles = themed((colors) => ({
   count: { color: colors.textSecondary, fontSize: 14, fontWeight: '700' },
   updateAll: { color: colors.primary, fontSize: 14, fontWeight: '700', fontVariant: ['tabular-nums'] },
   dimmed: { opacity: 0.5 },
-  empty: { alignItems: 'center', paddingVertical: 48, paddingHorizontal: spacing.xl },
-  emptyIcon: {
-    width: 72,
-    height: 72,
-    alignItems: 'center',
-    justifyContent: 'center',
-    marginBottom: spacing.lg,
-    borderRadius: radius.full,
-    backgroundColor: colors.primaryMuted,
-  },
-  emptyTitle: { color: colors.text, fontSize: 18, fontWeight: '800', textAlign: 'center' },
-  emptyText: { marginTop: 6, color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center' },
+  empty: { paddingVertical: 48, paddingHorizontal: spacing.xl },
   restore: { marginTop: spacing.xl },
   restoreText: { color: colors.primary, fontSize: 14, fontWeight: '700', textDecorationLine: 'underline' },
 }));

@@ -2,7 +2,7 @@ import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
-import { BADGE } from '#/cards/badges/BadgePlate';
+import { BADGE, CORNER_BADGE } from '#/cards/badges/BadgePlate';
 import { FinishedBadge } from '#/cards/badges/FinishedBadge';
 import { RatingBadge } from '#/cards/badges/RatingBadge';
 import { EpisodeChip } from '#/cards/continueWatching/EpisodeChip';
@@ -165,17 +165,7 @@ const styles = StyleSheet.create({
   card: { borderRadius: radius.md },
   pressed: { opacity: 0.75 },
   box: { overflow: 'hidden', borderRadius: radius.md },
-  favorite: {
-    position: 'absolute',
-    top: BADGE.inset,
-    start: BADGE.inset,
-    width: BADGE.height,
-    height: BADGE.height,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.full,
-    backgroundColor: BADGE.bg,
-  },
+  favorite: { ...CORNER_BADGE, top: BADGE.inset, start: BADGE.inset, backgroundColor: BADGE.bg },
   second: { start: BADGE.inset + BADGE.height + BADGE.gap },
   chip: { position: 'absolute', bottom: BADGE.inset, end: BADGE.inset, maxWidth: '88%' },
   name: { marginTop: 7, color: colors.text, fontSize: 13, lineHeight: 17, fontWeight: '600' },

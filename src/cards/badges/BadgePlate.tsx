@@ -18,6 +18,26 @@ export const BADGE = {
   rating: '#ffd700',
 } as const;
 
+/** The shape of a badge with words. */
+export const BADGE_PILL = {
+  flexDirection: 'row',
+  alignItems: 'center',
+  height: BADGE.height,
+  paddingHorizontal: BADGE.padX,
+  gap: BADGE.gap,
+  borderRadius: BADGE.radius,
+} as const;
+
+/** The shape of a badge that is one icon, for a corner of its picture. */
+export const CORNER_BADGE = {
+  position: 'absolute',
+  width: BADGE.height,
+  height: BADGE.height,
+  alignItems: 'center',
+  justifyContent: 'center',
+  borderRadius: BADGE.radius,
+} as const;
+
 /** The picture that lies beneath a pill. */
 export interface BlurSource {
   uri?: string | null | undefined;
@@ -85,15 +105,7 @@ export function BadgePlate({ style, children, blurSource }: BadgePlateProps) {
 }
 
 const styles = StyleSheet.create({
-  pill: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    height: BADGE.height,
-    paddingHorizontal: BADGE.padX,
-    gap: BADGE.gap,
-    borderRadius: BADGE.radius,
-    backgroundColor: BADGE.bg,
-  },
+  pill: { ...BADGE_PILL, backgroundColor: BADGE.bg },
   clipped: { overflow: 'hidden' },
   tint: { zIndex: -1, backgroundColor: BADGE.bg, pointerEvents: 'none' },
 });

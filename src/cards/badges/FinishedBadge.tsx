@@ -1,8 +1,7 @@
 import { View } from 'react-native';
 import { Check } from '#/ui/icons/icons';
-import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { BADGE } from './BadgePlate';
+import { BADGE, CORNER_BADGE } from './BadgePlate';
 
 /** The tick in the upper corner of a picture of something watched. */
 export function FinishedBadge() {
@@ -17,14 +16,9 @@ export function FinishedBadge() {
 
 const themedStyles = themed((colors) => ({
   badge: {
-    position: 'absolute',
+    ...CORNER_BADGE,
     top: BADGE.inset,
     start: BADGE.inset,
-    width: BADGE.height,
-    height: BADGE.height,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.full,
     backgroundColor: colors.primary,
     boxShadow: '0 1px 4px rgba(0, 0, 0, 0.45)',
   },

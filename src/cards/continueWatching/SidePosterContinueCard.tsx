@@ -1,6 +1,6 @@
 import { StyleSheet, Text, View } from 'react-native';
 import { NimboImage } from '#/cards/artwork/NimboImage';
-import { BADGE } from '#/cards/badges/BadgePlate';
+import { BADGE_PILL } from '#/cards/badges/BadgePlate';
 import { t } from '#/i18n/messages';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -62,15 +62,7 @@ const styles = StyleSheet.create({
   card: { flexDirection: 'row', overflow: 'hidden', borderRadius: radius.md },
   texts: { flex: 1, minWidth: 0, padding: 10, gap: 4 },
   badges: { flexDirection: 'row', flexWrap: 'wrap', gap: 6 },
-  episode: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    height: BADGE.height,
-    paddingHorizontal: BADGE.padX,
-    gap: BADGE.gap,
-    borderRadius: BADGE.radius,
-    backgroundColor: 'rgba(255, 255, 255, 0.1)',
-  },
+  episode: { ...BADGE_PILL, backgroundColor: 'rgba(255, 255, 255, 0.1)' },
   title: { fontSize: 14, lineHeight: 18, fontWeight: '700' },
   progress: { flexDirection: 'row', alignItems: 'center', gap: 8, marginTop: 'auto' },
   bar: { flex: 1 },

@@ -3,12 +3,13 @@ import { useState } from 'react';
 import { Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
+import { EmptyList } from '#/ui/controls/EmptyList';
 import { DownloadCloud } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
-import { radius, spacing } from '#/ui/theme/layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useDownloads } from '../DownloadProvider';
 import { type DownloadGroup, regroupDownloads } from '../downloadPresentation';
 import type { DownloadsState } from '../downloadsState';
@@ -47,7 +48,7 @@ export function DownloadsScreen() {
         <View style={styles.balance} />
       </View>
       {groups.length === 0 ? (
-        <NothingSaved />
+        <EmptyList large icon={DownloadCloud} title={t('~xmw2y8')} text={t('~1ww91a')} style={styles.empty} />
       ) : (
         <>
           {/* Its place is kept free, so that the list stands still when the first download ends. */}
@@ -74,22 +75,6 @@ export function DownloadsScreen() {
   );
 }
 
-function NothingSaved() {
-  const styles = useThemedStyles(themedStyles);
-  const { primary } = useThemeColors();
-  return (
-    <View style={styles.empty}>
-      <View style={styles.emptyIcon}>
-        <DownloadCloud size={40} color={primary} />
-      </View>
-      <Text role="heading" aria-level={2} style={styles.emptyTitle}>
-        {t('~xmw2y8')}
-      </Text>
-      <Text style={styles.emptyText}>{t('~1ww91a')}</Text>
-    </View>
-  );
-}
-
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   column: { width: '100%', alignSelf: 'center', paddingHorizontal: spacing.lg },
@@ -98,23 +83,5 @@ const themedStyles = themed((colors) => ({
   balance: { width: 40 },
   summary: { height: 18, marginBottom: spacing.md, color: colors.textSecondary, fontSize: 13, textAlign: 'center' },
   list: { flex: 1 },
-  empty: { flex: 1, alignItems: 'center', justifyContent: 'center', paddingHorizontal: 32, paddingBottom: 80 },
-  emptyIcon: {
-    width: 88,
-    height: 88,
-    alignItems: 'center',
-    justifyContent: 'center',
-    marginBottom: spacing.lg,
-    borderRadius: radius.full,
-    backgroundColor: colors.primaryMuted,
-  },
-  emptyTitle: { color: colors.text, fontSize: 18, fontWeight: '800', textAlign: 'center' },
-  emptyText: {
-    maxWidth: 320,
-    marginTop: 6,
-    color: colors.textSecondary,
-    fontSize: 14,
-    lineHeight: 20,
-    textAlign: 'center',
-  },
+  empty: { flex: 1, justifyContent: 'center', paddingHorizontal: 32, paddingBottom: 80 },
 }));

@@ -9,6 +9,7 @@ import { NimboButton } from '#/ui/controls/NimboButton';
 import { ContentScroll } from '#/ui/dialogs/ContentScroll';
 import { SheetHandle } from '#/ui/dialogs/SheetHandle';
 import { RoundButton } from '#/ui/form/RoundButton';
+import { IconCircle } from '#/ui/icons/IconCircle';
 import { CloudDownload, ExternalLink, X, Zap } from '#/ui/icons/icons';
 import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
@@ -69,9 +70,7 @@ export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialo
     >
       <SheetHandle />
       <View style={styles.line}>
-        <View style={styles.badge}>
-          <Zap size={20} color={primary} />
-        </View>
+        <IconCircle icon={Zap} size={44} iconSize={20} />
         <View style={styles.heading}>
           <Text role="heading" style={styles.title}>
             {title}
@@ -117,14 +116,6 @@ export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialo
 const themedStyles = themed((colors) => ({
   card: { gap: spacing.lg, padding: spacing.xl, paddingTop: 10, borderRadius: radius.xl, borderWidth: 1 },
   line: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
-  badge: {
-    width: 44,
-    height: 44,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.full,
-    backgroundColor: colors.primaryMuted,
-  },
   heading: { flex: 1, gap: 2 },
   title: { color: '#fff', fontSize: 18, fontWeight: '800' },
   versions: { color: colors.primary, fontSize: 13, fontWeight: '600' },

@@ -4,7 +4,7 @@ import { Pressable, Text, useWindowDimensions, View } from 'react-native';
 import type { AddonVideo } from '#/addons/addonTypes';
 import { getStillSources, STILL_LOAD_TIMEOUT_MS } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
-import { BADGE } from '#/cards/badges/BadgePlate';
+import { BADGE, CORNER_BADGE } from '#/cards/badges/BadgePlate';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { isStartedPercent, WATCHED_PROGRESS_PERCENT } from '#/library/history/historyProgressRules';
@@ -153,17 +153,7 @@ const themedStyles = themed((colors) => ({
   currentRow: { borderColor: colors.primary, backgroundColor: colors.primaryMuted },
   still: { ...STILL, borderRadius: radius.md, backgroundColor: colors.darkBackground, overflow: 'hidden' },
   dimmed: { opacity: 0.2 },
-  watched: {
-    position: 'absolute',
-    end: BADGE.inset,
-    bottom: BADGE.inset,
-    width: BADGE.height,
-    height: BADGE.height,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.full,
-    backgroundColor: colors.primary,
-  },
+  watched: { ...CORNER_BADGE, end: BADGE.inset, bottom: BADGE.inset, backgroundColor: colors.primary },
   texts: { flex: 1, gap: 2 },
   numbers: { color: colors.textSecondary, fontSize: 12, fontWeight: '700' },
   currentNumbers: { color: colors.primary },

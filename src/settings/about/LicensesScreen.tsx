@@ -4,9 +4,8 @@ import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
 import { p2pService } from '#/sources/p2p/p2pService';
-import { RoundButton } from '#/ui/form/RoundButton';
-import { ChevronLeft, ExternalLink } from '#/ui/icons/icons';
-import { useRootNavigation } from '#/ui/navigation/routes';
+import { ExternalLink } from '#/ui/icons/icons';
+import { BackButton } from '#/ui/navigation/BackButton';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -20,13 +19,12 @@ export function LicensesScreen() {
   useHardwareBackGoBack();
   const styles = useThemedStyles(themedStyles);
   const { primary, textSecondary } = useThemeColors();
-  const navigation = useRootNavigation();
   const { top, bottom } = useSafeAreaInsets();
   const hasP2p = useLoaded('p2p', p2pService.p2pAvailable) ?? false;
   return (
     <View style={[styles.screen, { paddingTop: top }]}>
       <View style={[settingsColumn, styles.header]}>
-        <RoundButton icon={ChevronLeft} label={t('~6og9al')} onPress={() => navigation.goBack()} />
+        <BackButton label={t('~6og9al')} />
         <Text role="heading" numberOfLines={1} style={styles.title}>
           {t('~1emisms')}
         </Text>

@@ -13,10 +13,9 @@ import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { KinzoOptionSheet } from '#/ui/dialogs/KinzoOptionSheet';
-import { RoundButton } from '#/ui/form/RoundButton';
-import { ChevronLeft, ChevronRight } from '#/ui/icons/icons';
+import { ChevronRight } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
-import { useRootNavigation } from '#/ui/navigation/routes';
+import { BackButton } from '#/ui/navigation/BackButton';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
@@ -45,7 +44,6 @@ const PINNED_PREVIEW_SHARE = 0.4;
 export function SubtitleSettingsScreen() {
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();
-  const navigation = useRootNavigation();
   const { width, height } = useWindowDimensions();
   const { isTablet } = useResponsiveLayout();
   const { style: stored, layout, setStyle, setLayout, reset } = usePhoneSubtitle();
@@ -78,13 +76,7 @@ export function SubtitleSettingsScreen() {
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
       <View style={[styles.header, column]}>
-        <RoundButton
-          icon={ChevronLeft}
-          size={BACK_SIZE}
-          reach={12}
-          label={t('~6og9al')}
-          onPress={() => navigation.goBack()}
-        />
+        <BackButton label={t('~6og9al')} reach={12} />
         <Text role="heading" style={styles.title}>
           {t('~1ewkygb')}
         </Text>

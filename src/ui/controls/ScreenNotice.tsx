@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { Text, View } from 'react-native';
-import { radius } from '#/ui/theme/layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
+import { IconCircle } from '../icons/IconCircle';
 import { NimboAurora } from '../motion/NimboAurora';
 import { NimboIn } from '../motion/NimboIn';
 
@@ -16,16 +16,13 @@ interface ScreenNoticeProps {
 }
 
 /** Fills a screen that has nothing to show, with the reason and the buttons that lead on. */
-export function ScreenNotice({ icon: NoticeIcon, title, text, plain = false, children }: ScreenNoticeProps) {
+export function ScreenNotice({ icon, title, text, plain = false, children }: ScreenNoticeProps) {
   const styles = useThemedStyles(themedStyles);
-  const { primary } = useThemeColors();
   return (
     <View style={styles.screen}>
       {!plain && <NimboAurora intensity={0.7} />}
       <NimboIn style={styles.notice}>
-        <View style={styles.mark}>
-          <NoticeIcon size={28} color={primary} />
-        </View>
+        <IconCircle icon={icon} size={64} iconSize={28} style={styles.mark} />
         {!!title && (
           <Text role="heading" style={styles.title}>
             {title}
@@ -48,15 +45,7 @@ const themedStyles = themed((colors) => ({
     paddingHorizontal: 32,
     paddingBottom: 72,
   },
-  mark: {
-    alignItems: 'center',
-    justifyContent: 'center',
-    width: 64,
-    height: 64,
-    marginBottom: 6,
-    borderRadius: radius.full,
-    backgroundColor: colors.primaryMuted,
-  },
+  mark: { marginBottom: 6 },
   title: { color: colors.text, fontSize: 21, fontWeight: '800', textAlign: 'center' },
   text: { maxWidth: 300, color: colors.textSecondary, fontSize: 15, lineHeight: 22, textAlign: 'center' },
 }));

@@ -2,8 +2,9 @@ import { Text, useWindowDimensions, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { haptic } from '#/platform/input/haptics';
 import { radius } from '#/ui/theme/layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
+import { IconCircle } from '../icons/IconCircle';
 import { AlertTriangle, Info } from '../icons/icons';
 import { NimboOverlay } from '../overlay/NimboOverlay';
 import { ChoiceButton, danger } from './ChoiceButton';
@@ -38,7 +39,6 @@ export interface KinzoDialogProps extends Partial<DialogRequest> {
 
 export function KinzoDialog({ visible, onDismiss, title = '', message, icon, destructive, actions }: KinzoDialogProps) {
   const styles = useThemedStyles(themedStyles);
-  const { primary } = useThemeColors();
   const { height } = useWindowDimensions();
   const DialogIcon = icon ?? (destructive ? AlertTriangle : Info);
   const choices = actions?.length ? actions : [{ label: t('~1fjer3c') }];
@@ -59,9 +59,14 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
       surfaceStyle={[styles.card, { maxHeight: Math.max(0, height - 64) }]}
     >
       <ContentScroll style={styles.content}>
-        <View style={[styles.iconCircle, destructive && { backgroundColor: danger.fill }]}>
-          <DialogIcon size={22} strokeWidth={2} color={destructive ? danger.color : primary} />
-        </View>
+        <IconCircle
+          icon={DialogIcon}
+          size={48}
+          iconSize={22}
+          strokeWidth={2}
+          tint={destructive ? danger : undefined}
+          style={styles.icon}
+        />
         <Text role="heading" style={[styles.title, !message && styles.lastText]}>
           {title}
         </Text>
@@ -98,15 +103,7 @@ const themedStyles = themed((colors) => ({
     paddingBottom: 16,
   },
   content: { alignItems: 'center' },
-  iconCircle: {
-    width: 48,
-    height: 48,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.full,
-    backgroundColor: colors.primaryMuted,
-    marginBottom: 14,
-  },
+  icon: { marginBottom: 14 },
   title: { color: '#fff', fontSize: 17, fontWeight: '700', textAlign: 'center', marginBottom: 6 },
   message: { color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center' },
   lastText: { marginBottom: 18 },
