@@ -1,4 +1,5 @@
-import { drawFigure, type Figure } from './figures';
+import type { Figure } from './figurePoses';
+import { drawFigure } from './figures';
 import { COMMON, LAYERS } from './shaders';
 
 export type Value = number | string | readonly number[] | boolean;
