@@ -7,7 +7,7 @@ import { StartupUpdatePrompt } from '#/feedback/updates/StartupUpdatePrompt';
 import { LocaleBoundary } from '#/i18n/LocaleBoundary';
 import { onTitleForgotten } from '#/library/libraryNews';
 import { MediaServerHost } from '#/mediaservers/MediaServerHost';
-import { PartyInviteHost } from '#/party/screens/PartyInviteHost';
+import { PartyInviteHost } from '#/party/invites/PartyInviteHost';
 import { initAudioDecoderCapabilities, initDvConversionCapabilities } from '#/playback/session/decoderCapabilities';
 import { forgetCachedLinks } from '#/sources/linkCache';
 import { applyBaseOrientation, watchDeviceClass } from '#/ui/layout/deviceOrientation';

@@ -14,8 +14,9 @@ import { backendReads, type InsightsRange } from '../backendReads';
 import { BackHeading } from '../screenParts';
 import { useAllowedTitles, useAudience } from '../useAudience';
 import { ActivityCalendar, RhythmGrid } from './HeatCards';
-import { PausedShows, ScreensBar, StoryCard, TasteChips, TopShelf } from './InsightCards';
+import { ScreensBar, StoryCard, TasteChips } from './InsightCards';
 import { type InsightsReport, readInsightsReport } from './insightsReport';
+import { PausedShows, TopShelf } from './TitleCards';
 
 /** What the profile watched, and when. Another profile starts with nothing, and gets no answer that was meant for the last. */
 export function AnalyticsScreen() {

@@ -1,37 +1,13 @@
-import type { ReactNode } from 'react';
-import { Pressable, ScrollView, Text, View } from 'react-native';
-import { getPosterSources } from '#/cards/artwork/imageAddresses';
-import { NimboImage } from '#/cards/artwork/NimboImage';
-import { clamp } from '#/core/values/numbers';
+import { Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
-import { FOCUS_ROW } from '#/platform/input/focusGroups';
 import type { Icon } from '#/ui/icons/drawnIcon';
-import {
-  CalendarDays,
-  CircleCheck,
-  CircleQuestionMark,
-  Flame,
-  Globe,
-  Monitor,
-  Play,
-  Smartphone,
-  Tv,
-} from '#/ui/icons/icons';
-import { useRootNavigation } from '#/ui/navigation/routes';
+import { CalendarDays, CircleCheck, CircleQuestionMark, Flame, Globe, Monitor, Smartphone, Tv } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { InsightPanel, insightText, strongly } from './InsightPanel';
-import {
-  DEVICE_NAMES,
-  deviceShares,
-  finishedLine,
-  formatDuration,
-  pausedLabel,
-  titleInitials,
-  trendSentence,
-} from './insightsFormat';
-import type { DeviceTime, GenreTime, InsightsReport, LongestSession, PausedShow, TopTitle } from './insightsReport';
+import { DEVICE_NAMES, deviceShares, finishedLine, formatDuration, trendSentence } from './insightsFormat';
+import type { DeviceTime, GenreTime, InsightsReport } from './insightsReport';
 
 function Fact({ icon: FactIcon, value, label }: { icon: Icon; value: string; label: string }) {
   const styles = useThemedStyles(themedStyles);
@@ -88,96 +64,6 @@ export function StoryCard({ report }: { report: InsightsReport }) {
   );
 }
 
-function Shelf({ children }: { children: ReactNode }) {
-  const styles = useThemedStyles(themedStyles);
-  return (
-    <ScrollView
-      {...FOCUS_ROW}
-      horizontal
-      showsHorizontalScrollIndicator={false}
-      style={styles.shelf}
-      contentContainerStyle={styles.shelfContent}
-    >
-      {children}
-    </ScrollView>
-  );
-}
-
-interface TitleCardProps {
-  item: Pick<TopTitle, 'imdbId' | 'title' | 'poster'>;
-  type: 'movie' | 'series';
-  width: number;
-  label: string;
-  /** Lies on the poster. */
-  badge: ReactNode;
-  children: ReactNode;
-}
-
-function TitleCard({ item, type, width, label, badge, children }: TitleCardProps) {
-  const styles = useThemedStyles(themedStyles);
-  const navigation = useRootNavigation();
-  const { imdbId: id, title } = item;
-  return (
-    <Pressable
-      role="button"
-      aria-label={label}
-      onPress={() => id && navigation.navigate('Metadata', { id, type })}
-      style={({ pressed }) => [styles.card, { width }, pressed && styles.pressed]}
-    >
-      <View>
-        <NimboImage
-          {...getPosterSources(item)}
-          recyclingKey={id ?? title}
-          fallbackLabel={titleInitials(title)}
-          style={[styles.poster, { width, height: width * 1.5 }]}
-        />
-        {badge}
-      </View>
-      <Text numberOfLines={1} style={styles.name}>
-        {title}
-      </Text>
-      {children}
-    </Pressable>
-  );
-}
-
-export function PausedShows({ shows }: { shows: readonly PausedShow[] }) {
-  const styles = useThemedStyles(themedStyles);
-  const { textDark } = useThemeColors();
-  if (shows.length === 0) return null;
-  const badge = (
-    <View style={[styles.badge, styles.play]}>
-      <Play size={13} color={textDark} />
-    </View>
-  );
-  return (
-    <InsightPanel title={t('~i6bhak')} note={t('~11v5hsk')}>
-      <Shelf>
-        {shows.map((show) => {
-          const [nextSeason, nextEpisode, paused] = [
-            String(show.nextSeason),
-            String(show.nextEpisode),
-            pausedLabel(show.daysAgo),
-          ];
-          return (
-            <TitleCard
-              key={show.imdbId}
-              item={show}
-              type="series"
-              width={116}
-              badge={badge}
-              label={t('~qyojej', { title: show.title, nextSeason, nextEpisode, pausedLabel: paused })}
-            >
-              <Text style={styles.accent}>{t('~ck04nj', { nextSeason, nextEpisode })}</Text>
-              <Text style={styles.small}>{paused}</Text>
-            </TitleCard>
-          );
-        })}
-      </Shelf>
-    </InsightPanel>
-  );
-}
-
 const DEVICE_ICONS = { tv: Tv, phone: Smartphone, desktop: Monitor, web: Globe, other: CircleQuestionMark };
 
 export function ScreensBar({ devices }: { devices: readonly DeviceTime[] }) {
@@ -211,56 +97,6 @@ export function ScreensBar({ devices }: { devices: readonly DeviceTime[] }) {
           );
         })}
       </View>
-    </InsightPanel>
-  );
-}
-
-const MOST_TITLES = 5;
-const SHORTEST_SITTING_SECONDS = 600;
-
-export function TopShelf({
-  titles,
-  longest,
-}: {
-  titles: readonly TopTitle[];
-  longest: LongestSession | null | undefined;
-}) {
-  const styles = useThemedStyles(themedStyles);
-  if (titles.length === 0) return null;
-  const scale = titles[0]?.seconds || 1;
-  return (
-    <InsightPanel title={t('~8khe61')}>
-      <Shelf>
-        {[...titles.slice(0, MOST_TITLES).entries()].map(([place, item]) => (
-          <TitleCard
-            key={place}
-            item={item}
-            type={item.type === 'movie' ? 'movie' : 'series'}
-            width={100}
-            label={t('~1iurd17', {
-              value: String(place + 1),
-              title: item.title,
-              formatDuration: formatDuration(item.seconds),
-            })}
-            badge={
-              <View style={[styles.badge, styles.rank]}>
-                <Text style={styles.rankText}>{place + 1}</Text>
-              </View>
-            }
-          >
-            <Text style={styles.small}>{formatDuration(item.seconds)}</Text>
-            <View style={styles.track}>
-              <View style={[styles.fill, { width: `${clamp((item.seconds / scale) * 100, 6, 100)}%` }]} />
-            </View>
-          </TitleCard>
-        ))}
-      </Shelf>
-      {longest && longest.seconds >= SHORTEST_SITTING_SECONDS && (
-        <Text style={insightText.muted}>
-          {t.rich('~jnrfzs', { formatDuration: formatDuration(longest.seconds), text: strongly })}
-          {longest.title ? ` ${t('~1epfy0f', { title: longest.title })}` : ''}
-        </Text>
-      )}
     </InsightPanel>
   );
 }
@@ -304,27 +140,6 @@ const themedStyles = themed((colors) => ({
   fact: { fontSize: 14, lineHeight: 20 },
   total: { color: colors.text, fontSize: 44, lineHeight: 54, fontWeight: '800' },
   accent: { color: colors.primary, fontSize: 13, fontWeight: '700' },
-  shelf: { marginHorizontal: -16, marginVertical: -4 },
-  shelfContent: { gap: 12, paddingHorizontal: 16, paddingVertical: 4 },
-  card: { gap: 2, borderRadius: radius.md },
-  pressed: { opacity: 0.7 },
-  poster: { borderRadius: radius.md, overflow: 'hidden' },
-  name: { marginTop: 5, color: colors.text, fontSize: 13, fontWeight: '600' },
-  small: { color: colors.textSecondary, fontSize: 12 },
-  badge: {
-    position: 'absolute',
-    width: 26,
-    height: 26,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: radius.full,
-    backgroundColor: colors.primary,
-  },
-  play: { bottom: 8, end: 8 },
-  rank: { top: 6, start: 6 },
-  rankText: { color: colors.textDark, fontSize: 13, fontWeight: '800' },
-  track: { height: 4, marginTop: 4, borderRadius: radius.full, backgroundColor: colors.border, overflow: 'hidden' },
-  fill: { height: 4, borderRadius: radius.full, backgroundColor: colors.primary },
   bar: { flexDirection: 'row', gap: 2, height: 12, borderRadius: radius.full, overflow: 'hidden' },
   wrap: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: 8 },
   legend: { columnGap: 18 },

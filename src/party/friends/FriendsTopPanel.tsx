@@ -11,6 +11,8 @@ import { RoundButton } from '#/ui/form/RoundButton';
 import { Copy, Share2, UserPlus, Users } from '#/ui/icons/icons';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { PillButton } from '../controls/PillButton';
+import { partyStyles } from '../controls/partyStyles';
 import {
   FRIEND_CODE_BAD_CHARS_TEXT,
   FRIEND_INPUT_HINT,
@@ -18,8 +20,6 @@ import {
   showFriendCodeCharsLine,
 } from '../rules/friendCodes';
 import { useCopiedPartyOffer } from '../screens/linkDialogs';
-import { PillButton } from '../screens/PillButton';
-import { partyStyles } from '../screens/partyStyles';
 import { useWatchParty } from '../WatchPartyProvider';
 import { FRIEND_LIMIT, type FriendActions } from './friendActions';
 

@@ -3,9 +3,9 @@ import { t } from '#/i18n/messages';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { ChatInput, ChatLog } from '../controls/Chat';
+import { partyStyles } from '../controls/partyStyles';
 import { REACTION_EMOTES } from '../partyDefaults';
-import { ChatInput, ChatLog } from '../screens/Chat';
-import { partyStyles } from '../screens/partyStyles';
 import { useWatchParty } from '../WatchPartyProvider';
 
 export function LobbyChatTab() {

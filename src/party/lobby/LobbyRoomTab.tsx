@@ -7,11 +7,11 @@ import { Crown, Users, X } from '#/ui/icons/icons';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { PillButton } from '../controls/PillButton';
+import { partyStyles } from '../controls/partyStyles';
 import { FriendAvatar } from '../friends/FriendAvatar';
 import type { PartyMember, PartySettings } from '../partyProtocol';
 import { type InviteState, inviteRowLabel } from '../rules/partyInvites';
-import { PillButton } from '../screens/PillButton';
-import { partyStyles } from '../screens/partyStyles';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { watchPartyService } from '../watchPartyService';
 

@@ -5,7 +5,7 @@ import { t } from '#/i18n/messages';
 import { CountBadge } from '#/ui/controls/CountBadge';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { partyStyles } from '../screens/partyStyles';
+import { partyStyles } from '../controls/partyStyles';
 import { useWatchParty } from '../WatchPartyProvider';
 import { LobbyChatTab } from './LobbyChatTab';
 import { LobbyRoomTab, useInvites } from './LobbyRoomTab';

@@ -7,10 +7,10 @@ import { FormNotice } from '#/ui/form/FormNotice';
 import { Users } from '#/ui/icons/icons';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { PillButton } from '../controls/PillButton';
+import { partyStyles } from '../controls/partyStyles';
 import { PARTY_CODE_LENGTH } from '../rules/friendCodes';
 import { useWatchParty } from '../WatchPartyProvider';
-import { PillButton } from './PillButton';
-import { partyStyles } from './partyStyles';
 import type { PartyEntry } from './usePartyEntry';
 
 export function JoinView({ entry }: { entry: PartyEntry }) {

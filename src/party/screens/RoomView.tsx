@@ -8,11 +8,11 @@ import { Copy, Share2 } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { ChatInput, ChatLog } from '../controls/Chat';
+import { partyStyles } from '../controls/partyStyles';
+import { WarningBanner } from '../controls/WarningBanner';
 import { useWatchParty } from '../WatchPartyProvider';
-import { ChatInput, ChatLog } from './Chat';
-import { partyStyles } from './partyStyles';
 import { shareParty } from './shareParty';
-import { WarningBanner } from './WarningBanner';
 
 const timeOfDay = (timestamp: string) =>
   new Date(timestamp).toLocaleTimeString(formatLocale([]), { hour: '2-digit', minute: '2-digit' });

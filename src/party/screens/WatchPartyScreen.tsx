@@ -6,10 +6,10 @@ import { LogOut } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { PartyHeader } from '../controls/PartyHeader';
+import { partyStyles } from '../controls/partyStyles';
 import { useWatchParty } from '../WatchPartyProvider';
 import { ApprovalWait, JoinView } from './JoinView';
-import { PartyHeader } from './PartyHeader';
-import { partyStyles } from './partyStyles';
 import { RoomView } from './RoomView';
 import { usePartyEntry } from './usePartyEntry';
 

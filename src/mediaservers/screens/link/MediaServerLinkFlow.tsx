@@ -20,8 +20,9 @@ import { deviceName, mediaServerRegistry, newDeviceId } from '../../registry/med
 import { MS_TEXT } from '../../rules/serverTexts';
 import { useMediaServers } from '../../useMediaServers';
 import { MediaServerLogo } from '../MediaServerLogo';
-import { AddressStep, FoundServers, HandoffStep, QuickStep, SignInStep, serverLine } from './linkSteps';
+import { AddressStep, FoundServers, HandoffStep, QuickStep, serverLine } from './linkSteps';
 import { createLinkStore } from './linkStore';
+import { SignInStep } from './SignInStep';
 
 interface LinkFlowProps {
   flavor: MediaServerFlavor;

@@ -1,4 +1,4 @@
-import type { InstalledAddon } from '../addonTypes';
+import type { InstalledAddon } from '../../addonTypes';
 
 export type ExportFormat = 'urls' | 'json';
 

@@ -8,7 +8,7 @@ import { Check, Copy, Share2 } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { useAddons } from '../AddonProvider';
+import { useAddons } from '../../AddonProvider';
 import { type ExportFormat, exportAddons } from './addonExport';
 import { ListDialog } from './ListDialog';
 

@@ -5,11 +5,11 @@ import { NimboButton } from '#/ui/controls/NimboButton';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { useAddons } from '../AddonProvider';
-import { parseAddonList } from '../links/addonLinks';
-import { summarizeAddonAdd } from '../links/addonSummaries';
+import { useAddons } from '../../AddonProvider';
+import { parseAddonList } from '../../links/addonLinks';
+import { summarizeAddonAdd } from '../../links/addonSummaries';
+import { installAddonBatch } from '../installAddonBatch';
 import type { ExportFormat } from './addonExport';
-import { installAddonBatch } from './installAddonBatch';
 import { ListDialog } from './ListDialog';
 
 const EXAMPLE_LINKS = 'https://addon.example.com/manifest.json\nhttps://…';

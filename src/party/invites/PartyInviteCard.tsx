@@ -8,12 +8,12 @@ import { LabelPill } from '#/ui/settingRows/LabelPill';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { PillButton } from '../controls/PillButton';
+import { Poster } from '../controls/Poster';
+import { partyStyles } from '../controls/partyStyles';
 import { FriendAvatar } from '../friends/FriendAvatar';
+import { useKidVerdict } from '../screens/useKidVerdict';
 import type { PartyInvite } from '../state/friendsState';
-import { PillButton } from './PillButton';
-import { Poster } from './Poster';
-import { partyStyles } from './partyStyles';
-import { useKidVerdict } from './useKidVerdict';
 
 interface PartyInviteCardProps {
   invite: PartyInvite;

@@ -1,0 +1,171 @@
+import { type ComponentRef, useRef, useState } from 'react';
+import { Pressable, Text, type TextInput, View } from 'react-native';
+import { useStore } from 'zustand';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { FormField } from '#/ui/form/FormField';
+import { KeyRound, LogIn, Plus, Smartphone } from '#/ui/icons/icons';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { HANDOFF_TEXT } from '../../handoff/handoffText';
+import type { ServerLink, SignInOffer } from './linkStore';
+import { AS_TYPED, stepStyles } from './stepStyles';
+
+interface UserTileProps {
+  name: string;
+  /** Stands for whoever is not listed. */
+  isOther?: boolean;
+  isChosen: boolean;
+  disabled: boolean;
+  onPress: () => void;
+}
+
+function UserTile({ name, isOther = false, isChosen, disabled, onPress }: UserTileProps) {
+  const styles = useThemedStyles(themedStyles);
+  const step = useThemedStyles(stepStyles);
+  const colors = useThemeColors();
+  const color = isChosen ? colors.textDark : colors.text;
+  return (
+    <Pressable role="button" aria-label={name} aria-pressed={isChosen} {...{ disabled, onPress }} style={styles.tile}>
+      <View style={[styles.badge, isChosen && styles.chosenBadge]}>
+        {isOther ? (
+          <Plus size={20} color={color} />
+        ) : (
+          <Text style={[styles.initial, { color }]}>{[...name][0]?.toUpperCase()}</Text>
+        )}
+      </View>
+      <Text numberOfLines={1} style={[step.note, isChosen && styles.chosenName]}>
+        {name}
+      </Text>
+    </Pressable>
+  );
+}
+
+/** It stays through a wait, hidden, so that what was typed is there afterwards. */
+export function SignInStep({
+  link,
+  server,
+  lastUser,
+}: {
+  link: ServerLink;
+  server: SignInOffer;
+  lastUser?: string | undefined;
+}) {
+  const styles = useThemedStyles(themedStyles);
+  const step = useThemedStyles(stepStyles);
+  const { busy, waiting, offersHandoff } = useStore(link.store);
+  const { users } = server;
+  const [userName, setUserName] = useState(lastUser ?? (users.length === 1 ? users[0]!.name : ''));
+  const [isOtherUser, setOtherUser] = useState(!!lastUser && !users.some(({ name }) => name === lastUser));
+  const [password, setPassword] = useState('');
+  const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
+  const isBusy = busy !== null;
+  const signIn = () => link.signInByPassword(server, userName, password);
+  const choose = (name: string | null) => {
+    setOtherUser(name === null);
+    setUserName(name ?? '');
+    if (name !== null) passwordField.current?.focus();
+  };
+  if (waiting) return null;
+  return (
+    <>
+      {offersHandoff && (
+        <NimboButton
+          label={HANDOFF_TEXT.request}
+          icon={Smartphone}
+          busy={busy === 'handoff'}
+          disabled={isBusy}
+          onPress={() => link.startHandoff(server)}
+        />
+      )}
+      {users.length > 0 && (
+        <View style={step.field}>
+          <Text style={step.label}>{t('~t4pi6j')}</Text>
+          <View style={styles.tiles}>
+            {users.map(({ id, name }) => (
+              <UserTile
+                key={id}
+                name={name}
+                isChosen={!isOtherUser && userName === name}
+                disabled={isBusy}
+                onPress={() => choose(name)}
+              />
+            ))}
+            <UserTile
+              isOther
+              name={t('~2zoq5r')}
+              isChosen={isOtherUser}
+              disabled={isBusy}
+              onPress={() => choose(null)}
+            />
+          </View>
+        </View>
+      )}
+      {(users.length === 0 || isOtherUser) && (
+        <View style={step.field}>
+          <Text style={step.label}>{t('~1lnx2sa')}</Text>
+          <FormField
+            {...AS_TYPED}
+            label=""
+            aria-label={t('~1lnx2sa')}
+            readOnly={isBusy}
+            value={userName}
+            onChangeText={setUserName}
+            enterKeyHint="next"
+            submitBehavior="submit"
+            onSubmitEditing={() => passwordField.current?.focus()}
+          />
+        </View>
+      )}
+      <View style={step.field}>
+        <Text style={step.label}>{t('~jec6b7')}</Text>
+        <FormField
+          {...AS_TYPED}
+          ref={passwordField}
+          label=""
+          aria-label={t('~jec6b7')}
+          secureTextEntry
+          readOnly={isBusy}
+          value={password}
+          onChangeText={setPassword}
+          submitBehavior="submit"
+          onSubmitEditing={signIn}
+        />
+      </View>
+      <NimboButton
+        kind={offersHandoff ? 'secondary' : 'primary'}
+        label={t('~tz43yg')}
+        icon={LogIn}
+        busy={busy === 'password'}
+        disabled={isBusy}
+        onPress={signIn}
+      />
+      {server.hasQuickConnect && (
+        <NimboButton
+          kind="secondary"
+          label={t('~1g2hmvq')}
+          icon={KeyRound}
+          busy={busy === 'quick'}
+          disabled={isBusy}
+          onPress={() => link.startQuickConnect(server)}
+        />
+      )}
+    </>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  tiles: { flexDirection: 'row', flexWrap: 'wrap', gap: 8 },
+  tile: { width: 80, alignItems: 'center', gap: 6, paddingVertical: 4, borderRadius: radius.md },
+  badge: {
+    width: 52,
+    height: 52,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.full,
+    backgroundColor: colors.buttonSlate,
+  },
+  chosenBadge: { backgroundColor: colors.primary },
+  chosenName: { color: colors.text, fontWeight: '700' },
+  initial: { fontSize: 20, fontWeight: '800' },
+}));
