@@ -46,7 +46,7 @@ import { createTracker, type TrackerKind } from './trackers/tracker';
 import { trackerRoutes } from './trackers/trackerRoutes';
 import { trackerSite } from './trackers/trackerSite';
 
-export interface BackendOptions {
+interface BackendOptions {
   /** Where the data is kept; without it the data ends with the process. */
   journal?: Journal;
   sendMail: SendMail;

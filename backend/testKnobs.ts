@@ -36,7 +36,7 @@ import type { TelemetryReport } from './telemetry';
  *   POST /test/feedback/:id {status?, fixedIn?, ownerNote?, isOnBoard?}  answers it as the maker
  *   POST /test/reset        puts all of the above back; accounts and their data stay
  */
-export interface TestKnobs {
+interface TestKnobs {
   clock: Clock;
   sendMail: SendMail;
   onReport: (report: TelemetryReport) => void;

@@ -9,7 +9,7 @@ import { servePage } from './page';
 import { relay } from './relay';
 import { createTorrents } from './torrents/torrents';
 
-export interface DeviceOptions {
+interface DeviceOptions {
   /** The folder of the built page, or another way to serve it. */
   dist: string | ((launch: () => unknown) => Handler);
   /** The folder of the user's data. */
@@ -20,7 +20,7 @@ export interface DeviceOptions {
   settings: Record<string, string>;
 }
 
-export interface Device {
+interface Device {
   app: Hono;
   /**
    * Where the companion listens, the page's own address first. A browser opens six connections to one address,

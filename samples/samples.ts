@@ -22,7 +22,7 @@ import { videoSite } from './videoSite';
 
 const ADDONS = { cinemeta, subtitles, lantern, reel, attic, mishaps };
 
-export interface SamplesOptions {
+interface SamplesOptions {
   /** Whether the knobs for tests answer. */
   hasKnobs: boolean;
   films: FilmStore;

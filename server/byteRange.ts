@@ -10,7 +10,7 @@ const TYPES: Record<string, string> = {
   '.webp': 'image/webp',
 };
 
-export interface RangeAnswer {
+interface RangeAnswer {
   status: 200 | 206 | 416;
   headers: Record<string, string>;
   /** The first and the last byte to send; null when there is none. */

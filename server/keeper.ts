@@ -9,7 +9,7 @@ export interface Keeper {
   leave(): void;
 }
 
-export interface Other {
+interface Other {
   address: string;
   /** Settles when the keeper is gone. */
   gone: Promise<void>;

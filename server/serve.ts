@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http';
 import { getRequestListener } from '@hono/node-server';
 import type { Hono } from 'hono';
 
-export interface Served {
+interface Served {
   server: Server;
   address: string;
   port: number;

@@ -4,14 +4,14 @@ import { io, type Socket } from 'socket.io-client';
 // biome-ignore lint/suspicious/noExplicitAny: a test reads an answer by the fields that it expects
 type Fields = Record<string, any>;
 
-export interface Answer {
+interface Answer {
   status: number;
   headers: Headers;
   /** The parsed JSON body, or its text when it is none. */
   body: Fields;
 }
 
-export interface SeenRequest {
+interface SeenRequest {
   method: string;
   path: string;
   status: number;
@@ -19,7 +19,7 @@ export interface SeenRequest {
   deviceId: string | null;
 }
 
-export interface Session {
+interface Session {
   user: { id: string; email: string; username: string; emailVerified: boolean };
   tokens: { accessToken: string; refreshToken: string };
 }

@@ -9,7 +9,7 @@ import { type Account, type Accounts, publicAccount } from './accounts';
 import type { EmailCodes } from './emailCodes';
 import type { Sessions } from './sessions';
 
-export interface AccountServices {
+interface AccountServices {
   accounts: Accounts;
   sessions: Sessions;
   emailCodes: EmailCodes;

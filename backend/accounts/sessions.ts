@@ -15,7 +15,7 @@ interface Session {
   refreshedAt: number;
 }
 
-export interface Tokens {
+interface Tokens {
   accessToken: string;
   refreshToken: string;
 }

@@ -13,7 +13,7 @@ interface Friendship {
   since: number;
 }
 
-export interface FriendsChange {
+interface FriendsChange {
   /** `ended` is a friendship or a request that is no more. */
   kind: 'requested' | 'accepted' | 'ended' | 'blocked';
   /** Who did it. */
@@ -22,7 +22,7 @@ export interface FriendsChange {
 }
 
 /** What a friend's open sockets tell of them. */
-export interface Presence {
+interface Presence {
   isOnline: boolean;
   activities: unknown[];
   hostedParty?: unknown;

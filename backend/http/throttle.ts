@@ -1,7 +1,7 @@
 import type { Clock } from '../clock';
 import { type RefusalKey, refusal } from './refusal';
 
-export interface ThrottleRule {
+interface ThrottleRule {
   limit: number;
   windowMs: number;
   text?: RefusalKey;

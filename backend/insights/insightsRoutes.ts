@@ -40,7 +40,7 @@ const ReportQuery = v.object({
   tz: v.fallback(v.pipe(v.string(), v.check(isTimeZone)), 'UTC'),
 });
 
-export interface InsightsServices {
+interface InsightsServices {
   clock: Clock;
   viewings: Viewings;
   history: History;

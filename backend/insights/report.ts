@@ -3,7 +3,7 @@ import type { KnownTitle } from '../metadata/titles';
 import { type HistoryRow, isWatched } from '../sync/history';
 import type { Viewing } from './viewings';
 
-export interface ReportFacts {
+interface ReportFacts {
   range: 'month' | 'year';
   timeZone: string;
   now: number;

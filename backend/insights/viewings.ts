@@ -1,7 +1,7 @@
 import type { Store } from '../store/store';
 
 /** Seconds that were watched in one stretch, from a time in epoch milliseconds on. */
-export interface Checkpoint {
+interface Checkpoint {
   startedAt: number;
   activeSeconds: number;
 }

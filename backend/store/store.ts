@@ -8,7 +8,7 @@ import type { Change, Journal } from './journal';
  * Records are plain values: a change sets a new one and never alters the old. What is changed without a wait in between
  * reaches the file as a whole or not at all.
  */
-export interface Table<T> {
+interface Table<T> {
   get(owner: string, id: string): T | undefined;
   /** The owner's records by id, in the order in which they were first set. */
   of(owner: string): ReadonlyMap<string, T>;

@@ -4,7 +4,7 @@ import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 import type { SentAddon } from './syncBodies';
 
-export interface Addon {
+interface Addon {
   id: string;
   manifestUrl: string;
   manifest: unknown;

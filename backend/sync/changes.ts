@@ -3,7 +3,7 @@ import type { Caller } from '../http/signedIn';
 import type { Store } from '../store/store';
 import type { LiveSockets } from './liveSockets';
 
-export type Resource = 'library' | 'history' | 'addon' | 'profile' | 'settings';
+type Resource = 'library' | 'history' | 'addon' | 'profile' | 'settings';
 
 /** The last change of one record. What the record holds stands with the record. */
 export interface Revision {
@@ -18,7 +18,7 @@ export interface Revision {
 
 export type Writer = Pick<Caller, 'accountId' | 'deviceId'>;
 
-export interface SyncEvent {
+interface SyncEvent {
   resource: string;
   profileId: string | null;
   data: unknown;

@@ -52,7 +52,7 @@ export const isWatched = (row: HistoryRow) =>
     : row.progress >= 95;
 
 export type History = ReturnType<typeof createHistory>;
-export type SaveOutcome = { row: HistoryRow } | { ignoredReason: string; row?: HistoryRow };
+type SaveOutcome = { row: HistoryRow } | { ignoredReason: string; row?: HistoryRow };
 
 export function createHistory(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
   const history = store.table<HistoryRow>('history');

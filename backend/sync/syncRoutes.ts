@@ -9,7 +9,7 @@ import type { ProfileOfCall } from '../profiles/profileOfCall';
 import { AddonList, Dated, LibraryPush, SettingsPush } from './syncBodies';
 import { createSyncReads, type SyncReadServices } from './syncReads';
 
-export interface SyncServices extends SyncReadServices {
+interface SyncServices extends SyncReadServices {
   profileOf: ProfileOfCall;
   requireAccount: RequireAccount;
 }

@@ -13,7 +13,7 @@ import { exportFormats } from './historyExport';
 import type { Library } from './library';
 import { Dated, EpisodeMarks, HistorySave, NowPlaying, TitleId, WatchedChange, WatchlistChange } from './syncBodies';
 
-export interface UserServices {
+interface UserServices {
   clock: Clock;
   accounts: Accounts;
   profileOf: ProfileOfCall;

@@ -33,7 +33,7 @@ interface Request {
   isApproved: boolean;
 }
 
-export interface TrackerServices {
+interface TrackerServices {
   store: Store;
   clock: Clock;
   getTitles: Titles;

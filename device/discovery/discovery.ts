@@ -3,7 +3,7 @@ import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os';
 import { setTimeout as wait } from 'node:timers/promises';
 import { Hono } from 'hono';
 
-export interface DiscoveryRequest {
+interface DiscoveryRequest {
   probes: { message: string }[];
   port: number;
   timeMs: number;

@@ -7,7 +7,7 @@ import { downloadedFiles } from './files';
 import { openTransfers, type Transfers } from './transfers';
 import type { TransferCommand, TransferOrder, TransferReport } from './wire';
 
-export interface Downloads {
+interface Downloads {
   control: Hono;
   stop(): Promise<void>;
 }

@@ -80,7 +80,7 @@ async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
 
 const noSpace = () => new TransferFailed({ text: 'No space left', code: TRANSFER_CODES.noSpace });
 
-export interface FetchOptions {
+interface FetchOptions {
   /** The whole file stands here once it is whole, and its beginning under the same name with ".part" until then. */
   path: string;
   signal: AbortSignal;

@@ -19,7 +19,7 @@ export interface TransferOrder {
   notes: Record<string, string>;
 }
 
-export type TransferState = 'PENDING' | 'RUNNING' | 'PAUSED' | 'DONE' | 'FAILED';
+type TransferState = 'PENDING' | 'RUNNING' | 'PAUSED' | 'DONE' | 'FAILED';
 
 export interface TransferFailure {
   text: string;

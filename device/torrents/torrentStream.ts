@@ -12,7 +12,7 @@ const SLICE_BYTES = 512 * 1024;
 const LASTING_WINDOWS = 2;
 const FILM = /\.(mkv|mp4|m4v|avi|mov|wmv|ts|m2ts|webm|mpe?g)$/i;
 
-export interface StreamOptions {
+interface StreamOptions {
   client: WebTorrent;
   request: TorrentRequest;
   store: PieceStore;

@@ -27,7 +27,7 @@ const REST_AFTER_MS = 60_000;
 /** Whoever comes back to a film so soon finds what had come in. */
 const KEPT_MS = 5 * 60_000;
 
-export interface Torrents {
+interface Torrents {
   control: Hono;
   /** The films' bytes, for whoever holds a stream's id. */
   bytes: Hono;

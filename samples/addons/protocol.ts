@@ -1,6 +1,6 @@
 import { type Context, Hono } from 'hono';
 
-export interface AddonRequest {
+interface AddonRequest {
   type: string;
   id: string;
   /** The last path step before ".json": `skip=20`, `videoHash=..&filename=..`. */

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { type Playable, playable } from '../library/playables';
 
-export interface Release {
+interface Release {
   /** What stands in large type on the source's row. */
   label: string;
   /** The end of the release name, from the quality on. */

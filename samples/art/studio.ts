@@ -2,7 +2,7 @@ import type { Figure } from './figurePoses';
 import { drawFigure } from './figures';
 import { COMMON, LAYERS } from './shaders';
 
-export type Value = number | string | readonly number[] | boolean;
+type Value = number | string | readonly number[] | boolean;
 
 /** One layer of a picture: which shader paints it, and the values of its uniforms. Colours are "#rrggbb". */
 export interface Layer {

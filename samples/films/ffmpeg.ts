@@ -21,7 +21,7 @@ export function endAll(): void {
   }
 }
 
-export interface Work {
+interface Work {
   /** What ffmpeg reads from its standard input. */
   input?: Uint8Array;
   /** Out of the way of everything else that runs. */

@@ -45,7 +45,7 @@ function chapters(film: Playable): string {
   return [';FFMETADATA1', `title=${film.title.name}`, ...blocks].join('\n');
 }
 
-export interface FilmStoreOptions {
+interface FilmStoreOptions {
   /** Where the films are kept. */
   folder: string;
   /** Where the drawn pictures lie. */

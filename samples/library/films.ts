@@ -1,4 +1,4 @@
-export interface FilmFacts {
+interface FilmFacts {
   id: string;
   name: string;
   year: number;

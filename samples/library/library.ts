@@ -4,13 +4,13 @@ import { type SeriesFacts, series } from './series';
 
 const DAY = 86_400_000;
 
-export interface CastMember {
+interface CastMember {
   personId: number;
   name: string;
   character: string;
 }
 
-export interface Episode {
+interface Episode {
   season: number;
   episode: number;
   name: string;

@@ -8,9 +8,9 @@ export function parseProfileStartMode(value: unknown): ProfileStartMode {
   return value === 'ask' || value === 'last' ? value : DEFAULT_PROFILE_START_MODE;
 }
 
-export type ProfileStartDecision = { kind: 'pick' } | { kind: 'enter'; profileId: string };
+type ProfileStartDecision = { kind: 'pick' } | { kind: 'enter'; profileId: string };
 
-export interface ProfileStart {
+interface ProfileStart {
   profiles: readonly Profile[];
   rememberedId: string | null;
   mode: ProfileStartMode;
@@ -26,7 +26,7 @@ export function decideProfileStart({ profiles, rememberedId, mode }: ProfileStar
 }
 
 /** What the account's state asks of the profiles. */
-export type ProfileAuthStep = 'load' | 'guest' | 'wait' | 'clear';
+type ProfileAuthStep = 'load' | 'guest' | 'wait' | 'clear';
 
 interface AccountState {
   authLoading: boolean;
@@ -44,7 +44,7 @@ export function decideProfileAuthStep({ authLoading, signedIn, isGuest }: Accoun
 export type ProfileSelectMode = 'auth' | 'switch' | 'manage';
 
 /** The picker is shown, or has nothing to ask and gives way to the app. */
-export type StartupPickerState = 'loading' | 'show' | 'enter';
+type StartupPickerState = 'loading' | 'show' | 'enter';
 
 export interface StartupPicker {
   mode: ProfileSelectMode;

@@ -34,7 +34,7 @@ export interface ProfilesState {
   switchProfile(id: string): void;
 }
 
-export interface ProfileStoreServices {
+interface ProfileStoreServices {
   service: ProfileService;
   account: {
     getState(): Pick<AuthState, 'user' | 'isGuest' | 'isLoading'>;

@@ -15,7 +15,7 @@ export { isCapabilityDisabled } from './list/addonListOps';
 const MANIFEST_TIMEOUT_MS = 10_000;
 const MAX_MANIFEST_BYTES = 262_144;
 
-export interface AddonServiceServices extends StreamQueryServices {
+interface AddonServiceServices extends StreamQueryServices {
   storage: KeyValueStorage;
   http: AddonHttp;
 }

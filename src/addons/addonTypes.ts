@@ -6,7 +6,7 @@
 export type AddonCapability = 'catalog' | 'meta' | 'stream' | 'subtitles';
 
 /** "stream", or the same limited to some types. Names met: catalog, meta, stream, subtitles, addon_catalog, player, library. */
-export type ManifestResource = string | { name?: string; types?: string[]; idPrefixes?: string[] };
+type ManifestResource = string | { name?: string; types?: string[]; idPrefixes?: string[] };
 
 export interface ManifestExtra {
   name: string;

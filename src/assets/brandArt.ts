@@ -11,7 +11,7 @@ export interface BrandColors {
   surface2: string;
 }
 
-export interface BrandOptions {
+interface BrandOptions {
   /** Candy-cane stem and snow. */
   winter?: boolean;
 }

@@ -9,7 +9,7 @@ import { isKidSafeMeta } from '#/addons/titles/kidSafe';
 export const useAudience = (): string =>
   useProfiles(({ activeProfile }) => `${activeProfile?.id ?? ''}|${activeProfile?.isKid ? 'kid' : 'all'}`);
 
-export interface ListedTitle {
+interface ListedTitle {
   imdbId?: string | null | undefined;
   type?: string | undefined;
   title?: string | null | undefined;

@@ -13,7 +13,7 @@ function formatRemaining(seconds: number): string {
   return m === 0 ? t('~aqmjw0', { h }) : t('~1q3hmjx', { h, m });
 }
 
-export interface ProgressFacts {
+interface ProgressFacts {
   /** Percent. */
   progress?: number | null | undefined;
   runtimeSeconds?: number | null | undefined;
@@ -36,7 +36,7 @@ export function progressSubline(facts: ProgressFacts): string | null {
   return progress !== undefined && progress > 0 ? t('~11dx7uk', { min: clamp(Math.round(progress), 1, 99) }) : null;
 }
 
-export interface BackdropLineFacts {
+interface BackdropLineFacts {
   type?: string | null | undefined;
   season?: number | null | undefined;
   episode?: number | null | undefined;

@@ -12,7 +12,7 @@ export interface KeyValueStorage {
   getAllKeys(): string[];
 }
 
-export type DeviceStorage = KeyValueStore & KeyValueStorage;
+type DeviceStorage = KeyValueStore & KeyValueStorage;
 
 export function createStorage(raw: KeyValueStore): DeviceStorage {
   return {

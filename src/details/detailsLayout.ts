@@ -7,7 +7,7 @@ const SIDE_PADDING = 20;
 
 export const LOGO_HEIGHT = 60;
 
-export interface DetailsLayout {
+interface DetailsLayout {
   isTablet: boolean;
   /** From the window's sides to the column of texts. Rows of cards begin there too, and run on to the window's side. */
   edge: number;

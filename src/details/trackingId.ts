@@ -1,7 +1,7 @@
 import { t } from '#/i18n/messages';
 import { isFullImdbId } from '#/library/titles/fullImdbId';
 
-export interface TrackingChoice {
+interface TrackingChoice {
   imdbId: string | null;
   source: 'route' | 'meta' | null;
   /** The title has an id of some catalogue, and only the backend can tell its IMDb id. */

@@ -86,7 +86,7 @@ export function episodeRowLabel({ type, episode, episodeTitle }: DownloadRecord)
   return title ? t('~eothvp', { episode: String(episode), title }) : t('~bs6dnn', { episode: String(episode) });
 }
 
-export type DownloadRowState =
+type DownloadRowState =
   | { kind: 'completed' }
   | { kind: 'progress' }
   | { kind: 'neutral'; icon: 'pause' | 'queue' | 'wifi'; label: string }

@@ -3,7 +3,7 @@ import { streamInfoHash } from '#/sources/sourceIdentity';
 import { RETRY_NO_SPACE, RETRY_SOURCE_GONE, RETRY_START_FAILED } from './downloadErrors';
 import { type DownloadRecord, type DownloadStartResult, episodeIdOf } from './downloadTypes';
 
-export interface RetrySource {
+interface RetrySource {
   url: string;
   headers: Record<string, string> | undefined;
 }

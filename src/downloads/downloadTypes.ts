@@ -1,7 +1,7 @@
-export type DownloadStatus = 'queued' | 'downloading' | 'paused' | 'completed' | 'failed';
+type DownloadStatus = 'queued' | 'downloading' | 'paused' | 'completed' | 'failed';
 
 /** What is saved, and from which source. It goes from the request into the record, and from there into a retry. */
-export interface DownloadFacts {
+interface DownloadFacts {
   /** From `downloadKey`. */
   key: string;
   imdbId: string;

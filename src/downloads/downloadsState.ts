@@ -22,7 +22,7 @@ export interface DownloadsState {
   retryDownload(key: string): Promise<DownloadStartResult | 'wifi-only'>;
 }
 
-export interface DownloadsServices {
+interface DownloadsServices {
   records: DownloadStore;
   isAvailable: boolean;
   /** Whoever has no downloads never loads the code that runs them. */

@@ -15,7 +15,7 @@ export interface FeedbackFormRequest {
   seq: number;
 }
 
-export interface FeedbackUiState {
+interface FeedbackUiState {
   form: FeedbackFormRequest | null;
   reportsOpen: boolean;
   boardOpen: boolean;

@@ -1,4 +1,4 @@
-export interface LocaleInfo {
+interface LocaleInfo {
   readonly code: string;
   /** In the language itself, for its speakers to find. */
   readonly name: string;

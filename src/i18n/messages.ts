@@ -5,7 +5,7 @@ import { currentLocale, withLatinDigits } from './localeState';
 import { messagesEn } from './messagesEn';
 
 /** Texts and counts by argument name. A shown number goes in as text, the number that picks a plural as a number. */
-export type MessageValues = Readonly<Record<string, string | number>>;
+type MessageValues = Readonly<Record<string, string | number>>;
 /** As above, and for each tag of the message a function that wraps the tag's content. */
 type RichValues = Readonly<Record<string, string | number | ((content: ReactNode) => ReactNode)>>;
 

@@ -14,7 +14,7 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { PartySettings } from './partyProtocol';
 import { describeRow, loadLastSetup, saveLastSetup, setupRowsFor } from './watchPartySetup';
 
-export interface WatchPartyCreateSheetProps {
+interface WatchPartyCreateSheetProps {
   visible: boolean;
   isSeries: boolean;
   mediaTitle: string;

@@ -11,7 +11,7 @@ export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
 }
 
 /** What the party service tells the rest of the app. */
-export interface PartyNotices {
+interface PartyNotices {
   ROOM_JOINED: JoinedRoom;
   ROOM_LEFT: { wasHost: boolean };
   ROOM_CLOSED: { reason: string | undefined };

@@ -83,7 +83,7 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   setPlayerHandlesNotices(handles: boolean): void;
 }
 
-export interface PartyStoreServices {
+interface PartyStoreServices {
   service: WatchPartyService;
   clock: Clock;
   openLobby(): void;

@@ -4,13 +4,13 @@ import { t } from '#/i18n/messages';
 import { DEFAULT_PARTY_SETTINGS } from './partyDefaults';
 import type { PartySettings } from './partyProtocol';
 
-export interface PartySetupOption {
+interface PartySetupOption {
   value: string;
   label: string;
   description: string;
 }
 
-export interface PartySetupRow {
+interface PartySetupRow {
   key: 'pause' | 'join' | 'approve' | 'autoplay';
   label: string;
   options: [PartySetupOption, PartySetupOption];
@@ -101,7 +101,7 @@ export interface LobbyActionState {
   iAmReady: boolean;
 }
 
-export interface LobbyPrimaryAction {
+interface LobbyPrimaryAction {
   kind: 'start' | 'ready' | 'join-now';
   label: string;
   enabled: boolean;
@@ -137,7 +137,7 @@ export function sourceMatchLine(matched: boolean, hostMatchable: boolean): strin
   return hostMatchable ? t('~galsl4') : undefined;
 }
 
-export interface LobbyPill {
+interface LobbyPill {
   label: string;
   tone: 'muted' | 'warning' | 'accent';
 }

@@ -40,7 +40,7 @@ export interface OpenHttpAnswer extends HttpHead {
   close(): void;
 }
 
-export type HttpFailureKind = 'timeout' | 'too_large' | 'network' | 'aborted';
+type HttpFailureKind = 'timeout' | 'too_large' | 'network' | 'aborted';
 
 /** No answer, or none that could be read to its end. An answer of any status is no failure. */
 export class HttpFailure extends Error {

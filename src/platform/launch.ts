@@ -47,7 +47,7 @@ function renewLaunch(): Promise<void> {
 
 const underWay = new Map<string, number>();
 
-export interface DeviceAnswer {
+interface DeviceAnswer {
   response: Response;
   /** To be called once the body is read or given up. */
   done(): void;

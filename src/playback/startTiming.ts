@@ -1,7 +1,7 @@
 /** How a playback came about. */
-export type StartKind = 'first_play' | 'resume_scan' | 'resume_cached' | 'manual_pick';
+type StartKind = 'first_play' | 'resume_scan' | 'resume_cached' | 'manual_pick';
 
-export interface StartMeasurement {
+interface StartMeasurement {
   kind: StartKind;
   /** From the tap to the first picture. */
   ms: number;

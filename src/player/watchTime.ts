@@ -7,7 +7,7 @@ const CHECKPOINT_SECONDS = 30;
 /** A hidden page gets its timers as seldom as once a minute. */
 const LONGEST_COUNT_MS = 90_000;
 
-export interface Viewing {
+interface Viewing {
   contentId: string;
   type: string | undefined;
   title: string;

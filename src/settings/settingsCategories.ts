@@ -28,7 +28,7 @@ export type SettingsPageId =
   | 'feedback';
 
 /** A page within the tab, or with `route` a screen of its own. */
-export type SettingsCategory = { title: string; subtitle: string; icon: Icon } & (
+type SettingsCategory = { title: string; subtitle: string; icon: Icon } & (
   | { id: SettingsPageId; route?: undefined }
   | { id: 'analytics' | 'addons'; route: 'Recap' | 'Addons' }
 );

@@ -5,7 +5,7 @@ import { asRecord, isRecord } from '#/core/values/records';
 
 // The link that last played for a film or an episode, so that going on with it needs no new search.
 
-export interface PlayedLink {
+interface PlayedLink {
   url: string;
   headers?: Record<string, string> | undefined;
   responseHeaders?: Record<string, string> | undefined;

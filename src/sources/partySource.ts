@@ -14,7 +14,7 @@ export interface PartySource {
   matchable: boolean;
 }
 
-export interface WireSource {
+interface WireSource {
   matchToken?: string;
   tags?: string;
   durationSec?: number;

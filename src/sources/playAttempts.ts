@@ -3,7 +3,7 @@ import { reportOperationFailure, reportPlaybackError } from '#/core/reports/tele
 
 // An attempt runs from the press on Play to the player, or to the first reason why nothing played. There is one at a time.
 
-export type PlayAttemptEnd =
+type PlayAttemptEnd =
   | 'no_stream_addon'
   | 'all_failed'
   | 'no_streams'

@@ -3,7 +3,7 @@ import { type Clock, systemClock, wait } from '#/core/clock';
 /** A long computation. It yields wherever the rest of the app may have a turn. */
 export type Work<Result> = Generator<void, Result, void>;
 
-export interface WorkStats {
+interface WorkStats {
   /** From start to end. */
   ms: number;
   busyMs: number;
@@ -11,7 +11,7 @@ export interface WorkStats {
   maxSliceMs: number;
 }
 
-export interface SliceOptions {
+interface SliceOptions {
   sliceMs?: number;
   clock?: Clock;
   /** Asked before each slice. */

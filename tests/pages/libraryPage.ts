@@ -8,7 +8,7 @@ export const card = (page: Page, name: string) => page.getByRole('button', { nam
 export const rowCards = (page: Page, row: string) =>
   page.getByRole('group', { name: row }).getByRole('button', { name: /,/ });
 
-export interface SampleTitle {
+interface SampleTitle {
   imdbId: string;
   type: string;
   title: string;

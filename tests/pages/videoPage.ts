@@ -16,7 +16,7 @@ export const test = withFilms.extend<object, { player: Page }>({
   ],
 });
 
-export interface ViewProps {
+interface ViewProps {
   selectedAudioTrack?: object;
   selectedTextTrack?: object;
   paused?: boolean;

@@ -15,7 +15,7 @@ import {
 } from './simulatedAccount';
 import { createSimulatedTime, type Random } from './simulatedTime';
 
-export interface NetworkConditions {
+interface NetworkConditions {
   /** How likely a message gets lost on each of its ways, arrives twice, or takes up to half a minute. */
   lost: number;
   repeated: number;

@@ -6,9 +6,9 @@ import type { PinProof } from './pinService';
 
 export const PIN_LENGTH = 4;
 
-export type PinStep = 'menu' | 'current' | 'new' | 'confirm' | 'remove' | 'forgot';
+type PinStep = 'menu' | 'current' | 'new' | 'confirm' | 'remove' | 'forgot';
 /** "forgot" proves who asks by the account's password. */
-export type PinMode = 'set' | 'change' | 'remove' | 'forgot';
+type PinMode = 'set' | 'change' | 'remove' | 'forgot';
 
 /** What the backend is asked to do. */
 export interface PinCall extends PinProof {

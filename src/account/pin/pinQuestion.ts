@@ -5,7 +5,7 @@ import { pinErrorText } from './pinErrors';
 import { PIN_LENGTH } from './pinManagerRules';
 import type { PinService } from './pinService';
 
-export interface PinQuestion {
+interface PinQuestion {
   isAsked: boolean;
   /** What the PIN is needed for. */
   reason?: string | undefined;

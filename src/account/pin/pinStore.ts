@@ -37,7 +37,7 @@ interface Readable<State> {
   subscribe(listener: () => void): Unsubscribe;
 }
 
-export interface PinStoreServices {
+interface PinStoreServices {
   service: PinService;
   throttle: PinResetThrottle;
   account: Readable<Pick<AuthState, 'user'>>;

@@ -27,7 +27,7 @@ export function availableCatalogTypes(rows: readonly Pick<CatalogRow, 'type'>[])
   return [...usual, ...types];
 }
 
-export interface DiscoverOption {
+interface DiscoverOption {
   /** The row's key. */
   key: string;
   label: string;
@@ -35,7 +35,7 @@ export interface DiscoverOption {
   addonName: string;
 }
 
-export interface DiscoverGroup {
+interface DiscoverGroup {
   addonId: string;
   addonName: string;
   options: DiscoverOption[];

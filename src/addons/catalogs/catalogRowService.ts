@@ -23,13 +23,13 @@ export const buildBrowseCatalogRows = (addons: readonly InstalledAddon[]) => row
 export const buildSearchCatalogRows = (addons: readonly InstalledAddon[]) =>
   rowsOf(addons, ['skip', 'search']).filter(({ supportsSearch }) => supportsSearch);
 
-export interface PageOptions {
+interface PageOptions {
   /** How many items the user has already. */
   loaded?: number;
   genre?: string | undefined;
 }
 
-export interface CatalogRowServices {
+interface CatalogRowServices {
   addons: Pick<AddonService, 'fetchCatalogAnswer' | 'fetchCatalog' | 'getActiveAddons'>;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
 }

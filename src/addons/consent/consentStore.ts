@@ -5,7 +5,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import type { TrackingConsentService } from './trackingConsent';
 
-export interface ConsentState {
+interface ConsentState {
   /** Sync ids of the add-ons that may be told; null while nobody knows. */
   known: ReadonlySet<string> | null;
   /** The add-on whose switch is being saved. */
@@ -15,7 +15,7 @@ export interface ConsentState {
   isInstalling: boolean;
 }
 
-export interface ConsentStoreServices {
+interface ConsentStoreServices {
   consents: TrackingConsentService;
   installAddon(manifestUrl: string, manifest: AddonManifest): Promise<InstalledAddon>;
   tell(title: string, message: string): void;

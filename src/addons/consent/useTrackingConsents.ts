@@ -18,7 +18,7 @@ export interface AddonConsent {
   busy: boolean;
 }
 
-export interface TrackingConsents {
+interface TrackingConsents {
   /** For the add-on's row; nothing when it doesn't want to know what is watched. */
   consentOf(addon: InstalledAddon): AddonConsent | undefined;
   change(addon: InstalledAddon, consent: boolean): void;

@@ -2,7 +2,7 @@ import { isRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 import type { AddonManifest } from '../addonTypes';
 
-export type AddonChange = 'added' | 'updated' | 'unchanged';
+type AddonChange = 'added' | 'updated' | 'unchanged';
 
 /** What became of one add-on when several were installed or updated. */
 export interface AddonInstallOutcome {

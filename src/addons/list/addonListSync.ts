@@ -3,7 +3,7 @@ import { debouncedPush } from '#/core/requests/debouncedPush';
 import { tokenStore } from '#/core/session/tokenStore';
 
 /** What the account keeps of an installed add-on. */
-export interface SyncedAddon {
+interface SyncedAddon {
   id?: string | undefined;
   manifestUrl: string;
   /** The manifest, or its JSON text. */

@@ -26,7 +26,7 @@ export const describeAddonFailure = (error: unknown): string =>
 export const addonFailureDetail = (error: unknown): string =>
   error instanceof AddonRequestFailure ? error.detail : 'unknown';
 
-export interface AddonRequest {
+interface AddonRequest {
   timeoutMs: number;
   maxBytes: number;
   headers?: Record<string, string>;

@@ -14,7 +14,7 @@ export interface CachePolicy {
   staleError: number;
 }
 
-export type CacheDecision = 'fresh' | 'revalidate' | 'expired';
+type CacheDecision = 'fresh' | 'revalidate' | 'expired';
 
 const SHORTEST_TTL = 60;
 const A_WEEK = 604_800;

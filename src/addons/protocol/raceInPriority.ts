@@ -1,4 +1,4 @@
-export interface PriorityWin<Value> {
+interface PriorityWin<Value> {
   value: Value;
   /** The winning task's place in the list. */
   index: number;

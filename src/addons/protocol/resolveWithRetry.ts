@@ -3,7 +3,7 @@ const RESOLVE_RETRY_DELAYS_MS: readonly number[] = [3000, 6000];
 export type ResolveOutcome =
   { status: 'answered'; imdbId: string | null } | { status: 'failed'; attempts: number; error: unknown };
 
-export interface RetryOptions {
+interface RetryOptions {
   delaysMs?: readonly number[];
   sleep?: (ms: number) => Promise<void>;
   /** Asked after each wait. */

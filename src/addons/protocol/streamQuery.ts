@@ -33,10 +33,10 @@ function isTransientStreamError(error: unknown, attemptMs: number): boolean {
   return error.word !== 'too_large';
 }
 
-export type OnStreams = (streams: AddonStream[], addonName: string) => void;
-export type OnAddonFailed = (addonName: string, word: string, manifestId: string) => void;
-export type OnOutcome = (addonId: string, outcome: AddonOutcome) => void;
-export type OnHidden = (count: number) => void;
+type OnStreams = (streams: AddonStream[], addonName: string) => void;
+type OnAddonFailed = (addonName: string, word: string, manifestId: string) => void;
+type OnOutcome = (addonId: string, outcome: AddonOutcome) => void;
+type OnHidden = (count: number) => void;
 
 export interface StreamQueryServices {
   http: AddonHttp;

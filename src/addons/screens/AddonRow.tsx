@@ -13,7 +13,7 @@ import { CONSENT_NEEDS_ACCOUNT, CONSENT_TOGGLE_LABEL } from '../protocol/addonPr
 import { AddonRowActions } from './AddonRowActions';
 import { CapabilityChips } from './CapabilityChips';
 
-export interface AddonRowProps {
+interface AddonRowProps {
   item: InstalledAddon;
   /** From 0 on. */
   index: number;

@@ -5,7 +5,7 @@ import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
-export interface HeaderMenuAction {
+interface HeaderMenuAction {
   key: string;
   label: string;
   onPress: () => void;

@@ -5,7 +5,7 @@ import type { AddonStream } from '../addonTypes';
 export const ADDON_SLOW_MS = 5000;
 
 export type AddonOutcome = 'answered' | 'failed';
-export type LoadStateName = 'loading' | 'slow' | 'ready' | 'empty' | 'failed';
+type LoadStateName = 'loading' | 'slow' | 'ready' | 'empty' | 'failed';
 
 /** How far one add-on is with the search for sources. */
 export interface AddonLoadState {
@@ -17,7 +17,7 @@ export interface AddonLoadState {
   count: number;
 }
 
-export interface AddonDescription {
+interface AddonDescription {
   id: string;
   name: string;
   logo: string | null;

@@ -32,7 +32,7 @@ export const hasStreamSource = (addons: Addons): boolean => present(addons).some
 export const emptyResultTitle = (message: string | null | undefined): string | undefined =>
   message?.startsWith(NO_STREAM_SOURCE_BODY) ? NO_STREAM_SOURCE_TITLE : undefined;
 
-export interface NoStreamSourceFacts {
+interface NoStreamSourceFacts {
   signedIn: boolean;
   /** Where the list came from. */
   list?: string | undefined;

@@ -51,7 +51,7 @@ export interface ServerEpisodeMap {
   episodes: [number: number, season: number, episode: number][];
 }
 
-export interface CatalogServiceServices {
+interface CatalogServiceServices {
   addons: Pick<AddonService, 'resolveMeta' | 'metaCacheHints' | 'declaresMetaType'>;
   publicMeta: PublicClient;
   api: ApiClient;

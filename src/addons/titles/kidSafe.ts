@@ -30,7 +30,7 @@ const KID_UNSAFE_TERMS = [
 /** Whole words and phrases: "sex" is no part of Essex. */
 const UNSAFE_WORDS = new RegExp(`(?<!\\w)(?:${KID_UNSAFE_TERMS.join('|')})(?!\\w)`, 'i');
 
-export interface KidSafeFacts {
+interface KidSafeFacts {
   genres?: readonly string[] | null | undefined;
   name?: string | null | undefined;
   description?: string | null | undefined;

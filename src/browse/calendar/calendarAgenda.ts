@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 
 // Days are texts of the form YYYY-MM-DD, which compare as their days do.
 
-export interface AgendaVideo {
+interface AgendaVideo {
   season?: unknown;
   episode?: unknown;
   title?: string | null | undefined;

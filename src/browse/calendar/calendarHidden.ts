@@ -7,7 +7,7 @@ import { keyValueStorage } from '#/core/storage';
 import { asRecord } from '#/core/values/records';
 import { syncService } from '#/library/sync/syncService';
 
-export interface CalendarHiddenState {
+interface CalendarHiddenState {
   /** Of the series that the profile has put aside. */
   ids: readonly string[];
   /** The list can be trusted, or is not waited for any longer. */

@@ -8,7 +8,7 @@ import { type AgendaSeries, compactAgendaSeries } from './calendarAgenda';
 
 type Metas = Readonly<Record<string, AgendaSeries>>;
 
-export interface CalendarMetas {
+interface CalendarMetas {
   /** By series id. */
   metas: Metas;
   loading: boolean;
@@ -17,7 +17,7 @@ export interface CalendarMetas {
   failed: boolean;
 }
 
-export interface CalendarMetasServices {
+interface CalendarMetasServices {
   profileId: string | undefined;
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   getMetadata: CatalogService['getMetadata'];

@@ -2,8 +2,8 @@ import { formatLocale } from '#/i18n/localeState';
 import { type Agenda, type AgendaRow, addDays, noonOf } from './calendarAgenda';
 
 /** YYYY-MM */
-export type CalendarMonth = string;
-export type RowsByDay = ReadonlyMap<string, readonly AgendaRow[]>;
+type CalendarMonth = string;
+type RowsByDay = ReadonlyMap<string, readonly AgendaRow[]>;
 
 export interface MonthCell {
   day: string;

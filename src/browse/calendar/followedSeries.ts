@@ -3,7 +3,7 @@ import type { LibraryItem } from '#/library/items/libraryItem';
 import { isLibraryEntry } from '#/library/titles/libraryRows';
 import type { AgendaSeries } from './calendarAgenda';
 
-export interface FollowedSeries {
+interface FollowedSeries {
   imdbId: string;
   type: 'series';
   title: string | null | undefined;

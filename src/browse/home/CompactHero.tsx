@@ -18,7 +18,7 @@ export function compactHeroHeight(width: number, height: number): number {
   return Math.round(width > height ? Math.min(0.54 * height, 460) : Math.min(0.42 * height, 440));
 }
 
-export interface CompactHeroProps {
+interface CompactHeroProps {
   item: CatalogItem;
   height: number;
   contentMaxWidth: number;

@@ -19,7 +19,7 @@ import { ContinueRow, RowPlace, TitleRow } from './HomeRows';
 import type { HomeListEntry } from './homeFeed';
 import type { HomeFeed } from './useHomeData';
 
-export interface HomeFeedViewProps {
+interface HomeFeedViewProps {
   feed: HomeFeed;
   /** Null where there is no title to show. */
   hero: ReactElement | null;

@@ -47,7 +47,7 @@ export function featuredItems(rows: readonly Pick<CatalogRow, 'key' | 'type'>[],
   return first ? (items[first.key] ?? []).slice(0, MOST_FEATURED) : [];
 }
 
-export interface HomeRowChoices {
+interface HomeRowChoices {
   homeRowOrder: readonly string[];
   hiddenHomeRows: readonly string[];
 }

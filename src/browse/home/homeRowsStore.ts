@@ -4,7 +4,7 @@ import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createNewestRun } from '#/core/newestRun';
 import { featuredItems, type RowItems } from './homeFeed';
 
-export interface HomeRowsState {
+interface HomeRowsState {
   /** For whom the items were loaded. Nobody else gets to see them. */
   owner: string;
   items: RowItems;
@@ -15,7 +15,7 @@ export interface HomeRowsState {
   refreshing: boolean;
 }
 
-export interface HomeRowsServices {
+interface HomeRowsServices {
   catalogs: Pick<CatalogRowService, 'fetchCatalogRowsProgressive' | 'clearCatalogCache'>;
   addons: {
     /** The account could not say which add-ons there are. */

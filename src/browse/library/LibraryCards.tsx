@@ -35,7 +35,7 @@ export function useLibraryCardSize(): CardSize {
   return { width, height: Math.round(width * 1.5) };
 }
 
-export interface LibraryItemCardProps extends CardSize {
+interface LibraryItemCardProps extends CardSize {
   item: {
     imdbId: string | null;
     poster?: string | null | undefined;

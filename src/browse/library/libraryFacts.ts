@@ -32,7 +32,7 @@ export function mergeKnownTitles(stored: KnownTitles, items: readonly TrackerIte
 }
 
 /** All by IMDb id. */
-export interface Watched {
+interface Watched {
   episodeCounts: ReadonlyMap<string, number>;
   movies: ReadonlySet<string>;
   /** Epoch milliseconds. */
@@ -74,7 +74,7 @@ export function lookUpsFor(
   };
 }
 
-export interface FactSources {
+interface FactSources {
   watched: Watched;
   inProgressIds: ReadonlySet<string>;
   hiddenIds: ReadonlySet<string>;

@@ -17,7 +17,7 @@ export const DEVICE_NAMES = {
   web: '~e32xe3',
   other: '~4h0pip',
 } as const;
-export type DeviceKind = keyof typeof DEVICE_NAMES;
+type DeviceKind = keyof typeof DEVICE_NAMES;
 
 export const weekdayName = (weekday: number): string => SHORT_WEEKDAYS[(weekday + 1) % 7] ?? '';
 export const formatDuration = (seconds: number): string => durationCompact(Math.round(Math.max(0, seconds) / 60));
@@ -46,7 +46,7 @@ export function dayLabel(date: string): string {
 export const bestDay = (days: readonly DayActivity[]): DayActivity | undefined =>
   days.reduce<DayActivity | undefined>((best, day) => (day.seconds > (best?.seconds ?? 0) ? day : best), undefined);
 
-export interface CalendarCell extends DayActivity {
+interface CalendarCell extends DayActivity {
   level: number;
   label: string;
 }

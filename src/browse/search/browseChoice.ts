@@ -14,7 +14,7 @@ export interface BrowseChoice {
 /** The Search tab always offers films and series and waits for a genre; a catalogue's own screen shows titles at once. */
 export type BrowsePlace = 'discover' | 'catalog';
 
-export interface BrowseSelection {
+interface BrowseSelection {
   types: string[];
   type: string;
   rowsOfType: CatalogRow[];

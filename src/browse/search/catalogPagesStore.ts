@@ -5,13 +5,13 @@ import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createNewestRun } from '#/core/newestRun';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
 
-export interface PagesRequest {
+interface PagesRequest {
   row: CatalogRow;
   genre: string;
   year: string;
 }
 
-export interface CatalogPages {
+interface CatalogPages {
   items: CatalogItem[];
   /** The first page decides it. */
   shape: PosterShape;

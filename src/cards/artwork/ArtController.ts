@@ -17,7 +17,7 @@ export interface ArtEnvironment {
   onForeground(run: () => void): Unsubscribe;
 }
 
-export interface ArtSnapshot {
+interface ArtSnapshot {
   /** The address to show now. */
   uri: string | undefined;
   /** There were addresses, and none of them works. */

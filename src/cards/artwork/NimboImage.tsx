@@ -12,7 +12,7 @@ type PassedOn = Pick<
   'contentFit' | 'contentPosition' | 'transition' | 'recyclingKey' | 'priority' | 'blurRadius' | 'onLoad' | 'aria-label'
 >;
 
-export interface NimboImageProps extends PassedOn {
+interface NimboImageProps extends PassedOn {
   uri?: string | null | undefined;
   /** Tried when the first address does not work. */
   fallbackUri?: string | null | undefined;

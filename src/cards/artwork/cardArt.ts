@@ -6,7 +6,7 @@ import { isImdbTitleId } from '#/library/items/libraryRowRules';
 import { normalizeRemoteImageUrl } from './imageAddresses';
 
 /** Pictures for a wide card, chosen by hand. */
-export interface CardArt {
+interface CardArt {
   logo?: string | undefined;
   backdrop?: string | undefined;
   /** The backdrop shows the title already. */
@@ -39,7 +39,7 @@ function artOf(data: unknown): CardArt | null {
   };
 }
 
-export interface CardArtServices {
+interface CardArtServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON' | 'removeItem'>;
   /** The title's art as the account backend sends it, or null. */
   fetchArt(imdbId: string): Promise<unknown>;
@@ -108,7 +108,7 @@ export function peekCardLogo(imdbId: string | null | undefined): string | undefi
   return imdbId && isImdbTitleId(imdbId) ? cardArtCache.peek(imdbId)?.logo : undefined;
 }
 
-export interface CardArtView {
+interface CardArtView {
   backdrop: string | undefined;
   logo: string | undefined;
   /** The card's final pictures are known. */

@@ -4,7 +4,7 @@ import { type CardFit, cardArtFor, cardFit, fitForImage, type PosterShape, usesI
 import { getPosterSources, normalizeRemoteImageUrl, type PosterSources } from './imageAddresses';
 import type { ImageLoadEvent } from './NimboImage';
 
-export interface CardPicture extends PosterSources {
+interface CardPicture extends PosterSources {
   contentFit: CardFit;
   onLoad: ((event: ImageLoadEvent) => void) | undefined;
 }

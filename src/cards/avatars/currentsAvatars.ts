@@ -2,7 +2,7 @@
  * The older avatar set: a face, a palette and a dark field, named together by a key such as "kz1:happy:cyan:still".
  * The faces' drawings stand apart, so that whoever only handles keys does not load them.
  */
-export type CurrentsKey = string;
+type CurrentsKey = string;
 
 export const MARK_LABELS = {
   happy: 'Happy',
@@ -54,7 +54,7 @@ const PALETTES = {
   frost: ['#EAF2FA', '#5A7290'],
 } as const satisfies Record<string, readonly [string, string]>;
 
-export type PaletteId = keyof typeof PALETTES;
+type PaletteId = keyof typeof PALETTES;
 
 /** Top colour, bottom colour and strength of the glow. */
 export const FIELDS = {
@@ -64,7 +64,7 @@ export const FIELDS = {
   void: { a: '#131316', b: '#09090B', glow: 0.16 },
 } as const;
 
-export type FieldId = keyof typeof FIELDS;
+type FieldId = keyof typeof FIELDS;
 
 /** Offset and share of the field's glow at that offset. */
 export const GLOW_STOPS = [
@@ -79,7 +79,7 @@ export const GLOW_STOPS = [
 const INK = '#071019';
 const BLUSH = '#FF5C7A';
 
-export interface CurrentsCombination {
+interface CurrentsCombination {
   mark: MarkId;
   palette: PaletteId;
   field: FieldId;

@@ -10,7 +10,7 @@ export interface MarkPart {
   opacity: number;
 }
 
-export interface CurrentsMark {
+interface CurrentsMark {
   /** In the language of the moment. */
   readonly label: string;
   body: string;

@@ -7,7 +7,7 @@ export { DORBY_CATALOG, type DorbyCatalog, type DorbyColour, type DorbyIcon } fr
 /** Names an avatar of the mascot: "kz2", style, mood and colour, such as "kz2:classic:happy:cyan". */
 export type DorbyKey = string;
 
-export interface DorbyParts {
+interface DorbyParts {
   style: string;
   mood: string;
   colour: string;

@@ -1,7 +1,7 @@
 import { type DorbyColour, type DorbyIcon, type DorbyKey, resolveDorby } from './dorbyAvatars';
 import type { Fill } from './drawings/paint';
 
-export interface PlanStop {
+interface PlanStop {
   offset: number;
   color: string;
   opacity: number;
@@ -11,9 +11,9 @@ export type GradientPaint =
   | { kind: 'linear'; index: number; x1: number; y1: number; x2: number; y2: number; stops: readonly PlanStop[] }
   | { kind: 'radial'; index: number; cx: number; cy: number; r: number; stops: readonly PlanStop[] };
 
-export type Paint = { kind: 'solid'; color: string } | GradientPaint;
+type Paint = { kind: 'solid'; color: string } | GradientPaint;
 
-export interface PlanLayer {
+interface PlanLayer {
   /** The path's place in its icon, the same with and without the background. */
   index: number;
   d: string;
@@ -22,7 +22,7 @@ export interface PlanLayer {
 }
 
 /** An avatar as a vector renderer needs it. */
-export interface DorbyPlan {
+interface DorbyPlan {
   /** What is drawn: the default avatar's key where the wanted one is unknown. */
   key: DorbyKey;
   layers: readonly PlanLayer[];

@@ -1,6 +1,6 @@
 import { CURATED, formatKey, MARK_LABELS, paletteColors } from './currentsAvatars';
 
-export interface StockAvatar {
+interface StockAvatar {
   /** What a profile keeps as its `avatarImage`. */
   id: string;
   gradient: readonly [light: string, dark: string];

@@ -60,7 +60,7 @@ const MOST_BLURRED = 600;
 const BLUR_RADIUS = Math.max(1, Math.round((GLASS.badgeBlurRadius * 3) / 12));
 const FADE_MS = 150;
 
-export interface BadgePlateProps {
+interface BadgePlateProps {
   style?: StyleProp<ViewStyle>;
   children?: ReactNode;
   blurSource?: BlurSource | undefined;

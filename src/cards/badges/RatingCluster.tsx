@@ -6,7 +6,7 @@ import { ImdbLogo, TmdbLogo } from './ratingMarks';
 
 export { ImdbLogo, TmdbLogo };
 
-export interface RatingClusterProps {
+interface RatingClusterProps {
   /** As add-ons write it. */
   imdb?: string | number | null | undefined;
   /** 0 to 10. */

@@ -4,7 +4,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 /** Blurring is dear: this many pills turn frosted in one frame. */
 const GRANTS_PER_FRAME = 4;
 
-export interface FrostEnvironment {
+interface FrostEnvironment {
   whenIdle(run: () => void): void;
   onNextFrame(run: () => void): void;
 }

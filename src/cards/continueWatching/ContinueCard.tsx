@@ -20,7 +20,7 @@ export interface ContinueCardProps {
   isDownloaded: boolean;
 }
 
-export interface ContinueCardFrameProps extends Pick<ContinueCardProps, 'entry' | 'data'> {
+interface ContinueCardFrameProps extends Pick<ContinueCardProps, 'entry' | 'data'> {
   onPress: (entry: ContinueEntry) => void;
   onLongPress: ((entry: ContinueEntry) => void) | undefined;
   width: number;

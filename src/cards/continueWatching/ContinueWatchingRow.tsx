@@ -20,7 +20,7 @@ import { type ContinueCardInput, isSameCard } from './isSameCard';
 import { POSTER_CARD_TEXT_HEIGHT, PosterContinueCard } from './PosterContinueCard';
 import { SidePosterContinueCard } from './SidePosterContinueCard';
 
-export interface ContinueWatchingRowProps {
+interface ContinueWatchingRowProps {
   items: readonly ContinueEntry[];
   onPress: (entry: ContinueEntry) => void;
   onLongPress?: ((entry: ContinueEntry) => void) | undefined;

@@ -4,7 +4,7 @@ import { type EpisodeAvailabilitySummary, episodeSignal } from '#/library/episod
 import { Clock, Sparkles } from '#/ui/icons/icons';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 
-export interface EpisodeChipProps {
+interface EpisodeChipProps {
   summary: EpisodeAvailabilitySummary | null | undefined;
   /** Where the card names its next episode anyway, a new season is told as new episodes. */
   suppressSeasonLabel?: boolean;

@@ -17,7 +17,7 @@ import { focusInsets } from '#/platform/views/viewStyles';
 import { StripArrows } from './StripArrows';
 import { isSameView, offsetAfterPage, stripLength, stripView } from './stripWindow';
 
-export interface CardStripProps<Item> {
+interface CardStripProps<Item> {
   /** What the row is called. */
   title: string;
   items: readonly Item[];

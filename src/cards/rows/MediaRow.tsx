@@ -12,7 +12,7 @@ import MediaCardComponent, { CARD_TEXT_HEIGHT, cardKey } from './MediaCardCompon
 import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from './mediaCardSize';
 import { RowHeading } from './RowHeading';
 
-export interface MediaRowProps {
+interface MediaRowProps {
   title: string;
   items: readonly CatalogItem[];
   onItemPress: (item: CatalogItem) => void;

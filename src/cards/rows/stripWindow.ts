@@ -9,7 +9,7 @@ export interface StripGeometry {
 }
 
 /** What a row draws when it is scrolled to a place. */
-export interface StripView {
+interface StripView {
   /** The cards that exist: from `first` up to, but without, `end`. */
   first: number;
   end: number;

@@ -12,7 +12,7 @@ export interface FriendsFailure {
   status?: number;
 }
 
-export interface AckErrorFields {
+interface AckErrorFields {
   serverError?: string;
   serverCode?: string;
 }
@@ -87,7 +87,7 @@ function friendsReason({ network, status, serverCode, serverText = '' }: Friends
   return REASONS_BY_TEXT.find(([pattern]) => pattern.test(serverText))?.[1] ?? 'other';
 }
 
-export interface FriendsReportFields {
+interface FriendsReportFields {
   errorType: string;
   errorCode: string;
   message: string;

@@ -1,4 +1,4 @@
-export interface ReportGate {
+interface ReportGate {
   /** Whether `admit` would let it through; nothing is counted. */
   wouldAdmit(signature: string): boolean;
   admit(signature: string): boolean;

@@ -50,7 +50,7 @@ export function foregroundFromAppState(state: AppStateValue | string | undefined
   return state === 'background' || state === 'inactive' ? false : undefined;
 }
 
-export interface CommonFacts {
+interface CommonFacts {
   upMs?: number | undefined;
   foreground?: boolean | undefined;
   prev?: string | undefined;

@@ -31,7 +31,7 @@ export function requiresAccountAuth(url: string | null | undefined): boolean {
   return !OPEN_PATHS.some(isUnder(path)) && ACCOUNT_PATHS.some(isUnder(path));
 }
 
-export type UnauthenticatedCallDecision = 'send' | 'restore-then-send' | 'reject';
+type UnauthenticatedCallDecision = 'send' | 'restore-then-send' | 'reject';
 
 export function unauthenticatedCallDecision(
   url: string | null | undefined,

@@ -49,7 +49,7 @@ export interface ApiClient {
 
 type ApiAnswer<Payload> = Promise<Answer<ApiEnvelope<Payload>>>;
 
-export interface ApiClientServices {
+interface ApiClientServices {
   baseURL: string;
   tokens: TokenStore;
   storage: KeyValueStorage;

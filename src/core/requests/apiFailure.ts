@@ -27,7 +27,7 @@ function serverErrorCode(status: number, headers: Readonly<Record<string, string
   return headers && headers['x-dns-prefetch-control'] === undefined ? `${status}_edge` : String(status);
 }
 
-export type NetworkFailureReason = 'offline' | 'dns' | 'refused' | 'reset' | 'tls' | 'unreachable' | 'unknown';
+type NetworkFailureReason = 'offline' | 'dns' | 'refused' | 'reset' | 'tls' | 'unreachable' | 'unknown';
 
 /** The first row with a hit decides. */
 const NETWORK_REASONS: readonly [NetworkFailureReason, readonly string[]][] = [
@@ -96,7 +96,7 @@ function requestIdToken(value: string | undefined): string | undefined {
   return value && /^[a-z\d]{12}$/.test(value) ? `req=${value}` : undefined;
 }
 
-export interface ApiFailureReporterServices {
+interface ApiFailureReporterServices {
   baseURL: string;
   report(event: TelemetryEvent): void;
   readNetwork(): Promise<NetworkState>;

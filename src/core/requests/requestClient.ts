@@ -68,7 +68,7 @@ export interface PreparedRequest extends RequestOptions {
   body?: unknown;
 }
 
-export interface RequestClientSettings {
+interface RequestClientSettings {
   baseURL: string;
   headers?: Readonly<Record<string, string>>;
   /** Milliseconds, for requests that name no time-out. */
@@ -110,7 +110,7 @@ function failureWithoutAnswer(error: unknown, request: FailedRequest, timeout: n
   return failure;
 }
 
-export type SendRequest = (request: PreparedRequest) => Promise<Answer>;
+type SendRequest = (request: PreparedRequest) => Promise<Answer>;
 
 /** Sends JSON and reads JSON. A status outside 200 to 299 is a failure, like no answer at all. */
 export function createSendRequest(settings: RequestClientSettings): SendRequest {

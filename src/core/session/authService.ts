@@ -40,7 +40,7 @@ function readSession(envelope: ApiEnvelope): { user: AccountUser; tokens: AuthTo
   return { user, tokens };
 }
 
-export interface AuthServiceParts {
+interface AuthServiceParts {
   api: ApiClient;
   tokens: TokenStore;
   storage: KeyValueStorage;

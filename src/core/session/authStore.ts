@@ -29,7 +29,7 @@ export interface AuthState {
   refreshProfile(): Promise<void>;
 }
 
-export interface AuthStoreServices {
+interface AuthStoreServices {
   auth: AuthService;
   storage: KeyValueStorage;
   startForegroundRefresh(): Unsubscribe;

@@ -33,7 +33,7 @@ export function deviceDelay(deviceId: string): number {
   return hash % SPREAD_MS;
 }
 
-export interface TokenRefreshServices {
+interface TokenRefreshServices {
   tokens: Pick<TokenStore, 'getAccessToken' | 'hasStoredSession' | 'tryRefreshToken'>;
   deviceId(): string;
   onAppStateChange(listener: (state: AppStateValue) => void): Unsubscribe;

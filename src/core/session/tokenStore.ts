@@ -32,7 +32,7 @@ export function clientHeaders(appVersion: string | undefined): Record<string, st
   };
 }
 
-export interface TokenStoreServices {
+interface TokenStoreServices {
   secureStore: SecureStore;
   storage: KeyValueStorage;
   baseURL: string;

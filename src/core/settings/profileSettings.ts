@@ -23,7 +23,7 @@ import {
 import { resolveShowRatingsOnPosters, SHOW_RATINGS_ON_POSTERS_DEFAULT } from './values/posterRating';
 import type { SeasonalSetting } from './values/seasonalSetting';
 
-export type StreamSorting = 'quality' | 'addon';
+type StreamSorting = 'quality' | 'addon';
 export type VideoPlayerEngine = 'auto' | 'exo' | 'mpv';
 
 /** The choices of one viewing profile. Keys that this version doesn't know are carried along unchanged. */

@@ -36,7 +36,7 @@ export interface SettingsState {
   pullSettings(values?: StoredSettings | null): Promise<void>;
 }
 
-export interface SettingsStoreServices {
+interface SettingsStoreServices {
   storage: KeyValueStorage;
   sync: SettingsSync;
   debouncedPush: DebouncedPush;

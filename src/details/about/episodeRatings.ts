@@ -21,7 +21,7 @@ export interface EpisodeRatings {
   seasons: RatedSeason[];
 }
 
-export type RatingBand = 'top' | 'good' | 'fair' | 'low' | 'none';
+type RatingBand = 'top' | 'good' | 'fair' | 'low' | 'none';
 
 export const BAND_FILL = { top: '#4FA67A', good: '#9DBF7F', fair: '#D4B76A', low: '#CF8B70' } as const;
 export const BAND_INK = '#10141A';

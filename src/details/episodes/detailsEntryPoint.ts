@@ -3,7 +3,7 @@ import { bySeasonAndEpisode } from '#/library/episodes/markedHistoryRows';
 import type { HistoryItem } from '#/library/history/historyItem';
 import { isEpisodeDone, isStartedHistoryItem } from '#/library/history/historyProgressRules';
 
-export interface EntryPoint {
+interface EntryPoint {
   season: number;
   episode: number;
   /** It is in progress, not the next one to begin. */

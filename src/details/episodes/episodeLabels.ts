@@ -40,7 +40,7 @@ export function episodeViewState(row: HistoryItem | null | undefined, watchedInI
 export const isSpoiler = (state: EpisodeViewState['state'], index: number, lastStartedIndex: number): boolean =>
   state === 'notStarted' && index > lastStartedIndex;
 
-export interface SeasonMark {
+interface SeasonMark {
   kind: 'done' | 'part' | 'none';
   percent: number;
 }

@@ -2,7 +2,7 @@ import { backendReads } from '#/browse/backendReads';
 import { isLookedUpBy } from '#/browse/home/hero/heroArt';
 import { asRecord, numberOrNull, recordsIn, textOrNull } from '#/core/values/records';
 
-export interface EpisodeFacts {
+interface EpisodeFacts {
   rating: number | null;
   votes: number;
   /** Minutes. */

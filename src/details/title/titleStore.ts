@@ -17,7 +17,7 @@ import { trackingIdFor } from '../trackingId';
 /** How long a page that has its meta waits for the extra facts, so that its top does not change once it is seen. */
 const DETAILS_REVEAL_GRACE_MS = 1200;
 
-export type TitlePhase =
+type TitlePhase =
   | { kind: 'loading' }
   | { kind: 'failed'; text: string }
   | { kind: 'waitingForFacts'; meta: AddonMeta }

@@ -1,7 +1,7 @@
 import { nativeModules } from '#/platform/device/nativeModules';
 
 /** "player": inside the app. "youtube": handed to the video site. */
-export type TrailerMode = 'player' | 'youtube' | 'none';
+type TrailerMode = 'player' | 'youtube' | 'none';
 
 const VIDEO_SITE_ID = /^[\w-]{6,20}$/;
 

@@ -14,7 +14,7 @@ interface WatchdogEntry {
   isWaiting: boolean;
 }
 
-export interface WatchdogVerdicts<Transfer> {
+interface WatchdogVerdicts<Transfer> {
   stalled(transfer: Transfer, phase: 'prepare' | 'transfer'): void;
   waitingForConnection(transfer: Transfer, isWaiting: boolean): void;
 }

@@ -119,7 +119,7 @@ export function shouldReadClipboard(moment: {
 
 export const clipboardOfferKey = ({ kind, code }: ShareLink) => `${kind}:${code}`;
 
-export interface ClipboardFind {
+interface ClipboardFind {
   link: ShareLink | null;
   context: ClipboardContext;
   offered: readonly string[];

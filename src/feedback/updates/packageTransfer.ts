@@ -27,7 +27,7 @@ const NETWORK_WORDS: Record<string, string> = {
   timeout: 'Connection timed out',
 };
 
-export interface TransferServices {
+interface TransferServices {
   open: typeof openHttp;
   files: NonNullable<NativeModules['KinzoDocuments']>;
   clock: Clock;

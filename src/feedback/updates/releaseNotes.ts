@@ -21,7 +21,7 @@ export const RELEASE_KIND_COLOR: Record<ReleaseKind, string> = {
   info: '#94a3b8',
 };
 
-export interface ReleaseSection {
+interface ReleaseSection {
   kind: ReleaseKind;
   label: string;
   bullets: string[];

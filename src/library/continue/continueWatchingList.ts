@@ -84,7 +84,7 @@ export function buildContinueWatchingList(
 const hasDurableSourceHint = ({ torrentInfoHash, torrentTitle }: HistoryItem): boolean =>
   !!torrentInfoHash || !!torrentTitle;
 
-export interface ContinueLaunch {
+interface ContinueLaunch {
   /** Straight to the remembered stream, or to the sources, with or without hints about the one that was played. */
   kind: 'player' | 'streams-hinted' | 'streams';
   /** The player can look for the same source should its address have died. */

@@ -2,10 +2,10 @@ import type { AddonVideo } from '#/addons/addonTypes';
 
 const ANIME_NAMESPACES = ['kitsu', 'mal', 'anilist', 'anidb'] as const;
 
-export type AnimeNamespace = (typeof ANIME_NAMESPACES)[number];
+type AnimeNamespace = (typeof ANIME_NAMESPACES)[number];
 
 /** An entry of an anime catalogue: one season of a show as a rule. */
-export interface AnimeCatalogRef {
+interface AnimeCatalogRef {
   ns: AnimeNamespace;
   /** Digits. */
   id: string;

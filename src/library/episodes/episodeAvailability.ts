@@ -7,7 +7,7 @@ import type { HistoryItem } from '../history/historyItem';
 import { isWatchedRow } from '../history/watchedRule';
 
 /** An episode whose day is known. */
-export interface EpisodeRelease {
+interface EpisodeRelease {
   id: string;
   title: string;
   season: number;

@@ -70,7 +70,7 @@ export const needsServerEpisodeMap = (videos: readonly AddonVideo[], catalogId: 
   isAnimeCatalogId(catalogId) && videos.length > 0 && !videos.some((video) => ownKey(video, null));
 
 /** What to keep in the history for an episode that is about to be played. */
-export interface EpisodeTracking {
+interface EpisodeTracking {
   season?: number | undefined;
   episode?: number | undefined;
   trackingImdbId?: string;

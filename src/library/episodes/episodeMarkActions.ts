@@ -2,7 +2,7 @@ import { hasAired } from './episodeHelpers';
 import { bySeasonAndEpisode } from './markedHistoryRows';
 
 /** An episode that can be marked. */
-export interface EpisodeMarkCandidate {
+interface EpisodeMarkCandidate {
   /** As the catalogue shows them. */
   season: number;
   episode: number;
@@ -22,7 +22,7 @@ const EPISODE_MARK_LABELS = {
 
 export const EPISODE_MARK_FAILED_MESSAGE = 'Could not update. Try again.';
 
-export type EpisodeMarkAction = keyof typeof EPISODE_MARK_LABELS;
+type EpisodeMarkAction = keyof typeof EPISODE_MARK_LABELS;
 
 export interface EpisodeMarkItem<Candidate extends EpisodeMarkCandidate = EpisodeMarkCandidate> {
   action: EpisodeMarkAction;

@@ -2,7 +2,7 @@ import { isFullImdbId } from '../titles/fullImdbId';
 import { isAnimeCatalogId } from './animeRefs';
 
 /** What the members of a watch party agree on. */
-export interface PartyEpisode {
+interface PartyEpisode {
   imdbId: string;
   season?: number | undefined;
   episode?: number | undefined;
@@ -48,7 +48,7 @@ export function partyStreamId(item: PartyItem): string {
   return item.videoId?.trim() || (isEpisode(item) ? idWithNumbers(item.imdbId, item) : item.imdbId);
 }
 
-export interface PartyStreamsParams {
+interface PartyStreamsParams {
   id: string;
   type: 'movie' | 'series';
   episodeId?: string;

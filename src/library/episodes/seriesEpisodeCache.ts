@@ -10,7 +10,7 @@ import { peekTitleMeta } from '../titles/titleMetaCache';
 import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '../titles/titleText';
 
 /** What is known of a series that someone follows. */
-export interface SeriesEpisodeEntry {
+interface SeriesEpisodeEntry {
   videos: readonly AddonVideo[];
   /** Epoch milliseconds of the last answer. */
   ts: number;
@@ -26,7 +26,7 @@ const MOST_STORED = 120;
 /** The lists of many series make a long text. It is written once for all that come in together. */
 const SAVE_DELAY_MS = 1000;
 
-export interface SeriesEpisodeServices {
+interface SeriesEpisodeServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
   getMetadata: CatalogService['getMetadata'];

@@ -10,7 +10,7 @@ import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
 import { isPermanentlyRejected } from '../sync/syncFailureDescription';
 import type { LibraryDependencies } from './libraryDependencies';
 
-export interface SaveDelivery {
+interface SaveDelivery {
   isAccepted: boolean;
   /** Not there when the account had a later save of the row: that is no failure. */
   failure?: unknown;

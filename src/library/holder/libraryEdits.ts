@@ -12,7 +12,7 @@ import type { LibraryDelivery } from './libraryDelivery';
 import { cancelRemoval, type LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
 
-export type TitleType = 'movie' | 'series';
+type TitleType = 'movie' | 'series';
 
 const titleTypeOf = (type: string | undefined): TitleType | undefined =>
   type === 'movie' || type === 'series' ? type : undefined;

@@ -13,7 +13,7 @@ const PULL_THROTTLE_MS = 10_000;
 /** How long after a failure it is tried again. */
 const RETRY_MS = 60_000;
 
-export interface LibraryPullServices {
+interface LibraryPullServices {
   delivery: LibraryDelivery;
   push: LibraryPush;
   /** While someone is signed in. */

@@ -30,7 +30,7 @@ export interface LibraryState extends ProfileLists, Edits {
   isLoading: boolean;
 }
 
-export interface LibraryStoreServices extends SyncEmitters {
+interface LibraryStoreServices extends SyncEmitters {
   storage: KeyValueStorage;
   clock: Clock;
   sync: SyncService;

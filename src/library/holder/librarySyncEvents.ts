@@ -39,7 +39,7 @@ function withoutNullEpisode(row: HistoryItem): HistoryItem {
   return { ...rest, ...(season != null && { season }), ...(episode != null && { episode }) };
 }
 
-export interface SyncEventServices extends SyncEmitters {
+interface SyncEventServices extends SyncEmitters {
   activeProfileId(): string | null;
   push: LibraryPush;
   pull(): void;

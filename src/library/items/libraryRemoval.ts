@@ -14,7 +14,7 @@ function hasStateBeyondLibraryMembership(row: LibraryItem): boolean {
   );
 }
 
-export interface LibraryRemoval {
+interface LibraryRemoval {
   library: readonly LibraryItem[];
   physicallyDeleted: boolean;
 }

@@ -8,7 +8,7 @@ import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './
 import { parseSimklQueue, type SimklWriteQueue } from './simklWriteQueue';
 
 /** The last save of a row that the account has not accepted yet. */
-export type PendingHistoryEntry = HistoryItem & { updateSource?: HistoryUpdateSource };
+type PendingHistoryEntry = HistoryItem & { updateSource?: HistoryUpdateSource };
 
 const isSameSave = (a: HistoryItem, b: HistoryItem) => a.watchedAt === b.watchedAt && a.currentTime === b.currentTime;
 

@@ -8,7 +8,7 @@ import { deletedOnServer, isImdbTitleId, libraryRowTime, pickLibraryRow } from '
 import type { SyncRevision } from './syncRecords';
 
 /** What a run of changes comes down to: for each record its last one. */
-export interface RevisionDelta {
+interface RevisionDelta {
   libraryUpserts: readonly LibraryItem[];
   /** When each title was deleted, in epoch milliseconds by its id. */
   libraryDeletes: ReadonlyMap<string, number>;

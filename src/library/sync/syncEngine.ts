@@ -8,13 +8,13 @@ import type { SyncEvent, SyncRevision, SyncSnapshot } from './syncRecords';
 import type { OpenSyncSocket, SyncSocket } from './syncSocket';
 
 /** One that fails has not applied the event. */
-export type SyncHandler = (event: SyncEvent) => void | Promise<void>;
+type SyncHandler = (event: SyncEvent) => void | Promise<void>;
 
 /** A device that asks to sign in to a media server, or news of such a request. */
 export type HandoffNotice =
   { kind: 'request'; requestId: string } | { kind: 'update'; requestId: string; status: unknown };
 
-export interface SyncEngineServices {
+interface SyncEngineServices {
   api: ApiClient;
   storage: KeyValueStorage;
   clock: Clock;

@@ -25,7 +25,7 @@ export function describeSyncFailure(error: unknown): string {
   return error instanceof Error && error.name !== 'Error' && /^[a-z]{1,40}$/i.test(error.name) ? error.name : 'error';
 }
 
-export interface SyncPullFailureReport {
+interface SyncPullFailureReport {
   errorCode: string;
   message: string;
 }

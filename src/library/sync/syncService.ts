@@ -15,7 +15,7 @@ const RATE_LIMIT_RETRIES = 2;
 const RATE_LIMIT_WAIT_MS = 1500;
 const LONGEST_WAIT_MS = 8000;
 
-export interface EpisodeMarkBody {
+interface EpisodeMarkBody {
   imdbId: string;
   watched: boolean;
   episodes: { season: number; episode: number; runtimeSeconds?: number }[];

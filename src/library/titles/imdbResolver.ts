@@ -40,7 +40,7 @@ interface StoredForm {
   e: [key: string, imdbId: string | null, at: number][];
 }
 
-export interface ImdbResolverServices {
+interface ImdbResolverServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
   /** The backend's answers, one for each title that it has something to say about. */

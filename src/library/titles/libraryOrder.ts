@@ -48,7 +48,7 @@ interface KnownTimes {
 export type OrderSources = ReadonlyMap<string, KnownTimes>;
 
 /** Times as epoch milliseconds or in ISO form. */
-export interface TimedTitle {
+interface TimedTitle {
   imdbId?: string | null | undefined;
   lastWatchedAt?: number | string | null | undefined;
   addedAt?: number | string | null | undefined;

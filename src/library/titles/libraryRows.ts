@@ -17,7 +17,7 @@ const KINZO_ROW_TITLES = {
   watched: '~226vjo',
 } as const;
 
-export type KinzoRowId = keyof typeof KINZO_ROW_TITLES;
+type KinzoRowId = keyof typeof KINZO_ROW_TITLES;
 type MainRowId = Exclude<KinzoRowId, 'favorites'>;
 const ROW_IDS = Object.keys(KINZO_ROW_TITLES) as KinzoRowId[];
 

@@ -5,7 +5,7 @@ import { parseRuntimeMinutes, parseYear } from '../items/yearAndRuntimeParsing';
 import { inGroups } from './inGroups';
 
 /** What a card needs of a title that is known only by its id. */
-export interface TitleMeta {
+interface TitleMeta {
   name: string;
   poster?: string | undefined;
   year?: number | undefined;
@@ -23,7 +23,7 @@ const CACHE_KEY = 'kinzo.titleMeta.v2';
 const MOST_STORED = 400;
 const MOST_ASKED = 100;
 
-export interface TitleMetaServices {
+interface TitleMetaServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   getMetadata: CatalogService['getMetadata'];
 }

@@ -10,7 +10,7 @@ export function firstAiredYear(episodes: readonly { released?: unknown }[] | nul
   return times.length > 0 ? yearFrom(new Date(Math.min(...times)).toISOString()) : null;
 }
 
-export interface YearLineFacts {
+interface YearLineFacts {
   type?: string | null | undefined;
   metaYear?: unknown;
   itemYear?: unknown;

@@ -3,7 +3,7 @@ import type { TrackerId } from './trackerRegistry';
 import type { TrackerLibrary, TrackerPlayback } from './trackerServices';
 
 /** What a profile last saw of a tracker, to show before anyone was asked. */
-export interface TrackerCacheEntry {
+interface TrackerCacheEntry {
   v: 1;
   library: TrackerLibrary | null;
   playbacks: readonly TrackerPlayback[] | null;

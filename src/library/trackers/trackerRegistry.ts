@@ -44,7 +44,7 @@ export interface TrackerStatus {
   settings?: TrackerSettings;
 }
 
-export type TrackerRowId = 'watching' | 'waiting' | 'watchlist' | 'hold' | 'watched' | 'dropped';
+type TrackerRowId = 'watching' | 'waiting' | 'watchlist' | 'hold' | 'watched' | 'dropped';
 
 export interface TrackerStatusRow {
   /** The tracker's own word. */

@@ -40,7 +40,7 @@ export interface TrackerState {
 }
 
 /** Who uses the app. */
-export interface TrackerSession {
+interface TrackerSession {
   accountId: string | null;
   profileId: string | null;
   /** The account's profiles are known. */

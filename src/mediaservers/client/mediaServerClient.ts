@@ -15,7 +15,7 @@ export interface DeviceCapabilities {
   dolbyVision: boolean;
 }
 
-export interface PlaybackInfoOptions {
+interface PlaybackInfoOptions {
   startMs?: number | undefined;
   forceTranscode?: boolean | undefined;
   audioStreamIndex?: number | undefined;

@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 import type { MediaSegmentRecord } from '#/playback/segments/mediaServerSkipSegments';
 import { serverText } from '../rules/serverItems';
 
-export interface ServerStream {
+interface ServerStream {
   index: number;
   label: string;
   language: string | null;

@@ -44,7 +44,7 @@ export interface ServerSeason {
   name: string;
 }
 
-export interface ServerTitleQuery extends TitleIds {
+interface ServerTitleQuery extends TitleIds {
   type: 'movie' | 'series';
   title?: string | undefined;
   originalTitle?: string | undefined;

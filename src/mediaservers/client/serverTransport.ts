@@ -11,7 +11,7 @@ const TIMEOUT_MS = 10_000;
 const BYTES_TIMEOUT_MS = 8000;
 
 /** What a client says of itself in every request. */
-export interface MediaServerIdentity {
+interface MediaServerIdentity {
   device: string;
   deviceId: string;
   version: string;

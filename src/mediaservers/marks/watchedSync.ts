@@ -10,7 +10,7 @@ import { type MediaServerRegistry, mediaServerRegistry } from '../registry/media
 import type { MediaServerStatus } from '../rules/serverStatus';
 import { dequeueWatch, enqueueWatch, readWatchQueue, type WatchQueueItem, watchKey } from './watchQueue';
 
-export interface WatchedSyncServices {
+interface WatchedSyncServices {
   storage: KeyValueStorage;
   clientFor: MediaServerRegistry['clientFor'];
   matchOnServer: typeof matchOnServer;

@@ -19,14 +19,14 @@ import { createAddressChoice } from './serverAddressChoice';
 
 type ProfileId = string | null | undefined;
 
-export interface RegistryState {
+interface RegistryState {
   /** By `signInKey`. Absent until the secret was looked for. */
   signIns: Readonly<Record<string, SignInState>>;
   /** By entry id: how the last request ended that says something of the server as a whole. */
   statuses: Readonly<Record<string, MediaServerStatus | undefined>>;
 }
 
-export interface RegistryServices {
+interface RegistryServices {
   secrets: typeof mediaServerSecrets;
   storage: KeyValueStorage;
   http: HttpFunction;

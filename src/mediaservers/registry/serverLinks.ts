@@ -7,14 +7,14 @@ import type { KeyValueStorage } from '#/core/storage';
 import { mediaServerHomeRowIds } from '../home/serverRowIds';
 import type { MediaServerRegistry } from './mediaServerRegistry';
 
-export interface EntryPatch {
+interface EntryPatch {
   enabled?: boolean;
   hiddenViews?: string[];
   /** The empty text removes it. */
   awayAddress?: string;
 }
 
-export interface ServerLinkServices {
+interface ServerLinkServices {
   registry: MediaServerRegistry;
   storage: KeyValueStorage;
   settings(): Pick<SettingsState, 'settings' | 'updateSettings'>;

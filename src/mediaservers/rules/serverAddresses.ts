@@ -1,8 +1,8 @@
 import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import type { MediaServerStatus } from './serverStatus';
 
-export type HostClass = 'private' | 'vpn' | 'public';
-export type NormalizedAddress = { ok: true; url: string } | { ok: false; error: 'EMPTY' | 'INVALID' };
+type HostClass = 'private' | 'vpn' | 'public';
+type NormalizedAddress = { ok: true; url: string } | { ok: false; error: 'EMPTY' | 'INVALID' };
 
 interface AddressParts {
   scheme: string;

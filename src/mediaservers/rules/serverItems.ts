@@ -22,7 +22,7 @@ const NUMBER_FIELDS = [
   'CommunityRating',
 ] as const;
 
-export interface ServerUserData {
+interface ServerUserData {
   Played?: boolean;
   PlaybackPositionTicks?: number;
   PlayedPercentage?: number;

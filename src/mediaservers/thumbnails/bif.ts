@@ -1,5 +1,5 @@
 /** One JPEG picture of a BIF file, Emby's file of thumbnails: its time and its bytes. */
-export interface BifFrame {
+interface BifFrame {
   timestampMs: number;
   start: number;
   end: number;

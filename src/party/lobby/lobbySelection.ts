@@ -11,7 +11,7 @@ export interface RoomFacts {
   hostToken: string | null;
 }
 
-export interface LobbySelection {
+interface LobbySelection {
   room: RoomFacts;
   answers: readonly AddonStream[];
   candidates: LobbyCandidate[];

@@ -10,7 +10,7 @@ const CODE_SHAPED = /^[A-Za-z\d\s-]+$/;
 
 type Typed = string | null | undefined;
 
-export type FriendInput =
+type FriendInput =
   { kind: 'empty' } | { kind: 'code'; code: string } | { kind: 'party'; code: string } | { kind: 'name'; name: string };
 
 /** Party codes have the same normal form. */

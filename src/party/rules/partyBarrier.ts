@@ -1,12 +1,12 @@
 import type { StartReason, WatchPartyRoom } from '../partyProtocol';
 
-export interface GateFacts {
+interface GateFacts {
   armed: boolean;
   scheduledStartAt: number | null;
   serverNow: number;
 }
 
-export type BarrierSnapshot =
+type BarrierSnapshot =
   | { kind: 'hold'; position: number; pending: string[] }
   | { kind: 'countdown'; startAt: number; position: number }
   | { kind: 'clear' }

@@ -21,7 +21,7 @@ interface PlaybackServices {
   myUserId(): string | null;
 }
 
-export interface ReadyCheck {
+interface ReadyCheck {
   loaded: boolean;
   duration: number;
   buffering: boolean;

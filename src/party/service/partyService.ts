@@ -30,15 +30,15 @@ const APPROVAL_TIMEOUT_MS = 60_000;
 const DEAD_PARTY_CHECK_MS = 5000;
 const DEAD_PARTY_MS = 75_000;
 
-export type PartyJoinResult = { pendingApproval: true } | { pendingApproval?: undefined; media: PartyMedia };
+type PartyJoinResult = { pendingApproval: true } | { pendingApproval?: undefined; media: PartyMedia };
 
-export interface FriendsLoadResult {
+interface FriendsLoadResult {
   friends: Friend[];
   requests: FriendRequest[];
   error?: unknown;
 }
 
-export interface PartyServices extends ConnectionServices {
+interface PartyServices extends ConnectionServices {
   monotonicNow(): number;
   api: Pick<ApiClient, 'get' | 'post'>;
 }

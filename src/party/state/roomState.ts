@@ -9,7 +9,7 @@ import { hostTargetNow } from '../timing/serverTime';
 import { normalizeChat, type PartyChatMessage } from './partyChat';
 
 export type PartyReaction = Heard<'room:reaction'> & { id: string };
-export type PartyJoinRequest = Heard<'room:join_request'>;
+type PartyJoinRequest = Heard<'room:join_request'>;
 
 /** The start gate, while members load. */
 export interface PartyArming {

@@ -23,9 +23,9 @@ export function roomPositionNow(last: RoomTarget | null, now: number, windowMs =
   return last.target + (now - last.at) / 1000;
 }
 
-export type DriftDecision = { kind: 'none' } | { kind: 'seek' } | { kind: 'rate'; rate: number };
+type DriftDecision = { kind: 'none' } | { kind: 'seek' } | { kind: 'rate'; rate: number };
 
-export interface DriftFacts {
+interface DriftFacts {
   /** Seconds ahead of the room. */
   drift: number;
   currentRate: number;

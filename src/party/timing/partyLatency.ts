@@ -23,7 +23,7 @@ export function median(values: readonly number[]): number {
   return ((sorted[Math.floor(middle)] ?? 0) + (sorted[Math.ceil(middle)] ?? 0)) / 2;
 }
 
-export type LatencyEstimator = ReturnType<typeof createLatencyEstimator>;
+type LatencyEstimator = ReturnType<typeof createLatencyEstimator>;
 
 /** The median of the last few measurements, in milliseconds. */
 export function createLatencyEstimator(defaultMs: number, capMs: number, size = WINDOW, refuseAboveCap = false) {
@@ -40,7 +40,7 @@ export function createLatencyEstimator(defaultMs: number, capMs: number, size = 
   };
 }
 
-export interface StartLatencyPair {
+interface StartLatencyPair {
   fromPause: LatencyEstimator;
   afterSeek: LatencyEstimator;
 }

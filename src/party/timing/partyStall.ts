@@ -14,7 +14,7 @@ const MOVE_GAP_MS = 750;
 const ADVANCING_MS = 1000;
 
 /** Finds a picture that stands still although the engine says that it plays. */
-export interface StuckState {
+interface StuckState {
   anchorPos: number;
   anchorAt: number;
   lastPos: number;

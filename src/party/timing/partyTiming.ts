@@ -9,7 +9,7 @@ const LATE_RELEASE_MS = 300;
 /** Positions are sums of fractions, and a limit includes its end. */
 const ROUNDING = 1e-9;
 
-export interface ReadinessProbe {
+interface ReadinessProbe {
   loaded?: boolean;
   position: number;
   armPosition: number;

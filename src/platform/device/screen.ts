@@ -13,7 +13,7 @@ export function onScreenChange(listener: () => void): Unsubscribe {
   return () => removeEventListener('resize', own);
 }
 
-export type Orientation = 'portrait' | 'landscape' | 'free';
+type Orientation = 'portrait' | 'landscape' | 'free';
 
 let requested: Orientation = 'free';
 

@@ -1,4 +1,4 @@
-export type HapticKind = 'selection' | 'light' | 'medium';
+type HapticKind = 'selection' | 'light' | 'medium';
 
 const LENGTH_MS: Record<HapticKind, number> = { selection: 5, light: 10, medium: 20 };
 

@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-export interface PullListener {
+interface PullListener {
   /** How far the finger has pulled by now, in units. */
   onPull(distance: number): void;
   /** Let go. */

@@ -1,7 +1,7 @@
 import { writeClipboard } from './clipboard';
 
 /** "copied": the device has no share sheet, so the text lies on the clipboard; the caller says so. */
-export type ShareResult = 'shared' | 'copied' | 'dismissed';
+type ShareResult = 'shared' | 'copied' | 'dismissed';
 
 export async function shareText(text: string, title?: string): Promise<ShareResult> {
   if (navigator.share === undefined) {
@@ -21,7 +21,7 @@ async function openShareSheet(data: ShareData): Promise<'shared' | 'dismissed'> 
   }
 }
 
-export interface SharedFile {
+interface SharedFile {
   name: string;
   mime: string;
   content: string | Blob;

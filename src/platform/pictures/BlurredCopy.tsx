@@ -1,6 +1,6 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react';
 
-export interface BlurredCopyProps {
+interface BlurredCopyProps {
   uri: string;
   /** The size at which the picture itself is drawn, and where its corner lies in the anchor, or else in the pane's parent. */
   width: number;

@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '#/platform/subscription';
 
-export interface NearWindowWatch {
+interface NearWindowWatch {
   /** The element is in the window or about to come into it. */
   onNear(): void;
   /** Not yet: `onNear` comes later, if ever. */

@@ -11,7 +11,7 @@ const TABLE = 'values';
 
 type ReadValue = (key: string) => StoredValue | undefined;
 
-export interface StoreDatabase {
+interface StoreDatabase {
   values: Map<string, StoredValue>;
   /** Saves what `read` answers for these keys; undefined removes one. The page may end in the very next moment. */
   save(keys: string[], read: ReadValue): void;

@@ -51,7 +51,7 @@ export interface DownloadTask {
   stop(): void;
 }
 
-export interface DownloadSettings {
+interface DownloadSettings {
   progressEveryMs: number;
   logging: boolean;
   notifications: {

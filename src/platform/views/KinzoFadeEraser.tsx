@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 
-export interface KinzoFadeEraserProps {
+interface KinzoFadeEraserProps {
   /** The part of the height, from the top, that stays fully visible. */
   solid: number;
 }

@@ -12,7 +12,7 @@ export interface Entrance {
   curve: BezierCurve;
 }
 
-export interface EnteringViewProps extends ViewProps {
+interface EnteringViewProps extends ViewProps {
   /** Plays when the view first shows and again for every new object. Null shows the view as it is. */
   entrance: Entrance | null;
 }
@@ -32,7 +32,7 @@ export function EnteringView({ entrance, ...view }: EnteringViewProps) {
   return <View ref={ref} {...view} />;
 }
 
-export interface LeavingViewProps extends ViewProps {
+interface LeavingViewProps extends ViewProps {
   leaving: boolean;
   /** Milliseconds, with an easing curve of the browser's. 0 leaves at once. */
   duration: number;

@@ -33,7 +33,7 @@ function endSweep(element: Element) {
   sweeps.delete(element);
 }
 
-export interface SweepingViewProps extends ViewProps {
+interface SweepingViewProps extends ViewProps {
   /** Milliseconds for one way from just left of the parent to just right of it. */
   duration: number;
 }

@@ -6,7 +6,7 @@ import { elementOf } from './elementOf';
 
 type TimelineClass = new (options: { source: Element }) => AnimationTimeline;
 
-export interface ScrollLinkedViewProps extends ViewProps {
+interface ScrollLinkedViewProps extends ViewProps {
   /** A vertical scroll view, once it exists. */
   scroller: unknown;
   /** The scroll offsets between which the view changes. */

@@ -13,7 +13,7 @@ import type { EngineName } from '../session/playerSession';
 import type { CellChanges, EngineCells } from './engineCells';
 import type { Moment } from './engineTransitions';
 
-export type EngineLibrary = Pick<
+type EngineLibrary = Pick<
   LibraryState,
   'updateProgress' | 'reportNowPlaying' | 'removeFromHistory' | 'isInLibrary' | 'addToLibrary' | 'markItemWatched'
 >;

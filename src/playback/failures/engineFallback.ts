@@ -4,7 +4,7 @@ import { isConnectionCategory, isFileCategory, type PlayerErrorCategory } from '
 
 export type NoSwitchReason = 'no_other_engine' | 'engine_pref' | 'already_tried' | 'connection' | 'category';
 
-export interface FallbackFacts {
+interface FallbackFacts {
   activeEngine: EngineName;
   allowMpvFallback: boolean;
   alreadyTried: boolean;

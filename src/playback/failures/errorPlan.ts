@@ -32,7 +32,7 @@ export function readFailure(error: VideoFailure, cells: EngineCells): Failure {
   return { ...categorized, error, httpStatus, contentClass, watchdogKind };
 }
 
-export type ErrorPlan =
+type ErrorPlan =
   | { kind: 'backToExo' | 'mpvUnavailable' | 'end' | 'startRefresh' | 'handOver' }
   | { kind: 'watchdog'; action: WatchdogAction }
   | { kind: 'surface'; noSwitch: NoSwitchReason; recover: RecoveryReason | undefined };

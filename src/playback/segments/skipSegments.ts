@@ -2,7 +2,7 @@ import { WATCHED_PROGRESS_PERCENT } from '#/library/history/historyProgressRules
 
 export type SkipSegmentType = 'intro' | 'mixed-intro' | 'recap' | 'outro' | 'mixed-outro' | 'post-credits';
 export type SegmentCategory = 'intro' | 'recap' | 'outro' | 'post-credits';
-export type SegmentMarkKind = 'intro' | 'recap' | 'credits' | 'post-credits';
+type SegmentMarkKind = 'intro' | 'recap' | 'credits' | 'post-credits';
 
 /** Seconds from the start of the file; the end itself lies outside. */
 export interface SkipSegment {

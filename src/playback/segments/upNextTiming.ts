@@ -8,7 +8,7 @@ const UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S = 90;
 const UP_NEXT_COUNTDOWN_S = 10;
 const UP_NEXT_ADVANCE_BEFORE_END_S = 1.5;
 
-export interface UpNextCountdownInput {
+interface UpNextCountdownInput {
   position: number;
   duration: number;
   promptStart: number;
@@ -17,7 +17,7 @@ export interface UpNextCountdownInput {
   shownAt?: number | undefined;
 }
 
-export interface UpNextCountdownState {
+interface UpNextCountdownState {
   counting: boolean;
   /** Null before the countdown starts. */
   secondsLeft: number | null;

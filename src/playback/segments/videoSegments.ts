@@ -3,7 +3,7 @@ import { type MediaSegmentRecord, mergeSkipSegments, serverSkipSegments } from '
 import { mergeChapterSegments, type SkipSegments } from './skipSegments';
 import { dropImpossibleSkipSegments } from './upNextTiming';
 
-export interface SegmentSources {
+interface SegmentSources {
   chapters: readonly FileChapter[] | null;
   serverRecords?: readonly MediaSegmentRecord[] | null | undefined;
   /** Of the skip-time services. */

@@ -13,7 +13,7 @@ const PREFERS_MPV = {
   'dv-native-on-exo': false,
 } as const;
 
-export interface EngineRouting {
+interface EngineRouting {
   preferMpv: boolean;
   reason: keyof typeof PREFERS_MPV;
 }

@@ -1,7 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
 
 export type VideoType = 'hls' | 'dash' | 'progressive';
-export type StreamSourceClass = 'local' | 'http' | 'magnet' | 'external' | 'unknown';
+type StreamSourceClass = 'local' | 'http' | 'magnet' | 'external' | 'unknown';
 
 const HLS_MARKS = ['.m3u8', '/hls/', 'format=m3u8', 'mime=application/x-mpegurl'];
 const DASH_MARKS = ['.mpd', '/dash/', 'format=mpd', 'mime=application/dash'];

@@ -10,7 +10,7 @@ const ASPECT_NOTICE_MS = 1500;
 
 export type PlayerPanel = 'speed' | 'audio' | 'subtitles' | 'episodes' | 'sources';
 
-export interface ControlsState {
+interface ControlsState {
   /** While they fade out they are still drawn and can be pressed. */
   visibility: 'shown' | 'fading' | 'hidden';
   panel: PlayerPanel | null;

@@ -1,7 +1,7 @@
 export const HOLD_SPEED_RATE = 2;
 export const HOLD_SPEED_DELAY_MS = 450;
 
-export type HoldSpeedState = { phase: 'idle' } | { phase: 'boosting'; restoreRate: number };
+type HoldSpeedState = { phase: 'idle' } | { phase: 'boosting'; restoreRate: number };
 export const HOLD_SPEED_IDLE: HoldSpeedState = { phase: 'idle' };
 
 export interface HoldSpeedContext {

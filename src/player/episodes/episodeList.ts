@@ -12,7 +12,7 @@ import {
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 
 /** Anime catalogues keep each season as a title of its own: where the next one begins. */
-export interface NextCourPick {
+interface NextCourPick {
   hit: NextCourHit;
   name: string | undefined;
   poster: string | undefined;

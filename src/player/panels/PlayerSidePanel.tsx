@@ -13,14 +13,14 @@ import { ChoiceRow } from './ChoiceRow';
 import { PLAYER_SIDE_PANEL_GAP, playerSidePanelWidthFor } from './sidePanelSize';
 import { useKeyboardHeight } from './useKeyboardHeight';
 
-export interface SidePanelOption {
+interface SidePanelOption {
   id: string;
   label: string;
   description?: string;
   icon?: Icon;
 }
 
-export interface PlayerSidePanelProps {
+interface PlayerSidePanelProps {
   visible: boolean;
   onClose: () => void;
   title?: string | undefined;

@@ -47,7 +47,7 @@ export interface UpNext {
   shownAt: number;
 }
 
-export interface PromptsState {
+interface PromptsState {
   /** What the Skip button would skip. */
   offered: SkipSegment | null;
   /** What has just been skipped without asking. */
@@ -63,7 +63,7 @@ export interface PromptsState {
 
 export type PromptsStore = StoreApi<PromptsState>;
 
-export interface PromptActions {
+interface PromptActions {
   seek(time: number): void;
   advance(video: AddonVideo): void;
   close(): void;

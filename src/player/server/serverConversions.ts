@@ -10,7 +10,7 @@ import type { ServerTracks } from '../tracks/trackChoices';
 
 type StartState = Pick<PlayerEngineState, 'loaded' | 'error'>;
 
-export interface ConversionServices {
+interface ConversionServices {
   plays: Pick<ServerPlays, 'convertedPlay' | 'failServerPlay' | 'stopActiveServerPlay'>;
   clock: Clock;
   engine: { getState(): StartState; subscribe(listener: () => void): () => void };

@@ -1,6 +1,6 @@
 import { t } from '#/i18n/messages';
 
-export interface LicenseEntry {
+interface LicenseEntry {
   name: string;
   license: string;
   description: string;

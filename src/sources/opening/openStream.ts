@@ -35,7 +35,7 @@ interface OpenRequest {
 }
 
 /** When it has "ended", the viewer was told why, or the row has opened outside the app. */
-export type OpenOutcome = { kind: 'player'; params: PlayerRouteParams } | { kind: 'no-sharers' | 'ended' };
+type OpenOutcome = { kind: 'player'; params: PlayerRouteParams } | { kind: 'no-sharers' | 'ended' };
 
 const cannotPlay = () => ({ title: t('~zjxr0b'), message: t('~1csw4yu'), mark: 'alert' }) as const;
 

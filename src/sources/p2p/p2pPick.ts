@@ -18,7 +18,7 @@ import {
 } from './p2pTexts';
 
 /** "not-p2p" and "refused" leave the stream to the caller. After the others the viewer has been told what is needed. */
-export type P2pPrepareResult =
+type P2pPrepareResult =
   | { kind: 'play'; stream: AddonStream }
   | { kind: 'not-p2p' | 'refused' | 'declined' | 'no-sharers' | 'failed' | 'cancelled' };
 

@@ -23,7 +23,7 @@ const SERVERS_KEY = 'kinzo.streamingServers.v1';
 const HEARTBEAT_TIMEOUT_MS = 3000;
 
 /** Of the device, not of a profile. */
-export interface P2pSettings {
+interface P2pSettings {
   /** The user has agreed to share with peers. */
   enabled: boolean;
   /** Null, or one that the engine does not offer, is the engine's default. */
@@ -32,7 +32,7 @@ export interface P2pSettings {
   useMobileData: boolean;
 }
 
-export interface P2pEngineOptions {
+interface P2pEngineOptions {
   profiles: string[];
   caches: string[];
   defaultProfile: string;
@@ -96,7 +96,7 @@ const readOptions = (answer: Fields): P2pEngineOptions => ({
   defaultCache: textOrNull(answer.default_cache) ?? 'gb1',
 });
 
-export interface P2pDependencies {
+interface P2pDependencies {
   /** Some devices have none. */
   engine: P2pModule | undefined;
   storage: KeyValueStorage;

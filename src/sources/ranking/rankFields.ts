@@ -36,9 +36,9 @@ export interface RankFields {
   name: string;
 }
 
-export type DeviceHdr = 'DV_NATIVE' | 'HDR10_ONLY' | 'SDR_ONLY';
+type DeviceHdr = 'DV_NATIVE' | 'HDR10_ONLY' | 'SDR_ONLY';
 
-export interface RankContext {
+interface RankContext {
   deviceHdr: DeviceHdr;
   /** Of the stream that was last played for this title. */
   activeBingeGroup: string | null;

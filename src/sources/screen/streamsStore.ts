@@ -28,9 +28,9 @@ import { createServerSearch, NO_SERVER_SEARCH, type ServerSearchState } from '..
 import { type SourceScan, shownRowsOf, type Watched } from '../search/sourceScan';
 import { isResumeLaunch, resumesSavedSource, searchKeyOf, type TitleIdentity, titleIdentity } from '../streamsRoute';
 
-export type StreamsState = ScreenFacts & ServerSearchState;
+type StreamsState = ScreenFacts & ServerSearchState;
 
-export interface StreamsDependencies extends OpenStreamServices {
+interface StreamsDependencies extends OpenStreamServices {
   scan: SourceScan;
   p2p: Pick<P2pService, 'store' | 'releaseP2pUrl'>;
   cancelP2p(): void;

@@ -58,7 +58,7 @@ export function shownRowsOf(scan: ScanState, leading: readonly AddonStream[] = [
 
 export type Watched<State> = Pick<StoreApi<State>, 'getState'> & { subscribe(listener: () => void): Unsubscribe };
 
-export interface ScanDependencies {
+interface ScanDependencies {
   addons: Watched<Pick<AddonsState, 'addons' | 'activeAddons' | 'queryAllStreams'>>;
   settings: Watched<{ settings: ProfileSettings }>;
   readNetwork(): Promise<NetworkState>;
@@ -66,7 +66,7 @@ export interface ScanDependencies {
   p2pAvailable(): Promise<boolean>;
 }
 
-export interface ScanRequest {
+interface ScanRequest {
   /** Its remembered release group is preferred. */
   titleId: string;
   type: string;

@@ -4,7 +4,7 @@ import type { PlayerSubtitleTrack } from '../trackTypes';
 /** Only a "full" track carries all of the dialogue. */
 export type EmbeddedSubtitleKind = 'empty' | 'sparse' | 'forced' | 'signs' | 'commentary' | 'full';
 
-export interface EmbeddedSubtitleClass {
+interface EmbeddedSubtitleClass {
   kind: EmbeddedSubtitleKind;
   evidence: 'stats' | 'cues' | 'words' | 'flags' | 'none';
 }

@@ -23,7 +23,7 @@ export interface SubtitleOffer {
 type EmbeddedPick = { kind: 'embedded'; track: PlayerSubtitleTrack; tier: number };
 type AddonPick = { kind: 'addon'; index: number; entry: OnlineSubtitle; tier: number };
 
-export type SubtitleDecision = (EmbeddedPick | AddonPick | { kind: 'none' }) & {
+type SubtitleDecision = (EmbeddedPick | AddonPick | { kind: 'none' }) & {
   rule: string;
   /** What kept embedded tracks out of the choice. */
   evidence?: string;

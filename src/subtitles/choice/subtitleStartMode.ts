@@ -4,7 +4,7 @@ import { subtitleLanguageIso1 } from '../languages/languageLookup';
 import type { TrackSettings } from '../trackTypes';
 
 /** What shows when a video starts. It is stored as two flags. */
-export type SubtitleStartMode = 'off' | 'builtin' | 'best';
+type SubtitleStartMode = 'off' | 'builtin' | 'best';
 
 type StartSettings = Pick<TrackSettings, 'subtitlesOffByDefault' | 'subtitles'>;
 

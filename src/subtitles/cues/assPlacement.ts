@@ -1,7 +1,7 @@
 import { blocksOf } from './markup';
 import type { CueRegion } from './subtitleCues';
 
-export type Placement = CueRegion | 'hidden';
+type Placement = CueRegion | 'hidden';
 
 export interface PlayResolution {
   x: number;

@@ -1,7 +1,7 @@
 import { canonicalSubtitleLanguage } from '../languages/languageLookup';
 import type { Work } from '../slicedWork';
 
-export interface DecodedSubtitle {
+interface DecodedSubtitle {
   text: string;
   charset: string;
 }

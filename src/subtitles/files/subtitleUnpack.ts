@@ -7,7 +7,7 @@ export const SUBTITLE_ARCHIVE_CAP = 5_242_880;
 
 type UnpackReason = 'too-large' | 'corrupt' | 'unsupported' | 'no-subtitle-entry';
 
-export type SubtitleUnpackResult =
+type SubtitleUnpackResult =
   { ok: true; kind: 'gzip' | 'zip' | 'plain'; bytes: Uint8Array } | { ok: false; reason: UnpackReason };
 
 class UnpackError extends Error {

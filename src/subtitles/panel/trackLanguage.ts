@@ -8,7 +8,7 @@ export interface LanguageFacts {
   title?: string | null;
 }
 
-export interface TrackLanguage {
+interface TrackLanguage {
   /** The table's code, "und", or "name:" and what the table doesn't know. */
   key: string;
   name: string;

@@ -46,7 +46,7 @@ export interface SubtitleBadge {
   text: string;
 }
 
-export interface SubtitlePanelView {
+interface SubtitlePanelView {
   sourceChips: PanelChip[];
   source: string;
   languageChips: PanelChip[];

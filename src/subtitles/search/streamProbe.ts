@@ -11,7 +11,7 @@ interface RangeRead {
 }
 
 /** What can be known of a stream without downloading it. Each fact is read once; a failure gives null, and stays. */
-export interface StreamFacts {
+interface StreamFacts {
   size: Promise<number | null>;
   hash(knownSize?: number | null): Promise<string | null>;
   mkvCues(): Promise<MkvCueIndex | null>;

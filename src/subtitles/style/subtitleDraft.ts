@@ -3,7 +3,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { SubtitleLayout } from '#/core/settings/values/subtitleStyle';
 
 /** Size and height while a gesture changes them. The settings are written once, when it ends. */
-export interface SubtitleDraft {
+interface SubtitleDraft {
   layout: SubtitleLayout | null;
   active: 'size' | 'position' | null;
 }

@@ -5,7 +5,7 @@ interface Shift {
   y: number;
 }
 
-export interface SubtitleEdgeRecipe {
+interface SubtitleEdgeRecipe {
   shadow?: Shift & { color: string; blur: number };
   /** Of the text, drawn under it. */
   copies: (Shift & { color: string })[];

@@ -11,7 +11,7 @@ export interface SyncLists {
   countRatio: number;
 }
 
-export interface GlobalAlignment {
+interface GlobalAlignment {
   best: OffsetSearchResult;
   /** Why it is not to be trusted; empty when it is. */
   failed: string[];

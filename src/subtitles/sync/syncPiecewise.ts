@@ -10,7 +10,7 @@ interface Run {
   covered: number;
 }
 
-export interface PiecewiseAlignment {
+interface PiecewiseAlignment {
   segments: SyncSegment[];
   score: number;
   /** Every segment is long enough and finds its offset by itself. */

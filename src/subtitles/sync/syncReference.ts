@@ -2,7 +2,7 @@ import type { SubtitleCue } from '../cues/subtitleCues';
 import type { CueTimes } from '../search/mkvCues';
 import { type SubtitleSyncResult, SYNC_P, type SyncInterval } from './syncTypes';
 
-export interface SyncInputs {
+interface SyncInputs {
   ref: SyncInterval[];
   tgt: SyncInterval[];
   /** Only the starts were compared. */

@@ -3,7 +3,7 @@ import { THEME_CATALOG } from '#/ui/theme/palettes';
 import { WINTER_PALETTE } from '../winter/winterLogic';
 import { type AppIconId, WINTER_APP_ICON } from './appIcons';
 
-export type BrandPicture = 'wordmark' | 'mark' | 'launch' | 'icon';
+type BrandPicture = 'wordmark' | 'mark' | 'launch' | 'icon';
 
 const artists = { wordmark: wordmarkArt, mark: markArt, launch: launchArt, icon: appIconArt };
 const drawn = new Map<string, { uri: string }>();

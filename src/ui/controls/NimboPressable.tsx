@@ -6,7 +6,7 @@ import { scaleView } from '#/platform/views/MovingView';
 import { motion } from '#/ui/theme/motion';
 import { springPath } from '../motion/springCurve';
 
-export interface NimboPressableProps extends Omit<ComponentProps<typeof Pressable>, 'style'> {
+interface NimboPressableProps extends Omit<ComponentProps<typeof Pressable>, 'style'> {
   /** What the surface shrinks to under the finger. */
   pressScale?: number;
   /** Felt when the finger goes down. */

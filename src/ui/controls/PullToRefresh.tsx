@@ -20,7 +20,7 @@ const SIZE = 40;
 /** How far the finger moves until letting go refreshes, and how far the mark comes down with it. */
 const ENOUGH = 110;
 
-export interface PullToRefreshProps {
+interface PullToRefreshProps {
   refreshing: boolean;
   onRefresh: () => void;
   /** Where the mark rests, from the top. */

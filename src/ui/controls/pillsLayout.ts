@@ -4,7 +4,7 @@ const TRACK_PADDING = 4;
 const LEAST_AIR = 16;
 const SCROLLING_AIR = 32;
 
-export interface PillsLayout {
+interface PillsLayout {
   /** Width of every pill when they scroll; without it they share the track equally. */
   widths: number[] | undefined;
   /** Another one means that the pills stand elsewhere than before, not that another one was chosen. */

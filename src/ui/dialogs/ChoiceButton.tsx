@@ -12,7 +12,7 @@ export const danger = {
 } as const;
 
 /** A dialog's question and its way out; a sheet's actions and its way out. */
-export type ChoiceKind = 'confirm' | 'decline' | 'action' | 'cancel';
+type ChoiceKind = 'confirm' | 'decline' | 'action' | 'cancel';
 
 interface ChoiceButtonProps {
   kind: ChoiceKind;

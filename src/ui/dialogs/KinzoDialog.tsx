@@ -31,7 +31,7 @@ export interface DialogRequest {
   signal?: AbortSignal;
 }
 
-export interface KinzoDialogProps extends Partial<DialogRequest> {
+interface KinzoDialogProps extends Partial<DialogRequest> {
   visible: boolean;
   /** With the action that was chosen, if one was. */
   onDismiss: (chosen?: DialogAction) => void;

@@ -4,7 +4,7 @@ import { isPositive } from '#/core/values/numbers';
 export type PosterShape = 'poster' | 'square' | 'landscape';
 
 /** What an add-on says about a title's pictures. */
-export interface ShapedTitle {
+interface ShapedTitle {
   posterShape?: unknown;
   poster?: string | null | undefined;
   background?: string | null | undefined;
@@ -38,7 +38,7 @@ export function rowCardShape(items: readonly (ShapedTitle | null | undefined)[] 
   return isMajority('square') ? 'square' : 'poster';
 }
 
-export interface ShapedArt {
+interface ShapedArt {
   url: string | undefined;
   shape: PosterShape;
 }

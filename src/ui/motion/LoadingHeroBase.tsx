@@ -5,7 +5,7 @@ import { EnteringView } from '#/platform/views/MovingView';
 import { useLoadingFade } from './loadingFade';
 import { SKELETON_COLOR } from './skeletons';
 
-export interface LoadingHeroBaseProps {
+interface LoadingHeroBaseProps {
   height: number;
   /** The colour of the screen beneath, into which the lower edge fades. */
   background: string;

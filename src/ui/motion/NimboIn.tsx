@@ -4,7 +4,7 @@ import { useReducedMotion } from '#/platform/device/motion';
 import { EnteringView } from '#/platform/views/MovingView';
 import { motion } from '#/ui/theme/motion';
 
-export interface NimboInProps {
+interface NimboInProps {
   children: ReactNode;
   /** Position in a group whose members arrive one after another. */
   index?: number;

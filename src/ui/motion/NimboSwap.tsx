@@ -4,7 +4,7 @@ import { useReducedMotion } from '#/platform/device/motion';
 import { EnteringView, type Entrance } from '#/platform/views/MovingView';
 import { motion } from '#/ui/theme/motion';
 
-export interface NimboSwapProps {
+interface NimboSwapProps {
   /** Another key means that the content was replaced. */
   swapKey: string | number;
   children: ReactNode;

@@ -30,7 +30,7 @@ function sweepLight(primary: string): string {
   return `linear-gradient(to right, ${stops.join(', ')})`;
 }
 
-export interface NimboSkeletonProps {
+interface NimboSkeletonProps {
   width?: DimensionValue;
   height?: DimensionValue;
   borderRadius?: number;
@@ -49,7 +49,7 @@ export function NimboSkeleton({ width, height, borderRadius = 12, style }: Nimbo
   );
 }
 
-export interface PosterGridSkeletonProps {
+interface PosterGridSkeletonProps {
   columns: number;
   rows?: number;
   gap?: number;

@@ -128,14 +128,14 @@ export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoic
   mediaServer?: ServerPlayRef;
 }
 
-export interface LibraryRowRouteParams {
+interface LibraryRowRouteParams {
   /** "kinzo" or a tracker's id. */
   source: string;
   rowId: string;
   title: string;
 }
 
-export interface BrowseCatalogRouteParams {
+interface BrowseCatalogRouteParams {
   title: string;
   /** Of the catalogue row to open. */
   rowKey?: string;
@@ -181,7 +181,7 @@ export type RootRoutes = {
 export type TabRoute = keyof TabRoutes;
 export type RootRoute = keyof RootRoutes;
 
-export type StackEvents = {
+type StackEvents = {
   /** The last frame of a screen's coming or going. */
   transitionEnd: { data: { closing: boolean } };
 };

@@ -15,7 +15,7 @@ export interface TopLevelBack {
   now: number;
 }
 
-export type TopLevelBackAction = 'closeOverlay' | 'innerStep' | 'goHome' | 'passThrough' | 'exit' | 'armExit';
+type TopLevelBackAction = 'closeOverlay' | 'innerStep' | 'goHome' | 'passThrough' | 'exit' | 'armExit';
 
 /** What a press of the back button means on a tab. Every way leads over Home, and out of the app only by two presses. */
 export function decideTopLevelBack(press: TopLevelBack): { action: TopLevelBackAction; armedAt: number | null } {

@@ -24,7 +24,7 @@ function useFocusedBack(onBack: () => boolean, onBlur?: () => void): void {
 }
 
 /** A step of a screen's own, such as a search that can be cleared. */
-export interface InnerStep {
+interface InnerStep {
   has(): boolean;
   run(): void;
 }

@@ -15,7 +15,7 @@ import { backdropSourceOnTop, type OverlayContent, type OverlayStack } from './o
 
 export const OverlayStackContext = createContext<OverlayStack | null>(null);
 
-export interface OverlayPortalProps {
+interface OverlayPortalProps {
   /** Whether the content is drawn at all. */
   visible: boolean;
   /** False while the content is still drawn on its way out. */

@@ -21,13 +21,13 @@ export interface OverlayContent {
   open: boolean;
 }
 
-export interface OverlayLayer extends OverlayContent {
+interface OverlayLayer extends OverlayContent {
   id: number;
   /** 0 until the layer first becomes closable; then the higher, the nearer to the viewer. */
   order: number;
 }
 
-export interface OverlayStackState {
+interface OverlayStackState {
   /** From the bottom up. */
   layers: readonly OverlayLayer[];
   set(id: number, content: OverlayContent): void;

@@ -3,7 +3,7 @@ import { StyleSheet, Text } from 'react-native';
 import { FIT_LABEL_MIN_SCALE, fitLabelNextScale } from './fitLabelScale';
 import { plainText, textFitProblems } from './textFit';
 
-export interface FitLabelProps extends ComponentProps<typeof Text> {
+interface FitLabelProps extends ComponentProps<typeof Text> {
   maxLines?: number;
 }
 

@@ -1,6 +1,6 @@
 import { isValidElement, type ReactNode } from 'react';
 
-export type TextFitProblem = 'midword' | 'truncated';
+type TextFitProblem = 'midword' | 'truncated';
 
 /**
  * Letters, and digits with them, of the scripts that set spaces between words: Latin, Greek, Cyrillic, Arabic.

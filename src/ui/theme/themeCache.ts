@@ -18,7 +18,7 @@ export interface ResolvedTheme {
   revision: number;
 }
 
-export interface CachedTheme extends ThemeScope, ResolvedTheme {
+interface CachedTheme extends ThemeScope, ResolvedTheme {
   catalogVersion: typeof THEME_CATALOG_VERSION;
 }
 

@@ -1,6 +1,6 @@
 import { type ResolvedTheme, sameThemeScope, type ThemeScope } from './themeCache';
 
-export interface ThemeTicket extends ThemeScope {
+interface ThemeTicket extends ThemeScope {
   generation: number;
   sequence: number;
 }

@@ -17,7 +17,7 @@ import { ThemeRequestGuard } from './themeRequestGuard';
 /** Asks for the profile's theme, or changes it when an id is given. Answers the `data` of the backend's answer. */
 export type ThemeRequest = (profileId: string, themeId: ThemeId | undefined, signal: AbortSignal) => Promise<unknown>;
 
-export interface ThemeState {
+interface ThemeState {
   theme: ResolvedTheme;
   setThemeId(themeId: ThemeId): Promise<void>;
   refreshTheme(): void;

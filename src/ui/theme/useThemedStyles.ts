@@ -5,9 +5,9 @@ import { THEME_CATALOG, type ThemeId, type ThemePalette } from './palettes';
 import { DEFAULT_THEME, type ResolvedTheme } from './themeCache';
 
 /** The roles with a few renamed for screens that paint their root and plain panels. */
-export type ScreenColors = ThemeColors & Readonly<Record<'surface' | 'surfaceLight' | 'card', string>>;
+type ScreenColors = ThemeColors & Readonly<Record<'surface' | 'surfaceLight' | 'card', string>>;
 
-export interface ThemeValue {
+interface ThemeValue {
   colors: ScreenColors;
   isDark: true;
   /** What is drawn: the theme's row, in winter colours while the winter look is on. */
@@ -65,7 +65,7 @@ export function useThemeColors(): ThemeColors {
 }
 
 type StyleDefinitions = Parameters<typeof StyleSheet.create>[0];
-export type StyleFactory<Styles> = (colors: ThemeColors) => Styles;
+type StyleFactory<Styles> = (colors: ThemeColors) => Styles;
 
 /** Writes a factory for `useThemedStyles`, beside the component: `const styles = themed((colors) => ({ ... }))`. */
 export function themed<const Styles extends StyleDefinitions>(factory: StyleFactory<Styles>): StyleFactory<Styles> {

@@ -1,7 +1,7 @@
 import { snowArt } from '#/assets/winterArt';
 import { loopPhase, SNOW_PERIOD_TILES, type SnowDepth, snowRowFlip } from './winterLogic';
 
-export interface SnowColumn {
+interface SnowColumn {
   column: number;
   /** From the layer's left edge. */
   left: number;

@@ -53,7 +53,7 @@ export function seasonActive(season: WinterSeason | null, day: string): boolean 
   return season !== null && season.start <= day && day <= season.end;
 }
 
-export interface WinterDecision {
+interface WinterDecision {
   render: boolean;
   /** What the profile's settings must hold from now on. */
   write: SeasonalSetting | null;
@@ -153,7 +153,7 @@ export const SNOW_PERIOD_TILES = 3;
 
 const CLOCKS_PER_DEPTH = 4;
 
-export interface SnowFlakeClock {
+interface SnowFlakeClock {
   /** To fall by one whole period of the picture. */
   fallMs: number;
   swayCycleMs: number;
@@ -178,7 +178,7 @@ export function loopPhase(t: number, period: number): number {
   return (((t % period) + period) % period) / period;
 }
 
-export interface SnowCurve {
+interface SnowCurve {
   inputRange: number[];
   outputRange: number[];
 }
@@ -189,7 +189,7 @@ export function snowSwayCurve(steps = 32): SnowCurve {
   return { inputRange, outputRange: inputRange.map((x) => -Math.cos(2 * Math.PI * x)) };
 }
 
-export interface SnowClock {
+interface SnowClock {
   at(now: number): number;
   pause(now: number): void;
   resume(now: number): void;

@@ -11,7 +11,7 @@ import { Info, Trash2 } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { detailsOf } from './continueLaunch';
 
-export interface ContinueMenuProps {
+interface ContinueMenuProps {
   /** Null while it is closed. */
   entry: ContinueWatchingItem | null;
   onClose: () => void;

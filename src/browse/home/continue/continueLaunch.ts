@@ -17,7 +17,7 @@ export interface SavedCopy {
   fileIdx?: number | undefined;
 }
 
-export type ContinueTarget =
+type ContinueTarget =
   | { route: 'Player'; params: PlayerRouteParams; isRemembered: boolean }
   | { route: 'Streams'; params: StreamsRouteParams };
 

@@ -12,7 +12,7 @@ import { useAllowedTitles } from '../../useAudience';
 import { dedupeContinueWatching, MOST_CONTINUED } from './continueFeed';
 import { continueTarget, downloadKeyOf, openContinueTarget } from './continueLaunch';
 
-export interface ContinueFeed {
+interface ContinueFeed {
   entries: readonly ContinueWatchingItem[];
   /** By IMDb id: what is new in each series. */
   episodeSignals: Readonly<Record<string, EpisodeAvailabilitySummary>>;

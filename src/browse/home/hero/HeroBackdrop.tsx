@@ -16,7 +16,7 @@ import { useHeroArt } from './useHeroArt';
 const REVEAL_MS = 1200;
 const LOAD_TIMEOUT_MS = 30_000;
 
-export interface HeroBackdropProps {
+interface HeroBackdropProps {
   item: CatalogItem;
   index: number;
   len: number;

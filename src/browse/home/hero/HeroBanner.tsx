@@ -35,7 +35,7 @@ const SLIDE_MS = 30_000;
 const SWIPE_START = 14;
 const { durations } = motion;
 
-export interface HeroBannerProps {
+interface HeroBannerProps {
   items: readonly CatalogItem[];
   onPress: (item: CatalogItem) => void;
   enrich: EnrichEntries;

@@ -24,7 +24,7 @@ const PICTURE_WAIT_MS = 1500;
 /** The height of all but the description, with some picture above it. */
 const OTHER_TEXTS = 244;
 
-export interface HeroInfoProps {
+interface HeroInfoProps {
   item: CatalogItem;
   insets: EdgeInsets;
   onPress: (item: CatalogItem) => void;

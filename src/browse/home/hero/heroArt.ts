@@ -50,7 +50,7 @@ export function heroArtUrl(path: string, pixelWidth = 0): string {
   return `${TMDB_IMAGE_BASE_URL}/t/p/${size}${path}`;
 }
 
-export interface HeroArtServices {
+interface HeroArtServices {
   /** What TMDB has under an IMDb id. */
   find(imdbId: string): Promise<unknown>;
   images(kind: 'movie' | 'tv', tmdbId: number): Promise<unknown>;
@@ -59,7 +59,7 @@ export interface HeroArtServices {
   now(): number;
 }
 
-export interface HeroArtLookup {
+interface HeroArtLookup {
   /** The poster's path, null when there is none, undefined when nobody could tell. */
   promise: Promise<string | null | undefined>;
   startedAt: number;

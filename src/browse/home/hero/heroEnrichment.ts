@@ -5,13 +5,13 @@ import { createNewestRun } from '#/core/newestRun';
 import type { KeyValueStorage } from '#/core/storage';
 import { type EnrichEntries, enrichEntriesIn, readEnrichCache, writeEnrichCache } from './enrichCache';
 
-export interface HeroEnrichment {
+interface HeroEnrichment {
   entries: EnrichEntries;
   /** The backend is being asked. */
   isPending: boolean;
 }
 
-export interface HeroEnrichmentServices {
+interface HeroEnrichmentServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   enrich: CatalogService['enrichMetadata'];
   now(): number;

@@ -6,7 +6,7 @@ export const OUTGOING_SCALE = 0.96;
 const COMMIT_THRESHOLD = 0.3;
 const FLICK_SPEED = 550;
 
-export interface HeroLayerOptions {
+interface HeroLayerOptions {
   /** The slide that was shown before. */
   trail?: number | null;
   dragging?: boolean;
@@ -34,7 +34,7 @@ export function heroLayerIndices(count: number, active: number, options: HeroLay
   return [...layers].sort((a, b) => a - b);
 }
 
-export interface HeroLayerLook {
+interface HeroLayerLook {
   opacity: number;
   /** From -1 to 1, in parts of the way that a picture drifts. */
   shift: number;
@@ -56,7 +56,7 @@ export function heroLayerLook(slide: number, position: number, count: number): H
   return { opacity, shift, scale: 1 - (1 - OUTGOING_SCALE) * distance };
 }
 
-export interface HeroRelease {
+interface HeroRelease {
   target: number;
   /** It moves on, and does not just spring back. */
   counts: boolean;
@@ -72,7 +72,7 @@ export function heroRelease(start: number, position: number, speed: number): Her
   return { target: origin + (isForward ? 1 : -1), counts: true };
 }
 
-export interface HeroGeometry {
+interface HeroGeometry {
   height: number;
   /** A drag of this length moves the carousel by one slide. */
   dragDistance: number;

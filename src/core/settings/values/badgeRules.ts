@@ -1,7 +1,7 @@
 import { boundedPattern, type PatternTest } from '#/core/values/boundedPattern';
 import { isRecord } from '#/core/values/records';
 
-export type BadgeTagStyle = 'filled' | 'outlined' | 'filled_bordered';
+type BadgeTagStyle = 'filled' | 'outlined' | 'filled_bordered';
 
 /** A pattern over a source's text, and the badge that a match shows. */
 export interface BadgeRule {

@@ -24,7 +24,7 @@ export interface SubtitleAppearance extends Partial<SubtitleStyle> {
   position?: string;
 }
 
-export interface PhoneSubtitleLayout extends Partial<SubtitleLayout> {
+interface PhoneSubtitleLayout extends Partial<SubtitleLayout> {
   fontSize?: number;
   bottomPosition?: number;
 }
@@ -124,7 +124,7 @@ export function resetPhoneSubtitle<Settings extends PhoneSubtitleSettings>(setti
 }
 
 /** The form in which the account, and through it the user's other devices, get the look. */
-export interface PhoneSubtitleWire {
+interface PhoneSubtitleWire {
   subtitleAppearance: SubtitleStyleWire;
   subtitleLayout: {
     phone: SubtitleLayout & { fontSize: number | undefined; bottomPosition: number | undefined };

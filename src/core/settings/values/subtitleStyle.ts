@@ -46,7 +46,7 @@ export interface SubtitleLayout {
   positionPercent: number;
 }
 
-export type SubtitleScreen = 'tv' | 'phone' | 'pc' | 'web';
+type SubtitleScreen = 'tv' | 'phone' | 'pc' | 'web';
 
 /** Font size at 100 %, as a share of the screen's height. */
 const SUBTITLE_BASE_EM: Readonly<Record<SubtitleScreen, number>> = {
@@ -163,7 +163,7 @@ export function readSubtitleLayout(value: unknown): SubtitleLayout | undefined {
   return { sizePercent: clampSize(sizePercent), positionPercent: clampPosition(positionPercent) };
 }
 
-export interface SubtitleLayoutRequest {
+interface SubtitleLayoutRequest {
   screenHeightPx: number;
   screen: SubtitleScreen;
   sizePercent?: number;

@@ -34,7 +34,7 @@ export interface TrackerPageState {
   catchUpError: string | null;
 }
 
-export interface TrackerPageServices {
+interface TrackerPageServices {
   info: TrackerDescriptor;
   /** The page is that of one profile. */
   profileId: string | null;

@@ -12,14 +12,14 @@ import { allowedItems, askItems, shownItems } from './shownItems';
 
 const PAGE_SIZE = 50;
 
-export interface ServerPaneRow {
+interface ServerPaneRow {
   library: VideoLibrary;
   items: ServerItem[];
   /** Where the next page begins; null after the last. More may have been read than are shown. */
   next: number | null;
 }
 
-export interface ServerPaneState {
+interface ServerPaneState {
   status: 'idle' | 'ready' | 'offline' | 'starting' | 'error' | 'signin';
   isLoading: boolean;
   client: MediaServerClient | null;

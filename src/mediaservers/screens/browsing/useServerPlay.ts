@@ -14,7 +14,7 @@ import { type ServerItem, ticksToMs } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
 /** What the player is told of a server's item. Without an IMDb id the play is not tracked. */
-export interface ServerPlayTitle {
+interface ServerPlayTitle {
   imdbId?: string | undefined;
   type: 'movie' | 'series';
   title: string;

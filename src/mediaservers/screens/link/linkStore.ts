@@ -21,7 +21,7 @@ export interface SignInOffer extends FoundServer {
   users: ServerPublicUser[];
 }
 
-export interface LinkState {
+interface LinkState {
   /** Null on the first step, while the address is entered. */
   server: SignInOffer | null;
   waiting: { kind: 'quick'; code: string } | { kind: 'handoff'; expiresAt: number } | null;

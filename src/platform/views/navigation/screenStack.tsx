@@ -14,7 +14,7 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Scene, type SceneDescriptor, type ScreenOptions } from './Scene';
 
-export type ScreenStackEvents = {
+type ScreenStackEvents = {
   /** The screen has come, or is back; `closing` when another one now covers it. */
   transitionEnd: { data: { closing: boolean } };
 };
