@@ -1,8 +1,24 @@
 import { PassThrough, type Readable } from 'node:stream';
-import { FIRST_TEXT_PIPE, feedArguments, KEY_FRAME_PIPE, textArguments, textStreams } from './feedArguments';
+import {
+  type FeedCheck,
+  FIRST_TEXT_PIPE,
+  feedArguments,
+  KEY_FRAME_PIPE,
+  PICTURE_PIPE,
+  textArguments,
+  textStreams,
+} from './feedArguments';
 import type { Film } from './film';
+import { onFirstPicture } from './firstPicture';
 import { inputFrom } from './input';
-import { FEED_FRAME, type FeedMessage, type FeedRequest, type FilmContents, type FilmText } from './wire';
+import {
+  CONVERSION_LEAD_S,
+  FEED_FRAME,
+  type FeedMessage,
+  type FeedRequest,
+  type FilmContents,
+  type FilmText,
+} from './wire';
 
 /**
  * Seconds before the wanted moment from which a film is read, one try after the other, until a key frame comes in
@@ -62,22 +78,28 @@ export function startText(
 export function startFeed(
   film: Film,
   ffmpeg: string,
-  request: FeedRequest,
+  asked: FeedRequest,
   contents: FilmContents,
   toneMap: boolean,
 ): Readable {
   const texts = textStreams(contents);
+  const { codec } = contents.video.find(({ stream }) => stream === asked.video?.stream) ?? {};
   const wire = new PassThrough({ highWaterMark: 1024 * 1024 });
 
-  function attempt([lead = 0, ...longerLeads]: number[]): void {
+  function attempt(request: FeedRequest, [lead = 0, ...longerLeads]: number[]): void {
+    const { video } = request;
     const from = Math.max(0, request.start - lead);
     const input = inputFrom(film, contents, from);
-    const reportsKeyFrame = from > 0 && request.video !== undefined && longerLeads.length > 0;
-    const args = feedArguments(input, request, contents, { toneMap, reportsKeyFrame });
+    const canBeginEarlier = from > 0 && longerLeads.length > 0;
+    const checks = new Set<FeedCheck>();
+    if (video && canBeginEarlier) checks.add('keyFrame');
+    if (video?.convert && canBeginEarlier && codec === 'h264') checks.add('cleanPicture');
+    if (video && !video.convert && codec === 'h264') checks.add('firstPicture');
+    const args = feedArguments(input, request, contents, { toneMap, checks });
     const child = film.run(ffmpeg, args, FIRST_TEXT_PIPE - 1 + texts.length);
     const pipes = child.stdio as unknown as (Readable | undefined)[];
     /** While it is checked, what the try brings is held back. */
-    let state: 'checking' | 'sending' | 'stopped' = reportsKeyFrame ? 'checking' : 'sending';
+    let state: 'checking' | 'sending' | 'stopped' = checks.size > 0 ? 'checking' : 'sending';
     const held: Buffer[] = [];
     let heldBytes = 0;
 
@@ -91,6 +113,10 @@ export function startFeed(
       state = 'sending';
       for (const bytes of held.splice(0)) write(bytes);
     };
+    const pass = (check: FeedCheck) => {
+      checks.delete(check);
+      if (checks.size === 0) accept();
+    };
     const stop = () => {
       state = 'stopped';
       wire.off('drain', resume).off('close', stop);
@@ -100,7 +126,7 @@ export function startFeed(
     };
     const retry = () => {
       stop();
-      attempt(longerLeads);
+      attempt(request, longerLeads);
     };
     const send = (kind: number, body: Uint8Array) => {
       if (state === 'sending') write(frame(kind, body));
@@ -120,11 +146,22 @@ export function startFeed(
     wire.on('drain', resume).once('close', stop);
     pipes[1]?.on('data', (chunk: Buffer) => send(FEED_FRAME.media, chunk));
     eachLine(pipes[2], (text) => sendMessage({ kind: 'log', text: film.withoutAddresses(text) }));
-    onFrameTime(pipes[KEY_FRAME_PIPE], (time) => {
+    const passIfInTime = (check: FeedCheck) => (time: number) => {
       if (state !== 'checking') return;
-      if (time + input.zero <= request.start + 0.01) accept();
+      if (time + input.zero <= request.start + 0.01) pass(check);
       else retry();
-    });
+    };
+    const passIfWhole = (isWhole: boolean) => {
+      if (state !== 'checking' || !video) return;
+      if (isWhole) return pass('firstPicture');
+      stop();
+      // The page gets H.264 either way, so it need not know.
+      const start = Math.max(0, request.start - CONVERSION_LEAD_S);
+      attempt({ ...request, start, video: { ...video, convert: true } }, [lead, ...longerLeads]);
+    };
+    onFrameTime(pipes[KEY_FRAME_PIPE], passIfInTime('keyFrame'));
+    if (video?.convert) onFrameTime(pipes[PICTURE_PIPE], passIfInTime('cleanPicture'));
+    else onFirstPicture(pipes[PICTURE_PIPE], passIfWhole);
     texts.forEach(({ stream }, index) => {
       eachLine(pipes[FIRST_TEXT_PIPE + index], (line) => sendMessage({ kind: 'cue', stream, line }));
     });
@@ -132,11 +169,11 @@ export function startFeed(
     child.once('close', (code) => {
       // ffmpeg takes a film that is cut off for one that ends there.
       const { isCutOff } = film.traffic;
-      if (state === 'checking' && code !== null && !isCutOff) retry();
+      if (state === 'checking' && canBeginEarlier && code !== null && !isCutOff) retry();
       else end(code !== 0 || isCutOff);
     });
   }
 
-  attempt(LEADS_S.slice(WITHOUT_INDEX.test(contents.container) ? 1 : 0));
+  attempt(asked, LEADS_S.slice(WITHOUT_INDEX.test(contents.container) ? 1 : 0));
   return wire;
 }

@@ -95,13 +95,25 @@ export function textArguments({ stream, codec }: FilmText, pipe: number): string
 }
 
 export const KEY_FRAME_PIPE = 3;
-export const FIRST_TEXT_PIPE = 4;
+export const PICTURE_PIPE = 4;
+export const FIRST_TEXT_PIPE = 5;
 
-/** The first key frame that ffmpeg comes upon, as a line with its times. A copy begins with no other frame. */
-function keyFrameArguments(stream: number): string[] {
+/** What can be looked at before a feed is sent. Each is about one frame; a copy and a conversion share a pipe. */
+const CHECKS = {
+  /** The first key frame that ffmpeg comes upon, as a line with its times. A copy begins with no other frame. */
+  keyFrame: ['copy', '-f', 'framecrc', `pipe:${KEY_FRAME_PIPE}`],
+  /** That frame of an H.264 stream as it is. */
+  firstPicture: ['copy', '-f', 'h264', `pipe:${PICTURE_PIPE}`],
+  /** The times of the first decoded picture, which with intra refresh comes seconds after the key frame. */
+  cleanPicture: ['rawvideo', '-enc_time_base', '1/1000', '-f', 'framecrc', `pipe:${PICTURE_PIPE}`],
+};
+
+export type FeedCheck = keyof typeof CHECKS;
+
+function checkArguments(stream: number, check: FeedCheck): string[] {
   return [
-    ...['-map', `0:${stream}`, '-c:v', 'copy', '-frames:v', '1', '-avoid_negative_ts', 'disabled'],
-    ...['-flush_packets', '1', '-f', 'framecrc', `pipe:${KEY_FRAME_PIPE}`],
+    ...['-map', `0:${stream}`, '-frames:v', '1', '-avoid_negative_ts', 'disabled', '-flush_packets', '1'],
+    ...['-c:v', ...CHECKS[check]],
   ];
 }
 
@@ -109,7 +121,7 @@ export function feedArguments(
   input: TimedInput,
   request: FeedRequest,
   contents: FilmContents,
-  { toneMap, reportsKeyFrame }: { toneMap: boolean; reportsKeyFrame: boolean },
+  { toneMap, checks }: { toneMap: boolean; checks: ReadonlySet<FeedCheck> },
 ): string[] {
   const text = textStreams(contents).flatMap((track, index) => textArguments(track, FIRST_TEXT_PIPE + index));
   return [
@@ -131,7 +143,7 @@ export function feedArguments(
       '1',
     ],
     ...['-f', 'mp4', 'pipe:1'],
-    ...(reportsKeyFrame && request.video ? keyFrameArguments(request.video.stream) : []),
+    ...[...checks].flatMap((check) => (request.video ? checkArguments(request.video.stream, check) : [])),
     ...text,
   ];
 }

@@ -136,6 +136,9 @@ export interface FeedRequest {
   burnDelayMs?: number;
 }
 
+/** A converted picture begins at the very moment asked for, which must not lie behind the page's own. */
+export const CONVERSION_LEAD_S = 0.2;
+
 /** Times in the feed's media are this many seconds late, so that none is below zero. */
 export const FEED_SHIFT_S = 10;
 

@@ -24,6 +24,8 @@ for (const [name, engines] of [
   ['two-clocks.m3u8', 'mpv'],
   ['open-gop.mkv', 'exo, mpv'],
   ['h264.ts', 'exo'],
+  ['intra-refresh.ts', 'exo'],
+  ['intra-refresh.m3u8', 'exo, mpv'],
   ['hevc.ts', 'exo, mpv'],
   ['offset.mkv', 'exo'],
   ['offset.mp4', 'exo'],

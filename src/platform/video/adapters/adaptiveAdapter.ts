@@ -19,6 +19,8 @@ const TYPES = { hls: 'application/x-mpegurl', dash: 'application/dash+xml' };
 /** The library's number for "there is nothing in it that this browser decodes". */
 const NOTHING_DECODABLE = 4032;
 const CATEGORY = { network: 1, media: 3, drm: 6 };
+/** Seconds of picture among which there is a key frame, if the stream has any that the browser can begin with. */
+const KEY_FRAME_DUE_S = 10;
 const SOUND_FORMAT = /^(mp4a|[ae]c-[34]|opus|flac|dts|mha|mhm)/i;
 const HARD_OF_HEARING = /caption|hard.of.hearing/i;
 
@@ -54,6 +56,14 @@ export function playAdaptive(
       textDisplayFactory: (_player: unknown) => displayer(),
     });
     own.addEventListener('error', (event) => reportFailure((event as unknown as { detail: shaka.util.Error }).detail));
+    let droppedSeconds = 0;
+    own.addEventListener('segmentappended', (event) => {
+      const { contentType, start, end } = event as unknown as { contentType: string; start: number; end: number };
+      if (isClosed || contentType !== 'video') return;
+      // The browser drops what has no key frame before it, and neither it nor the library would ever say so.
+      droppedSeconds = own.getBufferedInfo().video.length > 0 ? 0 : droppedSeconds + end - start;
+      if (droppedSeconds >= KEY_FRAME_DUE_S) controller.failed(decodingFailure());
+    });
     own.addEventListener('streaming', () => {
       text = own.getTextTracks();
       const first = text[Math.max(0, requestedText())];

@@ -1,4 +1,4 @@
-import { FEED_SHIFT_S, type FeedMessage, type FilmContents } from '../../../../device/films/wire';
+import { CONVERSION_LEAD_S, FEED_SHIFT_S, type FeedMessage, type FilmContents } from '../../../../device/films/wire';
 import type { MediaController } from '../mediaController';
 import { isNearEnd } from '../playbackChecks';
 import type { OpenFilm } from './film';
@@ -133,9 +133,8 @@ export class Feed {
   private async fill(plan: FeedPlan, at: number, signal: AbortSignal): Promise<void> {
     let bytes = 0;
     let hasEnded = false;
-    // A converted picture begins at the very moment asked for, which must not lie behind the element's own; and a
-    // subtitle that is drawn into it must have come in before.
-    const lead = plan.request.burn !== undefined ? 5 : plan.request.video?.convert ? 0.2 : 0;
+    // A subtitle that is drawn into the picture must have come in before.
+    const lead = plan.request.burn !== undefined ? 5 : plan.request.video?.convert ? CONVERSION_LEAD_S : 0;
     const { video, audio, duration = Number.POSITIVE_INFINITY } = this.contents;
     const fed = [...video, ...audio].filter(({ stream }) =>
       [plan.request.video?.stream, plan.request.audio?.stream].includes(stream),
