@@ -60,6 +60,8 @@ async function tryDecoder(contentType: string, [width, height]: readonly [number
 }
 
 async function findDecoder([mime, contentType]: [string, string]): Promise<VideoDecoder[]> {
+  // Asked about a format that it has never heard of, the browser writes a warning for every size.
+  if (!document.createElement('video').canPlayType(contentType)) return [];
   const tried = (await Promise.all(SIZES.map((size) => tryDecoder(contentType, size)))).filter((one) => one.supported);
   const best = tried.find((one) => one.smooth) ?? tried.at(-1);
   if (!best) return [];
