@@ -103,6 +103,30 @@ test('a burst of changes is pushed once, whole, and only after the account has t
   ]);
 });
 
+test('a change whose push was cut off by the end of the page outlives the next start, and is sent then', async () => {
+  const before = createWorld('p1');
+  before.connect();
+  await settle();
+  before.state().updateSettings({ subtitleLanguage: 'sv' });
+  const restart = async ({ storage }: typeof before) => {
+    vi.clearAllTimers();
+    const world = createWorld(
+      'p1',
+      Object.fromEntries(storage.getAllKeys().map((key) => [key, storage.getJSON(key)!])),
+    );
+    world.account.set('p1', { subtitleLanguage: 'en', audioLanguage: 'fr' });
+    world.connect();
+    await vi.advanceTimersByTimeAsync(2000);
+    return world;
+  };
+
+  const next = await restart(before);
+  expect(next.state().settings).toMatchObject({ subtitleLanguage: 'sv', audioLanguage: 'fr' });
+  expect(next.pushed).toEqual([{ id: 'p1', settings: next.state().settings }]);
+  const last = await restart(next);
+  expect([last.state().settings.subtitleLanguage, last.pushed]).toEqual(['en', []]);
+});
+
 test('after a sign-out nothing is pushed until the account has told again what it holds', async () => {
   const { state, connect, setProfile, pullSettings, pushed } = createWorld('p1');
   connect();

@@ -21,7 +21,7 @@ import type { Unsubscribe } from '#/platform/subscription';
 import { loadSettingsForProfile } from './loadSettings';
 import { mergeWithDefaults, type ProfileSettings, type StoredSettings } from './profileSettings';
 import { type SettingsSync, syncedSettingsFrom } from './settingsSync';
-import { settingsKey, UNSENT_GUEST_CHOICES_KEY } from './storedSettings';
+import { settingsKey, UNSENT_GUEST_CHOICES_KEY, unsentSettingsKey } from './storedSettings';
 import { resolveShowRatingsOnPosters } from './values/posterRating';
 import { type SeasonalSetting, seasonalAfterPull } from './values/seasonalSetting';
 
@@ -85,6 +85,7 @@ function mergePulledSettings(
  *
  * A push sends the whole record. So a profile's changes stay here until the account has told what it holds: a fresh
  * device must not overwrite the account with its defaults. An account that does not answer is therefore asked again.
+ * A push that a closed tab or an outage has cut off is made up for at the next start.
  */
 export function createSettingsStore(services: SettingsStoreServices, firstProfileId: string | null) {
   const { storage, sync, debouncedPush, isSignedIn, playerHeight } = services;
@@ -96,7 +97,10 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const hydrated = new Set<string>();
   /** The latest choice about the season that the account has not got yet. */
   let pendingSeasonal: { profileId: string; value: SeasonalSetting } | null = null;
+  /** For each profile, the record of its latest push. */
+  const due = new Map<string, ProfileSettings>();
 
+  const unsentNames = (id: string) => storage.getJSON<string[]>(unsentSettingsKey(id)) ?? [];
   const isHydrated = () => profileId !== null && hydrated.has(profileId);
   const pendingFor = (id: string) => (pendingSeasonal?.profileId === id ? pendingSeasonal.value : null);
 
@@ -118,9 +122,11 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   }
 
   function schedulePush(settings: ProfileSettings, id: string): void {
+    due.set(id, settings);
     const push = async () => {
       await sync.pushSettings(settings, serverProfileId(id));
       storage.removeItem(UNSENT_GUEST_CHOICES_KEY);
+      if (due.get(id) === settings) storage.removeItem(unsentSettingsKey(id));
       const pending = pendingFor(id);
       if (pending && pending.id === settings.seasonal?.id && pending.state === settings.seasonal.state) {
         pendingSeasonal = null;
@@ -137,7 +143,10 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       ...('homeRowOrder' in patch && { homeRowOrder: normalizeHomeRowOrder(patch.homeRowOrder) }),
       ...('hiddenHomeRows' in patch && { hiddenHomeRows: normalizeHiddenHomeRows(patch.hiddenHomeRows) }),
     };
-    if (profileId && isSignedIn() && isHydrated()) schedulePush(settings, profileId);
+    if (profileId && isSignedIn() && isHydrated()) {
+      storage.setJSON(unsentSettingsKey(profileId), [...new Set([...unsentNames(profileId), ...Object.keys(patch)])]);
+      schedulePush(settings, profileId);
+    }
     hold(settings);
   }
 
@@ -150,12 +159,15 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     try {
       const values = given ?? (await sync.pullSettings(id));
       if (own !== generation) return;
+      const unsent = hydrated.has(id) ? [] : unsentNames(id);
       hydrated.add(id);
       const { settings } = store.getState();
-      hold(values ? mergePulledSettings(settings, values, pendingFor(id), playerHeight()) : settings);
+      const merged = values ? mergePulledSettings(settings, values, pendingFor(id), playerHeight()) : settings;
+      const kept = Object.fromEntries(Object.entries(settings).filter(([name]) => unsent.includes(name)));
+      hold(unsent.length > 0 ? { ...merged, ...kept } : merged);
       // Kept here alone, a former guest's choices would give way to the defaults of the next device that sends any.
       if (values) storage.removeItem(UNSENT_GUEST_CHOICES_KEY);
-      else if (storage.getItem(UNSENT_GUEST_CHOICES_KEY)) schedulePush(settings, id);
+      if (unsent.length > 0 || storage.getItem(UNSENT_GUEST_CHOICES_KEY)) schedulePush(store.getState().settings, id);
     } catch (error) {
       console.warn('[Settings] Pull failed:', failureWords(error));
       clearTimeout(retry);
