@@ -34,8 +34,9 @@ export function createSound(element: HTMLMediaElement) {
       };
       if (stereoDownmix) through(stereo);
       if (nightMode) {
+        // The compressor looks 6 ms ahead. With a slower attack, a bang would begin louder than without night mode.
         through(
-          new DynamicsCompressorNode(context, { threshold: -42, knee: 18, ratio: 8, attack: 0.01, release: 0.3 }),
+          new DynamicsCompressorNode(context, { threshold: -42, knee: 18, ratio: 8, attack: 0.003, release: 0.3 }),
         );
         through(new GainNode(context, { gain: 1.6 }));
       }
