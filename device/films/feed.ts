@@ -14,6 +14,7 @@ import { inputFrom } from './input';
 import {
   CONVERSION_LEAD_S,
   FEED_FRAME,
+  FEED_HEAD_BYTES,
   type FeedMessage,
   type FeedRequest,
   type FilmContents,
@@ -30,7 +31,7 @@ const WITHOUT_INDEX = /^(mpegts|mpeg)$/;
 const MAX_HELD_BYTES = 32 * 1024 * 1024;
 
 function frame(kind: number, body: Uint8Array): Buffer {
-  const head = Buffer.alloc(5);
+  const head = Buffer.alloc(FEED_HEAD_BYTES);
   head[0] = kind;
   head.writeUInt32BE(body.length, 1);
   return Buffer.concat([head, body]);

@@ -144,6 +144,7 @@ export const FEED_SHIFT_S = 10;
 
 /** The feed is a row of frames: a kind (one byte), a length (four bytes, big-endian) and as many bytes. */
 export const FEED_FRAME = { media: 0, message: 1 } as const;
+export const FEED_HEAD_BYTES = 5;
 
 export type FeedMessage =
   /** A line of a text track as an ASS file has it; the lines before the first event are its header. */

@@ -12,6 +12,32 @@ export async function* streamChunks<Chunk>(stream: ReadableStream<Chunk> | null 
   }
 }
 
+/**
+ * Reads a long stream into one buffer over and over, which leaves no garbage: a chunk is gone once the next is asked
+ * for. Where the browser can't do that, each chunk is a new one.
+ */
+export async function* streamIntoBuffer(
+  stream: ReadableStream<Uint8Array<ArrayBuffer>>,
+  size: number,
+): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+  let reader: ReadableStreamBYOBReader;
+  try {
+    reader = stream.getReader({ mode: 'byob' });
+  } catch {
+    return yield* streamChunks(stream);
+  }
+  try {
+    for (let buffer = new ArrayBuffer(size); ; ) {
+      const { done, value } = await reader.read(new Uint8Array(buffer));
+      if (done) return;
+      buffer = value.buffer;
+      yield value;
+    }
+  } finally {
+    reader.cancel().catch(() => {});
+  }
+}
+
 /** The lines of an answer as they come. */
 export async function* streamTextLines(answer: Response): AsyncGenerator<string> {
   let rest = '';

@@ -11,8 +11,9 @@ export function isNearEnd(time: number, end: number): boolean {
 
 /** Whether the element has played for a while and decoded no sound. False in a browser that does not tell. */
 export function playsSilently(element: HTMLVideoElement & { webkitAudioDecodedByteCount?: number }): boolean {
+  if (element.webkitAudioDecodedByteCount !== 0) return false;
   const { played } = element;
   let seconds = 0;
   for (let index = 0; index < played.length; index++) seconds += played.end(index) - played.start(index);
-  return seconds > SOUND_DUE_S && element.webkitAudioDecodedByteCount === 0;
+  return seconds > SOUND_DUE_S;
 }

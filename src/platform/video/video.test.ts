@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { FilmContents } from '../../../device/films/wire';
+import { FEED_FRAME, type FilmContents } from '../../../device/films/wire';
+import { readFeed } from './adapters/feedFrames';
 import { planFeed } from './adapters/formats';
 import { CueList } from './cues';
 import { containerFailure, hostFailure } from './failures';
@@ -97,4 +98,38 @@ test('a failure of the file holds no number that reads like an HTTP status, and 
     serverToken: 'nginx',
     loadMs: 12,
   });
+});
+
+test.each([true, false])('reads the same feed wherever the network cuts it (one buffer: %s)', async (isOfBytes) => {
+  const frame = (kind: number, text: string) => {
+    const body = new TextEncoder().encode(text);
+    return [kind, 0, 0, 0, body.length, ...body];
+  };
+  const cue = { kind: 'cue', stream: 2, line: 'Καλημέρα' };
+  const wire = [
+    ...['moov', '', 'moof'].flatMap((text) => frame(FEED_FRAME.media, text)),
+    ...frame(FEED_FRAME.message, JSON.stringify(cue)),
+    ...frame(FEED_FRAME.media, 'mdat'),
+  ];
+  const read = async (size: number) => {
+    let at = 0;
+    const source: UnderlyingByteSource = {
+      type: 'bytes',
+      pull(controller) {
+        controller.enqueue(new Uint8Array(wire.slice(at, at + size)));
+        at += size;
+        if (at >= wire.length) controller.close();
+      },
+    };
+    const body = new ReadableStream(source);
+    const parts = [];
+    for await (const part of readFeed(new Response(isOfBytes ? body : body.pipeThrough(new TransformStream())))) {
+      parts.push(part instanceof Uint8Array ? new TextDecoder().decode(part) : JSON.stringify(part));
+    }
+    return parts;
+  };
+
+  const whole = ['moovmoof', JSON.stringify(cue), 'mdat'];
+  expect(await read(wire.length)).toEqual(whole);
+  for (let size = 1; size < wire.length; size++) expect((await read(size)).join(''), `${size}`).toBe(whole.join(''));
 });

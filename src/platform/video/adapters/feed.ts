@@ -214,7 +214,8 @@ export class Feed {
       const limit = maxBufferMs === undefined || needsMore ? DEFAULT_AHEAD_S : maxBufferMs / 1000;
       if (signal.aborted || ahead < 5 || (ahead < limit && (bytes / fed) * ahead < targetBufferBytes)) return;
       this.wasFull = true;
-      await pause(500, signal);
+      // With much in store there is no hurry, unless a seek uses it up.
+      await pause(ahead > 20 ? 2000 : 500, signal, this.controller.element);
     }
   }
 
@@ -237,14 +238,17 @@ export class Feed {
   }
 }
 
-function pause(ms: number, signal: AbortSignal): Promise<void> {
+/** Ends early with the signal, and with a seek of the element if one is given. */
+function pause(ms: number, signal: AbortSignal, element?: HTMLMediaElement): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {
       clearTimeout(timer);
       signal.removeEventListener('abort', end);
+      element?.removeEventListener('seeking', end);
       resolve();
     };
     const timer = setTimeout(end, ms);
     signal.addEventListener('abort', end);
+    element?.addEventListener('seeking', end);
   });
 }

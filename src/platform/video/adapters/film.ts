@@ -1,16 +1,16 @@
-import { streamChunks, streamLines, streamTextLines } from '#/platform/transfers/streamChunks';
-import {
-  type CueTimes,
-  FEED_FRAME,
-  type FeedMessage,
-  type FeedRequest,
-  type FilmContents,
-  type FilmOpened,
-  type FilmRequest,
-  type FilmTraffic,
-  type ProbeFailure,
+import { streamLines, streamTextLines } from '#/platform/transfers/streamChunks';
+import type {
+  CueTimes,
+  FeedMessage,
+  FeedRequest,
+  FilmContents,
+  FilmOpened,
+  FilmRequest,
+  FilmTraffic,
+  ProbeFailure,
 } from '../../../../device/films/wire';
 import { askDevice } from '../../launch';
+import { readFeed } from './feedFrames';
 
 /** Why the companion's ffmpeg could not read a film, in its own words. */
 export class UnreadableFilm extends Error {
@@ -85,7 +85,7 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       return cueTimes;
     },
     text: (stream, start, signal) => askOn('text', { stream, start }, signal, streamTextLines),
-    feed: (wanted, signal) => askOn('feed', wanted, signal, ({ body }) => readFrames(body)),
+    feed: (wanted, signal) => askOn('feed', wanted, signal, readFeed),
     close: () => ending.abort(),
   };
   const follow = async () => {
@@ -100,29 +100,4 @@ export async function openFilm(request: FilmRequest): Promise<OpenFilm> {
       film.traffic = { ...film.traffic, rate: 0, failure: { cause: 'reset', isFilm: true, loadMs: 0 } };
     });
   return film;
-}
-
-async function* readFrames(
-  body: ReadableStream<Uint8Array<ArrayBuffer>> | null,
-): AsyncGenerator<Uint8Array<ArrayBuffer> | FeedMessage> {
-  let held = new Uint8Array(0);
-  for await (const chunk of streamChunks(body)) {
-    held = held.length === 0 ? chunk : joined(held, chunk);
-    let at = 0;
-    while (held.length - at >= 5) {
-      const length = new DataView(held.buffer, held.byteOffset + at + 1, 4).getUint32(0);
-      if (held.length - at - 5 < length) break;
-      const frame = held.subarray(at + 5, at + 5 + length);
-      yield held[at] === FEED_FRAME.media ? frame : (JSON.parse(new TextDecoder().decode(frame)) as FeedMessage);
-      at += 5 + length;
-    }
-    held = held.subarray(at);
-  }
-}
-
-function joined(first: Uint8Array, second: Uint8Array): Uint8Array<ArrayBuffer> {
-  const both = new Uint8Array(first.length + second.length);
-  both.set(first);
-  both.set(second, first.length);
-  return both;
 }
