@@ -17,7 +17,8 @@ function fingerprint() {
   // The page shares the shapes of its messages with the companion.
   const wires = readdirSync(join(root, 'device'), { recursive: true }).filter((name) => name.endsWith('wire.ts'));
   for (const name of wires.sort()) visit(join(root, 'device', name));
-  for (const name of ['src', 'index.html', 'dev.html', 'vite.config.ts', 'package-lock.json']) visit(join(root, name));
+  for (const name of ['src', 'index.html', 'dev.html', 'vite.config.ts', 'scripts/bundling', 'package-lock.json'])
+    visit(join(root, name));
   return hash.digest('hex');
 }
 

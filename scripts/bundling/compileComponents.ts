@@ -1,0 +1,43 @@
+import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { transformAsync } from '@babel/core';
+import type { Plugin } from 'vite';
+
+/**
+ * React Compiler and worklets work on the source as written, so they run before anything strips the types.
+ * They take longer than all the rest of a build; a file that has not changed since is taken from the last one.
+ */
+export function compileComponents(root: string): Plugin {
+  const kept = join(root, 'node_modules/.cache/kinzo-components');
+  const tools = readFileSync(join(root, 'package-lock.json'));
+  return {
+    name: 'kinzo-compile-components',
+    enforce: 'pre',
+    transform: {
+      filter: { id: { include: /\.tsx(\?|$)/, exclude: /node_modules/ } },
+      async handler(code, id) {
+        const filename = id.split('?')[0] ?? id;
+        const place = join(kept, createHash('sha256').update(tools).update(filename).update(code).digest('hex'));
+        const known = await readFile(place, 'utf8').catch(() => null);
+        if (known) return JSON.parse(known);
+        const result = await transformAsync(code, {
+          filename,
+          babelrc: false,
+          configFile: false,
+          sourceMaps: true,
+          parserOpts: { plugins: ['typescript', 'jsx'] },
+          plugins: ['babel-plugin-react-compiler', 'react-native-worklets/plugin'],
+        });
+        if (!result?.code) return null;
+        const compiled = { code: result.code, map: result.map };
+        await mkdir(kept, { recursive: true });
+        // Written aside and then renamed: builds run side by side.
+        await writeFile(`${place}.${process.pid}`, JSON.stringify(compiled));
+        await rename(`${place}.${process.pid}`, place);
+        return compiled;
+      },
+    },
+  };
+}

@@ -1,0 +1,87 @@
+import { fileURLToPath } from 'node:url';
+import type { Plugin } from 'vite';
+
+/**
+ * The modules that a start loads one after the other, with the name of the file that holds what each of them needs and
+ * none before it did. Left to itself the bundler makes a hundred small files of that.
+ */
+const START = Object.entries({
+  'main.ts': 'store',
+  'app/libraries.ts': 'libraries',
+  'app/AppEntry.ts': 'defaults',
+  'app/startApp.ts': 'app',
+  'account/signIn/AuthScreen.tsx': 'app',
+  'browse/home/HomeScreen.tsx': 'home',
+}).map(([path, file]) => ({ module: fileURLToPath(new URL(`../../src/${path}`, import.meta.url)), file }));
+
+/** Of all that "react-native" offers, these large ones serve only the libraries for gestures and motion, which Home loads. */
+const WITH_HOME = /react-native-web\/dist\/exports\/(Animated|\w+List)\//;
+
+type ModuleGraph = { getModuleInfo(id: string): { importedIds: readonly string[] } | null };
+
+export function startFiles(): (id: string, graph: ModuleGraph) => string | undefined {
+  const files = new Map<string, string>();
+  return (id, graph) => {
+    const putOff: string[] = [];
+    const importsOf = (module: string) => graph.getModuleInfo(module)?.importedIds ?? [];
+    const claim = (module: string, file: string) => {
+      if (files.has(module)) return;
+      if (file !== 'home' && WITH_HOME.test(module)) return void putOff.push(module);
+      files.set(module, file);
+      for (const needed of importsOf(module)) claim(needed, file);
+    };
+    if (files.size === 0) {
+      for (const { module, file } of START) for (const needed of importsOf(module)) claim(needed, file);
+      for (const module of putOff) claim(module, 'home');
+    }
+    return files.get(id);
+  };
+}
+
+/** The browser fetches and compiles the start's files while the store is still being opened. */
+export function preloadStart(): Plugin {
+  return {
+    name: 'kinzo-preload-start',
+    transformIndexHtml: {
+      order: 'post',
+      handler(_html, { bundle, filename }) {
+        if (!bundle || !filename.endsWith('index.html')) return;
+        const files = new Set<string>();
+        const add = (file: string) => {
+          const chunk = bundle[file];
+          if (files.has(file) || chunk?.type !== 'chunk') return;
+          files.add(file);
+          chunk.imports.forEach(add);
+        };
+        const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
+        for (const { module } of START.slice(1)) {
+          const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId === module);
+          if (!chunk) throw new Error(`The start has no file of its own for ${module}`);
+          add(chunk.fileName);
+        }
+        return [...files].map((file) => ({
+          tag: 'link',
+          attrs: { rel: 'modulepreload', crossorigin: true, href: `/${file}` },
+          injectTo: 'head',
+        }));
+      },
+    },
+  };
+}
+
+/** Has the browser compile the first screen's files whole on another thread, and not function by function as they run. */
+export function compileStartAhead(): Plugin {
+  return {
+    name: 'kinzo-compile-start-ahead',
+    generateBundle: {
+      // The hint counts only as a file's first line.
+      order: 'post',
+      handler(_options, bundle) {
+        for (const file of Object.values(bundle)) {
+          const isFirstScreen = file.type === 'chunk' && ['libraries', 'defaults', 'app'].includes(file.name);
+          if (isFirstScreen) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
+        }
+      },
+    },
+  };
+}
