@@ -29,6 +29,8 @@ export function createAddonAccountSync(services: AddonStoreServices, host: Accou
   const edits = { made: 0, sent: 0 };
   /** `isOwed`: the account's list was passed over for the sake of an edit that was still to be sent. */
   const pulls = { asked: 0, newestAnswered: 0, isOwed: false };
+  /** A list that the account will not take is sent again only once, or the account's own would never be heard. */
+  let hasSentAgain = false;
   let isConnected = false;
   let retry: { user: unknown; end: Unsubscribe } | null = null;
 
@@ -36,7 +38,11 @@ export function createAddonAccountSync(services: AddonStoreServices, host: Accou
 
   function noteEdit(): void {
     changes += 1;
-    if (accountId()) edits.made += 1;
+    if (!accountId()) return;
+    edits.made += 1;
+    hasSentAgain = false;
+    // A device that has not seen the account's list must not insist on its own.
+    if (store.getState().listSource === 'account') service.setListUnsent(true);
   }
 
   /** Sends the list as it is stored by then, so that nothing which happens meanwhile is undone. */
@@ -51,8 +57,10 @@ export function createAddonAccountSync(services: AddonStoreServices, host: Accou
       } finally {
         if (isSameAccount()) edits.sent = Math.max(edits.sent, sending);
       }
+      if (!isSameAccount() || hasUnsentEdits()) return;
+      service.setListUnsent(false);
       // The account turns down a list that is older than its own, and tells nobody again what it has.
-      if (isSameAccount() && pulls.isOwed && !hasUnsentEdits()) void pullAddons();
+      if (pulls.isOwed) void pullAddons();
     };
     sync.debouncedPush(send, 'addons');
   }
@@ -65,10 +73,16 @@ export function createAddonAccountSync(services: AddonStoreServices, host: Accou
     if (!isSameAccount() || own.pull < pulls.newestAnswered) return;
     pulls.newestAnswered = own.pull;
     store.setState({ listSource: 'account' });
+    // An outage or the end of the page has cut a push off.
+    if (service.isListUnsent() && !hasUnsentEdits() && !hasSentAgain) {
+      push();
+      hasSentAgain = true;
+    }
     pulls.isOwed = hasUnsentEdits();
     if (pulls.isOwed) return;
     // The account may have answered before it got the last change.
     if (own.isTooEarly || own.changes !== changes) return pull();
+    service.setListUnsent(false);
     await host.takeAccountList(pulled);
   }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDebouncedPush } from '#/core/requests/debouncedPush';
+import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { AddonSyncEvent } from '#/core/syncBuses';
 import type { AppStateValue } from '#/platform/device/appState';
@@ -122,7 +123,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     appState,
     tell: (event: AddonSyncEvent) => listener(event),
     signIn(next: typeof anna | null, asGuest = false) {
-      storage.removeItem('installedAddons');
+      clearUserScopedStorage(storage);
       world.session = { user: next, isGuest: asGuest };
       changed.emit();
     },
@@ -219,6 +220,29 @@ test('an edit made while the account is read stays, here and there', async () =>
     ['b', 'c'],
   ]);
   end();
+});
+
+test('an edit whose push was cut off is sent at the next start, unless another device has changed the list since', async () => {
+  const account = { addons: [addon('a'), addon('b')] };
+  const before = start({ account });
+  await settle();
+  before.state().removeAddon('a');
+  before.end();
+  vi.clearAllTimers();
+  const stored = Object.fromEntries(
+    before.storage.getAllKeys().map((key) => [key, before.storage.getJSON(key) ?? 'x']),
+  );
+  const changedAt = before.service.getListUpdatedAt()!;
+  vi.setSystemTime(Date.parse(changedAt) + 60_000);
+
+  const [alone, overtaken] = [start({ account, stored }), start({ account, stored })];
+  for (const { storage } of [alone, overtaken]) storage.setItem('addonsListUpdatedAt', changedAt);
+  overtaken.world.changeElsewhere([addon('c')]);
+  await settle();
+  expect([alone.ids(), alone.world.pushes]).toEqual([['b'], [['b']]]);
+  expect([overtaken.ids(), overtaken.world.pushes]).toEqual([['c'], []]);
+  alone.end();
+  overtaken.end();
 });
 
 test('what was asked for under one account never reaches the next one', async () => {

@@ -9,6 +9,7 @@ import { readManifest } from './manifestParsing';
 
 const LIST_KEY = 'installedAddons';
 const UPDATED_KEY = 'addonsListUpdatedAt';
+const UNSENT_KEY = 'addonsListUnsent';
 const FETCHED_SEED_KEY = 'kinzo.defaultAddon.v1';
 const seededKey = (userKey: string) => `addonsDefaultsSeeded_v1_${userKey}`;
 
@@ -72,6 +73,11 @@ export function createInstalledAddons(
     },
 
     getListUpdatedAt: () => storage.getItem(UPDATED_KEY) ?? undefined,
+
+    /** Whether the list has a change that the account has not got. */
+    isListUnsent: () => storage.getItem(UNSENT_KEY) !== null,
+    setListUnsent: (isUnsent: boolean) =>
+      isUnsent ? storage.setItem(UNSENT_KEY, '1') : storage.removeItem(UNSENT_KEY),
 
     /** The user's key is the account's id, or "guest". */
     hasSeededDefaults: (userKey: string) => storage.getItem(seededKey(userKey)) !== null,

@@ -13,6 +13,7 @@ const FIXED_KEYS = [
   'addons',
   'installedAddons',
   'addonsListUpdatedAt',
+  'addonsListUnsent',
   'kinzo.sync.lastSyncAt',
 ];
 
