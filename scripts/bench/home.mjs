@@ -4,12 +4,14 @@ import {
   backendClient,
   button,
   enterAsGuest,
+  median,
   sampleTitles,
   signIn,
   startHost,
   watchPartOf,
 } from './shared/steps.mjs';
 
+const RUNS = 5;
 const ROWS = 20;
 const TITLES = 40;
 const SCROLL_MS = 3000;
@@ -67,10 +69,13 @@ export default async ({ app, backend, samples, browser }) => {
 
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-  const began = performance.now();
-  await page.goto(app);
-  await page.waitForFunction(hasPictures);
-  const firstRow = performance.now() - began;
+  const firstRows = [];
+  for (let run = 0; run < RUNS; run++) {
+    const began = performance.now();
+    await page.goto(app);
+    await page.waitForFunction(hasPictures);
+    firstRows.push(performance.now() - began);
+  }
   // Until the brand has left and the first pictures stand.
   await page.waitForTimeout(SCROLL_MS);
   const along = await page.evaluate(scrollFrames, ['scrollLeft', SCROLL_MS]);
@@ -85,7 +90,7 @@ export default async ({ app, backend, samples, browser }) => {
   const drawn = await drawnBySave(other, { backend, samples });
   await other.close();
   return [
-    ['Home, CPU slowed 4 times: first row with pictures', firstRow, 'ms'],
+    ['Home, CPU slowed 4 times: first row with pictures', median(firstRows), 'ms'],
     ['  scrolling along a row: usual frame', along[along.length >> 1], 'ms'],
     ['  scrolling along a row: longest frame', along.at(-1), 'ms'],
     ['  scrolling down: usual frame', down[down.length >> 1], 'ms'],
