@@ -13,10 +13,6 @@ export function answerBody(failure: unknown): Readonly<Record<string, unknown>> 
 export const isUnanswered = (failure: unknown): boolean =>
   failure instanceof RequestFailure && (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED');
 
-/** The time-out's own message, which tells more than that something failed; nothing for any other failure. */
-export const timeoutText = (failure: unknown): string | undefined =>
-  failure instanceof RequestFailure && failure.code === 'ECONNABORTED' ? failure.message : undefined;
-
 /**
  * What a person reads about an account call that failed: the backend's own words, which come in the app's language;
  * else what the status means on this screen; else what the device knows; else the fallback.
@@ -28,11 +24,12 @@ export function accountFailureText(
 ): string {
   const { error } = answerBody(failure);
   if (typeof error === 'string' && error !== '') return error;
+  // A time-out is no refusal, which the fallback would suggest.
+  if (isUnanswered(failure)) return t('~1twjy1u');
   const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
   return (status && byStatus[status]) || apiErrorMessage(failure, fallback);
 }
 
 /** Why signing in, or making an account, failed. */
 export const authErrorMessage = (failure: unknown): string =>
-  timeoutText(failure) ??
   accountFailureText(failure, 'Authentication failed', { 401: t('~15erv8r'), 422: t('~4ldjb7') });

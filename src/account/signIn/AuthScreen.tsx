@@ -23,14 +23,19 @@ export function AuthScreen() {
   const styles = useThemedStyles(themedStyles);
   const navigation = useRootNavigation();
   const { login, register, continueWithoutAccount } = useAuth();
-  const [isNewAccount, setNewAccount] = useState(useRouteParams<'Auth'>()?.mode === 'signup');
+  const opensOnNewAccount = useRouteParams<'Auth'>()?.mode === 'signup';
+  const [isNewAccount, setNewAccount] = useState(opensOnNewAccount);
   const [form, setForm] = useState<AuthForm>({ email: '', password: '', username: '', profileName: '' });
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
   const profileNameField = useRef<ComponentRef<typeof TextInput>>(null);
   const emailField = useRef<ComponentRef<typeof TextInput>>(null);
   const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
-  useHardwareBackGoBack();
+  const switchMode = () => {
+    setNewAccount(!isNewAccount);
+    setError(undefined);
+  };
+  useHardwareBackGoBack({ has: () => isNewAccount !== opensOnNewAccount, run: switchMode });
 
   const enter = (name: RootRoute) => navigation.reset({ index: 0, routes: [{ name }] });
   const typed = (field: keyof AuthForm) => ({
@@ -147,15 +152,7 @@ export function AuthScreen() {
         onPress={submit}
         style={styles.main}
       />
-      <Pressable
-        role="button"
-        hitSlop={6}
-        onPress={() => {
-          setNewAccount(!isNewAccount);
-          setError(undefined);
-        }}
-        style={styles.switch}
-      >
+      <Pressable role="button" hitSlop={6} onPress={switchMode} style={styles.switch}>
         <Text style={styles.switchText}>
           {isNewAccount ? t('~2xqtp2') : t('~1kmvubc')}{' '}
           <Text style={styles.switchAction}>{isNewAccount ? t('~tz43yg') : t('~r6t9f2')}</Text>

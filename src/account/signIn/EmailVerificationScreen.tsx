@@ -4,6 +4,8 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { Wordmark } from '#/ui/brand/Wordmark';
 import { NimboButton } from '#/ui/controls/NimboButton';
+import { confirmation } from '#/ui/dialogs/confirmation';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
@@ -12,14 +14,13 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { accountFailureText, timeoutText } from '../failureText';
+import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
 import { cleanVerificationCode, isAlreadyVerifiedReply, VERIFICATION_CODE_LENGTH } from './emailVerification';
 import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldownMessage } from './resendCooldown';
 import { useResendCooldown } from './useResendCooldown';
 
 const verificationErrorMessage = (failure: unknown, fallback: string): string =>
-  timeoutText(failure) ??
   accountFailureText(failure, fallback, {
     429: 'Too many requests. Please wait a moment and try again.',
     404: 'That code is no longer valid. Request a new one.',
@@ -54,7 +55,13 @@ export function EmailVerificationScreen() {
   const [error, setError] = useState<string>();
   const [notice, setNotice] = useState<string>();
   const [wasTooSoon, setTooSoon] = useState(false);
-  useHardwareBackGoBack();
+  const { showDialog } = useDialog();
+  // The way back leads to the sign-in screen. It ends the session and drops what a guest brought along, so it asks.
+  const question = { title: t('~dquz8f'), message: t('~12cc5dw'), icon: LogOut };
+  useHardwareBackGoBack({
+    has: () => true,
+    run: () => showDialog(confirmation(question, t('~12vm1rc'), () => void logout())),
+  });
 
   const startAnew = () => {
     setError(undefined);

@@ -55,9 +55,12 @@ test.each([
   expect(accountFailureText(failure, 'Fallback', { 401: 'By status' })).toEqual(expect.stringMatching(text));
 });
 
-test('a sign-in that times out says so, and not that it was refused', () => {
+test('a sign-in that times out says that nobody answered, and not that it was refused', () => {
   const timeout = new RequestFailure('ECONNABORTED', 'timeout of 30000ms exceeded', request);
-  expect([timeout, refused(500)].map(authErrorMessage)).toEqual([timeout.message, 'Authentication failed']);
+  expect([timeout, refused(500)].map(authErrorMessage)).toEqual([
+    "Couldn't reach Kinzo. Check your connection and try again.",
+    'Authentication failed',
+  ]);
 });
 
 test('a code is found in what was pasted', () => {

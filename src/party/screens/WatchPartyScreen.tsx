@@ -23,7 +23,7 @@ export function WatchPartyScreen() {
   const leaveRoom = useWatchParty((party) => party.leaveRoom);
   const entry = usePartyEntry();
   const isWaiting = !isInParty && entry.stage === 'awaiting-approval';
-  useHardwareBackGoBack();
+  useHardwareBackGoBack({ has: () => isWaiting, run: entry.cancelPendingJoin });
 
   return (
     <View style={[shared.screen, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
