@@ -1,18 +1,10 @@
+import { keepForReload, keptForReload } from './storage/tabStore';
+
 const SHARED_PATHS = /^\/(party|add)\/[^/]+\/?$/i;
 
 const RELOAD_KEY = 'kinzo.reloadLink';
 
-/** The browser tab's own store, which a reload keeps and closing the tab empties. */
-function withTabStore<Result>(work: (store: Storage) => Result): Result | null {
-  try {
-    return work(sessionStorage);
-  } catch {
-    // A browser may forbid it. A reload then opens no link.
-    return null;
-  }
-}
-
-let link = withTabStore((store) => store.getItem(RELOAD_KEY));
+let link = keptForReload(RELOAD_KEY);
 if (typeof location !== 'undefined' && SHARED_PATHS.test(location.pathname)) {
   link = `kinzo:/${location.pathname}`;
   // A reload must not bring the link back.
@@ -31,7 +23,7 @@ export function takeLaunchLink(): string | null {
 
 /** A reload of the page is to open this link, or none. */
 export function setReloadLink(next: string | null): void {
-  withTabStore((store) => (next ? store.setItem(RELOAD_KEY, next) : store.removeItem(RELOAD_KEY)));
+  keepForReload(RELOAD_KEY, next);
 }
 
 /** Where this page is served: links that begin with it open the app. */

@@ -115,6 +115,21 @@ test('the brand covers the start until the first screen can be drawn', async ({ 
   await expect(splash(page)).toHaveCount(0);
 });
 
+test('a reload comes back to the same tab, and a new visit begins on Home', async ({ page }) => {
+  await enterAsGuest(page);
+  await tab(page, 'Library').click();
+  await isShown(page, 'Library');
+  for (const _ of ['first', 'second']) {
+    await page.reload();
+    await isShown(page, 'Library');
+  }
+  await page.goBack();
+  await isShown(page, 'Home');
+  await tab(page, 'Library').click();
+  await page.goto('/index.html');
+  await isShown(page, 'Home');
+});
+
 test('whoever is signed in stands on Home before the account has answered', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await signIn(page, await backend.createAccount());

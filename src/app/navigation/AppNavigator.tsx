@@ -15,6 +15,7 @@ import type { RootRoute, RootRoutes, TabRoutes } from '#/ui/navigation/routes';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { decideFirstRoute, type SessionState } from './firstRoute';
 import { KinzoTabBar } from './KinzoTabBar';
+import { noteTab, stateAfterReload } from './reloadedTab';
 import { ScreenBoundary } from './ScreenBoundary';
 import { fetchBrowsingTabs, fetchScreen, rootScreens, tabScreens } from './screens';
 
@@ -105,10 +106,14 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
 
   if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
 
-  const tellScreen = () => setCrashScreen(navigationRef.getCurrentRoute()?.name ?? '');
+  const tellScreen = () => {
+    setCrashScreen(navigationRef.getCurrentRoute()?.name ?? '');
+    noteTab(navigationRef.getRootState());
+  };
   return (
     <NavigationContainer
       ref={navigationRef}
+      initialState={stateAfterReload(firstRoute)}
       theme={theme}
       documentTitle={{ enabled: false }}
       onReady={() => {
