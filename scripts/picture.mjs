@@ -26,7 +26,7 @@ try {
   await page.goto(kinzo.app);
   await press('Continue without account');
   await page
-    .getByRole('button', { name: /^View all in/ })
+    .getByRole('button', { name: /View all in/ })
     .first()
     .waitFor();
   await settle();

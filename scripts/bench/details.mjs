@@ -40,7 +40,8 @@ function timeOpening(card) {
     card.click();
     requestAnimationFrame(function look() {
       if (document.querySelector('[data-testid=title-play-button]')) play ??= performance.now() - began;
-      if (document.querySelector('[aria-label^="S1 · E1,"]')) resolve({ play, episodes: performance.now() - began });
+      if (document.querySelector('[aria-description$="watched options"]'))
+        resolve({ play, episodes: performance.now() - began });
       else requestAnimationFrame(look);
     });
   });
@@ -69,7 +70,7 @@ export default async ({ app, samples, browser }) => {
   }
   const frames = await page.evaluate(scrollFrames, ['scrollTop', SCROLL_MS]);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
-  const rows = page.locator('[aria-label^="S1 · E"]');
+  const rows = page.locator('[aria-description$="watched options"]');
   while ((await rows.count()) < LENGTHS.at(-1)) {
     await rows.last().evaluate((row) => row.scrollIntoView());
     await page.waitForTimeout(100);

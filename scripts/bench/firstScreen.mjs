@@ -11,7 +11,7 @@ function watchForControls() {
   const look = () => {
     const controls = document.querySelectorAll('#root :is(button, [role=button], [role=tab])');
     if (!globalThis.usableAt && [...controls].some(isUsable)) globalThis.usableAt = performance.now();
-    if (document.querySelector('#root [aria-label^="View all in"]')) globalThis.titlesAt = performance.now();
+    if (document.querySelector('#root [aria-label*="View all in"]')) globalThis.titlesAt = performance.now();
     else requestAnimationFrame(look);
   };
   look();

@@ -2,7 +2,7 @@ import { scrollFrames } from './shared/scrollFrames.mjs';
 import {
   addAddons,
   backendClient,
-  button,
+  described,
   enterAsGuest,
   median,
   sampleTitles,
@@ -42,7 +42,7 @@ async function drawnBySave(page, world) {
   const titles = await sampleTitles(world, 'Neon Harbor', 'Static Bloom', 'Small Hours', 'Harbour Lights');
   for (const title of titles) await watchPartOf(account, title);
   await signIn(page, account);
-  await button(page, /^Harbour Lights.* 35m left/).waitFor();
+  await described(page, /35m left/, 'Harbour Lights').waitFor();
   // Until every picture stands.
   await page.waitForTimeout(SCROLL_MS);
   const drawn = await page.evaluateHandle(() => {
@@ -53,7 +53,7 @@ async function drawnBySave(page, world) {
     return buttons;
   });
   await watchPartOf(account, titles.at(-1), 660);
-  await button(page, /^Harbour Lights.* 34m left/).waitFor();
+  await described(page, /34m left/, 'Harbour Lights').waitFor();
   await page.waitForTimeout(SCROLL_MS);
   return drawn.evaluate((buttons) => buttons.size);
 }

@@ -29,7 +29,7 @@ export default async ({ app, samples, browser }) => {
   await page.goto(app);
   await press('Continue without account');
   await press(/^Settings/, 'tab');
-  for (const name of [/^Connections/, 'Connect a Jellyfin server', 'Living Room, Jellyfin']) await press(name);
+  for (const name of [/^Connections/, 'Connect a Jellyfin server', /^Living Room Jellyfin/]) await press(name);
   await page.getByRole('textbox', { name: 'User name' }).fill('Guest');
   await press('Sign in');
   await page.getByRole('switch', { name: 'Archive' }).waitFor();

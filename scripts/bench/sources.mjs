@@ -1,6 +1,6 @@
 import { pageScript } from './shared/pageScript.mjs';
 import { scrollFrames } from './shared/scrollFrames.mjs';
-import { addAddons, button, enterAsGuest, median, startHost } from './shared/steps.mjs';
+import { addAddons, button, described, enterAsGuest, median, startHost } from './shared/steps.mjs';
 
 const STREAMS = 2000;
 const ANSWER = 100;
@@ -69,14 +69,14 @@ export default async ({ app, browser }) => {
   await enterAsGuest(page);
   await addAddons(page, ...['quick', 'slow'].map((name) => `${host.address}/${name}/manifest.json`));
   await page.goto(app);
-  await button(page, /^The Last Lamplighter(,|$)/)
+  await button(page, /^The Last Lamplighter( |$)/)
     .first()
     .click();
   await page.getByTestId('title-play-button').click();
   const began = performance.now();
   await page.getByTestId('source-row').filter({ hasText: 'Bench' }).first().waitFor();
   const firstRows = performance.now() - began;
-  await button(page, 'slow, No sources').waitFor();
+  await described(page, 'slow, No sources').waitFor();
 
   // A finger does not hover over the rows that pass.
   await page.mouse.move(0, 0);

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
-import { field, heading, press } from '../pages/locators';
+import { described, field, heading, press } from '../pages/locators';
 import { openSettings } from '../pages/settingsPage';
 
 const home = (page: Page) => page.getByRole('tab', { name: 'Home', selected: true });
@@ -51,6 +51,17 @@ for (const [size, viewport] of Object.entries(sizes)) {
   });
 }
 
+test('back leads from the code to signing in, after a question, and so it does from the form', async ({ page }) => {
+  await startNewAccount(page, 'mistyped@example.org');
+  await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
+  await page.goBack();
+  await press(page, 'Sign out');
+  await press(page, 'No account? Sign up');
+  await expect(heading(page, 'Create account')).toBeVisible();
+  await page.goBack();
+  await expect(heading(page, 'Welcome back')).toBeVisible();
+});
+
 test('without an account one tap leads to Home, after a restart as well', async ({ page }) => {
   await page.goto('/');
   await press(page, 'Continue without account');
@@ -76,7 +87,7 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await expect(page.getByText('Parental PIN set.')).toBeVisible();
   await page.goBack();
   await press(page, 'Done');
-  await press(page, 'Use Kids, kids profile');
+  await described(page, 'kids profile', 'Use Kids').click();
   const pinForGrownUps = page.getByText('Only a grown-up profile can set or change the parental PIN.');
   await expect(pinForGrownUps).toBeVisible();
 
@@ -107,7 +118,7 @@ test('whose kid profile was deleted on another device gets to no other one witho
   await account.ask('POST', '/profiles/pin', { pin: '1234' });
   const { profile } = await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
   await signIn(page, account);
-  await press(page, 'Use Tim, kids profile');
+  await press(page, 'Use Tim');
   await expect(home(page)).toBeVisible();
   await account.ask('DELETE', `/profiles/${profile.id}`);
   await page.reload();

@@ -4,8 +4,8 @@ import { type AccountDevice, backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { enterAsGuest, signIn as signInToHome } from '../pages/enter';
 import { restartInLibrary, rowCards, saveFromHome } from '../pages/libraryPage';
-import { field, heading, openTab, press } from '../pages/locators';
-import { openSettings, settingsRow } from '../pages/settingsPage';
+import { described, field, heading, openTab, press } from '../pages/locators';
+import { accountCard, openSettings, settingsRow } from '../pages/settingsPage';
 
 declare const device: Device;
 
@@ -44,7 +44,7 @@ test('with the backend down all of the account is there at once, and its news by
 
   await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
   await restartInSettings(page);
-  await expect(settingsRow(page, account.user.username)).toBeVisible();
+  await expect(accountCard(page, account.user.username)).toBeVisible();
   await settingsRow(page, 'Playback').click();
   await expect(autoPlay(page)).toBeChecked();
   await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 503 }));
@@ -94,13 +94,14 @@ test('what a guest chose is there after a restart and goes along into the accoun
   await restartInSettings(page, 'Addons');
   await field(page, 'Addon link').fill(`${world.samples}/lantern/manifest.json`);
   await page.keyboard.press('Enter');
-  const addons = page.getByRole('button', { name: /, position \d/ });
+  const addons = described(page, /, position \d/);
   await expect(addons).toHaveCount(3);
   await restartInSettings(page, 'Playback');
   await expect(autoPlay(page)).toBeChecked();
 
   const email = 'former-guest@example.org';
-  await openSettings(page, 'Sign In');
+  await openSettings(page);
+  await accountCard(page, 'Sign In').click();
   await press(page, 'No account? Sign up');
   await field(page, 'Username').fill('former-guest');
   await field(page, 'Email').fill(email);
@@ -125,7 +126,7 @@ test('what a guest chose is there after a restart and goes along into the accoun
     )
     .toBe(true);
   await restartInSettings(page);
-  await expect(settingsRow(page, 'former-guest')).toBeVisible();
+  await expect(accountCard(page, 'former-guest')).toBeVisible();
   await settingsRow(page, 'Playback').click();
   await expect(autoPlay(page)).toBeChecked();
 });

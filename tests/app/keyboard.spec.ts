@@ -11,7 +11,7 @@ const heading = (page: Page, name: string) => page.getByRole('heading', { name, 
 const cardsOf = (page: Page, name: string) =>
   heading(page, name)
     .locator('../..')
-    .getByRole('button', { name: /, rated/ });
+    .getByRole('button', { description: /^rated/ });
 
 test('keys scroll a new screen, a row and the tab bar are one stop each', async ({ page }) => {
   await enterAsGuest(page);
@@ -63,7 +63,7 @@ test('a right click and the Menu key open what a long press opens', async ({ pag
   const watched = { imdbId: 'tt9910001', mediaType: 'movie', title: 'Begun', durationSeconds: 6000 };
   await account.ask('POST', '/user/history', { ...watched, progressSeconds: 3000 });
   await signIn(page, account);
-  const card = page.getByRole('button', { name: /50m left$/ });
+  const card = page.getByRole('button', { description: /50m left$/ });
   const remove = page.getByRole('button', { name: 'Remove from Continue Watching' });
   await card.click({ button: 'right' });
   await expect(remove).toBeVisible();

@@ -51,7 +51,7 @@ test('Arabic turns the page, is there at the next start, and no other language i
   await page.goto('/');
   await expectArabic();
   // A name in Latin letters stands at the start of its line too.
-  const name = page.getByRole('button', { name: /^The Quiet Machine,/ }).getByText('The Quiet Machine');
+  const name = page.getByRole('button', { name: /^The Quiet Machine / }).getByText('The Quiet Machine');
   await expect(name.first()).toHaveCSS('text-align', 'right');
   // The two test languages are those of the probe that such a build runs at its start.
   expect([...fetched].filter(Boolean).sort()).toEqual(['ar', 'ar-XB', 'en-XA']);

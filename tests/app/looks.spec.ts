@@ -83,8 +83,8 @@ test('a season paints the app and lets it snow, says so once, and goes by choice
     .toEqual({ id: 'winter-test', state: 'off' });
   await page.reload();
   await openThemes(page);
-  const card = page.getByRole('button', { name: /^Christmas\. A cozy/ });
-  await expect(card).toHaveAccessibleName('Christmas. A cozy Christmas look for the holidays.');
+  const card = page.getByRole('button', { name: /^Christmas A cozy/ });
+  await expect(card).toHaveAccessibleName('Christmas A cozy Christmas look for the holidays.');
   await expect(accent(page)).toHaveCSS('color', NIMBO);
 
   await card.click();

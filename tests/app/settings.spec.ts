@@ -3,7 +3,7 @@ import { type AccountDevice, backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { button, heading, press } from '../pages/locators';
+import { button, heading, openTab, press } from '../pages/locators';
 import { chooseSetting, openSettings, settingsRow as row, themeAccent } from '../pages/settingsPage';
 
 const confirm = (page: Page, name: string) =>
@@ -93,11 +93,12 @@ test('Home follows the row editor and the theme, after a restart too', async ({ 
   await expect(button(page, /^Ember\./)).toHaveAttribute('aria-pressed', 'true');
   await confirm(page, 'Close');
   await row(page, 'App icon').click();
-  await press(page, 'Match my theme, Ember');
+  await press(page, 'Match my theme Ember');
   await press(page, 'Change icon');
   await expect(button(page, 'Ember icon. Matches your theme.')).toHaveAttribute('aria-pressed', 'true');
 
   await page.reload();
+  await openTab(page, 'Home');
   const rows = page.getByRole('heading', { level: 2 });
   await expect(rows.nth(0)).toHaveText(third);
   await expect(rows.nth(1)).toHaveText(series);
@@ -239,7 +240,7 @@ test('history is cleared for one profile, and a kid changes nothing that is for 
   await expect(button(page, 'Watch history cleared')).toBeDisabled();
 
   await row(page, 'Manage profiles').click();
-  await press(page, 'Use Mia, kids profile');
+  await press(page, 'Use Mia');
   await openSettings(page, 'Account');
   await expect(page.getByText('Only a grown-up profile can change this.')).toBeVisible();
   await expect(button(page, 'Clear watch history')).toBeEnabled();

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { BADGE_RULES } from '../../samples/badgeRules';
 import { expect, test } from '../kinzo';
 import { enterAsGuest } from '../pages/enter';
-import { button } from '../pages/locators';
+import { button, described } from '../pages/locators';
 import {
   expectPlaying,
   offerSources,
@@ -22,13 +22,13 @@ const openHome = (page: Page) => page.getByRole('tab', { name: 'Home' }).click()
 
 test('Home and the title page follow the General page', async ({ page, world }) => {
   const friends = button(page, /^Friends/);
-  const ratings = button(page, /, rated \d/).getByText(/^\d\.\d$/);
-  const blurred = button(page, /^S1 · E2,/).locator('[style*="blur("]');
+  const ratings = described(page, /^rated \d/).getByText(/^\d\.\d$/);
+  const blurred = button(page, /^S1 · E2 /).locator('[style*="blur("]');
   await enterWith(page, world, ['cinemeta']);
   await expect(friends).toBeVisible();
   await expect(ratings.first()).toBeAttached();
   await openTitle(page, 'Harbour Lights');
-  await button(page, /^S1 · E2,/).scrollIntoViewIfNeeded();
+  await button(page, /^S1 · E2 /).scrollIntoViewIfNeeded();
   await expect(blurred).not.toHaveCount(0);
   await page.goBack();
 
@@ -40,7 +40,7 @@ test('Home and the title page follow the General page', async ({ page, world }) 
   await expect(friends).toHaveCount(0);
   await expect(ratings).toHaveCount(0);
   await openTitle(page, 'Harbour Lights');
-  await button(page, /^S1 · E2,/).scrollIntoViewIfNeeded();
+  await button(page, /^S1 · E2 /).scrollIntoViewIfNeeded();
   await expect(blurred).toHaveCount(0);
 });
 
@@ -125,7 +125,7 @@ test('an episode skips its intro and stays without subtitles when the pages say 
   await chooseSetting(page, 'When a video starts', 'Off');
   await openHome(page);
   await openTitle(page, 'Static Bloom');
-  await button(page, /^S1 · E1,/).click();
+  await button(page, /^S1 · E1 /).click();
   await expectPlaying(page);
   const seen = await page.locator('video').elementHandle();
   // The intro ends at 9 s, and what was played has a gap before that.

@@ -2,10 +2,11 @@ import type { Browser, Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { type AddonHost, startAddonHost } from '../hosts/addonHost';
 import { expect, test } from '../kinzo';
+import { expectAccessible } from '../pages/accessibility';
 import { accountWithAddons, addonCards } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { card } from '../pages/libraryPage';
-import { button, heading, openTab, press } from '../pages/locators';
+import { button, described, heading, openTab, press } from '../pages/locators';
 import { pressPlay, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { planStreams } from '../pages/sourcesPage';
@@ -14,7 +15,7 @@ import { planSample, resetSamples } from '../samples';
 const FILM = 'The Last Lamplighter';
 
 const namesOf = (page: Page) =>
-  addonCards(page).evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel?.replace(/, position.*/, '')));
+  addonCards(page).evaluateAll((all) => all.map(({ ariaDescription }) => ariaDescription?.replace(/, position.*/, '')));
 
 /** The add-ons, once the app has started: on a busy machine that takes longer than anything it does after. */
 async function openAddons(page: Page): Promise<void> {
@@ -100,12 +101,13 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
 
   await pressPlay(page, FILM);
   await expect(page.getByTestId('source-row')).toHaveText([/Source 0/]);
-  await expect(button(page, /^Addon 0, 1 source/)).toBeVisible();
+  await expect(described(page, /^Addon 0, 1 source/)).toBeVisible();
   await openAddons(page);
   await addonCards(page).last().click();
   await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
-  await press(page, 'Move Addon 0 up');
-  await expect(addonCards(page).nth(1)).toHaveAccessibleName('Addon 0, position 2. Catalog');
+  await expectAccessible(page);
+  await press(page, /Move Addon 0 up$/);
+  await expect(addonCards(page).nth(1)).toHaveAccessibleDescription('Addon 0, position 2. Catalog. Hides the options');
   await page.goto('/');
   await pressPlay(page, FILM);
   await expect(page.getByText('Nothing playable was found for this title.')).toBeVisible();
@@ -189,9 +191,9 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   await backend.planAnswer({ path: '/sync/addons', method: 'GET', status: 503, times: 1000 });
   await page.getByRole('switch', { name: 'Turn Addon 0 off' }).click();
   await expect(failure).toBeVisible();
-  await expect(addonCards(other).last()).toHaveAccessibleName('Addon 0, position 3. Catalog, Sources');
+  await expect(addonCards(other).last()).toHaveAccessibleDescription(/^Addon 0, position 3\. Catalog, Sources\./);
   await backend.reset();
-  await expect(addonCards(other).last()).toHaveAccessibleName('Addon 0, position 3. Off');
+  await expect(addonCards(other).last()).toHaveAccessibleDescription(/^Addon 0, position 3\. Off\./);
   await expect(failure).toBeHidden();
   await other.close();
 });

@@ -13,7 +13,7 @@ import {
   saveTitles,
   watchPartOf,
 } from '../pages/libraryPage';
-import { button, heading, openTab } from '../pages/locators';
+import { button, described, heading, openTab } from '../pages/locators';
 import { expectPlaying, pressPlay, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { planSample } from '../samples';
@@ -71,7 +71,7 @@ for (const [device, viewport] of Object.entries({
       const path = '/cinemeta/catalog/movie/top/skip=';
       const first = await (await fetch(`${world.samples}${path}0.json`)).json();
       await planSample(world, { path: path + first.metas.length, body: { metas } });
-      await button(page, 'View all in Popular Movies').click();
+      await button(page, 'View More, View all in Popular Movies').click();
       await expect(card(page, 'The Quiet Machine')).toBeVisible();
       await page.mouse.move(200, 400);
       await expect(async () => {
@@ -180,10 +180,10 @@ for (const [device, viewport] of Object.entries({
         await pick(page, 'Recently Released 1');
         await expect(page.getByRole('group', { name: 'Yesterday' })).toContainText('S1 E5');
         await button(page, 'Month view').click();
-        await expect(button(page, `${next}, 1 show`).locator('img')).toBeVisible();
-        await button(page, `${next}, 1 show`).click();
+        await expect(described(page, `${next}, 1 show`).locator('img')).toBeVisible();
+        await described(page, `${next}, 1 show`).click();
         await expectAccessible(page);
-        await button(page, /S2 E1 · Later, Season premiere/).click();
+        await button(page, /S2 E1 · Later Season premiere/).click();
         await expect(button(page, /Later/)).toBeVisible();
         await expect(page.getByTestId('title-play-button')).toBeVisible();
       });
@@ -218,7 +218,7 @@ test('the recap counts the time that was really watched, for the month and the y
   await openSettings(page, 'Analytics');
   const summary = page.getByRole('group', { name: 'Summary' });
   await expect(summary).toContainText(`This month you watched${minutes}m`);
-  await expect(button(page, `Number 1, The Quiet Machine, ${minutes}m`)).toBeVisible();
+  await expect(described(page, `Number 1, The Quiet Machine, ${minutes}m`)).toBeVisible();
   await expectAccessible(page);
   await pick(page, 'This year');
   await expect(summary).toContainText(`This year you watched${minutes}m`);

@@ -49,24 +49,42 @@ test('a missing picture gives way to the second one, then to the title, and come
   await fresh.close();
 });
 
+test('in a heading that is too long the source gives way before the title', async ({ page }) => {
+  await page.setViewportSize({ width: 280, height: 915 });
+  await openCards(page);
+  // By fractions of a pixel: these are enough for an ellipsis.
+  const isCut = (text: string) =>
+    row(page, 'Popular films')
+      .getByText(text)
+      .evaluate((line) => {
+        const words = new Range();
+        words.selectNodeContents(line);
+        return words.getBoundingClientRect().right > line.getBoundingClientRect().right + 0.1;
+      });
+  await expect.poll(() => Promise.all(['Popular films', '· Cinemeta'].map(isCut))).toEqual([false, true]);
+});
+
+/** Below the picture stand the title and the year. */
+const titleOf = async (card: Locator) => (await card.innerText()).split('\n').slice(-2).join(' ');
+
 test.describe('at a desk', () => {
   test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
 
   test('arrows and keys reach the end of a row that only draws what is near', async ({ page }) => {
     await openCards(page);
     const films = row(page, 'Popular films');
-    const cards = films.getByRole('button', { name: /, rated/ });
+    const cards = films.getByRole('button', { description: /^rated/ });
     await cards.first().hover();
     const next = films.getByRole('button', { name: 'More of Popular films' });
     await expect(next).toBeVisible();
-    const first = await cards.first().getAttribute('aria-label');
+    const first = await titleOf(cards.first());
     await expect(async () => {
       if (await next.isVisible()) await next.click({ timeout: 1000 });
       await expect(next).toBeHidden({ timeout: 1000 });
     }).toPass();
-    const last = await cards.last().getAttribute('aria-label');
+    const last = await titleOf(cards.last());
     expect(await cards.count()).toBeLessThan(16);
-    await expect(films.getByRole('button', { name: first! })).toHaveCount(0);
+    await expect(films.getByRole('button', { name: first })).toHaveCount(0);
 
     await page.reload();
     await cards.first().focus();
@@ -79,13 +97,13 @@ test.describe('at a desk', () => {
         card.focus();
         await Promise.resolve();
         const { left, right } = card.getBoundingClientRect();
-        if (left < 0 || right > innerWidth) names.push(card.ariaLabel);
+        if (left < 0 || right > innerWidth) names.push(card.textContent);
       }
       return names;
     });
     expect(cutOff).toEqual([]);
-    await expect(films.getByRole('button', { name: last! })).toBeFocused();
-    await expect(films.getByRole('button', { name: last! })).toBeInViewport({ ratio: 1 });
+    await expect(films.getByRole('button', { name: last })).toBeFocused();
+    await expect(films.getByRole('button', { name: last })).toBeInViewport({ ratio: 1 });
 
     await page.setViewportSize({ width: 1280, height: 580 });
     await expect.poll(async () => (await cards.last().boundingBox())?.height).toBeLessThan(360);

@@ -3,7 +3,7 @@ import { backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { button } from '../pages/locators';
+import { button, described } from '../pages/locators';
 import { planSample, resetSamples } from '../samples';
 
 interface Title {
@@ -16,7 +16,7 @@ const SERIES = { id: 'tt9920001', type: 'series', name: 'Harbour Lights' };
 const FILM = { id: 'tt9910001', type: 'movie', name: 'The Last Lamplighter' };
 
 const playButton = (page: Page) => button(page, /^(Play$|Continue (S\d|-))/);
-const episodeRows = (page: Page) => button(page, /^S\d+ · E\d+, /);
+const episodeRows = (page: Page) => button(page, /^S\d+ · E\d+ /);
 const sections = (page: Page) => page.getByRole('heading', { level: 2 });
 const openSeason = (page: Page) => page.getByRole('tablist', { name: 'Episodes' }).getByRole('tab', { selected: true });
 
@@ -52,7 +52,7 @@ for (const [device, viewport] of Object.entries({
       await expect(page.getByRole('heading', { name: FILM.name, level: 1 })).toBeInViewport();
       await expect(page.getByText(/^Directed by \w+/)).toBeVisible();
       await expect(page.getByText('Fantasy', { exact: true }).filter({ visible: true })).toBeInViewport();
-      await expect(button(page, / as /).first()).toBeVisible();
+      await expect(described(page, / as /).first()).toBeVisible();
       await expectAccessible(page);
 
       await playButton(page).click();
@@ -79,7 +79,7 @@ for (const [device, viewport] of Object.entries({
       await open(page, SERIES);
       await expect(playButton(page)).toHaveText('Continue S2E5 - 1:12');
       await expect(openSeason(page)).toHaveText('Season 2');
-      await expect(episodeRows(page).nth(4)).toHaveAccessibleName(/40 % watched$/);
+      await expect(episodeRows(page).nth(4)).toHaveAccessibleDescription(/^40 % watched\./);
       await expectAccessible(page);
 
       const streams = [{ name: 'Test card', url: `${world.samples}/films/test-card/x.mp4` }];
@@ -101,10 +101,10 @@ for (const [device, viewport] of Object.entries({
       const expectTicks = async () => {
         await expect(runningSeason).toHaveAccessibleName(/, Watched$/);
         await runningSeason.click();
-        await expect(button(page, /^S\d · E1, .*, Watched$/)).toBeVisible();
-        const toCome = await button(page, /^S\d.*, Scheduled [^,]+$/).count();
+        await expect(described(page, /^Watched\./, /^S\d · E1 /)).toBeVisible();
+        const toCome = await button(page, /^S\d.* Scheduled /).count();
         expect(toCome).toBeGreaterThan(0);
-        await expect(button(page, /^S\d.*, Watched$/)).toHaveCount((await episodeRows(page).count()) - toCome);
+        await expect(described(page, /^Watched\./)).toHaveCount((await episodeRows(page).count()) - toCome);
       };
       await runningSeason.click();
       // An episode that is still to come can't be played, but it can be held.
@@ -135,7 +135,7 @@ test('library, favourite and watched reach the account, and a mark that it refus
   await signIn(page, account);
   await open(page, FILM);
   await button(page, 'Add to Library').click();
-  await expect(button(page, 'Remove from Library')).toHaveText('In Library');
+  await expect(button(page, 'In Library, Remove from Library')).toHaveText('In Library');
   await chooseInMenu(page, 'Add to favorites');
   await chooseInMenu(page, 'Mark as watched');
   await expect
@@ -144,7 +144,7 @@ test('library, favourite and watched reach the account, and a mark that it refus
   await button(page, 'More title actions').click();
   await expect(button(page, 'Watch again')).toBeVisible();
   await button(page, 'Mark as unwatched').click();
-  await button(page, 'Remove from Library').click();
+  await button(page, 'In Library, Remove from Library').click();
   await expect(button(page, 'Add to Library')).toBeVisible();
 
   await button(page, 'Go back').click();
@@ -153,7 +153,7 @@ test('library, favourite and watched reach the account, and a mark that it refus
   await episodeRows(page).first().click({ button: 'right' });
   await button(page, 'Mark as watched').click();
   await expect(page.getByText('Could not update. Try again.')).toBeVisible();
-  await expect(episodeRows(page).first()).not.toHaveAccessibleName(/Watched$/);
+  await expect(episodeRows(page).first()).not.toHaveAccessibleDescription(/^Watched\./);
 });
 
 test("the menu leads to a tracker's page, and a party that can't be made leaves its sheet open", async ({
@@ -191,8 +191,8 @@ test('from a film to its cast, their titles and back; a trailer opens on the vid
   await listOnHome(world, FILM);
   await enterAsGuest(page);
   await open(page, FILM);
-  const chip = button(page, / as /).first();
-  const [person] = (await chip.getAttribute('aria-label'))!.split(' as ');
+  const chip = described(page, / as /).first();
+  const [person] = (await chip.getAttribute('aria-description'))!.split(' as ');
   await chip.click();
   await expect(page.getByRole('heading', { name: person!, level: 1 })).toBeVisible();
   await expect(page.getByText(/^Born \d+ \w+ \d{4} in /)).toBeVisible();
@@ -288,7 +288,7 @@ test('a long season grows as it is scrolled, and a rating leads to its episode',
   await page.setViewportSize({ width: 412, height: 500 });
   await enterAsGuest(page);
   await open(page, long);
-  await expect(button(page, /^S1 E\d+ · /)).toHaveCount(60);
+  await expect(described(page, /^S1 E\d+ · /)).toHaveCount(60);
   await expect(episodeRows(page)).toHaveCount(40);
   await episodeRows(page).last().scrollIntoViewIfNeeded();
   await expect(episodeRows(page)).toHaveCount(80);
@@ -304,9 +304,9 @@ test('a long season grows as it is scrolled, and a rating leads to its episode',
   await lastSeason.click();
   await expect(episodeRows(page)).toHaveCount(1);
   await showAll.click();
-  await button(page, /^S1 E100 · /).click();
+  await described(page, /^S1 E100 · /).click();
   await expect(openSeason(page)).toHaveText('Season 1');
-  await expect.poll(async () => (await button(page, /^S1 · E100, /).boundingBox())?.y).toBeCloseTo(140, -1);
+  await expect.poll(async () => (await button(page, /^S1 · E100 /).boundingBox())?.y).toBeCloseTo(140, -1);
   await expect.poll(async () => (await openSeason(page).boundingBox())?.x).toBeGreaterThan(0);
 });
 
@@ -329,7 +329,7 @@ test("an anime catalogue's episode is kept under IMDb's numbers", async ({ page,
   await expect(episodeRows(page).first()).not.toContainText('Progress not saved');
   await episodeRows(page).first().click({ button: 'right' });
   await button(page, 'Mark as watched').click();
-  await expect(episodeRows(page).first()).toHaveAccessibleName(/Watched$/);
+  await expect(episodeRows(page).first()).toHaveAccessibleDescription(/^Watched\./);
   await expect
     .poll(async () => (await account.ask('GET', '/sync/snapshot')).data.history)
     .toMatchObject([{ imdbId: 'tt9920007', season: 2, episode: 3 }]);
@@ -365,8 +365,8 @@ for (const [timezoneId, status] of [
       await page.clock.setSystemTime('2026-03-10T10:30:00Z');
       await enterAsGuest(page);
       await open(page, title);
-      await expect(episodeRows(page).first()).toHaveAccessibleName(/, 1 Jan$/);
-      await expect(episodeRows(page).last()).toHaveAccessibleName(/, Tue 10 Mar$/);
+      await expect(episodeRows(page).first()).toHaveAccessibleName(/ 1 Jan (?!2026)/);
+      await expect(episodeRows(page).last()).toHaveAccessibleName(/ Tue 10 Mar (?!2026)/);
       await expect(page.getByText('1 Jan 2026')).toBeVisible();
       await expect(page.getByText(status, { exact: true }).last()).toBeVisible();
     });

@@ -25,8 +25,8 @@ test('Home has a film in the hero, what was being watched, and rows in the chose
   await expect(rows(page).first()).toHaveText('Continue Watching');
   await expect(rows(page).nth(1)).toHaveText('Popular Movies');
 
-  const watched = page.getByRole('button', { name: /S1 E1 · \d+m left$/ });
-  const title = (await watched.getAttribute('aria-label'))!.split(',')[0]!;
+  const watched = page.getByRole('button', { description: /S1 E1 · \d+m left$/ });
+  const title = /"(.+?)"/.exec(await watched.ariaSnapshot())![1]!;
   const settings = { homeRowOrder: ['popularSeries', 'continue'] };
   await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
   await expect(rows(page).first()).toHaveText('Popular TV Shows');

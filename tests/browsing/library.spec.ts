@@ -13,7 +13,7 @@ import {
 } from '../pages/libraryPage';
 import { button, openTab } from '../pages/locators';
 import { expectPlaying, pauseAt, pressPlay, sourceRow } from '../pages/playerPage';
-import { openSettings } from '../pages/settingsPage';
+import { accountCard, openSettings } from '../pages/settingsPage';
 
 /** A device asks for news at most every ten seconds, and a title is sent two seconds after its edit. */
 const AFTER_SYNC = { timeout: 25_000 };
@@ -37,7 +37,7 @@ test('what is saved and watched on one device is on the other in seconds, and wh
   await saveFromHome(phone, SAVED);
   await watchPartOf(account, (await sampleTitles(world, BEGUN))[0]!);
   await expect(rowCards(tablet, 'Plan to watch')).toHaveText([new RegExp(SAVED)], AFTER_SYNC);
-  await expect(card(tablet, BEGUN)).toHaveAccessibleName(/35m left/, AFTER_SYNC);
+  await expect(card(tablet, BEGUN)).toHaveAccessibleDescription(/35m left/, AFTER_SYNC);
 
   await openTab(phone, 'Library');
   await expect(card(phone, BEGUN)).toBeVisible(AFTER_SYNC);
@@ -71,7 +71,8 @@ test('whoever makes an account takes along what they gathered as a guest, for th
 
   const name = `guest${Date.now()}`;
   const email = `${name}@example.org`;
-  await openSettings(page, 'Sign In');
+  await openSettings(page);
+  await accountCard(page, 'Sign In').click();
   await button(page, 'No account? Sign up').click();
   const fields = { Username: name, 'Main profile name': 'Anna', Email: email, Password: 'Password1' };
   for (const [label, text] of Object.entries(fields))
@@ -97,7 +98,8 @@ test('whoever makes an account takes along what they gathered as a guest, for th
     ['Ben', emptyLibrary(page)],
     ['Anna', card(page, SAVED)],
   ] as const) {
-    await openSettings(page, name);
+    await openSettings(page);
+    await accountCard(page, name).click();
     await button(page, new RegExp(`^Use ${profile}`)).click();
     await openTab(page, 'Library');
     await expect(shown).toBeVisible();
@@ -117,8 +119,8 @@ test('once an episode is finished, wherever that was, the next one is ready on H
     });
   await watchUntil(900);
   await signIn(page, tablet);
-  const card = page.getByRole('button', { name: new RegExp(`^${title}, .*S1 E`) });
-  await expect(card).toHaveAccessibleName(/S1 E1 · 30m left/, AFTER_SYNC);
+  const card = page.getByRole('button', { name: title, description: /^S1 E/ });
+  await expect(card).toHaveAccessibleDescription(/S1 E1 · 30m left/, AFTER_SYNC);
   await watchUntil(durationSeconds);
-  await expect(card).toHaveAccessibleName(/S1 E2 · Ready to watch/, AFTER_SYNC);
+  await expect(card).toHaveAccessibleDescription(/S1 E2 · Ready to watch/, AFTER_SYNC);
 });

@@ -46,10 +46,10 @@ test('a found Jellyfin is linked by password, signed in again by Quick Connect, 
   await enterAsGuest(page);
   await openSettings(page, 'Connections');
   await button(page, 'Connect a Jellyfin server').click();
-  await button(page, 'Basement, Emby').click();
+  await button(page, /^Basement Emby/).click();
   await expectAlert(page, 'This is an Emby server. Use Connect an Emby server.');
   await expectAccessible(page);
-  await button(page, 'Living Room, Jellyfin').click();
+  await button(page, /^Living Room Jellyfin/).click();
   await field(page, 'User name').fill('ada');
   await field(page, 'Password').fill('wrong');
   await page.keyboard.press('Enter');
@@ -123,7 +123,7 @@ test("the Library tab shows a server's rows, pages, goes offline and comes back"
   const reachLast = () =>
     archiveCards.evaluateAll((cards) => {
       cards.at(-1)?.scrollIntoView({ inline: 'start' });
-      return cards.at(-1)?.ariaLabel;
+      return cards.at(-1)?.textContent;
     });
   await expect.poll(reachLast, { intervals: [50], timeout: 40_000 }).toContain('Reel 00120');
   const archive = (await server.item('Archive')).id;
@@ -201,7 +201,7 @@ test('Search shows a row for each server, and a series that no catalogue knows p
   await jellyfin.set({ condition: 'silent' });
   await search(page, 'garden diaries');
   await expect(page.getByText('No other results')).toBeVisible();
-  await card(page, 'On Basement', 'Garden Diaries, Not linked to a title').click();
+  await card(page, 'On Basement', 'Garden Diaries Not linked to a title').click();
   await expect(row(page, 'On Living Room')).toHaveCount(0);
   await button(page, 'Season 2').click();
   await expectAccessible(page);

@@ -1,9 +1,9 @@
 import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
-import { button, field, openTab, press } from './locators';
+import { described, field, openTab, press } from './locators';
 import { openSettings } from './settingsPage';
 
-export const addonCards = (page: Page) => button(page, /, position \d/);
+export const addonCards = (page: Page) => described(page, /, position \d/);
 
 /** From any tab: pastes the links, and ends on Home. */
 export async function addAddons(page: Page, ...manifestUrls: string[]): Promise<void> {

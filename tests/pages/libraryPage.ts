@@ -3,10 +3,13 @@ import type { AccountDevice } from '../backend';
 import type { World } from '../kinzo';
 import { openTab } from './locators';
 
-export const card = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}(,|$)`) });
+export const card = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name}( |$)`) });
 /** The cards of a row of the Library tab. */
 export const rowCards = (page: Page, row: string) =>
-  page.getByRole('group', { name: row }).getByRole('button', { name: /,/ });
+  page
+    .getByRole('group', { name: row })
+    .getByRole('button', { name: /^(?!View )/ })
+    .filter({ hasText: /./ });
 
 interface SampleTitle {
   imdbId: string;

@@ -10,7 +10,7 @@ const PATIENCE = { timeout: 40_000 };
 
 /** From Home to the page of a title that stands in one of its first rows. */
 export const openTitle = (page: Page, name: string) =>
-  button(page, new RegExp(`^${name}(,|$)`))
+  button(page, new RegExp(`^${name}( \\d{4}|$)`))
     .first()
     .click();
 

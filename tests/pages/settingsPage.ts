@@ -1,5 +1,8 @@
 import type { Page } from '@playwright/test';
 
+/** The card above the rows, which says "Sign In" to a guest. */
+export const accountCard = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(`^${name} `) });
+
 /** A row that can be pressed, by its label; its value and second line follow in its name. */
 export const settingsRow = (page: Page, label: string) =>
   page.getByRole('button', { name: new RegExp(`^${label}(,|$)`) });

@@ -14,7 +14,7 @@ import { startCompanion } from '../hosts/ownCompanion';
 import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
 import { enterAsGuest } from '../pages/enter';
-import { button, press } from '../pages/locators';
+import { button, described, press } from '../pages/locators';
 import { openTitle, pressPlay } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { pictureTime, teachClock } from '../pages/videoPage';
@@ -87,7 +87,7 @@ async function saveEpisodes(page: Page, answers: (string | undefined)[]): Promis
   await openTitle(page, SERIES.title);
   for (const [place, answer] of answers.entries()) {
     if (place > 0) await press(page, 'Back');
-    await press(page, new RegExp(`^S1 · E${place + 1},`));
+    await press(page, new RegExp(`^S1 · E${place + 1} `));
     await saveSource(page, answer);
   }
 }
@@ -269,7 +269,7 @@ for (const [engine, ending] of [
     await press(page, 'Close player');
 
     await press(page, 'Go back');
-    const card = button(page, new RegExp(`^${FILM.title}.* left`));
+    const card = described(page, / left/, FILM.title);
     await expect(card).toContainText('Saved');
     await card.click();
     await expectPlayingFrom(page, middle);

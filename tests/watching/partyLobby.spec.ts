@@ -107,7 +107,12 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await ben.goto(`/party/${code}`);
   await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(PATIENCE);
   await expect(shown(ben, 'Waiting for the host to let you in...')).toBeVisible();
-  await tab(anna, 'Room (1), 1 new').click();
+  await expect(dialog(ben, /Join/)).toHaveCount(0);
+  // Back withdraws the request, as the screen's own arrow does.
+  await ben.goBack();
+  await expect(ben.getByRole('textbox', { name: 'Room code' })).toHaveValue(code);
+  await button(ben, 'Join').click();
+  await anna.getByRole('tab', { name: 'Room (1)', description: '1 new' }).click();
   await button(anna, 'Admit').click();
   await expect(shown(anna, 'In the room (2)')).toBeVisible();
   await expectAccessible(anna);
@@ -118,7 +123,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await field.press('Enter');
   await expect(field).toBeFocused();
   await button(ben, '😂').click();
-  await tab(anna, /^Chat, \d new/).click();
+  await anna.getByRole('tab', { name: 'Chat', description: /\d new/ }).click();
   await expect(anna.getByRole('log')).toContainText(/ben Popcorn is ready.*ben 😂/);
 
   // Beneath the lobby lies the room, and behind that the way in.
@@ -136,7 +141,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
 
   await people.befriend(host, guest);
   await tab(anna, /^Room/).click();
-  await button(anna, 'Invite, ben').click();
+  await button(anna, 'ben Invite').click();
   await expect(shown(ben, 'anna invited you')).toBeVisible();
   await button(ben, 'Join').click();
   await expect(tab(ben, 'Room (2)')).toBeVisible();
@@ -146,7 +151,7 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await button(anna, 'Remove ben').click();
   await button(anna, 'Remove').click();
   await dialog(ben, 'Removed from the party').getByRole('button', { name: 'Back to home' }).click();
-  await button(anna, 'Invite, ben').click();
+  await button(anna, 'ben Invite').click();
   await button(ben, 'Join').click();
   await expect(tab(ben, 'Room (2)')).toBeVisible();
 

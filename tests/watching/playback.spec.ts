@@ -3,6 +3,7 @@ import { type AccountDevice, backendClient } from '../backend';
 import { type FilmHost, LONG_FILM_S, startFilmHost } from '../hosts/filmHost';
 import { test as base, expect, type World } from '../kinzo';
 import { signIn } from '../pages/enter';
+import { described } from '../pages/locators';
 import { planSample } from '../samples';
 
 const FILM = { imdbId: 'tt9910001', title: 'The Last Lamplighter' };
@@ -41,11 +42,11 @@ const leaveElsewhereAt = (account: AccountDevice, currentTime: number) =>
     ...{ currentTime, progressSeconds: currentTime, durationSeconds: LONG_FILM_S },
   });
 
-const continueCard = (page: Page) => page.getByRole('button', { name: new RegExp(`^${FILM.title}, .*m left`) });
+const continueCard = (page: Page) => described(page, /m left/, FILM.title);
 
 async function pressPlayOnTitlePage(page: Page): Promise<void> {
   await page
-    .getByRole('button', { name: new RegExp(`^${FILM.title}(?!.*m left)`) })
+    .getByRole('button', { name: new RegExp(`^${FILM.title} \\d{4}`) })
     .first()
     .click();
   await page.getByTestId('title-play-button').click();

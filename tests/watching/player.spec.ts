@@ -3,7 +3,7 @@ import { backendClient } from '../backend';
 import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { button } from '../pages/locators';
+import { button, described } from '../pages/locators';
 import {
   expectPlaying,
   film,
@@ -28,7 +28,7 @@ const CARD = '/films/test-card/card.mp4';
 const GONE = '/mishap-files/gone/';
 
 const panel = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true });
-const continueCard = (page: Page) => button(page, new RegExp(`^${FILM}, .*left$`));
+const continueCard = (page: Page) => described(page, /left$/, FILM);
 
 async function playCard(page: Page, world: World): Promise<void> {
   await offerSources(world, { 'Test card': CARD });
@@ -197,7 +197,9 @@ test('a film that the browser does not let start waits with its Play button', as
     const run = async (expression: string) => (await session.send('Runtime.evaluate', { expression })).result.value;
     await page.goto('/');
     await expect
-      .poll(() => run(`document.querySelector('[aria-label$=" left"]')?.click() ?? !!document.querySelector('video')`))
+      .poll(() =>
+        run(`document.querySelector('[aria-description$=" left"]')?.click() ?? !!document.querySelector('video')`),
+      )
       .toBe(true);
     await expect
       .poll(() => run(`!!document.querySelector('[aria-label="Back 10 seconds"] + [aria-label=Play]')`))
@@ -248,7 +250,7 @@ test('another source takes over at the same minute, and is the one marked as pla
     progressSeconds: 65,
     durationSeconds: 120,
   });
-  await button(page, /S1 E1 · .* left$/).click();
+  await described(page, /S1 E1 · .* left$/).click();
   await expectPlaying(page);
   await pressControl(page, 'Change source');
   const row = (words: string) => panel(page, 'Change source').getByTestId('source-row').filter({ hasText: words });
@@ -303,7 +305,7 @@ test('an episode: Skip lands after the intro, and the next follows from the same
   test.slow();
   await signInWith(page, world, { autoPlay: true });
   await openTitle(page, SERIES);
-  await button(page, /^S1 · E1,/).click();
+  await button(page, /^S1 · E1 /).click();
   await expectPlaying(page);
   // Not the group that ranks first.
   await pressControl(page, 'Change source');

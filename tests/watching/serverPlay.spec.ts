@@ -4,7 +4,7 @@ import { expect, test, type World } from '../kinzo';
 import { type SampleServer, sampleServer } from '../mediaServers';
 import { expectAccessible } from '../pages/accessibility';
 import { signIn } from '../pages/enter';
-import { button, openTab } from '../pages/locators';
+import { button, described, openTab } from '../pages/locators';
 import {
   expectPlaying,
   film,
@@ -111,7 +111,7 @@ test('Jellyfin: a film goes on from Home where the server left it, is reported, 
   await enterLinked(page, world, server);
   await expect(page.getByText('Continue watching on your servers')).toBeVisible();
 
-  await button(page, new RegExp(`^${FILM}, .*left$`)).click();
+  await described(page, /left$/, FILM).click();
   await expectPlaying(page);
   await expectPast(page, 39);
   expect(await reports(server, '/Playing')).toMatchObject([{ PlayMethod: 'DirectPlay', PositionTicks: 40 * SECOND }]);
@@ -188,7 +188,7 @@ test('a file that fails is converted by itself at the same position, and takes a
   await fetch(`${server.address}/videos/${id}/main.m3u8?ApiKey=${(await server.signIn('test')).token}`);
   await server.next({ path: `/Videos/${id}/stream`, status: 200, body: 'no film', times: 100 });
   await enterLinked(page, world, server);
-  await button(page, new RegExp(`^${TWO_VOICES}, .*left$`)).click();
+  await described(page, /left$/, TWO_VOICES).click();
   await expectPlaying(page);
   await expectPast(page, 39);
   expect(await reports(server, '/Stopped')).toMatchObject([{ Failed: true, PlayMethod: 'DirectPlay' }]);
@@ -199,7 +199,7 @@ test('a file that fails is converted by itself at the same position, and takes a
     .first()
     .click();
   await pressControl(page, 'Subtitles');
-  const chosen = await page.getByRole('radio', { name: /Living Room/, checked: true }).getAttribute('aria-label');
+  const chosen = await page.getByRole('radio', { name: /Living Room/, checked: true }).innerText();
   await page.keyboard.press('Escape');
   await pressControl(page, 'Audio');
   await page.getByRole('dialog').getByRole('radio', { checked: false }).click();
@@ -209,7 +209,7 @@ test('a file that fails is converted by itself at the same position, and takes a
   await expectPast(page, 69);
   expect(await reports(server, '/ActiveEncodings')).toHaveLength(1);
   await pressControl(page, 'Subtitles');
-  await expect(radio(page, chosen!).first()).toBeChecked();
+  await expect(radio(page, chosen.replace('\n', ' ')).first()).toBeChecked();
   await page.keyboard.press('Escape');
   await pauseAt(page, 80);
   await expectNoLeak(server);

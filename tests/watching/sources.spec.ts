@@ -3,7 +3,7 @@ import { BADGE_RULES } from '../../samples/badgeRules';
 import { parseBadgeRuleset } from '../../src/core/settings/values/badgeRules';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
-import { button } from '../pages/locators';
+import { button, described } from '../pages/locators';
 import { expectPlaying, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
 import { enterWith, planStreams } from '../pages/sourcesPage';
 import { planSample } from '../samples';
@@ -26,13 +26,13 @@ const topRow = (page: Page) =>
 test('the add-ons count up, 4K stands first, and what is played is in Continue Watching', async ({ page, world }) => {
   await enterWith(page, world, ['cinemeta', 'reel', 'attic']);
   await pressPlay(page, FILM);
-  await expect(button(page, 'The Attic, still checking')).toBeDisabled();
+  await expect(described(page, 'The Attic, still checking')).toBeDisabled();
   await expect.poll(() => topRow(page)).toMatch(/^4K38\.6 GB.*REMUX/);
   // Its third is a link that Reel has given already.
-  await expect(button(page, 'The Attic, 2 sources')).toBeEnabled();
+  await expect(described(page, 'The Attic, 2 sources')).toBeEnabled();
   await expectAccessible(page);
 
-  await button(page, 'The Attic, 2 sources').click();
+  await described(page, 'The Attic, 2 sources').click();
   await expect(rows(page)).toHaveCount(2);
   await button(page, 'Refresh sources').click();
   await expect(button(page, 'Refresh sources')).toHaveAttribute('aria-busy', 'true');
@@ -44,7 +44,7 @@ test('the add-ons count up, 4K stands first, and what is played is in Continue W
   await expect(rows(page)).toHaveCount(2);
   await button(page, 'Back').click();
   await button(page, 'Go back').click();
-  await expect(button(page, new RegExp(`^${FILM}, .*left$`))).toBeAttached();
+  await expect(described(page, /left$/, FILM)).toBeAttached();
 });
 
 test('with automatic play the film starts without a tap, and going back shows the list', async ({ page, world }) => {
@@ -169,7 +169,7 @@ test('bad streams leave the good ones standing, and open nothing', async ({ page
   await planStreams(world, 'cinemeta', { body: { streams: [...bad, ...many, good] } });
   await enterWith(page, world, ['cinemeta']);
   await pressPlay(page, FILM);
-  await expect(button(page, 'All, 10007 sources')).toBeVisible();
+  await expect(described(page, 'All, 10007 sources')).toBeVisible();
   expect(await rows(page).count()).toBeLessThan(40);
 
   for (const name of ['No address', 'Script 2160p', 'Script outside', 'File', 'Wrong types']) {

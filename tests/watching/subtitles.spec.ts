@@ -57,9 +57,9 @@ async function pick(page: Page, row: string, language?: string): Promise<void> {
   await pressControl(page, 'Subtitles');
   if (language) {
     await button(page, /^Language: /).click();
-    await radio(page, new RegExp(`^${language}, `)).click();
+    await radio(page, new RegExp(`^${language} \\d`)).click();
   }
-  await radio(page, new RegExp(`^${row}\\. `)).click();
+  await radio(page, new RegExp(`^${row} `)).click();
   await expect(page.getByRole('dialog')).toBeHidden();
 }
 

@@ -5,7 +5,7 @@ import { register } from 'tsx/esm/api';
 register();
 export const { backendClient } = await import('../../../tests/backend.ts');
 export const { enterAsGuest, signIn } = await import('../../../tests/pages/enter.ts');
-export const { button, press } = await import('../../../tests/pages/locators.ts');
+export const { button, described, press } = await import('../../../tests/pages/locators.ts');
 export const { accountWithAddons, addAddons } = await import('../../../tests/pages/addonsPage.ts');
 export const { sampleTitles, watchPartOf } = await import('../../../tests/pages/libraryPage.ts');
 export const { planSample, resetSamples } = await import('../../../tests/samples.ts');

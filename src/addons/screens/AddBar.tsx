@@ -1,6 +1,7 @@
 import { type ComponentRef, useEffect, useRef } from 'react';
 import { ActivityIndicator, Text, TextInput, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { labelWith } from '#/ui/controls/labelWith';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Plus } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
@@ -51,7 +52,7 @@ export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProp
       />
       <NimboPressable
         role="button"
-        aria-label={t('~1cqq23a')}
+        aria-label={labelWith(t('~m6ugst'), t('~1cqq23a'))}
         aria-busy={isAdding}
         disabled={isBlocked}
         haptic="selection"

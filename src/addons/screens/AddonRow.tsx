@@ -48,20 +48,21 @@ export function AddonRow(props: AddonRowProps) {
       <View style={styles.top}>
         <Pressable
           role="button"
-          aria-label={t('~1mg5me4', { name, value: String(index + 1), subtitle })}
-          accessibilityHint={t(expanded ? '~14diu2b' : '~12njeg')}
+          accessibilityHint={`${t('~1mg5me4', { name, value: String(index + 1), subtitle })}. ${t(expanded ? '~14diu2b' : '~12njeg')}`}
           aria-expanded={expanded}
           onPress={() => onToggleExpanded(id)}
           style={({ pressed }) => [styles.main, pressed && styles.pressed]}
         >
           <View style={[styles.identity, !enabled && styles.off]}>
-            <Text style={styles.position}>{index + 1}</Text>
+            <Text aria-hidden style={styles.position}>
+              {index + 1}
+            </Text>
             <Logo item={item} />
             <View style={styles.texts}>
               <Text numberOfLines={1} style={styles.name}>
                 {name}
               </Text>
-              <Text numberOfLines={1} style={styles.subtitle}>
+              <Text aria-hidden numberOfLines={1} style={styles.subtitle}>
                 {subtitle}
               </Text>
             </View>

@@ -1,5 +1,6 @@
 import { Pressable, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { labelWith } from '#/ui/controls/labelWith';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronDown, ChevronUp, RotateCcw, Settings2, Trash2 } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
@@ -67,7 +68,7 @@ function Action({ icon: ActionIcon, label, spoken, disabled = false, danger = fa
   return (
     <Pressable
       role="button"
-      aria-label={spoken}
+      aria-label={labelWith(label, spoken)}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [

@@ -3,6 +3,7 @@ import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-nati
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
 import { EmptyList } from '#/ui/controls/EmptyList';
+import { labelWith } from '#/ui/controls/labelWith';
 import { Info, Package } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
@@ -176,7 +177,7 @@ function ListHeader({ count, isUpdating, progress, onUpdateAll }: ListHeaderProp
       <View style={styles.fill} />
       <Pressable
         role="button"
-        aria-label={t('~1lyes78')}
+        aria-label={labelWith(label, t('~1lyes78'))}
         disabled={isUpdating}
         hitSlop={10}
         onPress={onUpdateAll}

@@ -1,4 +1,5 @@
 import { Pressable, Text, View } from 'react-native';
+import { labelWith } from '#/ui/controls/labelWith';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -40,7 +41,7 @@ export function CapabilityChips({ addon, onToggle }: CapabilityChipsProps) {
           <Pressable
             key={name}
             role="switch"
-            aria-label={SPOKEN[name]}
+            aria-label={labelWith(label, SPOKEN[name])}
             aria-checked={isOn}
             hitSlop={{ top: 8, bottom: 8, left: 2, right: 2 }}
             onPress={() => onToggle(name)}

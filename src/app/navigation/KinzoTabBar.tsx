@@ -108,7 +108,7 @@ function TabButton({ name, isFocused, width, count, onPress, onLongPress }: TabB
   return (
     <Pressable
       role="tab"
-      aria-label={look?.label() ?? name}
+      aria-label={[look?.label() ?? name, count].filter(Boolean).join(', ')}
       aria-selected={isFocused}
       hitSlop={6}
       onPress={onPress}

@@ -27,7 +27,7 @@ export function CalendarEpisodeRow({ item }: { item: AgendaRow }) {
   return (
     <Pressable
       role="button"
-      aria-label={[name, line, label, time, watched && t('~226vjo')].filter(Boolean).join(', ')}
+      accessibilityHint={watched ? t('~226vjo') : undefined}
       onPress={() => navigation.navigate('Metadata', { id, type: 'series', season })}
       style={({ pressed }) => [styles.row, pressed && styles.pressed]}
     >

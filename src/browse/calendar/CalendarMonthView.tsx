@@ -130,7 +130,7 @@ function DayCell({
     <Pressable
       role="button"
       aria-pressed={isSelected}
-      aria-label={count > 0 ? `${day}, ${count} ${count === 1 ? 'show' : 'shows'}` : day}
+      accessibilityHint={count > 0 ? `${day}, ${count} ${count === 1 ? 'show' : 'shows'}` : day}
       onPress={() => onPress(day)}
       style={[styles.cell, { height }, isSelected && styles.selected]}
     >

@@ -44,8 +44,8 @@ interface LibraryItemCardProps extends CardSize {
   };
   displayTitle: string;
   metaLine: string;
-  /** Spoken in place of title and line. */
-  label?: string;
+  /** Spoken after title and line. */
+  hint?: string | undefined;
   finished?: boolean;
   showRating?: boolean;
   releaseSummary?: EpisodeAvailabilitySummary | undefined;
@@ -63,12 +63,12 @@ export function LibraryItemCard(props: LibraryItemCardProps) {
   return (
     <Pressable
       role="button"
-      aria-label={props.label ?? [displayTitle, metaLine, finished && t('~226vjo')].filter(Boolean).join(', ')}
+      accessibilityHint={props.hint ?? (finished ? t('~226vjo') : undefined)}
       onPress={props.onPress}
       onLongPress={props.onLongPress}
       style={({ pressed }) => [styles.card, { width }, pressed && styles.pressed]}
     >
-      <View style={[styles.box, { width, height, backgroundColor: cardBackground }]}>
+      <View aria-hidden style={[styles.box, { width, height, backgroundColor: cardBackground }]}>
         <NimboImage
           {...poster}
           recyclingKey={item.imdbId ?? ''}
@@ -153,7 +153,9 @@ export function TrackerItemCard({
       {...size}
       {...factsOf(item, signals)}
       item={{ imdbId, poster }}
-      label={(title || `${trackerName} item`) + (linkback ? `, view on ${trackerName}` : '')}
+      hint={
+        [!title && `${trackerName} item`, linkback && `view on ${trackerName}`].filter(Boolean).join(', ') || undefined
+      }
       finished={item.watched || (!!imdbId && finishedIds.has(imdbId))}
       onPress={() => (imdbId ? navigation.navigate('Metadata', { id: imdbId, type }) : openTrackerPage(linkback))}
       onLongPress={() => openTrackerPage(linkback)}

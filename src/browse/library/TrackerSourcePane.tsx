@@ -6,6 +6,7 @@ import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { trackerItemKey } from '#/library/trackers/trackerItems';
 import { TRACKERS, type TrackerId } from '#/library/trackers/trackerRegistry';
 import type { TrackerState } from '#/library/trackers/trackerStore';
+import { labelWith } from '#/ui/controls/labelWith';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { PullToRefresh } from '#/ui/controls/PullToRefresh';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -123,7 +124,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
         )}
         <Pressable
           role="link"
-          aria-label={t('~eij7kk', { name })}
+          aria-label={labelWith(libraryCredit.text, t('~eij7kk', { name }))}
           onPress={() => openTrackerPage(libraryCredit.url)}
           style={styles.credit}
         >

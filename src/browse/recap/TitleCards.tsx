@@ -45,11 +45,11 @@ function TitleCard({ item, type, width, label, badge, children }: TitleCardProps
   return (
     <Pressable
       role="button"
-      aria-label={label}
+      accessibilityHint={label}
       onPress={() => id && navigation.navigate('Metadata', { id, type })}
       style={({ pressed }) => [styles.card, { width }, pressed && styles.pressed]}
     >
-      <View>
+      <View aria-hidden>
         <NimboImage
           {...getPosterSources(item)}
           recyclingKey={id ?? title}

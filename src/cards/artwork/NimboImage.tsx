@@ -108,7 +108,7 @@ export function NimboImage({
   return (
     <View style={[styles.tile, themedSheet.card, style]}>
       {label === 'seen' && (
-        <Text numberOfLines={3} allowFontScaling={false} style={[styles.label, themedSheet.label]}>
+        <Text aria-hidden numberOfLines={3} allowFontScaling={false} style={[styles.label, themedSheet.label]}>
           {text}
         </Text>
       )}

@@ -43,8 +43,12 @@ export function BackdropContinueCard({ entry, data, size, summary, isDownloaded 
         blurRadius={ready ? 0 : STAND_IN_BLUR}
         style={StyleSheet.absoluteFill}
       />
-      <View style={[StyleSheet.absoluteFill, styles.shade, isNextUp && themedSheet.nextUpShade]} />
-      <View style={styles.badges}>
+      <View
+        // Until the logo or the title is drawn, the picture stands for it.
+        {...(!ready && { role: 'img', 'aria-label': entry.title ?? undefined })}
+        style={[StyleSheet.absoluteFill, styles.shade, isNextUp && themedSheet.nextUpShade]}
+      />
+      <View aria-hidden style={styles.badges}>
         <EpisodeChip summary={summary} suppressSeasonLabel blurSource={{ uri: background, ...size }} />
         {isDownloaded && <OfflineBadge />}
       </View>
@@ -68,7 +72,7 @@ export function BackdropContinueCard({ entry, data, size, summary, isDownloaded 
           </Text>
         )}
         {line && (
-          <Text numberOfLines={1} style={[styles.line, isNextUp && themedSheet.nextUpLine]}>
+          <Text aria-hidden numberOfLines={1} style={[styles.line, isNextUp && themedSheet.nextUpLine]}>
             {line}
           </Text>
         )}

@@ -27,14 +27,14 @@ interface ContinueCardFrameProps extends Pick<ContinueCardProps, 'entry' | 'data
   children: ReactNode;
 }
 
-/** The surface that is pressed, under the name that a screen reader says. */
+/** The surface that is pressed. Each layout leaves only the title to a screen reader; how far it is watched is told here. */
 export function ContinueCardFrame({ entry, data, width, onPress, onLongPress, children }: ContinueCardFrameProps) {
   const { displaySeason: season, displayEpisode: episode, isNextUp, subline } = data;
   const line = backdropCardLine({ type: entry.type, season, episode, isNextUp, subline });
   return (
     <Pressable
       role="button"
-      aria-label={[entry.title, line].filter(Boolean).join(', ')}
+      accessibilityHint={line ?? undefined}
       onPress={() => onPress(entry)}
       onLongPress={onLongPress && (() => onLongPress(entry))}
       style={({ pressed }) => [styles.card, { width }, pressed && styles.pressed]}

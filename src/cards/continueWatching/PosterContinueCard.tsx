@@ -19,7 +19,7 @@ export function PosterContinueCard({ entry, data, size, summary, isDownloaded }:
   const beneath = { uri: posterUri, ...size };
   return (
     <>
-      <View style={[styles.box, size, { backgroundColor: cardBackground }]}>
+      <View aria-hidden style={[styles.box, size, { backgroundColor: cardBackground }]}>
         <NimboImage
           uri={posterUri}
           fallbackUri={posterFallbackUri}

@@ -26,7 +26,7 @@ export function SidePosterContinueCard({ entry, data, size, summary, isDownloade
         style={SIDE_POSTER}
       />
       <View style={styles.texts}>
-        <View style={styles.badges}>
+        <View aria-hidden style={styles.badges}>
           {isEpisode && (
             <View style={styles.episode}>
               {isNextUp && <NextUpMark />}
@@ -40,7 +40,7 @@ export function SidePosterContinueCard({ entry, data, size, summary, isDownloade
           {entry.title}
         </Text>
         {subline && (
-          <View style={styles.progress}>
+          <View aria-hidden style={styles.progress}>
             <ProgressBar progress={progress} height={3} style={styles.bar} />
             <Text numberOfLines={1} style={[styles.subline, themedSheet.subline]}>
               {subline}
@@ -48,7 +48,7 @@ export function SidePosterContinueCard({ entry, data, size, summary, isDownloade
           </View>
         )}
         {isNextUp && (
-          <Text numberOfLines={1} style={[styles.subline, styles.ready, themedSheet.ready]}>
+          <Text aria-hidden numberOfLines={1} style={[styles.subline, styles.ready, themedSheet.ready]}>
             {t('~j4jwj3')}
           </Text>
         )}

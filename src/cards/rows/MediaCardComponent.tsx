@@ -48,17 +48,16 @@ function MediaCardComponent({
   const { onLoad, ...picture } = useCardArt(item, rowShape);
   const rating = posterBadgeRating(Number.parseFloat(String(item.imdbRating)), true);
   const year = releaseYearText(item.releaseInfo);
-  const facts = [item.name, year, rating && `rated ${rating.toFixed(1)}`];
 
   return (
     <Pressable
       role="button"
-      aria-label={facts.filter(Boolean).join(', ')}
+      accessibilityHint={rating ? `rated ${rating.toFixed(1)}` : undefined}
       onPress={() => onPress(item)}
       onLongPress={onLongPress && (() => onLongPress(item))}
       style={({ pressed }) => [styles.card, { width: size.width }, pressed && styles.pressed]}
     >
-      <View style={[styles.box, themedSheet.box, size]}>
+      <View aria-hidden style={[styles.box, themedSheet.box, size]}>
         <NimboImage
           {...picture}
           onLoad={onLoad}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { labelWith } from '#/ui/controls/labelWith';
 import { ChevronRight } from '#/ui/icons/icons';
 import { colors } from '#/ui/theme/colors';
 import RowAccent from './RowAccent';
@@ -17,6 +18,7 @@ interface RowHeadingProps {
 }
 
 export function RowHeading({ title, edgePadding, source, logo, onViewMorePress, showsAll }: RowHeadingProps) {
+  const more = showsAll ? t('~d9noa') : t('~17pdjru');
   return (
     <View style={[styles.line, { paddingHorizontal: edgePadding }]}>
       <RowAccent />
@@ -32,13 +34,13 @@ export function RowHeading({ title, edgePadding, source, logo, onViewMorePress, 
       {onViewMorePress && (
         <Pressable
           role="button"
-          aria-label={showsAll ? t('~vs2k13', { title }) : t('~1adgfbz', { title })}
+          aria-label={labelWith(more, showsAll ? t('~vs2k13', { title }) : t('~1adgfbz', { title }))}
           hitSlop={{ top: 10, bottom: 10, left: 8, right: 8 }}
           onPress={onViewMorePress}
           style={({ pressed }) => [styles.more, pressed && styles.pressed]}
         >
           <Text numberOfLines={1} style={styles.moreText}>
-            {showsAll ? t('~d9noa') : t('~17pdjru')}
+            {more}
           </Text>
           <ChevronRight size={14} color={colors.textSecondary} />
         </Pressable>

@@ -49,7 +49,7 @@ export function RatingsGrid({ seasons, todayYmd, episodeSeason, onPickEpisode }:
       <Pressable
         key={rated.episode}
         role="button"
-        aria-label={label}
+        accessibilityHint={label}
         delayLongPress={300}
         onLongPress={() => setHint(label)}
         onPress={() => {

@@ -45,9 +45,8 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
   return (
     <NimboPressable
       role="button"
-      aria-label={[numbers, title, day, seen].filter(Boolean).join(', ')}
       aria-disabled={scheduled}
-      accessibilityHint={t('~d738u9')}
+      accessibilityHint={[seen, t('~d738u9')].filter(Boolean).join('. ')}
       pressScale={0.985}
       delayLongPress={400}
       onPress={() => {
@@ -90,7 +89,7 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
           {title}
         </Text>
         {!!ep.video.overview && (
-          <Text numberOfLines={2} style={styles.overview}>
+          <Text aria-hidden numberOfLines={2} style={styles.overview}>
             {ep.video.overview}
           </Text>
         )}

@@ -24,7 +24,7 @@ export function CastChipComponent({ member, onPress }: CastChipProps) {
   return (
     <NimboPressable
       role="button"
-      aria-label={character ? t('~1fkrbai', { name, character }) : name}
+      accessibilityHint={character ? t('~1fkrbai', { name, character }) : undefined}
       haptic="selection"
       onPress={() => onPress(member)}
       style={styles.chip}

@@ -2,6 +2,7 @@ import { Pressable, Text, View } from 'react-native';
 import { getPosterSources } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { t } from '#/i18n/messages';
+import { labelWith } from '#/ui/controls/labelWith';
 import { Trash2 } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
@@ -40,7 +41,7 @@ export function DownloadCard({ group }: { group: DownloadGroup }) {
             {type === 'series' && items.length > 1 && (
               <Pressable
                 role="button"
-                aria-label={t('~hyb2vd', { title })}
+                aria-label={labelWith(t('~4rmv8g'), t('~hyb2vd', { title }))}
                 hitSlop={8}
                 onPress={() => deleteTitle(group)}
                 style={({ pressed }) => [styles.chip, pressed && styles.pressed]}
@@ -72,7 +73,7 @@ function Season({ group: { title, seasons }, block: { season, items } }: { group
           {seasons.length > 1 && items.length > 1 && (
             <Pressable
               role="button"
-              aria-label={t('~l171yd', { heading, title })}
+              aria-label={labelWith(t('~1mcls38'), t('~l171yd', { heading, title }))}
               hitSlop={8}
               onPress={() => deleteSeason(title, heading, items)}
               style={({ pressed }) => pressed && styles.pressed}

@@ -73,7 +73,6 @@ export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvite
               <Pressable
                 key={userId}
                 role="button"
-                aria-label={`${label}, ${username}`}
                 disabled={isDone}
                 onPress={() => invites.invite(userId)}
                 style={isDone && styles.done}

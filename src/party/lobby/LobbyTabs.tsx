@@ -43,7 +43,7 @@ export function LobbyTabs({ sources }: { sources: LobbySources }) {
             key={name}
             role="tab"
             aria-selected={name === tab}
-            aria-label={name !== tab && news > 0 ? t('~196rjnl', { label, count: news }) : label}
+            accessibilityHint={name !== tab && news > 0 ? t('~196rjnl', { label, count: news }) : undefined}
             onPress={() => open(name)}
             style={[shared.fill, styles.tab, name === tab && styles.active]}
           >

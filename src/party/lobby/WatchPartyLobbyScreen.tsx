@@ -101,7 +101,7 @@ function LobbyHeader({ media, onLeave }: { media: PartyMedia; onLeave: () => voi
       <View style={shared.stack}>
         <NimboPressable
           role="button"
-          aria-label={t('~11pirkt', { value: party.roomCode ?? '' })}
+          accessibilityHint={t('~11pirkt', { value: party.roomCode ?? '' })}
           pressScale={0.99}
           onPress={() => shareParty(party)}
           style={[shared.card, shared.line]}

@@ -3,6 +3,7 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { formatLocale } from '#/i18n/localeState';
 import { t } from '#/i18n/messages';
 import { writeClipboard } from '#/platform/input/clipboard';
+import { labelWith } from '#/ui/controls/labelWith';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Copy, Share2 } from '#/ui/icons/icons';
 import { withAlpha } from '#/ui/theme/colors';
@@ -40,7 +41,7 @@ export function RoomView() {
         </NimboPressable>
         <NimboPressable
           role="button"
-          aria-label={t('~1b3db9e')}
+          aria-label={labelWith(t('~1bf1yb9'), t('~1b3db9e'))}
           onPress={() => shareParty(party)}
           style={[shared.chip, shared.line]}
         >

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { Pressable, Text } from 'react-native';
 import { t } from '#/i18n/messages';
 import { useEngineState } from '#/playback/usePlayerEngine';
+import { labelWith } from '#/ui/controls/labelWith';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Playback } from '../playback';
 import { NoticePill } from './NoticePill';
@@ -27,7 +28,7 @@ export function SyncNotice({ playback, bottom }: { playback: Playback; bottom: n
     <NoticePill text={t('~1mbgehu')} place={{ bottom }}>
       <Pressable
         role="button"
-        aria-label={t('~1jdymcs')}
+        aria-label={labelWith(t('~k7ixuk'), t('~1jdymcs'))}
         hitSlop={12}
         onPress={() => playback.sendCommand({ type: 'undoSubtitleSync' })}
       >

@@ -23,13 +23,7 @@ export function ChoiceRow({ title, details = [], leading, active, onPress }: Cho
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   return (
-    <Pressable
-      role="radio"
-      aria-checked={active}
-      aria-label={[title, ...details.map(({ text }) => text)].join('. ')}
-      onPress={onPress}
-      style={[styles.row, active && styles.activeRow]}
-    >
+    <Pressable role="radio" aria-checked={active} onPress={onPress} style={[styles.row, active && styles.activeRow]}>
       {leading}
       <View style={styles.texts}>
         <Text numberOfLines={1} style={[styles.title, active && styles.activeTitle]}>

@@ -74,7 +74,6 @@ function LanguageMenu({ languages, shownId, onChoose }: LanguageProps) {
             key={id}
             role="radio"
             aria-checked={id === shownId}
-            aria-label={`${label}, ${count}`}
             onPress={() => onChoose(id)}
             style={styles.option}
           >

@@ -24,14 +24,13 @@ export function AccountHeaderCard() {
   return (
     <Pressable
       role="button"
-      aria-label={`${title}, ${line}`}
       onPress={user ? () => navigation.navigate('ProfileSelect', { mode: 'switch' }) : resetToAuth}
       style={({ pressed }) => [styles.card, pressed && styles.pressed]}
     >
       {user && profile ? (
         <ProfileAvatar profile={profile} size={48} borderRadius={24} />
       ) : (
-        <View style={styles.tile}>
+        <View aria-hidden style={styles.tile}>
           {user ? <Text style={styles.initial}>{initial.toUpperCase()}</Text> : <LogIn size={22} color={primary} />}
         </View>
       )}

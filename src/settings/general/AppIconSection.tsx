@@ -59,13 +59,7 @@ export function AppIconSection() {
     <ModalRow icon={Smartphone} label={t('~ko7vt5')} valueText={current ? appIconName(current) : undefined} last>
       <View style={styles.picker}>
         {suggested !== current && (
-          <Pressable
-            role="button"
-            aria-label={t('~c3zzoz', { appIconName: appIconName(suggested) })}
-            disabled={isApplying}
-            onPress={() => choose(suggested)}
-            style={styles.shortcut}
-          >
+          <Pressable role="button" disabled={isApplying} onPress={() => choose(suggested)} style={styles.shortcut}>
             <Image aria-hidden source={brandImage('icon', suggested)} style={styles.smallIcon} />
             <View style={styles.words}>
               <Text style={styles.title}>{t('~1tl72lr')}</Text>

@@ -49,7 +49,7 @@ export function AllChip({ count, variant, selected, onPress }: ChipProps & { cou
   return (
     <Pressable
       role="button"
-      aria-label={addonChipA11yLabel({ name: t('~b2ixgd'), state: 'ready', count })}
+      accessibilityHint={addonChipA11yLabel({ name: t('~b2ixgd'), state: 'ready', count })}
       {...{ 'aria-pressed': selected }}
       onPress={onPress}
       style={look.frame}
@@ -70,7 +70,7 @@ export function AddonLoadChip({ chip, variant, selected, onPress }: ChipProps & 
     <View style={[{ opacity: isDimmed ? 0.45 : 1 }, isPending && !still ? PULSE : SETTLE]}>
       <Pressable
         role="button"
-        aria-label={addonChipA11yLabel(chip)}
+        accessibilityHint={addonChipA11yLabel(chip)}
         aria-busy={isPending}
         {...{ 'aria-pressed': selected }}
         disabled={isDimmed}

@@ -190,7 +190,6 @@ function ChoiceRow<Value extends string>({ label, options, value, onChoose }: Ch
     <>
       <Pressable
         role="button"
-        aria-label={`${label}, ${chosen}`}
         onPress={() => setOpen(true)}
         style={({ pressed }) => [styles.row, pressed && styles.pressed]}
       >

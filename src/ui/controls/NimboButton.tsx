@@ -3,6 +3,7 @@ import { type ThemeColors, withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
+import { labelWith } from './labelWith';
 import { NimboPressable } from './NimboPressable';
 
 export type NimboButtonKind = 'primary' | 'secondary' | 'danger' | 'text';
@@ -49,7 +50,7 @@ export function NimboButton({
   return (
     <NimboPressable
       role="button"
-      aria-label={accessibilityLabel}
+      aria-label={labelWith(label, accessibilityLabel)}
       aria-busy={busy}
       // A button that is disabled loses the focus, and whoever steers by keyboard would start over after every wait.
       {...(busy ? { 'aria-disabled': true } : { disabled })}

@@ -113,7 +113,6 @@ function OptionRow({ option, isSelected, onPress, onSelectedLayout }: OptionRowP
     <Pressable
       role="radio"
       aria-checked={isSelected}
-      aria-label={[label, description, value].filter(Boolean).join('. ')}
       style={[styles.row, isSelected && styles.selectedRow]}
       onPress={onPress}
       onLayout={isSelected ? onSelectedLayout : undefined}

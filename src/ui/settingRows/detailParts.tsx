@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { labelWith } from '#/ui/controls/labelWith';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ExternalLink, LogIn, Trash2 } from '#/ui/icons/icons';
 import { colors } from '#/ui/theme/colors';
@@ -64,7 +65,10 @@ export function DetailAccountCard(props: DetailAccountCardProps) {
           {trailing && (
             <Pressable
               role="button"
-              aria-label={trailing.accessibilityLabel ?? trailing.label}
+              aria-label={labelWith(
+                trailing.busy ? t('~nqnf0g') : trailing.label,
+                trailing.accessibilityLabel ?? trailing.label,
+              )}
               disabled={trailing.busy}
               testID={trailing.testID}
               onPress={trailing.onPress}

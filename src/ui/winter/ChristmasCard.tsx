@@ -22,13 +22,7 @@ export function ChristmasCard() {
 
   return (
     <View style={styles.group}>
-      <Pressable
-        role="button"
-        aria-pressed={render}
-        aria-label={t('~bcvc63', { when: String(render) })}
-        onPress={choose}
-        style={[styles.card, render && styles.selected]}
-      >
+      <Pressable role="button" aria-pressed={render} onPress={choose} style={[styles.card, render && styles.selected]}>
         <Image source={brandImage('mark', 'winter')} style={styles.mark} aria-hidden />
         <View style={styles.words}>
           <Text style={styles.title}>{t('~tl0llc')}</Text>

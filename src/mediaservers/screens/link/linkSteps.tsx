@@ -50,12 +50,13 @@ export function FoundServers({ found, disabled, onPick }: FoundServersProps) {
         <Pressable
           key={address}
           role="button"
-          aria-label={`${name}, ${flavorName(flavor)}`}
           disabled={disabled}
           onPress={() => onPick(address)}
           style={({ pressed }) => [styles.found, (pressed || disabled) && styles.dimmed]}
         >
-          <MediaServerLogo flavor={flavor} />
+          <View aria-hidden>
+            <MediaServerLogo flavor={flavor} />
+          </View>
           <View style={styles.foundTexts}>
             <Text numberOfLines={1} style={styles.name}>
               {name}
