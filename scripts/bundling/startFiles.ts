@@ -14,26 +14,20 @@ const START = Object.entries({
   'browse/home/HomeScreen.tsx': 'home',
 }).map(([path, file]) => ({ module: fileURLToPath(new URL(`../../src/${path}`, import.meta.url)), file }));
 
-/** Of all that "react-native" offers, these large ones serve only the libraries for gestures and motion, which Home loads. */
-const WITH_HOME = /react-native-web\/dist\/exports\/(Animated|\w+List)\//;
-
 type ModuleGraph = { getModuleInfo(id: string): { importedIds: readonly string[] } | null };
 
 export function startFiles(): (id: string, graph: ModuleGraph) => string | undefined {
   const files = new Map<string, string>();
   return (id, graph) => {
-    const putOff: string[] = [];
-    const importsOf = (module: string) => graph.getModuleInfo(module)?.importedIds ?? [];
     const claim = (module: string, file: string) => {
-      if (files.has(module)) return;
-      if (file !== 'home' && WITH_HOME.test(module)) return void putOff.push(module);
-      files.set(module, file);
-      for (const needed of importsOf(module)) claim(needed, file);
+      for (const needed of graph.getModuleInfo(module)?.importedIds ?? []) {
+        if (!files.has(needed)) {
+          files.set(needed, file);
+          claim(needed, file);
+        }
+      }
     };
-    if (files.size === 0) {
-      for (const { module, file } of START) for (const needed of importsOf(module)) claim(needed, file);
-      for (const module of putOff) claim(module, 'home');
-    }
+    if (files.size === 0) for (const { module, file } of START) claim(module, file);
     return files.get(id);
   };
 }

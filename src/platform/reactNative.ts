@@ -14,3 +14,10 @@ export const TurboModuleRegistry = {
     throw new Error(`No native module ${name} in the browser`);
   },
 };
+
+// The libraries for gestures and motion wrap these two while they load, which would add 100 KB that nothing uses.
+function LeftOut(): never {
+  throw new Error('FlatList and Animated are left out of the page: use LegendList and reanimated');
+}
+export const FlatList = LeftOut;
+export const Animated = { createAnimatedComponent: () => LeftOut };

@@ -54,5 +54,8 @@ function scaledCreate(styles: NamedStyles): NamedStyles {
 
 if (TABLET_UI_SCALE !== 1) {
   Object.assign(StyleSheet, { create: scaledCreate });
-  console.log(`[tabletFontScale] style sheets scale text, line heights and spacing by ${TABLET_UI_SCALE}`);
+  // To name the place of a line that is logged while a file loads, the browser would parse that whole file again.
+  queueMicrotask(() =>
+    console.log(`[tabletFontScale] style sheets scale text, line heights and spacing by ${TABLET_UI_SCALE}`),
+  );
 }
