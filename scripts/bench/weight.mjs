@@ -1,6 +1,6 @@
 import { gzipSync } from 'node:zlib';
 
-/** All that the browser fetches from the companion before the page has come to rest; pictures and fonts as they are. */
+/** All that a first visit fetches from the companion, up to Home's code; pictures and fonts as they are. */
 export default async ({ app, browser }) => {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   const sizes = [];
@@ -9,7 +9,9 @@ export default async ({ app, browser }) => {
     const isText = /javascript|css|html|json|svg/.test(answer.headers()['content-type'] ?? '');
     sizes.push(answer.body().then((body) => (isText ? gzipSync(body) : body).length));
   });
+  const home = page.waitForResponse(/\/assets\/home-/);
   await page.goto(app, { waitUntil: 'networkidle' });
+  await home;
   const total = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
   await page.close();
   return [['First load, compressed', total / 1024, 'KB']];

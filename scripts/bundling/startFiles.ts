@@ -32,7 +32,10 @@ export function startFiles(): (id: string, graph: ModuleGraph) => string | undef
   };
 }
 
-/** The browser fetches and compiles the start's files while the store is still being opened. */
+/**
+ * The browser fetches and compiles the start's files while the store is still being opened. Not Home's: a first visit
+ * would wait for it, and begins on another screen.
+ */
 export function preloadStart(): Plugin {
   return {
     name: 'kinzo-preload-start',
@@ -48,7 +51,7 @@ export function preloadStart(): Plugin {
           chunk.imports.forEach(add);
         };
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-        for (const { module } of START.slice(1)) {
+        for (const { module } of START.slice(1, -1)) {
           const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId === module);
           if (!chunk) throw new Error(`The start has no file of its own for ${module}`);
           add(chunk.fileName);

@@ -1,12 +1,17 @@
 import { applyStoredTelemetryConsent, flushPendingNativeCrashes, installCrashReporter } from '#/core/reports/telemetry';
+import { authService } from '#/core/session/authService';
+import { guestSession } from '#/core/session/guestSession';
 import { setRootBackground } from '#/platform/device/screen';
 import { onBackPress } from '#/platform/input/back';
 import { mountRoot } from '#/platform/root';
 import { goBackOneScreen } from '#/ui/navigation/navigationRef';
 import { THEME_CATALOG } from '#/ui/theme/palettes';
 import { App } from './App';
+import { fetchScreen } from './navigation/screens';
 
 export function startApp(): void {
+  // Whoever was let in before is on the way to Home, whose code loads while the brand is drawn.
+  if (authService.getStoredUser() || guestSession.isGuest()) void fetchScreen('MainTabs');
   applyStoredTelemetryConsent();
   installCrashReporter();
   void flushPendingNativeCrashes();

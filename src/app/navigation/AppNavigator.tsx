@@ -17,7 +17,7 @@ import { decideFirstRoute, type SessionState } from './firstRoute';
 import { KinzoTabBar } from './KinzoTabBar';
 import { noteTab, stateAfterReload } from './reloadedTab';
 import { ScreenBoundary } from './ScreenBoundary';
-import { fetchBrowsingTabs, fetchScreen, rootScreens, tabScreens } from './screens';
+import { fetchScreen, fetchTabsLater, rootScreens, tabScreens } from './screens';
 
 const Stack = createScreenStack<RootRoutes>();
 const Tabs = createScreenTabs<TabRoutes>();
@@ -32,7 +32,7 @@ const aroundScreen = ({ children }: { children: ReactNode }) => <ScreenBoundary>
 function MainTabs() {
   const replyCount = useFeedbackReplyCount();
   const { darkBackground } = useThemeColors();
-  useEffect(() => fetchBrowsingTabs(), []);
+  useEffect(() => fetchTabsLater('Library', 'Search', 'Calendar'), []);
   return (
     <Tabs.Navigator
       tabBar={(bar) => <KinzoTabBar {...bar} counts={{ Settings: replyCount }} />}
@@ -103,6 +103,7 @@ export function AppNavigator({ onReady }: { onReady: () => void }) {
   const theme = useNavigationTheme();
   const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
   useRedirectOnLoss(user !== null || isGuest);
+  useEffect(() => fetchTabsLater('Home'), []);
 
   if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
 

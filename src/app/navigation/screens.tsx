@@ -41,17 +41,17 @@ export const tabScreens: Record<TabRoute, AppScreen> = {
   Settings: screen(async () => (await import('#/settings/SettingsScreen')).SettingsScreen),
 };
 
-const HOME_FIRST_MS = 1500;
+const SHOWN_FIRST_MS = 1500;
 
-/** Once Home stands, so that a press on one of these tabs waits for no code. */
-export function fetchBrowsingTabs(): Unsubscribe {
+/** Once the screen that is shown stands, so that the way to these tabs waits for no code. */
+export function fetchTabsLater(...tabs: TabRoute[]): Unsubscribe {
   let cancel = () => {};
   const timer = setTimeout(() => {
     cancel = whenIdle(() => {
       // A failure is told by the screen itself, when it is opened.
-      for (const tab of [tabScreens.Library, tabScreens.Search, tabScreens.Calendar]) tab.fetchCode?.().catch(() => {});
+      for (const tab of tabs) tabScreens[tab].fetchCode?.().catch(() => {});
     });
-  }, HOME_FIRST_MS);
+  }, SHOWN_FIRST_MS);
   return () => {
     clearTimeout(timer);
     cancel();
