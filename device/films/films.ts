@@ -14,7 +14,7 @@ import { splitMark } from './playlists/playlists';
 import { readPlaylistText } from './playlists/playlistTexts';
 import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
-const TELL_EVERY_MS = 500;
+const TELL_EVERY_MS = 1000;
 const KEPT_CONTENTS = 32;
 
 export interface FilmsOptions {

@@ -5,7 +5,9 @@ import { median } from './shared/steps.mjs';
 
 const RUNS = 7;
 const FILMS = 30;
-const WATCH_MS = 10_000;
+const SETTLE_MS = 10_000;
+/** Long enough to hold the collection of garbage that follows a film's start, at its true share. */
+const WATCH_MS = 40_000;
 /** The release's name decides which engine starts. */
 const FILES = { exo: 'Film.720p.WEB-DL.mp4', mpv: 'Film.720p.TrueHD.mp4' };
 
@@ -130,7 +132,7 @@ export default async ({ app, backend, browser }) => {
     for (const engine of ['exo', 'mpv']) {
       await open(engine);
       // Until the controls have gone and the buffer is full.
-      await page.waitForTimeout(WATCH_MS);
+      await page.waitForTimeout(SETTLE_MS);
       const covered = await page.evaluateHandle(watchCoveredScreens);
       const busy = await busyWhileSlowed();
       rows.push(
@@ -144,7 +146,7 @@ export default async ({ app, backend, browser }) => {
       video.controls = false;
       return video.play();
     });
-    await page.waitForTimeout(WATCH_MS);
+    await page.waitForTimeout(SETTLE_MS);
     rows.push(['  the browser alone, playing the same file', await busyWhileSlowed(), 'ms a second']);
     return rows;
   } finally {

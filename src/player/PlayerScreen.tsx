@@ -61,6 +61,8 @@ export function PlayerScreen() {
   const isCountingDown = useStore(sync, (view) => view.countdown !== null);
   const isGated = isArming || isCountingDown;
 
+  const isInParty = useWatchParty(playsWithParty);
+  const areControlsHidden = useStore(controls, (state) => state.visibility === 'hidden');
   const panel = useStore(controls, (state) => state.panel);
   const closePanel = useStore(controls, (state) => state.closePanel);
   const rate = useEngineState(playback, (state) => state.playbackRate);
@@ -70,7 +72,7 @@ export function PlayerScreen() {
 
   return (
     <View style={styles.screen}>
-      <EngineView engine={engine} />
+      <EngineView engine={engine} sparseProgress={areControlsHidden && !isInParty} />
       {isGated && <GateShade />}
       <ControlShades controls={controls} />
       <TapSurface gestures={gestures} controls={controls} />

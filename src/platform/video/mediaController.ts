@@ -6,6 +6,8 @@ import { createSound } from './sound';
 import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoProps } from './videoView';
 
 const PROGRESS_MS = 250;
+const SPARSE_PROGRESS_MS = 500;
+const BANDWIDTH_MS = 1000;
 /** The keys for media would stop the element behind the app's back, and a film that stands still looks like a lost one. */
 const MEDIA_KEYS = ['play', 'pause', 'stop', 'seekto', 'seekbackward', 'seekforward'] as const;
 
@@ -69,7 +71,9 @@ export function createMediaController(
   let skippedTo: number | null = null;
   let reportedBytes = 0;
   let reportedRate = -1;
-  let ticks = 0;
+  let clock: ReturnType<typeof setInterval> | undefined;
+  let clockMs = 0;
+  let sinceBandwidthMs = 0;
   let cues: CueList | null = null;
   let shown = '{}';
   let cueTimer: ReturnType<typeof setTimeout> | undefined;
@@ -146,6 +150,25 @@ export function createMediaController(
     }
     const wait = ((cues?.nextChange(time) ?? Number.POSITIVE_INFINITY) - time) / element.playbackRate;
     if (!element.paused && wait < 2) cueTimer = setTimeout(drawCues, Math.max(10, wait * 1000));
+  }
+
+  function tick(): void {
+    reportProgress();
+    drawCues();
+    sinceBandwidthMs += clockMs;
+    if (!film || isOver || sinceBandwidthMs < BANDWIDTH_MS) return;
+    sinceBandwidthMs = 0;
+    const { rate } = film.traffic;
+    if (rate > 0 || reportedRate > 0) emit('onBandwidthUpdate', { bitrate: rate * 8 });
+    reportedRate = rate;
+  }
+
+  function setClock(): void {
+    const wanted = controller.props.sparseProgress ? SPARSE_PROGRESS_MS : PROGRESS_MS;
+    if (wanted === clockMs || ends.signal.aborted) return;
+    clockMs = wanted;
+    clearInterval(clock);
+    clock = setInterval(tick, clockMs);
   }
 
   const controller: MediaController = {
@@ -232,6 +255,7 @@ export function createMediaController(
       if (paused && !element.paused) element.pause();
       else if (!paused && element.paused && isLoaded && !isOver && !element.ended) play();
       drawCues();
+      setClock();
     },
     close() {
       film = null;
@@ -283,14 +307,8 @@ export function createMediaController(
     // A film that has ended stands still by itself, and goes on from wherever it is taken back to.
     if (isLoaded && element.paused && !controller.props.paused) play();
   });
-  for (const name of ['timeupdate', 'seeked', 'playing', 'pause', 'ratechange'] as const) on(name, drawCues);
+  for (const name of ['seeked', 'playing', 'pause', 'ratechange'] as const) on(name, drawCues);
 
-  const clock = setInterval(() => {
-    reportProgress();
-    if (!film || isOver || ++ticks % 4 !== 0) return;
-    const { rate } = film.traffic;
-    if (rate > 0 || reportedRate > 0) emit('onBandwidthUpdate', { bitrate: rate * 8 });
-    reportedRate = rate;
-  }, PROGRESS_MS);
+  setClock();
   return controller;
 }

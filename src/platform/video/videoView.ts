@@ -119,6 +119,8 @@ export interface VideoProps {
   /** The browser's screen is a standard one for every film, so all modes show the same picture here. */
   dolbyVisionMode?: string;
   subtitleDelayMs?: number;
+  /** Progress is reported half as often, which spares the battery. */
+  sparseProgress?: boolean;
   nightMode?: boolean;
   stereoDownmix?: boolean;
   /** The browser sends no undecoded sound out. */

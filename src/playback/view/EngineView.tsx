@@ -29,11 +29,13 @@ const viewState = (state: PlayerEngineState) => ({
 
 interface EngineViewProps {
   engine: PlayerEngine;
+  /** Nothing shows the position or follows it closely. */
+  sparseProgress?: boolean;
   onAudioOutput?(output: VideoEvents['onAudioOutput']): void;
 }
 
 /** The picture, filling its parent: the view of whichever engine plays, built anew when that changes. */
-export function EngineView({ engine, onAudioOutput }: EngineViewProps) {
+export function EngineView({ engine, sparseProgress = false, onAudioOutput }: EngineViewProps) {
   // Also beneath another screen: a film that is told to pause must hear it.
   const { activeEngine, ...state } = useStore(engine.store, useShallow(viewState));
   const settings = useSettings((holder) => holder.settings);
@@ -43,6 +45,7 @@ export function EngineView({ engine, onAudioOutput }: EngineViewProps) {
     ...state,
     ...audio,
     ...handlers,
+    sparseProgress,
     bufferConfig: EXOPLAYER_BUFFER_CONFIG,
     dolbyVisionMode: settings.dolbyVisionHandling,
     onAudioOutput: ({ nativeEvent }: { nativeEvent: VideoEvents['onAudioOutput'] }) => onAudioOutput?.(nativeEvent),
