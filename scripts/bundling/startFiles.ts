@@ -9,10 +9,14 @@ const START = Object.entries({
   'main.ts': 'store',
   'app/libraries.ts': 'libraries',
   'app/AppEntry.ts': 'defaults',
+  'app/providers.tsx': 'holders',
   'app/startApp.ts': 'app',
   'account/signIn/AuthScreen.tsx': 'app',
   'browse/home/HomeScreen.tsx': 'home',
 }).map(([path, file]) => ({ module: fileURLToPath(new URL(`../../src/${path}`, import.meta.url)), file }));
+
+/** The files of which a start runs much. Most of the holders' rules run later or never. */
+const FIRST_SCREEN = ['libraries', 'defaults', 'app'];
 
 type ModuleGraph = { getModuleInfo(id: string): { importedIds: readonly string[] } | null };
 
@@ -51,7 +55,7 @@ export function preloadStart(): Plugin {
           chunk.imports.forEach(add);
         };
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-        for (const { module } of START.slice(1, -1)) {
+        for (const { module } of START.filter(({ file }) => FIRST_SCREEN.includes(file))) {
           const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId === module);
           if (!chunk) throw new Error(`The start has no file of its own for ${module}`);
           add(chunk.fileName);
@@ -75,7 +79,7 @@ export function compileStartAhead(): Plugin {
       order: 'post',
       handler(_options, bundle) {
         for (const file of Object.values(bundle)) {
-          const isFirstScreen = file.type === 'chunk' && ['libraries', 'defaults', 'app'].includes(file.name);
+          const isFirstScreen = file.type === 'chunk' && FIRST_SCREEN.includes(file.name);
           if (isFirstScreen) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
         }
       },
