@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/shallow';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { KinzoExoPlayerView } from '#/platform/video/KinzoExoPlayerView';
 import { KinzoMpvPlayerView } from '#/platform/video/KinzoMpvPlayerView';
-import type { BufferConfig, VideoEvents } from '#/platform/video/videoView';
+import type { BufferConfig } from '#/platform/video/videoView';
 import { effectiveRate } from '../engine/engineTransitions';
 import type { PlayerEngine, PlayerEngineState } from '../engineTypes';
 import { playerAudioProps } from './playerAudioSettings';
@@ -31,11 +31,10 @@ interface EngineViewProps {
   engine: PlayerEngine;
   /** Nothing shows the position or follows it closely. */
   sparseProgress?: boolean;
-  onAudioOutput?(output: VideoEvents['onAudioOutput']): void;
 }
 
 /** The picture, filling its parent: the view of whichever engine plays, built anew when that changes. */
-export function EngineView({ engine, sparseProgress = false, onAudioOutput }: EngineViewProps) {
+export function EngineView({ engine, sparseProgress = false }: EngineViewProps) {
   // Also beneath another screen: a film that is told to pause must hear it.
   const { activeEngine, ...state } = useStore(engine.store, useShallow(viewState));
   const settings = useSettings((holder) => holder.settings);
@@ -48,7 +47,6 @@ export function EngineView({ engine, sparseProgress = false, onAudioOutput }: En
     sparseProgress,
     bufferConfig: EXOPLAYER_BUFFER_CONFIG,
     dolbyVisionMode: settings.dolbyVisionHandling,
-    onAudioOutput: ({ nativeEvent }: { nativeEvent: VideoEvents['onAudioOutput'] }) => onAudioOutput?.(nativeEvent),
   };
   return activeEngine === 'mpv' ? (
     <KinzoMpvPlayerView {...props} ref={attach} audioPassthrough={audioPassthrough} />
