@@ -9,14 +9,19 @@ const START = Object.entries({
   'main.ts': 'store',
   'app/libraries.ts': 'libraries',
   'app/AppEntry.ts': 'defaults',
+  'ui/dialogs/DialogProvider.tsx': 'controls',
+  'ui/theme/ThemeProvider.tsx': 'controls',
+  'account/pin/ParentalPinProvider.tsx': 'controls',
   'app/providers.tsx': 'holders',
   'app/startApp.ts': 'app',
   'account/signIn/AuthScreen.tsx': 'app',
   'browse/home/HomeScreen.tsx': 'home',
 }).map(([path, file]) => ({ module: fileURLToPath(new URL(`../../src/${path}`, import.meta.url)), file }));
 
-/** The files of which a start runs much. Most of the holders' rules run later or never. */
-const FIRST_SCREEN = ['libraries', 'defaults', 'app'];
+/** The files that the first screen asks for with `import()`; the others come with them. */
+const IMPORTED = ['libraries', 'defaults', 'app'];
+/** The files of which a start runs much. The holders' rules mostly run later or never, and would only take up memory. */
+const COMPILED_AHEAD = [...IMPORTED, 'controls'];
 
 type ModuleGraph = { getModuleInfo(id: string): { importedIds: readonly string[] } | null };
 
@@ -55,7 +60,7 @@ export function preloadStart(): Plugin {
           chunk.imports.forEach(add);
         };
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
-        for (const { module } of START.filter(({ file }) => FIRST_SCREEN.includes(file))) {
+        for (const { module } of START.filter(({ file }) => IMPORTED.includes(file))) {
           const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId === module);
           if (!chunk) throw new Error(`The start has no file of its own for ${module}`);
           add(chunk.fileName);
@@ -79,8 +84,8 @@ export function compileStartAhead(): Plugin {
       order: 'post',
       handler(_options, bundle) {
         for (const file of Object.values(bundle)) {
-          const isFirstScreen = file.type === 'chunk' && FIRST_SCREEN.includes(file.name);
-          if (isFirstScreen) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
+          const isWanted = file.type === 'chunk' && COMPILED_AHEAD.includes(file.name);
+          if (isWanted) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
         }
       },
     },
