@@ -104,8 +104,11 @@ const CHECKS = {
   keyFrame: ['copy', '-f', 'framecrc', `pipe:${KEY_FRAME_PIPE}`],
   /** That frame of an H.264 stream as it is. */
   firstPicture: ['copy', '-f', 'h264', `pipe:${PICTURE_PIPE}`],
-  /** The times of the first decoded picture, which with intra refresh comes seconds after the key frame. */
-  cleanPicture: ['rawvideo', '-enc_time_base', '1/1000', '-f', 'framecrc', `pipe:${PICTURE_PIPE}`],
+  /**
+   * The times of the first decoded picture, which with intra refresh comes seconds after the key frame.
+   * With several threads the encoder would hold it back until the film's end.
+   */
+  cleanPicture: ['rawvideo', '-threads', '1', '-enc_time_base', '1/1000', '-f', 'framecrc', `pipe:${PICTURE_PIPE}`],
 };
 
 export type FeedCheck = keyof typeof CHECKS;
