@@ -133,6 +133,7 @@ export class Feed {
   private async fill(plan: FeedPlan, at: number, signal: AbortSignal): Promise<void> {
     let bytes = 0;
     let hasEnded = false;
+    let hasBuffered = false;
     // A subtitle that is drawn into the picture must have come in before.
     const lead = plan.request.burn !== undefined ? 5 : plan.request.video?.convert ? CONVERSION_LEAD_S : 0;
     const { video, audio, duration = Number.POSITIVE_INFINITY } = this.contents;
@@ -156,6 +157,9 @@ export class Feed {
         isStartChecked = true;
         if (buffered.start(0) > dueAt) return this.listener.beginsLate();
       }
+      // With intra refresh all pictures build on the film's first, and go with it when room is made.
+      if (hasBuffered && buffered.length === 0) return this.listener.brokeOff();
+      hasBuffered = buffered.length > 0;
       this.isFed = true;
       bytes += part.length;
       this.skipHole();
