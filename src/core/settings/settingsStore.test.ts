@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDebouncedPush } from '#/core/requests/debouncedPush';
+import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
 import { createMemoryStore } from '#/platform/storage/store';
@@ -53,6 +54,7 @@ function createWorld(profileId: string | null, stored: Record<string, StoredSett
     setSignedIn(isHeld: boolean) {
       isSignedIn = isHeld;
       session += 1;
+      if (!isHeld) clearUserScopedStorage(storage);
       onToken(isHeld);
     },
     receive: (values: StoredSettings | null) => onEvent({ type: 'changed', values }),
@@ -125,6 +127,19 @@ test('a change whose push was cut off by the end of the page outlives the next s
   expect(next.pushed).toEqual([{ id: 'p1', settings: next.state().settings }]);
   const last = await restart(next);
   expect([last.state().settings.subtitleLanguage, last.pushed]).toEqual(['en', []]);
+});
+
+test('an unsent change outlasts every answer of the account, and its push takes along what came meanwhile', async () => {
+  const { state, connect, receive, account, pushed } = createWorld('p1');
+  account.set('p1', { subtitleLanguage: 'en' });
+  connect();
+  await settle();
+  state().updateSettings({ subtitleLanguage: 'sv' });
+  await state().pullSettings();
+  await receive({ subtitleLanguage: 'en', audioLanguage: 'fr' });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(state().settings).toMatchObject({ subtitleLanguage: 'sv', audioLanguage: 'fr' });
+  expect(pushed).toEqual([{ id: 'p1', settings: state().settings }]);
 });
 
 test('after a sign-out nothing is pushed until the account has told again what it holds', async () => {

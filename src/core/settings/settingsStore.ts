@@ -85,7 +85,7 @@ function mergePulledSettings(
  *
  * A push sends the whole record. So a profile's changes stay here until the account has told what it holds: a fresh
  * device must not overwrite the account with its defaults. An account that does not answer is therefore asked again.
- * A push that a closed tab or an outage has cut off is made up for at the next start.
+ * A change that is still unsent, as after a closed tab or an outage, outlasts what the account tells and is sent then.
  */
 export function createSettingsStore(services: SettingsStoreServices, firstProfileId: string | null) {
   const { storage, sync, debouncedPush, isSignedIn, playerHeight } = services;
@@ -159,7 +159,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     try {
       const values = given ?? (await sync.pullSettings(id));
       if (own !== generation) return;
-      const unsent = hydrated.has(id) ? [] : unsentNames(id);
+      const unsent = unsentNames(id);
       hydrated.add(id);
       const { settings } = store.getState();
       const merged = values ? mergePulledSettings(settings, values, pendingFor(id), playerHeight()) : settings;
