@@ -54,13 +54,12 @@ export function createAddonAccountSync(services: AddonStoreServices, host: Accou
       const sending = edits.made;
       try {
         await sync.pushAddons(service.getInstalledAddons(), service.getListUpdatedAt());
+        if (isSameAccount() && sending === edits.made) service.setListUnsent(false);
       } finally {
         if (isSameAccount()) edits.sent = Math.max(edits.sent, sending);
+        // The account turns down a list that is older than its own, and tells nobody again what it has.
+        if (isSameAccount() && pulls.isOwed && !hasUnsentEdits()) void pullAddons();
       }
-      if (!isSameAccount() || hasUnsentEdits()) return;
-      service.setListUnsent(false);
-      // The account turns down a list that is older than its own, and tells nobody again what it has.
-      if (pulls.isOwed) void pullAddons();
     };
     sync.debouncedPush(send, 'addons');
   }
@@ -115,7 +114,9 @@ export function createAddonAccountSync(services: AddonStoreServices, host: Accou
 
   async function onSyncEvent(event: AddonSyncEvent): Promise<void> {
     if (!accountId()) return;
-    if (event.type === 'changed') {
+    // Saving a list whose push was cut off would date it anew, and it would then beat all that others did since.
+    const isCutOff = service.isListUnsent() && (hasSentAgain || !hasUnsentEdits());
+    if (event.type === 'changed' || isCutOff) {
       await pullAddons();
       return;
     }

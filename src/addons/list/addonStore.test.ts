@@ -61,6 +61,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     pulls: [] as number[],
     latency: () => 100,
     isAccountAway: false,
+    refusesPushes: false,
     manifests: {} as Record<string, AddonManifest>,
     changeElsewhere(addons: InstalledAddon[]) {
       world.account.addons = addons;
@@ -96,7 +97,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
       },
       async pushAddons(list, changedAt = '') {
         await pause(world.latency());
-        if (world.isAccountAway) throw new Error('away');
+        if (world.isAccountAway || world.refusesPushes) throw new Error('away');
         if (changedAt < newest) return;
         newest = changedAt;
         world.account.addons = structuredClone(list) as InstalledAddon[];
@@ -235,14 +236,20 @@ test('an edit whose push was cut off is sent at the next start, unless another d
   const changedAt = before.service.getListUpdatedAt()!;
   vi.setSystemTime(Date.parse(changedAt) + 60_000);
 
-  const [alone, overtaken] = [start({ account, stored }), start({ account, stored })];
+  const [alone, overtaken, refused] = [
+    start({ account, stored }),
+    start({ account, stored }),
+    start({ account, stored }),
+  ];
   for (const { storage } of [alone, overtaken]) storage.setItem('addonsListUpdatedAt', changedAt);
   overtaken.world.changeElsewhere([addon('c')]);
+  void overtaken.tell({ type: 'deleted', id: 'b' });
+  refused.world.refusesPushes = true;
   await settle();
   expect([alone.ids(), alone.world.pushes]).toEqual([['b'], [['b']]]);
   expect([overtaken.ids(), overtaken.world.pushes]).toEqual([['c'], []]);
-  alone.end();
-  overtaken.end();
+  expect(refused.ids()).toEqual(['a', 'b']);
+  for (const { end } of [alone, overtaken, refused]) end();
 });
 
 test('what was asked for under one account never reaches the next one', async () => {
