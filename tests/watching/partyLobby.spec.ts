@@ -107,10 +107,10 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await ben.goto(`/party/${code}`);
   await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(PATIENCE);
   await expect(shown(ben, 'Waiting for the host to let you in...')).toBeVisible();
-  await expect(dialog(ben, /Join/)).toHaveCount(0);
-  // Back withdraws the request, as the screen's own arrow does.
+  // Back withdraws the request, as the screen's own arrow does, also while the dialog is still leaving.
   await ben.goBack();
   await expect(ben.getByRole('textbox', { name: 'Room code' })).toHaveValue(code);
+  await expect(dialog(ben, /Join/)).toHaveCount(0);
   await button(ben, 'Join').click();
   await anna.getByRole('tab', { name: 'Room (1)', description: '1 new' }).click();
   await button(anna, 'Admit').click();

@@ -36,7 +36,8 @@ export function OverlayPortal({
   const stack = useContext(OverlayStackContext);
   if (!stack) {
     return visible ? (
-      <LayerInPlace onRequestClose={onRequestClose} blurBehind={blurBehind}>
+      // On its way out it has been answered, and the back button means what lies beneath.
+      <LayerInPlace onRequestClose={open ? onRequestClose : undefined} blurBehind={blurBehind}>
         {children}
       </LayerInPlace>
     ) : null;
