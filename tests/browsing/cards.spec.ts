@@ -24,8 +24,10 @@ test('a missing picture gives way to the second one, then to the title, and come
   world,
 }) => {
   await openCards(page);
+  const figure = page.getByRole('figure', { name: 'Second address' });
+  // The rows above may come first and push it far from the window, where no picture is asked for.
   await expect
-    .poll(() => picturesIn(page.getByRole('figure', { name: 'Second address' })))
+    .poll(() => figure.scrollIntoViewIfNeeded().then(() => picturesIn(figure)))
     .toEqual([expect.stringContaining('tt9910001')]);
 
   const setPictures = (on: boolean) => request.post(`${world.samples}/test/pictures`, { data: { on } });
