@@ -130,6 +130,24 @@ test('a reload comes back to the same tab, and a new visit begins on Home', asyn
   await isShown(page, 'Home');
 });
 
+test('back counts from the very moment in which a screen is seen', async ({ page }) => {
+  await enterAsGuest(page);
+  await tab(page, 'Library').click();
+  await isShown(page, 'Library');
+  await page.addInitScript(() => {
+    const watch = new MutationObserver(() => {
+      if (!document.querySelector('[role=tab][aria-label=Library][aria-selected=true]')) return;
+      watch.disconnect();
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+      document.body.dataset.pressed = 'yes';
+    });
+    watch.observe(document, { subtree: true, childList: true });
+  });
+  await page.reload();
+  await expect(page.locator('body')).toHaveAttribute('data-pressed');
+  await isShown(page, 'Home');
+});
+
 test('whoever is signed in stands on Home before the account has answered', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   await signIn(page, await backend.createAccount());

@@ -1,3 +1,4 @@
+import { flushEffects } from '#/platform/root';
 import type { Unsubscribe } from '#/platform/subscription';
 
 type BackListener = () => boolean;
@@ -15,6 +16,8 @@ export function onBackPress(listener: BackListener): Unsubscribe {
 
 /** A press of the device's back button. Answers whether anyone dealt with it. */
 export function pressBack(): boolean {
+  // On a busy device a press can overtake the effect in which a new screen or dialog begins to listen.
+  flushEffects();
   return [...listeners].reverse().some((listener) => {
     try {
       return listener();
