@@ -1,7 +1,7 @@
 import type { CueTimes } from './wire';
 
 /** Reads a part of the file. The answer is shorter at the file's end. */
-export type ReadPart = (start: number, length: number) => Promise<Buffer>;
+type ReadPart = (start: number, length: number) => Promise<Buffer>;
 
 const HEAD_BYTES = 256 * 1024;
 /** The indexes of a long film take a few megabytes. */

@@ -17,7 +17,7 @@ import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } fro
 const TELL_EVERY_MS = 1000;
 const KEPT_CONTENTS = 32;
 
-export interface FilmsOptions {
+interface FilmsOptions {
   /** The folder of the user's downloads. */
   downloads: string;
   /** Where this companion listens, for ffmpeg to read from. */

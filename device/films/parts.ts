@@ -25,7 +25,7 @@ const HLS_HEAD_BYTES = 16;
 const WRONG_KIND = 415;
 const PASSED_ON = ['content-type', 'content-length', 'content-range', 'accept-ranges', 'etag', 'last-modified'];
 
-export interface PartRequest {
+interface PartRequest {
   /** The outside address. */
   address: string;
   /** Present when a playlist is asked for. */

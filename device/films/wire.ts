@@ -123,7 +123,7 @@ export function clockSeconds(clock: string): number {
   return clock.split(':').reduce((total, part) => total * 60 + Number(part), 0);
 }
 
-export type StreamPlan = { stream: number; convert: boolean };
+type StreamPlan = { stream: number; convert: boolean };
 
 export interface FeedRequest {
   /** Seconds into the film. */

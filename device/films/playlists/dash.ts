@@ -1,6 +1,6 @@
 // Reads a DASH manifest and writes it anew: elements, attributes and text, and nothing else that XML allows.
 
-export interface DashOptions {
+interface DashOptions {
   /** The companion's path for an address, which is sought from `base`. */
   pathOf(address: string, kind: 'playlist' | 'media', base: URL): string;
   /** The manifest's own address. */

@@ -1,6 +1,6 @@
 // Reads an HLS playlist and writes it anew. Only what was understood is written, so no player finds more in it.
 
-export interface HlsOptions {
+interface HlsOptions {
   /** Seconds. A finished playlist then begins with the segment that holds this moment. */
   start: number;
   /** Named values for addresses. A master playlist defines them for its variants too. */

@@ -1,5 +1,5 @@
 /** What is done to a film's sound on its way out. */
-export interface SoundSettings {
+interface SoundSettings {
   /** Quiet voices up, loud effects down. */
   nightMode: boolean;
   stereoDownmix: boolean;

@@ -16,7 +16,7 @@ const BEFORE_END_S = 2;
 /** Seconds by which a feed may begin after the wanted moment. */
 const LATE_S = 0.4;
 
-export interface FeedListener {
+interface FeedListener {
   /** The film is read from this moment on. */
   begins(at: number): void;
   message(message: FeedMessage): void;
