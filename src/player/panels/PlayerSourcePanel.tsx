@@ -59,7 +59,7 @@ export function PlayerSourcePanel({
   function search(): void {
     const titleId = routeIdentity(route).contentId ?? '';
     const type = route.type || 'movie';
-    void scan.start({ titleId, type, videoId: episodeStreamId(route) ?? titleId }, reportScanEnd);
+    void scan.start({ titleId, title: route.title, type, videoId: episodeStreamId(route) ?? titleId }, reportScanEnd);
   }
 
   const searchIfDue = useEffectEvent(() => {

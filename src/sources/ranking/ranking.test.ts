@@ -25,6 +25,13 @@ test.each([
   ['MPEG-TS [RD+]', '👤 7', { isJunk: true, cached: true, seeders: 7 }],
   ['[DD+] [HDR+]', '', { cached: false }],
   ['⚡️', '', { cached: true }],
+  ['The.Kite.S01E02.1080p.WEB.H264-GRP', '', { source: 'WEB-DL' }],
+  ["Charlotte's Web 1080p HDTV", '', { source: 'HDTV' }],
+  ['Film.2160p.BDRemux', 'FLAC2.0', { source: 'Remux', audio: 'FLAC', channels: '2.0' }],
+  ['Film.1080p.HDTC.x264', '', { isJunk: true }],
+  ['[RD download] (not cached)', '👤 1,204 💾 11 GiB', { cached: false, seeders: 1204, sizeMb: 11264 }],
+  ['Film [Pack 96 GB]', 'instant 2.6 GB, 1.204 seeds', { cached: true, seeders: 1204, sizeMb: 2662.4 }],
+  ['Season 96 GB', '', { sizeMb: 98304 }],
 ])('"%s" with "%s" is read', (name, description, fields) => {
   expect(parseRankFields({ name, description })).toMatchObject(fields);
 });
@@ -55,6 +62,17 @@ describe('the order of the list', () => {
     ['seeders and sizes in bands', ['z 👤 50 8 GB', 'y 👤 60 1 GB', 'a 👤 40 9 GB', 'b 👤 40 10 GB']],
   ])('%s', (_rule, names) => {
     expect(namesOf(names.toReversed().map((name) => ({ name })))).toEqual(names);
+  });
+
+  test("a language in the film's own name is not the sound's", () => {
+    const remux = { name: 'Addon 4K', title: 'The.Italian.Clockmaker.2020.2160p.Remux\n👤 7' };
+    const dubbed = {
+      name: 'Addon',
+      description: 'The Italian Clockmaker (2020)\nThe.Italian.Clockmaker.1080p.ITA.mkv',
+    };
+    const order = { title: "The Italian Clock'maker" };
+    expect(namesOf([dubbed, { name: 'CAM' }, remux], order)).toEqual(['Addon 4K', 'CAM', 'Addon']);
+    expect(namesOf([{ name: 'German 1080p German' }, { name: 'German 480p' }], { title: 'German' })[0]).toMatch('480p');
   });
 
   test('the release group of the last episode wins only among equals', () => {

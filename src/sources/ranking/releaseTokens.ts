@@ -10,6 +10,16 @@ export const normalizeText = (text: string): string =>
 /** Those that are not empty, as one text. */
 export const joinTexts = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join(' ');
 
+const LETTER = '[\\p{L}\\p{N}]';
+
+/** Without the film's own name, where each line holds it first: "The Italian Clockmaker" tells nothing of the sound. */
+export function withoutTitle(text: string, title: string): string {
+  const words = title.match(/[\p{L}\p{N}]+/gu);
+  if (!words) return text;
+  const name = words.join('[^\\p{L}\\p{N}\\n]*');
+  return text.replace(new RegExp(`^(.*?)(?<!${LETTER})${name}(?!${LETTER})`, 'gimu'), '$1');
+}
+
 const anyOf = (names: string[]) => names.map((name) => name.replace(/[.+]/g, '\\$&')).join('|');
 
 /** Finds any of them between characters that are neither letters nor digits. */
@@ -42,14 +52,16 @@ const VAGUE_RESOLUTIONS = [
 ] as const;
 
 const SOURCES = [
-  ['Remux', tokens('REMUX')],
+  ['Remux', tokens('REMUX', 'BDREMUX')],
   ['WEB-DL', tokens('WEB-DL', 'WEBDL', 'WEB DL')],
   ['WEBRip', tokens('WEBRIP', 'WEB-RIP', 'WEB RIP')],
   ['BDRip', tokens('BDRIP', 'BRRIP', 'BR-RIP')],
   ['HDRip', tokens('HDRIP', 'HD-RIP')],
-  ['BluRay', tokens('BLURAY', 'BLU-RAY', 'BLU RAY', 'BDMV', 'BDREMUX')],
+  ['BluRay', tokens('BLURAY', 'BLU-RAY', 'BLU RAY', 'BDMV')],
   ['DVDRip', tokens('DVDRIP', 'DVD-RIP', 'DVDR')],
   ['HDTV', tokens('HDTV', 'PDTV', 'SDTV', 'DVBRIP')],
+  // How series are usually marked. Last, because it is a plain word that a title may hold too.
+  ['WEB-DL', tokens('WEB')],
 ] as const;
 
 const CODECS = [
@@ -60,7 +72,7 @@ const CODECS = [
   ['DivX', tokens('DIVX')],
 ] as const;
 
-const ATMOS = tokens('ATMOS');
+const ATMOS = audioTokens('ATMOS');
 
 /** The longer names come first: "DTS-HD" also holds "DTS", and "DD+" holds "DD". */
 const AUDIO_FORMATS = [
@@ -71,11 +83,11 @@ const AUDIO_FORMATS = [
   ['DTS-HD MA', audioTokens('DTS-HD MA', 'DTS-HDMA', 'DTSHDMA', 'DTS-HD.MA', 'DTS HD MA', 'DTSHD MA')],
   ['DTS-HD', audioTokens('DTS-HD', 'DTSHD', 'DTS HD', 'DTS-HDHR', 'DTS-HR')],
   ['DD+', audioTokens('EAC3', 'E-AC3', 'E-AC-3', 'DDP', 'DD+', 'DDPLUS', 'DD PLUS', 'EAC-3')],
-  ['FLAC', tokens('FLAC')],
+  ['FLAC', audioTokens('FLAC')],
   ['DTS', audioTokens('DTS')],
   ['AC3', audioTokens('AC3', 'AC-3', 'DD', 'DOLBY DIGITAL')],
   ['AAC', audioTokens('AAC')],
-  ['Opus', tokens('OPUS')],
+  ['Opus', audioTokens('OPUS')],
 ] as const;
 
 const CHANNEL_LAYOUTS = [
@@ -90,7 +102,7 @@ const JUNK_LABELS = [
   ['Screener', tokens('DVDSCR', 'SCREENER', 'SCR')],
   ['Workprint', tokens('WORKPRINT')],
   ['CAM', tokens('HDCAM', 'CAMRIP', 'CAM')],
-  ['TS', tokens('HDTS', 'TELESYNC', 'TELECINE', 'TS')],
+  ['TS', tokens('HDTS', 'HDTC', 'HD-TC', 'TELESYNC', 'TELECINE', 'TS')],
 ] as const;
 
 type ValueOf<Rows extends Table<string>> = Rows[number][0] | 'unknown';
@@ -103,8 +115,7 @@ export type ChannelLayout = ValueOf<typeof CHANNEL_LAYOUTS>;
 export type HdrFormat = 'HDR_DV' | 'DV_ONLY' | 'HDR10_PLUS' | 'HDR10' | 'HLG' | 'SDR';
 
 // A number is read from its first digit only, or a long run of digits would be tried once from each of them.
-const SIZE = /(?<!\d)(\d+(?:[.,]\d+)?)\s*(TB|GB|MB|KB)\b/i;
-const EVERY_SIZE = new RegExp(SIZE, 'g');
+const EVERY_SIZE = /(?<!\d)(\d+(?:[.,]\d+)?)\s*([TGMK])i?B\b/gi;
 
 export const parseResolution = (name: string, fullText: string): Resolution =>
   firstHit(RESOLUTIONS, name) ?? firstHit(RESOLUTIONS, fullText) ?? firstHit(VAGUE_RESOLUTIONS, name) ?? 'unknown';
@@ -139,10 +150,14 @@ export function parseHdrFormat(text: string): HdrFormat {
 
 // The rest read the text as the add-on wrote it.
 
-/** The first size that the text names, with a decimal point and the unit in upper case. */
+/** Stands right before the size of everything that the file comes with. */
+const WHOLE_PACK = /(?:\b(?:pack|season|total)|📦)(?:\s+size)?[\s:]*$/i;
+
+/** The first size that the text names for the file, with a decimal point and the unit in upper case. */
 export function writtenSize(text: string): { amount: string; unit: string } | undefined {
-  const [, amount, unit] = SIZE.exec(text) ?? [];
-  return amount && unit ? { amount: amount.replace(',', '.'), unit: unit.toUpperCase() } : undefined;
+  const sizes = [...text.matchAll(EVERY_SIZE)];
+  const [, amount, unit] = sizes.find(({ index }) => !WHOLE_PACK.test(text.slice(0, index))) ?? sizes[0] ?? [];
+  return amount && unit ? { amount: amount.replace(',', '.'), unit: `${unit.toUpperCase()}B` } : undefined;
 }
 
 const MIB_PER_UNIT: Record<string, number> = { TB: 1024 ** 2, GB: 1024, MB: 1, KB: 1 / 1024 };
@@ -155,15 +170,15 @@ export function parseSizeMb(text: string): number | null {
 
 export function parseSeeders(text: string): number | null {
   const found =
-    /(?:👤|👥|🌱|seeders?|seeds?)\s*(?::\s*)?(\d+)/i.exec(text) ??
-    /(?<!\d)(\d+)\s*(?:👤|👥|🌱|seeders?|seeds?)\b/i.exec(text);
-  const seeders = Number(found?.[1]);
+    /(?:👤|👥|🌱|seeders?|seeds?)\s*(?::\s*)?(\d{1,3}(?:[,.]\d{3})+(?!\d)|\d+)/i.exec(text) ??
+    /(?<![\d,.])(\d{1,3}(?:[,.]\d{3})+|\d+)\s*(?:👤|👥|🌱|seeders?|seeds?)\b/i.exec(text);
+  const seeders = Number(found?.[1]?.replace(/[,.]/g, ''));
   return Number.isFinite(seeders) ? seeders : null;
 }
 
 /** "[RD+]": a debrid service's initials with a mark. "[DD+]" and its like name formats. */
 const CACHED_TAG = /\[(?!(?:DD|DDP|DV|HD|HDR)[^A-Z])[A-Z]{2,3}\s?[+✓✔✅]\]/i;
-const CACHED_WORDS = tokens('CACHED', 'INSTANT');
+const CACHED_WORDS = /(?<![A-Z0-9])(?<!\b(?:NOT|NON|NO)(?: YET)?[\s-])(?:CACHED|INSTANT)(?![A-Z0-9])/;
 
 /** Whether a debrid service has the file already, so that it starts at once. */
 export const parseCached = (text: string): boolean =>

@@ -3,8 +3,14 @@ import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { t } from '#/i18n/messages';
 import { findInfoHash } from '../sourceIdentity';
 import { isForeignOnlyAudio } from './audioLanguageFit';
-import { compareRankFields, DEFAULT_RANK_CONTEXT, parseRankFields, type RankFields } from './rankFields';
-import { joinTexts, parseSizeMb } from './releaseTokens';
+import {
+  compareRankFields,
+  DEFAULT_RANK_CONTEXT,
+  parseRankFields,
+  type RankContext,
+  type RankFields,
+} from './rankFields';
+import { joinTexts, parseSizeMb, withoutTitle } from './releaseTokens';
 
 const MIB = 1024 * 1024;
 
@@ -38,24 +44,26 @@ export const rankFieldsForStream = oncePerStream<RankFields>(
     }),
 );
 
-const foreignByLanguage = oncePerStream(() => new Map<string, boolean>());
+const foreignByListener = oncePerStream(() => new Map<string, boolean>());
 
-function isForeign(stream: AddonStream, language: string | undefined): boolean {
+function isForeign(stream: AddonStream, { preferredAudioLanguage: language, title = '' }: RankContext): boolean {
   if (!language) return false;
-  const known = foreignByLanguage(stream);
-  if (!known.has(language)) {
-    const { name, title, description, behaviorHints } = stream;
-    known.set(language, isForeignOnlyAudio(joinTexts(name, title, description, behaviorHints?.filename), language));
+  const known = foreignByListener(stream);
+  const listener = `${language} ${title}`;
+  if (!known.has(listener)) {
+    const texts = [stream.name, stream.title, stream.description, stream.behaviorHints?.filename];
+    const ownWords = texts.map((text) => text && withoutTitle(text, title));
+    known.set(listener, isForeignOnlyAudio(joinTexts(...ownWords), language));
   }
-  return known.get(language)!;
+  return known.get(listener)!;
 }
 
 /** Best first. What the viewer can't understand goes after everything else; equals keep their order. */
-export function rankStreams(streams: Streams, context = DEFAULT_RANK_CONTEXT): AddonStream[] {
+export function rankStreams(streams: Streams, context: RankContext = DEFAULT_RANK_CONTEXT): AddonStream[] {
   return streams
     .map((stream) => ({
       stream,
-      foreign: Number(isForeign(stream, context.preferredAudioLanguage)),
+      foreign: Number(isForeign(stream, context)),
       fields: rankFieldsForStream(stream),
     }))
     .sort((a, b) => a.foreign - b.foreign || compareRankFields(a.fields, b.fields, context))
@@ -134,6 +142,8 @@ export interface StreamOrder extends Pick<ProfileSettings, 'streamSorting' | 'ma
   /** All installed ones. */
   addons: AddonPlaces;
   activeBingeGroup: string | null;
+  /** Of the film or series. */
+  title?: string | undefined;
 }
 
 /**
@@ -141,8 +151,8 @@ export interface StreamOrder extends Pick<ProfileSettings, 'streamSorting' | 'ma
  * limit those above it follow, and junk after these, since it is small for the wrong reason. Torrents come last of all.
  */
 export function orderStreams(streams: Streams, order: StreamOrder): AddonStream[] {
-  const { streamSorting, maxFileSizeGb, audioLanguage, addons, activeBingeGroup } = order;
-  const context = { ...DEFAULT_RANK_CONTEXT, activeBingeGroup, preferredAudioLanguage: audioLanguage };
+  const { streamSorting, maxFileSizeGb, audioLanguage, addons, activeBingeGroup, title } = order;
+  const context = { ...DEFAULT_RANK_CONTEXT, activeBingeGroup, preferredAudioLanguage: audioLanguage, title };
   const sorted =
     streamSorting === 'addon' ? sortStreamsInAddonOrder(streams, addons) : rankStreams(dedupeStreams(streams), context);
 

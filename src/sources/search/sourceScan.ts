@@ -69,6 +69,7 @@ interface ScanDependencies {
 interface ScanRequest {
   /** Its remembered release group is preferred. */
   titleId: string;
+  title: string | undefined;
   type: string;
   /** Of the episode, else of the title. */
   videoId: string;
@@ -92,7 +93,7 @@ const NOT_STARTED: ScanProgress = {
 export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }: ScanDependencies) {
   const runs = createNewestRun();
   const arrivals = new WeakMap<AddonStream, number>();
-  let titleId = '';
+  let title: Pick<ScanRequest, 'titleId' | 'title'> = { titleId: '', title: undefined };
 
   function listing(progress: ScanProgress) {
     const { previousRows, streamRows, askedIds, answers, startedAt } = progress;
@@ -100,7 +101,8 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
     const orderedRows = orderStreams(sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], answers), {
       ...settings.getState().settings,
       addons: addons.getState().addons,
-      activeBingeGroup: bingeGroupFor(titleId),
+      activeBingeGroup: bingeGroupFor(title.titleId),
+      title: title.title,
     });
     return {
       streamAddons,
@@ -147,7 +149,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
     /** `onEnd` is told before anyone else sees the end, and only when this search is still the newest and asked someone. */
     async start(request: ScanRequest, onEnd?: (end: ScanEnd, asked: readonly InstalledAddon[]) => void): Promise<void> {
       const isCurrent = runs.begin();
-      titleId = request.titleId;
+      title = request;
       const asked = getStreamAddons(addons.getState().activeAddons);
       const { previousRows, streamRows, askedIds, answers } = getState();
       update({
