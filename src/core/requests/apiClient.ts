@@ -7,7 +7,14 @@ import { t } from '#/i18n/messages';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
 import { unauthenticatedCallDecision } from './accountPaths';
-import { newRequestId, reportApiFailure, shouldRetryTransient, TRANSIENT_RETRY_DELAY_MS } from './apiFailure';
+import { accountReach } from './accountReach';
+import {
+  isAwayStatus,
+  newRequestId,
+  reportApiFailure,
+  shouldRetryTransient,
+  TRANSIENT_RETRY_DELAY_MS,
+} from './apiFailure';
 import { notifyActiveProfileGone, shouldDropActiveProfile } from './profileGone';
 import {
   type Answer,
@@ -57,6 +64,8 @@ interface ApiClientServices {
   http?: HttpFunction;
   reportFailure(failure: RequestFailure): void;
   onProfileGone(profileId: string, url: string): void;
+  /** Told of each request that was sent whether the backend answered it. */
+  onRequestEnd?(wasAnswered: boolean): void;
 }
 
 /** One request of a caller, through all the times it is sent. */
@@ -78,7 +87,7 @@ interface Call {
  * it would carry the old account's data under the new one's name.
  */
 export function createApiClient(services: ApiClientServices): ApiClient {
-  const { baseURL, tokens, storage, appVersion, http, reportFailure, onProfileGone } = services;
+  const { baseURL, tokens, storage, appVersion, http, reportFailure, onProfileGone, onRequestEnd } = services;
   const send = createSendRequest({
     baseURL,
     headers: clientHeaders(appVersion),
@@ -124,9 +133,15 @@ export function createApiClient(services: ApiClientServices): ApiClient {
 
   async function attempt(call: Call): Promise<Answer> {
     try {
-      return await sendOnce(call);
+      const answer = await sendOnce(call);
+      onRequestEnd?.(true);
+      return answer;
     } catch (error) {
       if (!(error instanceof RequestFailure)) throw error;
+      const { response, code } = error;
+      // What the network edge says in the backend's place is no answer.
+      if (response) onRequestEnd?.(!isAwayStatus(response.status));
+      else if (code === 'ERR_NETWORK' || code === 'ECONNABORTED') onRequestEnd?.(false);
       return afterFailure(call, error);
     }
   }
@@ -226,4 +241,5 @@ export const apiClient = createApiClient({
   appVersion: deviceFacts.appVersion,
   reportFailure: reportApiFailure,
   onProfileGone: notifyActiveProfileGone,
+  onRequestEnd: accountReach.noteRequest,
 });

@@ -10,6 +10,9 @@ export const TRANSIENT_RETRY_DELAY_MS = 750;
 
 const MAX_REPORTS = 10;
 
+/** Answers of the network edge while it can't reach the backend. */
+export const isAwayStatus = (status: number): boolean => status >= 502 && status <= 504;
+
 /** Whether a failed request is worth one more try. Only its caller can know that sending it twice does no harm. */
 export function shouldRetryTransient(
   method: string | undefined,
@@ -18,7 +21,7 @@ export function shouldRetryTransient(
   { idempotent = false }: { idempotent?: boolean } = {},
 ): boolean {
   if (alreadyRetried) return false;
-  if (idempotent) return status === undefined || (status >= 502 && status <= 504);
+  if (idempotent) return status === undefined || isAwayStatus(status);
   return /^(?:get|head)$/i.test(method ?? 'get') && status === 502;
 }
 

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { createHolder } from '#/core/holder';
 import { watchNetwork } from '#/core/network';
+import { accountReach } from '#/core/requests/accountReach';
 import { wipeAllMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { keyValueStorage } from '#/core/storage';
 import { authService } from './authService';
@@ -23,5 +24,6 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     }),
   );
   useEffect(() => connect(), [connect]);
+  useEffect(() => accountReach.connect(), []);
   return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
 }

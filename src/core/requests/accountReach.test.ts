@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import type { NetworkState } from '#/core/network';
+import type { AppStateValue } from '#/platform/device/appState';
+import { createListeners } from '#/platform/subscription';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
+import { createAccountReach } from './accountReach';
+
+/** With followers that fail each time they are told, unless the account can be reached. */
+function createWorld({ followers = 1 } = {}) {
+  const { clock, pass } = createSimulatedTime(0);
+  const network = createListeners<[NetworkState]>('test');
+  const token = createListeners<[boolean]>('test');
+  const appState = createListeners<[AppStateValue]>('test');
+  const reach = createAccountReach({
+    clock,
+    watchNetwork: network.add,
+    subscribeAccessToken: token.add,
+    onAppStateChange: appState.add,
+  });
+  const world = { isAway: true, told: [] as number[] };
+  reach.subscribe(() => world.told.push(clock.now() / 1000));
+  for (let index = 0; index < followers; index++) {
+    reach.subscribe(() => world.isAway && clock.after(10, reach.tryLater));
+  }
+  const end = reach.connect();
+  return { world, reach, network, token, appState, pass, end };
+}
+
+const online = { isConnected: true, isWifi: true };
+
+test('those who could not ask are told together, ever more rarely, and no more once nobody fails', async () => {
+  const { world, reach, pass } = createWorld({ followers: 3 });
+  reach.tryLater();
+  await pass(200_000);
+  expect(world.told.map(Math.round)).toEqual([2, 6, 14, 30, 62, 122, 182]);
+  world.isAway = false;
+  await pass(1_000_000);
+  expect(world.told).toHaveLength(8);
+  reach.tryLater();
+  await pass(2000);
+  expect(world.told).toHaveLength(9);
+});
+
+test.each<[string, (world: ReturnType<typeof createWorld>) => void]>([
+  [
+    'the network is back',
+    ({ network }) => {
+      network.emit({ ...online, isConnected: false });
+      network.emit(online);
+    },
+  ],
+  ['the socket is back', ({ reach }) => reach.noteSocketConnected()],
+  ['there is a session', ({ token }) => token.emit(true)],
+  ['the user is back while something waits', ({ appState }) => appState.emit('active')],
+])('everyone is told at once, and the delay begins anew, when %s', async (_, happen) => {
+  const world = createWorld();
+  world.reach.tryLater();
+  await world.pass(100_000);
+  world.world.told.length = 0;
+  happen(world);
+  await world.pass(3000);
+  expect(world.world.told.map(Math.round)).toEqual([100, 102]);
+  world.end();
+  await world.pass(100_000);
+  expect(world.world.told).toHaveLength(2);
+});
+
+test('the first answer after none is a reason, unless it is the answer to what the signal itself brought about', async () => {
+  const { world, reach, pass } = createWorld();
+  const note = (...answers: boolean[]) => answers.forEach(reach.noteRequest);
+  note(true, false, false, true, true);
+  await pass(1000);
+  expect(world.told).toEqual([0]);
+  for (let round = 0; round < 100; round++) {
+    note(true, false);
+    await pass(80);
+  }
+  expect(world.told.map(Math.round)).toEqual([0, 2, 6]);
+});
+
+test('nothing is said while there is no reason', async () => {
+  const { world, reach, network, token, appState, pass } = createWorld();
+  network.emit(online);
+  token.emit(false);
+  appState.emit('active');
+  reach.noteRequest(true);
+  await pass(100_000);
+  expect(world.told).toEqual([]);
+});
