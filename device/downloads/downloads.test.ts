@@ -120,6 +120,31 @@ test('a paused download is still paused after a restart, goes on when told to, a
   expect((await readdir(downloads)).filter((name) => name.startsWith('stopped'))).toEqual([]);
 });
 
+test.each<[string, string, string, string | undefined]>([
+  ['goes on where the same file has a fresh address', '"1"', '?token=2', 'bytes=299000-'],
+  ['goes on at the same address, though nothing else names the file', '', '', 'bytes=299000-'],
+  ['begins anew where a fresh address may lead to any file', '', '?token=2', undefined],
+])('a film given up just before its end, when tried again, %s', async (name, etag, query, range) => {
+  const { url, ranges } = await startHost((request, answer, count) => {
+    if (count > 1) return send(request, answer, older, etag);
+    // Then it falls silent.
+    answer.writeHead(200, { etag, 'content-length': older.length }).write(older.subarray(0, 299_000));
+  });
+  const { transfers, records } = await open();
+  const id = name.replaceAll(/\W/g, '');
+  await transfers.order(makeOrder(id, url));
+  await expect.poll(() => reportOf(transfers, id)?.received).toBe(299_000);
+  await transfers.command({ id, ticket: id, command: 'forget' });
+  expect(transfers.reports()).toEqual([]);
+  await transfers.close();
+
+  const { transfers: later } = await open(records);
+  await later.order({ ...makeOrder(id, `${url}${query}`), ticket: 'again' });
+  await waitFor(later, id, 'DONE');
+  expect(ranges).toEqual([undefined, range]);
+  expect(older.equals(await readFile(join(downloads, `${id}.mp4`)))).toBe(true);
+});
+
 test.each<[string, Answer | string, object]>([
   ['expired', (_request, answer) => answer.writeHead(403).end(), { text: 'HTTP 403', code: 403 }],
   [

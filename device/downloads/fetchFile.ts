@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { type FileHandle, mkdir, open, rename, stat, statfs } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rename, rm, stat, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { askOutside, type OutsideAnswer, type OutsideCause, outsideFailure } from '../outside';
@@ -13,6 +13,10 @@ export interface TransferRecord extends TransferReport {
   /** Tells the file that was begun from one that has taken its place. */
   etag?: string;
   modified?: string;
+  /** A digest of the address, which is forgotten when the transfer ends. */
+  source: string;
+  /** The page knows no more of it; the beginning of its file waits for another order. */
+  isForgotten?: boolean;
 }
 
 /** Ends a transfer for good. */
@@ -141,7 +145,11 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
   }
   if (record.total > 0 && record.received < record.total) throw new Hindrance(TEXTS.reset);
   record.total = record.received;
-  if (await isPageOrEmpty(part)) throw new TransferFailed({ text: 'The host sent no film' });
+  if (await isPageOrEmpty(part)) {
+    forgetFile(record);
+    await onDisk(rm(part));
+    throw new TransferFailed({ text: 'The host sent no film' });
+  }
   await onDisk(rename(part, path));
 }
 

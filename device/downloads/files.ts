@@ -6,6 +6,7 @@ import { Hono } from 'hono';
 import { answerRange } from '../../server/byteRange';
 import { askOutside } from '../outside';
 import { sendStream } from '../sendStream';
+import { partOf } from './fetchFile';
 import { OutsideDownloads, pathInDownloads } from './folder';
 
 interface FileRequest {
@@ -32,7 +33,11 @@ export function downloadedFiles(folder: string): Hono {
     exists: async (path) => (await stat(path).catch(ignoreMissing)) !== null,
     makeFolder: (path) => mkdir(path, { recursive: true }),
     write: (path, { text = '' }) => writeFile(path, text),
-    delete: (path) => rm(path, { force: true }),
+    /** With the beginning of a download that never became whole. */
+    async delete(path) {
+      await rm(path, { force: true });
+      await rm(partOf(path), { force: true });
+    },
     /** The status of the answer; its body becomes the file, whatever the status. */
     async fetch(path, { url = '' }) {
       const answer = await askOutside({ url });

@@ -32,7 +32,7 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
   const listeners = new Set<(report: TransferReport) => void>();
   await mkdir(recordsFolder, { recursive: true, mode: 0o700 });
 
-  const recordPath = (id: string) => join(recordsFolder, `${createHash('sha256').update(id).digest('hex')}.json`);
+  const recordPath = (id: string) => join(recordsFolder, `${digestOf(id)}.json`);
 
   async function save(record: TransferRecord): Promise<void> {
     const path = recordPath(record.id);
@@ -67,8 +67,7 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
       if (!(error instanceof TransferFailed)) console.warn('A download failed:', error);
       const failure = error instanceof TransferFailed ? error.failure : { text: 'Download failed' };
       outcome = { state: 'FAILED', failure };
-      // It is only ever started afresh.
-      await removePart(record);
+      if (record.received === 0) await removePart(record);
     }
     // Nobody hears of the end before the disk says the same.
     const ended = { ...record, ...outcome, url: '', headers: {} };
@@ -96,13 +95,35 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
     await transfer.ended;
   }
 
-  async function drop(id: string): Promise<void> {
-    const transfer = all.get(id);
-    if (!transfer) return;
+  async function drop(transfer: Transfer): Promise<void> {
+    const { record } = transfer;
     await halt(transfer);
-    all.delete(id);
-    await rm(recordPath(id), { force: true });
-    await removePart(transfer.record);
+    all.delete(record.id);
+    await rm(recordPath(record.id), { force: true });
+    await removePart(record);
+  }
+
+  /** Whoever tries again goes on from there. */
+  async function forget(transfer: Transfer): Promise<void> {
+    const { record } = transfer;
+    await halt(transfer);
+    if (record.state === 'DONE' || record.received === 0) return drop(transfer);
+    Object.assign(record, { state: 'FAILED', isForgotten: true, url: '', headers: {} });
+    await save(record);
+  }
+
+  /** What a new order finds of its file. A fresh address may lead to the same file, or to another one of that name. */
+  async function begunFile(order: TransferOrder): Promise<Partial<TransferRecord>> {
+    const last = all.get(order.id);
+    if (!last) return {};
+    await halt(last);
+    const { path, state, received, total, etag, modified, source } = last.record;
+    const canTellFile = Boolean(etag || modified) || source === digestOf(order.url);
+    if (path === order.path && state !== 'DONE' && canTellFile) {
+      return { received, total, ...(etag && { etag }), ...(modified && { modified }) };
+    }
+    await drop(last);
+    return {};
   }
 
   const isActive = ({ state }: TransferRecord) => state === 'PENDING' || state === 'RUNNING';
@@ -128,8 +149,8 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
     order: (order) =>
       inTurn(async () => {
         await pathInDownloads(downloads, order.path);
-        await drop(order.id);
-        const transfer = { record: { ...order, state: 'PENDING' as const, received: 0, total: 0 }, ...IDLE };
+        const begun = { received: 0, total: 0, ...(await begunFile(order)), source: digestOf(order.url) };
+        const transfer = { record: { ...order, state: 'PENDING' as const, ...begun }, ...IDLE };
         all.set(order.id, transfer);
         await save(transfer.record);
         start(transfer);
@@ -151,9 +172,10 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
           await save(record);
           tell(transfer);
           start(transfer);
-        } else if (command === 'stop' || (command === 'forget' && !isActive(record))) await drop(id);
+        } else if (command === 'stop') await drop(transfer);
+        else if (command === 'forget') await forget(transfer);
       }),
-    reports: () => [...all.values()].map(({ record }) => reportOf(record)),
+    reports: () => [...all.values()].flatMap(({ record }) => (record.isForgotten ? [] : [reportOf(record)])),
     onChange(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);
@@ -161,6 +183,8 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
     close: () => inTurn(async () => void (await Promise.all([...all.values()].map(halt)))),
   };
 }
+
+const digestOf = (text: string) => createHash('sha256').update(text).digest('hex');
 
 function parseRecord(text: string): TransferRecord | null {
   try {

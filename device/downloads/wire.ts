@@ -46,6 +46,9 @@ export interface TransferReport {
 export interface TransferCommand {
   id: string;
   ticket: string;
-  /** "forget" drops the notes about a transfer that has ended, "stop" all but a whole file. */
+  /**
+   * "forget" ends a transfer and takes it off the list; what an unfinished one has brought stays for the next order of
+   * its id. "stop" deletes all but a whole file.
+   */
   command: 'pause' | 'resume' | 'stop' | 'forget';
 }

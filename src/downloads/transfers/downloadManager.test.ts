@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestDevice, testRequest } from '../../../tests/support/testDownloads';
 import { INTERRUPTED, NEVER_BEGAN, PLACEHOLDER_MESSAGE, STALLED } from '../downloadErrors';
 import type { DownloadManager } from './downloadManager';
-import { MIN_FREE_BYTES } from './transferRules';
+import { fileUri, MIN_FREE_BYTES } from './transferRules';
 
 const MIB = 1024 ** 2;
 let device: ReturnType<typeof createTestDevice>;
@@ -151,6 +151,21 @@ test('what never begins fails after 45 s, what stops growing after 75 s', async 
   await pass(5);
   expect(device.states()).toEqual([NEVER_BEGAN, STALLED]);
   expect(device.reports).toEqual(['download stall prepare', 'download stall transfer']);
+});
+
+test('what has stalled is kept for another try, and deleted only with its download', async () => {
+  await start('a');
+  const { report, order } = device.task('a');
+  report.begin(100);
+  report.progress(99, 100);
+  const begun = device.task('a');
+  device.disk.add(fileUri(order.path));
+  await pass(90);
+  expect([device.states(), begun.state]).toEqual([[STALLED], 'PENDING']);
+  await start('a', { url: 'https://host.test/a?token=fresh' });
+  expect([device.task('a').order.path, [...device.disk]]).toEqual([order.path, [fileUri(order.path)]]);
+  await manager.removeDownloads('ann', ['a::']);
+  expect([...device.disk]).toEqual([]);
 });
 
 test('time spent offline or asleep is no stall', async () => {

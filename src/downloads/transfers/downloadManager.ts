@@ -77,12 +77,10 @@ export function createDownloadManager(services: ManagerServices) {
     const free = await files.freeSpace().catch(() => 0);
     if (free > 0 && free < MIN_FREE_BYTES) return 'no-space';
     await prepareFolder();
-    if (existing) {
-      transfers.drop(profileId, key);
-      await deleteQuietly(files, existing.filePath);
-    }
-
+    if (existing) transfers.drop(profileId, key);
     const record = newRecord(request);
+    // The engine goes on with a file that was begun, where the source still has the same one.
+    if (existing && existing.filePath !== record.filePath) await deleteQuietly(files, existing.filePath);
     records.upsert(profileId, record);
     notify();
     posters.ensureArt(request);

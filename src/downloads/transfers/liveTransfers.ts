@@ -66,7 +66,6 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
   const watchdog = createDownloadWatchdog<Transfer>(clock, {
     stalled(transfer, phase) {
       report('download', { type: 'stall', code: phase });
-      transfer.task.stop();
       end(transfer, failedWith(phase === 'prepare' ? NEVER_BEGAN : STALLED));
     },
     waitingForConnection: (transfer, waitingForConnection) => patch(transfer, { waitingForConnection }),

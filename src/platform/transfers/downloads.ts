@@ -74,7 +74,7 @@ export interface DownloadEngine {
   createTask(order: DownloadOrder): DownloadTask;
   /** Every task that was not handed back, from this run or an earlier one. */
   listTasks(): Promise<DownloadTask[]>;
-  /** Lets the engine forget a task that has ended. */
+  /** Ends a task that has not ended yet, and lets the engine forget it. A new one of that id goes on with its file. */
   handBack(id: string): void;
 }
 
@@ -132,7 +132,10 @@ function makeTask(
   let isPaused = state === 'PAUSED';
   let unfollow = () => {};
   const commands = createCommandLine(id, ticket);
-  forgetting.set(id, () => commands.send('forget'));
+  forgetting.set(id, () => {
+    unfollow();
+    commands.send('forget');
+  });
 
   const hasEnded = () => state === 'DONE' || state === 'FAILED' || state === 'STOPPED';
 
