@@ -1,5 +1,15 @@
+import { constants } from 'node:buffer';
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  truncateSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -95,6 +105,17 @@ test.each([
   const last = open();
   expect([last.table.of('a').size, last.table.get('b', 'four')]).toEqual([0, 4]);
   await last.store.close();
+});
+
+test('a file longer than any text can be is read', () => {
+  const path = join(mkdtempSync(join(home, 'long-')), 'data.jsonl');
+  const written = { name: 'é'.repeat(1_500_000) };
+  for (const id of ['one', 'two']) appendFileSync(path, `${JSON.stringify([['texts', 'a', id, written]])}\n`);
+  truncateSync(path, constants.MAX_STRING_LENGTH + 1);
+  expect([...createStore(openJournal(path)).table('texts').of('a')]).toEqual([
+    ['one', written],
+    ['two', written],
+  ]);
 });
 
 test('writes that failed on a full disk are made up for as soon as there is room', async () => {

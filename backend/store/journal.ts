@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, fsyncSync, mkdirSync, openSync, readSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
@@ -17,6 +17,48 @@ export interface Journal {
 
 const SMALLEST_BLOAT = 4 * 1024 * 1024;
 
+const NEWLINE = 10;
+const BLANK = 0;
+
+/** Read in pieces, since a file may be longer than any text can be. What has no end is no line yet. */
+function* linesOf(path: string): Generator<Buffer> {
+  const file = openIfThere(path);
+  if (file === null) return;
+  const piece = Buffer.allocUnsafe(1024 * 1024);
+  let begun: Buffer[] = [];
+  try {
+    for (let length = readSync(file, piece); length > 0; length = readSync(file, piece)) {
+      let rest = piece.subarray(0, length);
+      for (let end = rest.indexOf(NEWLINE); end !== -1; end = rest.indexOf(NEWLINE)) {
+        yield Buffer.concat([...begun, rest.subarray(0, end)]);
+        begun = [];
+        rest = rest.subarray(end + 1);
+      }
+      // A power failure can leave any number of blanks. One is enough to spoil the line.
+      begun.push(rest.includes(BLANK) ? Buffer.of(BLANK) : Buffer.from(rest));
+    }
+  } finally {
+    closeSync(file);
+  }
+}
+
+function openIfThere(path: string): number | null {
+  try {
+    return openSync(path, 'r');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+function parseLine(line: Buffer): Change[] | null {
+  try {
+    return JSON.parse(line.toString());
+  } catch {
+    return null;
+  }
+}
+
 /**
  * One file, a line for each write: changes that belong together are there together or not at all, since a crash can only
  * cut the last line short. The file is written anew beside the old one, which then takes its place in one step.
@@ -27,28 +69,18 @@ export function openJournal(path: string): Journal {
   let size = 0;
   let sizeWhenNew = 0;
 
-  function* read(): Iterable<Change> {
-    let text = '';
-    try {
-      text = readFileSync(path, 'utf8');
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
-    }
-    const whole = text.lastIndexOf('\n') + 1;
-    for (let start = 0, number = 1; start < whole; number++) {
-      const end = text.indexOf('\n', start);
-      yield* readLine(text.slice(start, end), number, end + 1 === whole);
-      start = end + 1;
-    }
-  }
-
   /** When the power fails, the last line may have its full length and yet hold nothing. */
-  function readLine(line: string, number: number, isLast: boolean): Change[] {
-    try {
-      return JSON.parse(line);
-    } catch {
-      if (isLast) return [];
-      throw new Error(`Line ${number} of ${path} is damaged. Mend or delete that line, or move the file away.`);
+  function* read(): Iterable<Change> {
+    let number = 0;
+    let damaged = 0;
+    for (const line of linesOf(path)) {
+      if (damaged > 0) {
+        throw new Error(`Line ${damaged} of ${path} is damaged. Mend or delete that line, or move the file away.`);
+      }
+      number++;
+      const changes = parseLine(line);
+      if (changes) yield* changes;
+      else damaged = number;
     }
   }
 
