@@ -5,6 +5,7 @@ import type { HistoryItem } from '../history/historyItem';
 import {
   continueWatchingCardRow,
   isEpisodeDone,
+  isFartherEpisode,
   isStartedHistoryItem,
   isVisibleContinueWatchingItem,
 } from '../history/historyProgressRules';
@@ -29,11 +30,6 @@ const sortText = ({ sortAt, watchedAt }: ContinueWatchingItem) => sortAt ?? watc
 
 export const continueWatchingSortTime = (item: ContinueWatchingItem): number => timeOf(sortText(item)) ?? 0;
 
-function isFarther(a: HistoryItem, b: HistoryItem): boolean {
-  const seasons = (numberOf(a.season) ?? -1) - (numberOf(b.season) ?? -1);
-  return seasons > 0 || (seasons === 0 && (numberOf(a.episode) ?? -1) > (numberOf(b.episode) ?? -1));
-}
-
 /** From rows that are ordered newest first, so that a title's first row tells when it was last watched. */
 function seriesFrontiers(rows: readonly HistoryItem[]): Frontier[] {
   const frontiers = new Map<string, Frontier>();
@@ -41,7 +37,7 @@ function seriesFrontiers(rows: readonly HistoryItem[]): Frontier[] {
     if (row.type !== 'series') continue;
     const held = frontiers.get(row.imdbId);
     if (!held) frontiers.set(row.imdbId, { row, activeAt: timeOf(row.watchedAt) ?? 0 });
-    else if (isFarther(row, held.row)) held.row = row;
+    else if (isFartherEpisode(row, held.row)) held.row = row;
   }
   return [...frontiers.values()];
 }

@@ -99,6 +99,12 @@ export function continueWatchingCardRow(row: HistoryItem): HistoryItem {
 
 export const isEpisodeDone = isWatchedRow;
 
+/** Of two episodes of one series. */
+export function isFartherEpisode(a: HistoryItem, b: HistoryItem): boolean {
+  const seasons = (numberOf(a.season) ?? -1) - (numberOf(b.season) ?? -1);
+  return seasons > 0 || (seasons === 0 && (numberOf(a.episode) ?? -1) > (numberOf(b.episode) ?? -1));
+}
+
 /** Seconds; nothing to begin at the start. */
 export function resumeSecondsFor(row: HistoryItem | null | undefined): number | undefined {
   if (!row || !isWatchedRow(row)) return row?.currentTime;

@@ -1,6 +1,5 @@
-import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { isoTime, timeOf } from '#/core/values/times';
-import { type MarkEpisodesRequest, markedHistoryRows } from '../episodes/markedHistoryRows';
+import { type MarkEpisodesRequest, type MarkedEpisode, markedHistoryRows } from '../episodes/markedHistoryRows';
 import {
   type CwDismissal,
   isFinishedForCwRemove,
@@ -13,7 +12,7 @@ import { withNextMetadataOf } from '../history/historyWireBodies';
 import {
   applyRowsToKeys,
   applyRowToIndex,
-  isFinishedRow,
+  isEpisodeWatched,
   reconcileWatchedIndex,
   removeFromIndex,
   watchedKey,
@@ -85,9 +84,12 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       let saved = row;
       lists.change(profileId, ({ history, watchedIndex }) => {
         const known = history.find((other) => isSameRow(other, row));
-        saved = withNextMetadataOf(applyLocalRewatchSave(known, { ...row, watchedAt }), known);
+        // The index also knows what the history no longer holds.
+        const isWatched = watchedIndex.includes(watchedKey(row.imdbId, row.season, row.episode));
+        const before = known ?? (isWatched ? { ...row, progress: 100 } : undefined);
+        saved = withNextMetadataOf(applyLocalRewatchSave(before, { ...row, watchedAt }), known);
         return {
-          history: [saved, ...history.filter((other) => other !== known)].slice(0, MAX_HISTORY_ITEMS),
+          history: [saved, ...history.filter((other) => other !== known)],
           watchedIndex: applyRowToIndex(watchedIndex, saved),
         };
       });
@@ -148,9 +150,10 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const before = lists.of(profileId);
       const rowOf = (season: number, episode: number) =>
         before.history.find((row) => isSameRow(row, { imdbId, season, episode }));
-      const targets = request.episodes.filter(
-        ({ season, episode }) => !watched || !isFinishedRow(rowOf(season, episode)),
-      );
+      const known = new Set(before.watchedIndex);
+      const isMarked = ({ season, episode }: MarkedEpisode) =>
+        isEpisodeWatched(rowOf(season, episode), known, imdbId, season, episode);
+      const targets = request.episodes.filter((episode) => !watched || !isMarked(episode));
       if (targets.length === 0) return;
       const targetRows = targets.map(({ season, episode }) => ({ imdbId, season, episode }));
       const rowKeys = new Set(targetRows.map(historyItemKey));
@@ -167,10 +170,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
           const index = new Set([...watchedIndex.filter((key) => !watchedKeys.has(key)), ...keys]);
           applyRowsToKeys(index, played);
           return {
-            history: [...rows.filter((row) => !playedKeys.has(historyItemKey(row))), ...others].slice(
-              0,
-              MAX_HISTORY_ITEMS,
-            ),
+            history: [...rows.filter((row) => !playedKeys.has(historyItemKey(row))), ...others],
             watchedIndex: [...index].sort(),
           };
         });

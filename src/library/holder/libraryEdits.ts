@@ -1,4 +1,3 @@
-import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { failureWords } from '#/core/requests/requestClient';
 import { isoTime, timeOf } from '#/core/values/times';
 import { upsertDismissal } from '../history/continueWatchingDismissals';
@@ -76,7 +75,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       lists.change(accountId, (current) => {
         const isBack = current.history.some((row) => historyItemKey(row) === historyItemKey({ imdbId }));
         return {
-          ...(!isBack && { history: [...removed, ...current.history].slice(0, MAX_HISTORY_ITEMS) }),
+          ...(!isBack && { history: [...removed, ...current.history] }),
           ...(wasWatched &&
             !current.watchedIndex.includes(imdbId) && {
               watchedIndex: [...current.watchedIndex, imdbId].sort(),

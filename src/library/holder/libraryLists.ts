@@ -4,6 +4,7 @@ import { readStoredRows, writeStoredRows } from '#/core/storedRows';
 import { newestFirst } from '#/core/values/times';
 import { type CwDismissal, mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
+import { limitHistory } from '../history/historyLimit';
 import type { WatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
 
@@ -84,6 +85,7 @@ export function createLibraryLists(storage: KeyValueStorage, clock: Clock, show:
       if (!isLoaded && (!profileId || !isStored(profileId))) return;
       const before = isLoaded || !profileId ? loaded : read(profileId);
       const edited = { ...before, ...edit(before) };
+      edited.history = limitHistory(edited.history);
       const changed = NAMES.filter((name) => !isSameList(edited[name], before[name]));
       if (changed.length === 0) return;
       // A list that says the same stays the same one, so that nobody redraws.

@@ -98,6 +98,27 @@ test('marks that the account refuses are undone for the profile they were made f
   expect(phone.storage.getItem('pending_history_anna')).toBeNull();
 });
 
+test('after marking more episodes than the history holds, places to resume and marks are still there everywhere', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  play(phone, 'tt1', 600);
+  play(phone, 'tt2', 6000);
+  await world.pass(1000);
+  const series = Array.from({ length: 12 }, (_, at) => `tt${100 + at}`);
+  const season = Array.from({ length: 45 }, (_, at) => ({ season: 1, episode: at + 1 }));
+  for (const imdbId of series) {
+    void phone.library().markEpisodes({ imdbId, watched: true, episodes: season });
+    await world.pass(40_000);
+  }
+  play(phone, 'tt2', 900);
+  for (const device of [phone, tablet]) {
+    const { history, watchedIndex } = device.library();
+    expect(history).toHaveLength(500);
+    expect(device.library().getProgress('tt1')).toMatchObject({ currentTime: 600 });
+    expect(watchedIndex).toHaveLength(1 + 12 * 45);
+    for (const imdbId of series) expect(device.library().getProgress(imdbId, 1, 45)).toBeDefined();
+  }
+});
+
 test('a cleared history is the one of whoever asked, and stays when the account refuses', async () => {
   play(phone, 'tt1', 600);
   await world.pass(1000);

@@ -1,4 +1,3 @@
-import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { newestFirst, timeOf } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
@@ -66,7 +65,7 @@ function joinRows(deviceRows: History, accountRows: History, unconfirmedKeys: Re
     else if (!unconfirmedKeys.has(key)) rows.set(key, mergeHistoryItemWithLocalPlaybackCache(other, row));
     else rows.set(key, newerHistoryRow(row, other));
   }
-  return newestFirst([...rows.values()], ({ watchedAt }) => watchedAt).slice(0, MAX_HISTORY_ITEMS);
+  return newestFirst([...rows.values()], ({ watchedAt }) => watchedAt);
 }
 
 /**
