@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { streamInfoHash } from '#/sources/sourceIdentity';
+import { streamInfoHash } from '#/addons/streams/sourceIdentity';
 import { RETRY_NO_SPACE, RETRY_SOURCE_GONE, RETRY_START_FAILED } from './downloadErrors';
 import { type DownloadRecord, type DownloadStartResult, episodeIdOf } from './downloadTypes';
 

@@ -2,9 +2,9 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { onAppStateChange } from '#/platform/device/appState';
+import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
 import { useFeedbackUi } from './feedbackUi';
 import { updateService } from './updates/updateService';
-import { useCurrentRoute } from './useCurrentRoute';
 
 const CHECK_DELAY_MS = 2500;
 const loadOverlays = () => import('./FeedbackOverlays');

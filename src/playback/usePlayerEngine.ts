@@ -6,16 +6,16 @@ import { monotonicNow, systemClock } from '#/core/clock';
 import { watchNetwork } from '#/core/network';
 import { reportPlaybackError, reportPlaybackStarted } from '#/core/reports/telemetry';
 import { useStoreInSight } from '#/core/useStoreInSight';
-import { consumeRewatchIntent } from '#/details/rewatchIntent';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { onAppStateChange } from '#/platform/device/appState';
 import { holdAwake, releaseAwake } from '#/platform/device/keepAwake';
-import { diagnosePlaybackFailure } from '#/sources/failures/sourceFailureDiagnosis';
-import { saveCachedLink } from '#/sources/linkCache';
 import { createTrackSession } from '#/subtitles/trackSession';
 import type { EngineServices } from './engine/engineContext';
 import { createPlayerEngine } from './engine/playerEngine';
 import type { PlayerEngine, PlayerEngineInput, PlayerEngineState } from './engineTypes';
+import { diagnosePlaybackFailure } from './failures/sourceFailureDiagnosis';
+import { saveCachedLink } from './linkCache';
+import { consumeRewatchIntent } from './progress/rewatchIntent';
 
 let holds = 0;
 

@@ -1,9 +1,9 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import type { ConvertedPlay } from '#/mediaservers/play/serverPlay';
 import type { PlayerSession, PlayerSourceParams } from '#/playback/session/playerSession';
 import { streamSizeBytes } from '#/sources/ranking/streamOrdering';
-import { releaseTitleOf, streamInfoHash } from '#/sources/sourceIdentity';
 import { streamFileHints } from '#/subtitles/search/subtitleRequest';
 import type { SavedTrackChoices } from '#/subtitles/trackTypes';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';

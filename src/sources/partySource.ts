@@ -1,9 +1,9 @@
+import { findInfoHash } from '#/addons/streams/sourceIdentity';
 import { setBounded } from '#/core/caching';
 import { isPositive } from '#/core/values/numbers';
 import { asRecord } from '#/core/values/records';
 import { sha256Hex } from '#/core/values/sha256';
 import type { ParsedStreamInfo } from './ranking/parsedStreamInfo';
-import { findInfoHash } from './sourceIdentity';
 
 /** What a party's host tells about the source it plays: enough to find the same file, and not which file it is. */
 export interface PartySource {

@@ -8,8 +8,8 @@ import type { VideoEvents, VideoFailure } from '#/platform/video/videoView';
 import type { EngineServices } from '#/playback/engine/engineContext';
 import { createPlayerEngine } from '#/playback/engine/playerEngine';
 import type { EngineViewHandlers, PlayerEngineInput } from '#/playback/engineTypes';
+import type { PlaybackFailureDiagnosis } from '#/playback/failures/sourceFailureDiagnosis';
 import { buildPlayerSession, type EngineName, type PlayerSourceParams } from '#/playback/session/playerSession';
-import type { PlaybackFailureDiagnosis } from '#/sources/failures/sourceFailureDiagnosis';
 import type { TrackState } from '#/subtitles/trackTypes';
 import { createSimulatedTime } from '../simulation/simulatedTime';
 

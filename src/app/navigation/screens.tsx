@@ -1,3 +1,4 @@
+import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { whenIdle } from '#/platform/device/idle';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { RootRoute, TabRoute } from '#/ui/navigation/routes';
@@ -17,7 +18,7 @@ export const rootScreens: Record<Exclude<RootRoute, 'MainTabs'>, AppScreen> = {
     const { StreamsScreen } = await import('#/sources/screen/StreamsScreen');
     // While the add-ons answer, so that a press on a source waits for the film alone.
     void fetchScreen('Player');
-    return StreamsScreen;
+    return () => <StreamsScreen party={useWatchPartyStore()} />;
   }),
   Player: screen(async () => (await import('#/player/PlayerScreen')).PlayerScreen),
   Addons: screen(async () => (await import('#/addons/screens/AddonsScreen')).AddonsScreen),

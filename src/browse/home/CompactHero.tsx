@@ -1,11 +1,11 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
-import { peekCardLogo } from '#/cards/artwork/cardArt';
 import { getBackgroundUrl, getImdbId, getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { BADGE, BadgePlate } from '#/cards/badges/BadgePlate';
 import { RatingCluster } from '#/cards/badges/RatingCluster';
+import { peekCardLogo } from '#/cards/continueWatching/cardArt';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Info, Play } from '#/ui/icons/icons';

@@ -1,13 +1,13 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import ContinueWatchingRow from '#/cards/continueWatching/ContinueWatchingRow';
+import type { HomeRow } from '#/cards/rows/homeRow';
 import MediaRow from '#/cards/rows/MediaRow';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useDownloadedIds } from '#/downloads/useDownloadedIds';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useSharedContinueFeed } from './continue/useContinueFeed';
-import type { HomeRow } from './homeFeed';
 import { openCatalog, openTitle } from './homePresses';
 
 const EDGE = 16;

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import type { HomeRow } from '#/cards/rows/homeRow';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
-import { featuredItems, type HomeRow, homeListData } from './homeFeed';
+import { featuredItems, homeListData } from './homeFeed';
 
 const film = { id: 'tt1', type: 'movie', name: 'A film' };
 const cinemeta = 'com.linvo.cinemeta';

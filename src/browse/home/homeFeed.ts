@@ -1,26 +1,8 @@
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import { catalogAddonLabelIds } from '#/addons/catalogs/catalogRows';
+import type { HomeRow } from '#/cards/rows/homeRow';
 import { visibleHomeRows } from '#/core/settings/values/homeRowOrder';
-import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
-
-/** A row of titles: a catalogue of an add-on, or what a media server gives. */
-export interface HomeRow {
-  id: string;
-  title: string;
-  /** "movie", "series" or a type that an add-on declares. */
-  type: string;
-  /** The catalogue's own id. */
-  catalog: string;
-  addonId: string;
-  addonName: string;
-  /** Empty until it has loaded. */
-  items: readonly CatalogItem[];
-  /** Only what is in progress on the linked servers. */
-  continueItems?: readonly ContinueWatchingItem[];
-  /** Shown beside the title, where that tells rows apart. */
-  source?: string;
-}
 
 /** "hero" and "continue" stand for what Home brings itself. */
 export type HomeListEntry = 'hero' | 'continue' | HomeRow;

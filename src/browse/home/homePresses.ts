@@ -1,6 +1,6 @@
 import type { CatalogItem } from '#/addons/addonTypes';
+import type { HomeRow } from '#/cards/rows/homeRow';
 import type { RootNavigation } from '#/ui/navigation/routes';
-import type { HomeRow } from './homeFeed';
 
 export function openTitle(navigation: RootNavigation, { id, type = 'movie' }: CatalogItem): void {
   navigation.navigate('Metadata', { id, type });

@@ -5,6 +5,7 @@ import type { CatalogItem } from '#/addons/addonTypes';
 import { buildHomeCatalogRows, catalogRowService } from '#/addons/catalogs/catalogRowService';
 import { catalogService } from '#/addons/titles/catalogService';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
+import type { HomeRow } from '#/cards/rows/homeRow';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
@@ -13,14 +14,7 @@ import { useAllowedTitles, useAudience } from '../useAudience';
 import { withoutOwnEntries } from './continue/continueFeed';
 import type { EnrichEntries } from './hero/enrichCache';
 import { createHeroEnrichment, enrichedIdsOf } from './hero/heroEnrichment';
-import {
-  catalogHomeRows,
-  featuredItems,
-  type HomeListEntry,
-  type HomeRow,
-  homeListData,
-  type RowItems,
-} from './homeFeed';
+import { catalogHomeRows, featuredItems, type HomeListEntry, homeListData, type RowItems } from './homeFeed';
 import { createHomeRowsStore } from './homeRowsStore';
 
 export interface HomeFeed {

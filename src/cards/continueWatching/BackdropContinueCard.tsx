@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import { cardArtView } from '#/cards/artwork/cardArt';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -8,6 +7,7 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { backdropCardLine } from '../cardText';
 import { ProgressBar } from '../ProgressBar';
 import { type ContinueCardProps, NextUpBorder, OfflineBadge } from './ContinueCard';
+import { cardArtView } from './cardArt';
 import { EpisodeChip } from './EpisodeChip';
 import { useContinueArt } from './useContinueArt';
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { type ContinueArt, cardArtCache } from '#/cards/artwork/cardArt';
 import { isImdbTitleId } from '#/library/items/libraryRowRules';
+import { type ContinueArt, cardArtCache } from './cardArt';
 
 /** A row does not wait longer for the art of its cards. What comes later is there for the title's next card. */
 const PATIENCE_MS = 600;

@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, Text, View } from 'react-native';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { NimboImage } from '#/cards/artwork/NimboImage';
-import { useCardArt } from '#/cards/artwork/useCardArt';
 import { FinishedBadge } from '#/cards/badges/FinishedBadge';
 import { RatingBadge } from '#/cards/badges/RatingBadge';
 import { releaseYearText } from '#/cards/cardText';
@@ -14,6 +13,7 @@ import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { mediaCardSize } from './mediaCardSize';
+import { useCardArt } from './useCardArt';
 
 interface MediaCardProps {
   item: CatalogItem;

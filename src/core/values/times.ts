@@ -4,6 +4,16 @@ export function timeOf(value: unknown): number | undefined {
   return Number.isFinite(at) ? at : undefined;
 }
 
+export const twoDigits = (number: number): string => String(number).padStart(2, '0');
+
+/** A length of time or a place in a film: "1:02:05", or "59:05" within the first hour. */
+export function formatPlayerTime(seconds: number): string {
+  const whole = Number.isFinite(seconds) && seconds > 0 ? Math.floor(seconds) : 0;
+  const hours = Math.floor(whole / 3600);
+  const minutes = Math.floor((whole % 3600) / 60);
+  return `${hours > 0 ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(whole % 60)}`;
+}
+
 export const isoTime = (at: number): string => new Date(at).toISOString();
 
 /** Rows of the same time keep their order; those without a readable one come last. */
@@ -16,6 +26,5 @@ export function newestFirst<Row>(rows: readonly Row[], timeText: (row: Row) => u
 
 /** The calendar day in the device's time zone, as YYYY-MM-DD. Such texts compare as their days do. */
 export function localDayKey(date: Date): string {
-  const twoDigits = (number: number) => String(number).padStart(2, '0');
   return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }

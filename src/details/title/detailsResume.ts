@@ -1,3 +1,4 @@
+import { formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
 import {
@@ -6,7 +7,6 @@ import {
   WATCHED_PROGRESS_PERCENT,
 } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
-import { formatPlayerTime } from '#/player/seek/scrubMath';
 
 function isResumable(row: HistoryItem): boolean {
   if (isWatchedRow(row)) return isMovieRewatchResume(row);

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { heroBackdrop, heroFallbackBackdrop, heroLayerSource } from '#/browse/home/hero/heroArt';
 import { useHeroArt } from '#/browse/home/hero/useHeroArt';
-import { peekCardLogo } from '#/cards/artwork/cardArt';
 import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
+import { peekCardLogo } from '#/cards/continueWatching/cardArt';
 import { prefetchPicture } from '#/platform/pictures/RemoteImage';
 import { useDetailsLayout } from '../detailsLayout';
 import type { TitleState } from './titleStore';

@@ -3,9 +3,9 @@ import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { onReached } from '#/platform/views/scrolling';
+import { openTrailer, trailerMode } from '#/playback/trailers/trailerLauncher';
 import { type Trailer, visibleTrailers } from '../about/detailsExtra';
 import { TrailerRow } from './TrailerRow';
-import { openTrailer, trailerMode } from './trailerLauncher';
 
 const PICTURES_AHEAD = 100;
 

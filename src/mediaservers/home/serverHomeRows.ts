@@ -1,5 +1,5 @@
-import type { HomeRow } from '#/browse/home/homeFeed';
 import { metahubPosterUrl } from '#/cards/artwork/imageAddresses';
+import type { HomeRow } from '#/cards/rows/homeRow';
 import { createNewestRun } from '#/core/newestRun';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import type { ActiveMediaServers } from '#/core/servers/activeMediaServers';

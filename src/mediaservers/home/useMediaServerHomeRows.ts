@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
-import type { HomeRow } from '#/browse/home/homeFeed';
+import type { HomeRow } from '#/cards/rows/homeRow';
 import { shownServers } from '#/core/servers/mediaServerEntries';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettings } from '#/core/settings/SettingsProvider';

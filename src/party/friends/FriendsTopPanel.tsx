@@ -1,7 +1,5 @@
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import { shareLinkService } from '#/feedback/share/shareLinkService';
-import { friendShareText } from '#/feedback/share/shareLinks';
 import { t } from '#/i18n/messages';
 import { writeClipboard } from '#/platform/input/clipboard';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -20,6 +18,8 @@ import {
   showFriendCodeCharsLine,
 } from '../rules/friendCodes';
 import { useCopiedPartyOffer } from '../screens/linkDialogs';
+import { shareLinkService } from '../share/shareLinkService';
+import { friendShareText } from '../share/shareLinks';
 import { useWatchParty } from '../WatchPartyProvider';
 import { FRIEND_LIMIT, type FriendActions } from './friendActions';
 

@@ -1,8 +1,8 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { findInfoHash } from '#/addons/streams/sourceIdentity';
 import { computeMatchToken } from '#/sources/partySource';
 import { compareWatchPartyCandidates, type PartyCandidate } from '#/sources/ranking/rankFields';
 import { rankFieldsForStream } from '#/sources/ranking/streamOrdering';
-import { findInfoHash } from '#/sources/sourceIdentity';
 
 export const LOBBY_SOURCES_PAGE = 30;
 

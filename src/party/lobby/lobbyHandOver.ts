@@ -1,7 +1,7 @@
+import { releaseTitleOf } from '#/addons/streams/sourceIdentity';
 import type { Clock } from '#/core/clock';
 import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import type { Unsubscribe } from '#/platform/subscription';
-import { releaseTitleOf } from '#/sources/sourceIdentity';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import type { PartyMedia } from '../partyProtocol';
 import type { RoomState } from '../state/roomState';

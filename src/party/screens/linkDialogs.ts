@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent } from 'react';
-import { takeCopiedPartyOffer } from '#/feedback/share/shareLinkService';
-import type { ConfirmCopy } from '#/feedback/share/shareLinks';
 import { t } from '#/i18n/messages';
 import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
+import { takeCopiedPartyOffer } from '../share/shareLinkService';
+import type { ConfirmCopy } from '../share/shareLinks';
 import { useWatchPartyStore } from '../WatchPartyProvider';
 
 /** Asks before a link is used, or says why it can't be. */

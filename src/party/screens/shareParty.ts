@@ -1,6 +1,6 @@
-import { shareLinkService } from '#/feedback/share/shareLinkService';
-import { partyShareText } from '#/feedback/share/shareLinks';
 import { episodeOf } from '../lobby/lobbyHandOver';
+import { shareLinkService } from '../share/shareLinkService';
+import { partyShareText } from '../share/shareLinks';
 import type { RoomState } from '../state/roomState';
 
 export function shareParty({ roomCode: code, media, participants }: RoomState): void {

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { shareLinkService } from '#/feedback/share/shareLinkService';
-import { type PartyPreview, partyConfirmCopy } from '#/feedback/share/shareLinks';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
 import { useRouteParams } from '#/ui/navigation/routes';
+import { shareLinkService } from '../share/shareLinkService';
+import { type PartyPreview, partyConfirmCopy } from '../share/shareLinks';
 import { useWatchPartyStore } from '../WatchPartyProvider';
 import { watchPartyService } from '../watchPartyService';
 import { linkQuestion, useCopiedPartyOffer } from './linkDialogs';

@@ -1,7 +1,7 @@
 import type { VideoPlayerEngine } from '#/core/settings/profileSettings';
-import { type SourceAdvanceContext, shouldAdvanceSource } from '#/sources/failures/sourceFailover';
 import type { EngineName } from '../session/playerSession';
 import { isDeadLinkCategory, isFileCategory, type PlayerErrorCode } from './playerErrors';
+import { type SourceAdvanceContext, shouldAdvanceSource } from './sourceFailover';
 
 /** Go on by itself, say that no source is left, show the error, or show the sources with the dead one marked. */
 export type AfterErrorPlan = 'continue' | 'all-tried' | 'surface' | 'picker';

@@ -1,14 +1,6 @@
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import type { VideoFailure } from '#/platform/video/videoView';
-import { isDeadLinkAtStart } from '#/sources/failures/deadLink';
-import { noSourceLeftText } from '#/sources/failures/sourceFailover';
-import {
-  canOfferReport,
-  isOurPlayerErrorCategory,
-  playerErrorText,
-  SOURCE_NEVER_STARTED_MESSAGE,
-} from '#/sources/failures/sourceFailureDiagnosis';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';
 import { hasStarted } from '../engine/engineTransitions';
 import type { PlayerError } from '../engineTypes';
@@ -17,9 +9,17 @@ import type { PlaybackContextFields } from '../reports/playbackContext';
 import { formatEvidenceStack } from '../reports/playbackEvidence';
 import type { PlaybackReports } from '../reports/playbackReports';
 import { type AfterErrorPlan, gaveUpReason, otherPlayerOffer, reportedTypeAfterFailure } from './afterErrorPlan';
+import { isDeadLinkAtStart } from './deadLink';
 import type { Failure } from './errorPlan';
 import { playbackErrorCode } from './errorTokens';
 import { isConnectionCategory, isDeadLinkCategory, isFileCategory, type PlayerErrorCode } from './playerErrors';
+import { noSourceLeftText } from './sourceFailover';
+import {
+  canOfferReport,
+  isOurPlayerErrorCategory,
+  playerErrorText,
+  SOURCE_NEVER_STARTED_MESSAGE,
+} from './sourceFailureDiagnosis';
 
 const MPV_UNAVAILABLE_MESSAGE =
   'MPV could not start on this device. Set Player Engine to Auto in Settings to keep watching.';

@@ -1,5 +1,5 @@
+import { parseCached, parseSeeders } from '#/addons/streams/releaseTokens';
 import { BREADCRUMB_SEPARATOR } from '#/core/reports/breadcrumbs';
-import { parseCached, parseSeeders } from '#/sources/ranking/releaseTokens';
 
 const CONTEXT_LINE_BUDGET = 340;
 

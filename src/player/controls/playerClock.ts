@@ -1,4 +1,4 @@
-export const twoDigits = (number: number): string => String(number).padStart(2, '0');
+import { twoDigits } from '#/core/values/times';
 
 /** The local time of day, in 24 hours. */
 export function playerClock(epochMs: number): string {

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import { removeCachedLink } from '#/playback/linkCache';
 import { useEngineState } from '#/playback/usePlayerEngine';
-import { removeCachedLink } from '#/sources/linkCache';
 import { type Playback, positionToCarry } from '../playback';
 import { routeIdentity } from '../playerRoute';
 import type { PlayerExit } from '../usePlayerExit';

@@ -1,6 +1,6 @@
 import { presentFields } from '#/core/values/records';
 import type { PlayerError } from '#/playback/engineTypes';
-import { type SourceAdvanceContext, shouldAdvanceSource, withFailedSource } from '#/sources/failures/sourceFailover';
+import { type SourceAdvanceContext, shouldAdvanceSource, withFailedSource } from '#/playback/failures/sourceFailover';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeStreamId, routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';

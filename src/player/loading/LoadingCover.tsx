@@ -2,11 +2,11 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { transition } from '#/platform/views/transitions';
+import { PlayerLoadingOverlay, type PlayerLoadingOverlayProps } from '#/playback/loading/PlayerLoadingOverlay';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { motion } from '#/ui/theme/motion';
 import type { Playback } from '../playback';
-import { PlayerLoadingOverlay, type PlayerLoadingOverlayProps } from './PlayerLoadingOverlay';
 
 const FADE_IN_MS = 120;
 const FADE_OUT_MS = 220;

@@ -5,10 +5,10 @@ import type { PartyArming } from '#/party/state/roomState';
 import { partyGateWaitingLabel } from '#/party/timing/partyTiming';
 import { useWatchParty } from '#/party/WatchPartyProvider';
 import { animation } from '#/platform/views/animations';
+import { LogoOrTitle } from '#/playback/loading/PlayerLoadingOverlay';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { motion } from '#/ui/theme/motion';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
-import { LogoOrTitle } from '../loading/PlayerLoadingOverlay';
 
 const shrink = animation({ from: { transform: [{ scale: 1.35 }] } }, { duration: 320, curve: motion.easeOut });
 

@@ -1,5 +1,6 @@
 import { Pressable, Text, View } from 'react-native';
 import { useShallow } from 'zustand/react/shallow';
+import { twoDigits } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
 import { transition } from '#/platform/views/transitions';
@@ -11,7 +12,6 @@ import { NimboIn } from '#/ui/motion/NimboIn';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { twoDigits } from '../controls/playerClock';
 import type { Playback } from '../playback';
 import type { UpNext } from './promptsStore';
 

@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
+import { formatPlayerTime } from '#/core/values/times';
 import type { SeekThumbnail, ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
 import { RemoteImage } from '#/platform/pictures/RemoteImage';
 import { radius } from '#/ui/theme/layoutTokens';
-import { bubbleTravel, formatPlayerTime } from './scrubMath';
+import { bubbleTravel } from './scrubMath';
 
 const PICTURE = { width: 144, height: 81 };
 

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { type GestureResponderEvent, Text, View } from 'react-native';
 import { clamp } from '#/core/values/numbers';
+import { formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
 import { transition } from '#/platform/views/transitions';
@@ -12,7 +13,7 @@ import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Playback } from '../playback';
 import { SeekScrubBubble } from './SeekScrubBubble';
 import { SceneNotches, SegmentSpans } from './SegmentMarks';
-import { formatPlayerTime, fractionAtX, timeAtX } from './scrubMath';
+import { fractionAtX, timeAtX } from './scrubMath';
 
 const SEEK_BAR_REST_HEIGHT = 4;
 const SEEK_BAR_DRAG_SCALE = 1.5;

@@ -1,15 +1,5 @@
 import { expect, test } from 'vitest';
-import { bubbleTravel, formatPlayerTime, timeAtX } from './scrubMath';
-
-test.each([
-  [-5, '0:00'],
-  [Number.NaN, '0:00'],
-  [59.9, '0:59'],
-  [75, '1:15'],
-  [3725, '1:02:05'],
-])('%d seconds read %s', (seconds, text) => {
-  expect(formatPlayerTime(seconds)).toBe(text);
-});
+import { bubbleTravel, timeAtX } from './scrubMath';
 
 test('a finger past either end pins the time, and nothing unmeasured gives one', () => {
   expect([-20, 75, 400].map((x) => timeAtX(x, 300, 120))).toEqual([0, 30, 120]);

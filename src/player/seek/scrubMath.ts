@@ -1,12 +1,4 @@
 import { clamp } from '#/core/values/numbers';
-import { twoDigits } from '../controls/playerClock';
-
-export function formatPlayerTime(seconds: number): string {
-  const whole = Number.isFinite(seconds) && seconds > 0 ? Math.floor(seconds) : 0;
-  const hours = Math.floor(whole / 3600);
-  const minutes = Math.floor((whole % 3600) / 60);
-  return `${hours > 0 ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(whole % 60)}`;
-}
 
 export const fractionAtX = (x: number, width: number): number => (width > 0 ? clamp(x / width, 0, 1) : 0);
 

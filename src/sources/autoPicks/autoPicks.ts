@@ -1,16 +1,16 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { inSortOrder } from '#/addons/list/addonListOps';
 import { extractInfoHash } from '#/addons/streams/infoHash';
+import { releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
+import { pickNextSource, sourceKey } from '#/playback/failures/sourceFailover';
 import { classifyStreamSource, isPlayableInternally } from '#/playback/session/streamKinds';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
-import { pickNextSource, sourceKey } from '../failures/sourceFailover';
 import { canPlayP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
 import { computeMatchToken } from '../partySource';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
-import { releaseTitleOf, streamInfoHash } from '../sourceIdentity';
 import { resumesSavedSource } from '../streamsRoute';
 import { exactTitleEarlyExit, resumeTitleChoice } from './resumeTitleMatch';
 

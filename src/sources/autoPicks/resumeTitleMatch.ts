@@ -1,7 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { normalizeReleaseName, releaseTitleOf } from '#/addons/streams/sourceIdentity';
 import { DEFAULT_RANK_CONTEXT, type RankContext } from '../ranking/rankFields';
 import { rankStreams } from '../ranking/streamOrdering';
-import { normalizeReleaseName, releaseTitleOf } from '../sourceIdentity';
 
 // Finds a release again by the name that the history kept of it. Add-ons hand out new addresses, and keep their names.
 

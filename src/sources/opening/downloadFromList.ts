@@ -1,4 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { sourceIdOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { NetworkState } from '#/core/network';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { DownloadsState } from '#/downloads/downloadsState';
@@ -9,7 +10,6 @@ import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import type { RowDownloadState } from '../list/SourceRowActions';
 import { getParsedStreamInfo } from '../ranking/parsedStreamInfo';
 import { streamSizeBytes } from '../ranking/streamOrdering';
-import { sourceIdOf, streamInfoHash } from '../sourceIdentity';
 import type { SourceNotice } from '../sourceNotices';
 import { titleIdentity } from '../streamsRoute';
 

@@ -1,13 +1,13 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { releaseTitleOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import { presentFields } from '#/core/values/records';
+import type { CachedLink } from '#/playback/linkCache';
 import type { PlayerSession } from '#/playback/session/playerSession';
 import { detectStreamType } from '#/playback/session/streamKinds';
 import { streamFileHints } from '#/subtitles/search/subtitleRequest';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
-import type { CachedLink } from '../linkCache';
 import { p2pResumeIdentity } from '../p2p/p2pSources';
 import { streamSizeBytes } from '../ranking/streamOrdering';
-import { releaseTitleOf, streamInfoHash } from '../sourceIdentity';
 
 /** What the player is told of the title, whichever source plays. */
 function titleParams(params: StreamsRouteParams) {

@@ -18,7 +18,7 @@ import {
   parseSource,
   type Resolution,
   writtenSize,
-} from './releaseTokens';
+} from '#/addons/streams/releaseTokens';
 import { type SourceCardText, sourceCardLines } from './sourceCardText';
 import { declaredBytes, oncePerStream } from './streamOrdering';
 

@@ -1,4 +1,3 @@
-import { clamp } from '#/core/values/numbers';
 import {
   type AudioFormat,
   type ChannelLayout,
@@ -18,7 +17,8 @@ import {
   type ReleaseSource,
   type Resolution,
   type VideoCodec,
-} from './releaseTokens';
+} from '#/addons/streams/releaseTokens';
+import { clamp } from '#/core/values/numbers';
 
 /** What a stream's texts say about it, as far as its place in the list depends on it. */
 export interface RankFields {

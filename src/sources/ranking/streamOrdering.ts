@@ -1,7 +1,8 @@
 import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
+import { joinTexts, parseSizeMb, withoutTitle } from '#/addons/streams/releaseTokens';
+import { findInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { t } from '#/i18n/messages';
-import { findInfoHash } from '../sourceIdentity';
 import { isForeignOnlyAudio } from './audioLanguageFit';
 import {
   compareRankFields,
@@ -10,7 +11,6 @@ import {
   type RankContext,
   type RankFields,
 } from './rankFields';
-import { joinTexts, parseSizeMb, withoutTitle } from './releaseTokens';
 
 const MIB = 1024 * 1024;
 

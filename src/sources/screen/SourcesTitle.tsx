@@ -1,7 +1,7 @@
 import { type StyleProp, StyleSheet, Text, type TextStyle, View, type ViewStyle } from 'react-native';
+import { HeroLogo } from '#/cards/artwork/HeroLogo';
 import { NimboImage } from '#/cards/artwork/NimboImage';
-import { HeroLogo } from '#/details/HeroLogo';
-import { useArtFade } from '#/details/useArtFade';
+import { useArtFade } from '#/cards/artwork/useArtFade';
 import { colors } from '#/ui/theme/colors';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { HeaderTexts } from './sourcesHeaderText';

@@ -5,7 +5,7 @@ import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { useStoreInSight } from '#/core/useStoreInSight';
-import { PlayerLoadingOverlay } from '#/player/loading/PlayerLoadingOverlay';
+import { PlayerLoadingOverlay } from '#/playback/loading/PlayerLoadingOverlay';
 import { ArrowLeft } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
@@ -25,21 +25,21 @@ import { SourcesRefreshButton } from './SourcesRefreshButton';
 import type { TitleHeader } from './SourcesTitle';
 import { StreamsList } from './StreamsList';
 import { sourcesHeaderTexts, streamsLoadingLabel } from './sourcesHeaderText';
-import type { Streams } from './streamsStore';
+import type { PartyPresence, Streams } from './streamsStore';
 import { TabletLayout } from './TabletLayout';
 import { useStreams } from './useStreams';
 
 const SOURCES_BACK_LABEL = 'Back';
 
 /** Where a film or an episode becomes something to play: a list to choose from, or a cover while the app chooses. */
-export function StreamsScreen() {
+export function StreamsScreen({ party }: { party: PartyPresence }) {
   const params = useRouteParams<'Streams'>();
   const styles = useThemedStyles(themedStyles);
   const navigation = useRootNavigation();
   const insets = useSafeAreaInsets();
   const scan = useSourceScan();
   const pick = useP2pPick();
-  const streams = useStreams(params, scan, pick);
+  const streams = useStreams(params, scan, pick, party);
   const isCovered = useStoreInSight(streams.store, showsCover);
   useHardwareBackGoBack();
   useKidContentGuard(params.id, params.type);

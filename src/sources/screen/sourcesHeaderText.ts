@@ -1,8 +1,8 @@
 import type { AddonMeta } from '#/addons/addonTypes';
+import { formatPlayerTime } from '#/core/values/times';
 import { durationLong } from '#/i18n/durations';
 import { t } from '#/i18n/messages';
 import { parseRuntimeMinutes, parseYear } from '#/library/items/yearAndRuntimeParsing';
-import { formatPlayerTime } from '#/player/seek/scrubMath';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeNumbersFromId, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
 

@@ -11,13 +11,13 @@ import type { HistoryItem } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import type { findServerSources } from '#/mediaservers/play/serverSources';
 import type { Unsubscribe } from '#/platform/subscription';
+import { noSourceLeftText } from '#/playback/failures/sourceFailover';
+import { getCachedLink } from '#/playback/linkCache';
 import { startTiming } from '#/playback/startTiming';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { expectsPick } from '../autoPicks/autoPicks';
 import { needsP2p, nextStep, type ScanReason, type ScreenFacts, type Step } from '../autoPicks/nextStep';
-import { noSourceLeftText } from '../failures/sourceFailover';
-import { getCachedLink } from '../linkCache';
 import { type OpenStreamServices, openStream } from '../opening/openStream';
 import { playerParamsForLink } from '../opening/playerRoute';
 import { type P2pService, wasNoSharers } from '../p2p/p2pService';
@@ -30,12 +30,15 @@ import { isResumeLaunch, resumesSavedSource, searchKeyOf, type TitleIdentity, ti
 
 type StreamsState = ScreenFacts & ServerSearchState;
 
+/** Of the party's state, all that the choice of a source depends on. */
+export type PartyPresence = Watched<{ isInParty: boolean }>;
+
 interface StreamsDependencies extends OpenStreamServices {
   scan: SourceScan;
   p2p: Pick<P2pService, 'store' | 'releaseP2pUrl'>;
   cancelP2p(): void;
   settings: Watched<{ settings: ProfileSettings }>;
-  party: Watched<{ isInParty: boolean }>;
+  party: PartyPresence;
   profileId(): string | undefined;
   historyRow(title: TitleIdentity): HistoryItem | undefined;
   findServerSources: typeof findServerSources;

@@ -3,27 +3,25 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
 import { watchNetwork } from '#/core/network';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
-import { playVideoSiteId } from '#/details/trailers/trailerLauncher';
 import { historyItemKey } from '#/library/history/historyItem';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { serverResumeFor, stopActiveServerPlay } from '#/mediaservers/play/serverPlay';
 import { findServerSources } from '#/mediaservers/play/serverSources';
-import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { openLink } from '#/platform/links';
+import { playVideoSiteId } from '#/playback/trailers/trailerLauncher';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
 import type { P2pPick } from '../p2p/p2pPick';
 import { p2pService } from '../p2p/p2pService';
 import type { SourceScan } from '../search/sourceScan';
 import type { TitleIdentity } from '../streamsRoute';
 import { useShowNotice } from '../useShowNotice';
-import { createStreamsStore, type Streams } from './streamsStore';
+import { createStreamsStore, type PartyPresence, type Streams } from './streamsStore';
 
 /** Makes the screen's store and joins it to the app. */
-export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P2pPick): Streams {
+export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P2pPick, party: PartyPresence): Streams {
   const navigation = useRootNavigation();
   const isFocused = useIsFocused();
   const settings = useSettingsStore();
-  const party = useWatchPartyStore();
   const profiles = useProfilesStore();
   const library = useLibraryStore();
   const showNotice = useShowNotice();

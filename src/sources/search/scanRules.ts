@@ -7,7 +7,7 @@ import {
 } from '#/addons/streams/addonLoadStates';
 import { NOTHING_PLAYABLE_MESSAGE } from '#/addons/streams/streamAvailability';
 import { t } from '#/i18n/messages';
-import { describeUnreachableAddons } from '../failures/sourceFailureDiagnosis';
+import { describeUnreachableAddons } from '#/playback/failures/sourceFailureDiagnosis';
 
 export const NO_CONNECTION_TITLE = 'No connection';
 const NO_CONNECTION_MESSAGE = 'This will load by itself when you are back online.';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import type { HomeRow } from '#/cards/rows/homeRow';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
-import type { HomeRow } from '../homeFeed';
 import { dedupeContinueWatching, withoutOwnEntries } from './continueFeed';
 import { continueTarget, detailsOf, downloadKeyOf, type SavedCopy } from './continueLaunch';
 

@@ -1,8 +1,8 @@
+import type { HomeRow } from '#/cards/rows/homeRow';
 import { numberOf } from '#/core/values/numbers';
 import { timeOf } from '#/core/values/times';
 import { type ContinueWatchingItem, continueWatchingSortTime } from '#/library/continue/continueWatchingList';
 import { kinzoContinueKey, SERVER_CONTINUE_ROW_ID } from '#/mediaservers/home/serverRowIds';
-import type { HomeRow } from '../homeFeed';
 
 export const MOST_CONTINUED = 12;
 

@@ -1,13 +1,13 @@
 import { StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { HeroLogo } from '#/cards/artwork/HeroLogo';
 import { NimboImage } from '#/cards/artwork/NimboImage';
+import { useArtFade } from '#/cards/artwork/useArtFade';
 import { useReducedMotion } from '#/platform/device/motion';
 import { ScrollLinkedView } from '#/platform/views/scrolling';
 import { SKELETON_COLOR } from '#/ui/motion/skeletons';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { LOGO_HEIGHT, useDetailsLayout } from '../../detailsLayout';
-import { HeroLogo } from '../../HeroLogo';
-import { useArtFade } from '../../useArtFade';
 import type { HeroImages } from '../useHeroImages';
 import { pageShapes } from './pageShapes';
 

@@ -1,16 +1,16 @@
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { isoTime } from '#/core/values/times';
-import { shareLinkService } from '#/feedback/share/shareLinkService';
 import { t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { useFinishedTitles } from '#/library/titles/useFinishedTitles';
+import { shareLinkService } from '#/party/share/shareLinkService';
 import { openLink } from '#/platform/links';
+import { clearRewatchIntent, setRewatchIntent } from '#/playback/progress/rewatchIntent';
 import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { CheckCircle, ExternalLink, RotateCcw, Share2, Sources, Star } from '#/ui/icons/icons';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
-import { clearRewatchIntent, setRewatchIntent } from '../../rewatchIntent';
 import { libraryEntryOf } from '../titleFacts';
 import { chooseSourceLaunch, freshLaunch, type ResumeTarget, type ShownTitle } from '../titleLaunch';
 import { useTrackerLinks } from '../useTrackerLinks';

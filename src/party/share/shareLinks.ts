@@ -1,9 +1,9 @@
 import { asRecord, type Fields, isRecord } from '#/core/values/records';
+import { trimmedOrNull } from '#/feedback/outsideData';
 import { t } from '#/i18n/messages';
-import { formatFriendCode, isValidFriendCode, normalizeFriendCode } from '#/party/rules/friendCodes';
 import { launchSetting } from '#/platform/launch';
 import { pageOrigin } from '#/platform/launchLink';
-import { trimmedOrNull } from '../outsideData';
+import { formatFriendCode, isValidFriendCode, normalizeFriendCode } from '../rules/friendCodes';
 
 const SHARE_ORIGIN = (launchSetting('SHARE_ORIGIN') ?? pageOrigin()).replace(/\/+$/, '');
 

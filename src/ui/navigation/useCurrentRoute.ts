@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { navigationRef } from '#/ui/navigation/navigationRef';
+import { navigationRef } from './navigationRef';
 
 function subscribe(onChange: () => void) {
   const ends = [navigationRef.addListener('ready', onChange), navigationRef.addListener('state', onChange)];

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { type CardFit, cardArtFor, cardFit, fitForImage, type PosterShape, usesImageFit } from '#/ui/layout/cardShape';
-import { getPosterSources, normalizeRemoteImageUrl, type PosterSources } from './imageAddresses';
-import type { ImageLoadEvent } from './NimboImage';
+import { getPosterSources, normalizeRemoteImageUrl, type PosterSources } from '../artwork/imageAddresses';
+import type { ImageLoadEvent } from '../artwork/NimboImage';
 
 interface CardPicture extends PosterSources {
   contentFit: CardFit;

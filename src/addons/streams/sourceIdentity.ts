@@ -1,5 +1,5 @@
-import type { AddonStream } from '#/addons/addonTypes';
-import { extractInfoHash, normalizeInfoHash } from '#/addons/streams/infoHash';
+import type { AddonStream } from '../addonTypes';
+import { extractInfoHash, normalizeInfoHash } from './infoHash';
 
 const HASH_PLACES = [/btih:([a-z\d]{32,40})/i, /\b([\da-f]{40})\b/i, /\b([a-z2-7]{32})\b/i];
 

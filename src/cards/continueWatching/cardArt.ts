@@ -3,7 +3,7 @@ import { apiClient } from '#/core/requests/apiClient';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { asRecord, isRecord } from '#/core/values/records';
 import { isImdbTitleId } from '#/library/items/libraryRowRules';
-import { normalizeRemoteImageUrl } from './imageAddresses';
+import { normalizeRemoteImageUrl } from '../artwork/imageAddresses';
 
 /** Pictures for a wide card, chosen by hand. */
 interface CardArt {

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { useAuth } from '#/core/session/AuthProvider';
-import { useWatchParty } from '#/party/WatchPartyProvider';
 import { installTimes } from '#/platform/device/deviceFacts';
 import { setReloadLink } from '#/platform/launchLink';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
-import { useCurrentRoute } from '../useCurrentRoute';
+import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
+import { useWatchParty } from '../WatchPartyProvider';
 
 const loadRouting = () => import('./shareLinkRouting');
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type StyleProp, Text, type TextStyle, View, type ViewStyle } from 'react-native';
-import { NimboImage } from '#/cards/artwork/NimboImage';
+import { NimboImage } from './NimboImage';
 import { useArtFade } from './useArtFade';
 
 interface HeroLogoProps {

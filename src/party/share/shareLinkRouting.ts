@@ -1,9 +1,9 @@
 import { t } from '#/i18n/messages';
-import { readFriendsSnapshot } from '#/party/friendsCache/friendsSnapshot';
 import { takeLaunchLink } from '#/platform/launchLink';
 import type { DialogHost } from '#/ui/dialogs/DialogProvider';
 import { UserPlus, Users } from '#/ui/icons/icons';
 import { navigateFromAnywhere } from '#/ui/navigation/navigationRef';
+import { readFriendsSnapshot } from '../friendsCache/friendsSnapshot';
 import { clipboardOfferMemory, shareLinkService } from './shareLinkService';
 import {
   decideClipboardOffer,
