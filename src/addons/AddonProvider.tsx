@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
+import { accountReach } from '#/core/requests/accountReach';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { subscribeAddonSync } from '#/core/syncBuses';
-import { onAppStateChange } from '#/platform/device/appState';
-import { onConnectivityChange } from '#/platform/device/connectivity';
 import { addonService } from './addonService';
 import { addonListSync } from './list/addonListSync';
 import { createAddonStore } from './list/addonStore';
@@ -25,8 +25,8 @@ export function AddonProvider({ children }: { children: ReactNode }) {
       account,
       settings,
       subscribeAddonSync,
-      onConnectivityChange,
-      onAppStateChange,
+      clock: systemClock,
+      reach: accountReach,
     }),
   );
   useEffect(() => connect(), [connect]);

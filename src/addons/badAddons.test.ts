@@ -6,6 +6,7 @@ import type { HttpFunction } from '#/platform/http';
 import { createMemoryStore } from '#/platform/storage/store';
 import { startHost, stopHosts } from '../../tests/support/testCompanion';
 import { type AddonService, createAddonService } from './addonService';
+import type { AddonManifest } from './addonTypes';
 import { createCatalogRowService } from './catalogs/catalogRowService';
 import { addonInstallFailure, addonInstallMessage } from './links/addonInstallFailure';
 import { createAddonHttp } from './protocol/addonHttp';
@@ -107,13 +108,13 @@ afterEach(() => {
   reportFailure.mockClear();
 });
 
-const installAll = () =>
-  Promise.all(
-    Object.keys(HABITS).map((name) => {
-      const catalogs = [{ type: 'movie', id: 'top' }];
-      return service.installAddon(`${host}/${name}/manifest.json`, { id: name, name, catalogs });
-    }),
-  );
+function install(name: string, manifest: AddonManifest): void {
+  service.edit([{ kind: 'install', manifestUrl: `${host}/${name}/manifest.json`, manifest, at: '' }], false);
+}
+
+function installAll(): void {
+  for (const name of Object.keys(HABITS)) install(name, { id: name, name, catalogs: [{ type: 'movie', id: 'top' }] });
+}
 
 test.each([
   ['endless', 'The addon could not be added. Try again later.'],
@@ -124,13 +125,12 @@ test.each([
   ['broken', 'The addon could not be loaded right now. Try again later.'],
   ['unknown', 'No addon was found at this link.'],
 ])('installing one that is %s is refused in its own words', async (name, message) => {
-  const failure = await hasten(service.installAddon(`${host}/${name}/manifest.json`).catch((error) => error));
+  const failure = await hasten(service.fetchManifest(`${host}/${name}/manifest.json`).catch((error) => error));
   expect(addonInstallMessage(addonInstallFailure(failure))).toBe(message);
-  expect(service.getInstalledAddons()).toEqual([]);
 });
 
 test('a search for sources tells of each add-on what became of it, and the good one is not held up', async () => {
-  await installAll();
+  installAll();
   const words: Record<string, string> = {};
   const outcomes: string[] = [];
   const trace = new PlaybackBreadcrumbs();
@@ -181,7 +181,7 @@ test('a search for sources tells of each add-on what became of it, and the good 
 });
 
 test('rows and titles come from whoever has them', async () => {
-  await installAll();
+  installAll();
   const rowService = createCatalogRowService({ addons: service, profiles: { getActiveProfileIsKid: () => false } });
   const { buildHomeCatalogRows } = await import('./catalogs/catalogRowService');
   const rows: Record<string, unknown> = {};
@@ -196,7 +196,7 @@ test('rows and titles come from whoever has them', async () => {
     unknown: [],
   });
   expect(await hasten(service.resolveMeta('movie', 'tt1'))).toEqual({ id: 'tt1', name: 'A' });
-  service.removeAddon('good');
+  service.edit([{ kind: 'remove', id: 'good' }], false);
   expect(await hasten(service.resolveMeta('movie', 'tt1'))).toMatchObject({
     id: '603',
     name: '300',
@@ -205,7 +205,8 @@ test('rows and titles come from whoever has them', async () => {
 });
 
 test('an add-on that describes itself in nonsense is installed with what can be read of it', async () => {
-  const { manifest } = await hasten(service.installAddon(`${host}/nonsense/manifest.json`));
+  const manifest = await hasten(service.fetchManifest(`${host}/nonsense/manifest.json`));
+  install('nonsense', manifest);
   expect(manifest).toMatchObject({ id: 'nonsense', version: '3' });
   expect([manifest.name, manifest.types]).toEqual([undefined, undefined]);
   expect(service.buildAddonCatalogEntries(service.getInstalledAddons())).toMatchObject([

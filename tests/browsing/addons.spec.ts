@@ -187,7 +187,7 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   await add(page, host.manifestUrls[0]!);
   await expect(addonCards(other)).toHaveCount(3);
 
-  const failure = other.getByText('Could not sync your addons. Showing what is saved on this device.');
+  const failure = page.getByText('Could not sync your addons. Showing what is saved on this device.');
   await backend.planAnswer({ path: '/sync/addons', method: 'GET', status: 503, times: 1000 });
   await page.getByRole('switch', { name: 'Turn Addon 0 off' }).click();
   await expect(failure).toBeVisible();

@@ -1,150 +1,70 @@
-import type { StoreApi } from 'zustand/vanilla';
-import { failureWords } from '#/core/requests/requestClient';
-import type { AddonSyncEvent } from '#/core/syncBuses';
+import { createAccountTask } from '#/core/requests/accountTask';
 import type { Unsubscribe } from '#/platform/subscription';
-import { renumbered } from './addonListOps';
+import type { InstalledAddon } from '../addonTypes';
+import { applyEdits } from './addonEdits';
+import { collapseDuplicateAddons } from './addonListOps';
 import type { PulledAddons } from './addonListSync';
-import { addonSyncId } from './addonListSync';
-import { startPullRetry } from './addonPullRetry';
-import type { AddonStoreServices, AddonsState, ShownList } from './addonStoreTypes';
-
-interface AccountSyncHost extends Pick<ShownList, 'accountId' | 'watchAccount' | 'show'> {
-  store: Pick<StoreApi<AddonsState>, 'getState' | 'setState'>;
-  whileLoading<Result>(operation: () => Promise<Result>): Promise<Result>;
-  /** Gets the account's list when it may replace the device's. */
-  takeAccountList(pulled: PulledAddons): Promise<void>;
-}
+import type { AddonSeeding } from './addonSeeding';
+import type { AddonStoreServices, ShownList } from './addonStoreTypes';
 
 /**
- * Sends the list to the account and fetches it from there. The account's list replaces the device's, but not while an
- * edit is on its way to the account, and never by an answer that was asked for before the last change or under another
- * account.
+ * Keeps the device's list of add-ons and the account's the same. The account's list is read first, what was done here and
+ * has not reached the account is done to it, and if that changes anything it is sent back. So an edit never brings
+ * along the rest of this device's list, however old that is.
  */
-export function createAddonAccountSync(services: AddonStoreServices, host: AccountSyncHost) {
-  const { service, sync, account } = services;
-  const { accountId, watchAccount, show, store, whileLoading } = host;
-  /** Grows with every change of the list that did not come with the account's whole list. */
-  let changes = 0;
-  /** How often the user changed the account's list here, and how many of these changes were sent. */
-  const edits = { made: 0, sent: 0 };
-  /** `isOwed`: the account's list was passed over for the sake of an edit that was still to be sent. */
-  const pulls = { asked: 0, newestAnswered: 0, isOwed: false };
-  /** A list that the account will not take is sent again only once, or the account's own would never be heard. */
-  let hasSentAgain = false;
-  let isConnected = false;
-  let retry: { user: unknown; end: Unsubscribe } | null = null;
+export function createAddonAccountSync(services: AddonStoreServices, shown: ShownList, seeding: AddonSeeding) {
+  const { service, sync } = services;
+  const { accountId, watchAccount, show } = shown;
 
-  const hasUnsentEdits = () => edits.made > edits.sent;
-
-  function noteEdit(): void {
-    changes += 1;
-    if (!accountId()) return;
-    edits.made += 1;
-    hasSentAgain = false;
-    // A device that has not seen the account's list must not insist on its own.
-    if (store.getState().listSource === 'account') service.setListUnsent(true);
+  /** A new account begins with what a guest had gathered, or with the defaults. Later an empty list is the user's wish. */
+  function listOf({ addonsSeededAt }: PulledAddons, received: InstalledAddon[], id: string): InstalledAddon[] {
+    if (received.length > 0 || addonsSeededAt !== null) return collapseDuplicateAddons(received);
+    const own = service.getInstalledAddons();
+    return own.length > 0 || service.hasSeededDefaults(id) ? own : service.buildDefaultAddons();
   }
 
-  /** Sends the list as it is stored by then, so that nothing which happens meanwhile is undone. */
-  function push(): void {
-    noteEdit();
-    if (!accountId()) return;
+  async function bringTogether(): Promise<void> {
+    const id = accountId();
+    if (!id) return;
     const isSameAccount = watchAccount();
-    const send = async () => {
-      const sending = edits.made;
-      try {
-        await sync.pushAddons(service.getInstalledAddons(), service.getListUpdatedAt());
-        if (isSameAccount() && sending === edits.made) service.setListUnsent(false);
-      } finally {
-        if (isSameAccount()) edits.sent = Math.max(edits.sent, sending);
-        // The account turns down a list that is older than its own, and tells nobody again what it has.
-        if (isSameAccount() && pulls.isOwed && !hasUnsentEdits()) void pullAddons();
-      }
-    };
-    sync.debouncedPush(send, 'addons');
-  }
-
-  async function pull(): Promise<void> {
-    pulls.asked += 1;
-    const isSameAccount = watchAccount();
-    const own = { changes, pull: pulls.asked, isTooEarly: hasUnsentEdits() };
     const pulled = await sync.pullAddons();
-    if (!isSameAccount() || own.pull < pulls.newestAnswered) return;
-    pulls.newestAnswered = own.pull;
-    store.setState({ listSource: 'account' });
-    // An outage or the end of the page has cut a push off.
-    if (service.isListUnsent() && !hasUnsentEdits() && !hasSentAgain) {
-      push();
-      hasSentAgain = true;
-    }
-    pulls.isOwed = hasUnsentEdits();
-    if (pulls.isOwed) return;
-    // The account may have answered before it got the last change.
-    if (own.isTooEarly || own.changes !== changes) return pull();
-    service.setListUnsent(false);
-    await host.takeAccountList(pulled);
-  }
-
-  async function pullAddons(): Promise<boolean> {
-    const isSameAccount = watchAccount();
-    const finish = (pullFailed: boolean) => {
+    if (!isSameAccount()) return;
+    const received = service.readList(pulled.addons);
+    const edits = service.getUnsentEdits();
+    const list = applyEdits(listOf(pulled, received, id), edits);
+    service.saveInstalledAddons(list);
+    service.markDefaultsSeeded(id);
+    show({ listSource: 'account' });
+    if (JSON.stringify(list) !== JSON.stringify(received)) {
+      await sync.pushAddons(list, pulled.readAt);
       if (!isSameAccount()) return;
-      store.setState({ pullFailed });
-      updateRetry();
-    };
-    return whileLoading(async () => {
-      try {
-        await pull();
-        finish(false);
-        return true;
-      } catch (error) {
-        if (isSameAccount()) console.warn('[Addon] Pull failed:', failureWords(error));
-        finish(true);
-        return false;
-      }
-    });
-  }
-
-  function updateRetry(): void {
-    const user = isConnected && store.getState().pullFailed ? account.getState().user : null;
-    if (user === (retry?.user ?? null)) return;
-    retry?.end();
-    retry = user && { user, end: startPullRetry({ ...services, pull: pullAddons }) };
-  }
-
-  async function onSyncEvent(event: AddonSyncEvent): Promise<void> {
-    if (!accountId()) return;
-    // Saving a list whose push was cut off would date it anew, and it would then beat all that others did since.
-    const isCutOff = service.isListUnsent() && (hasSentAgain || !hasUnsentEdits());
-    if (event.type === 'changed' || isCutOff) {
-      await pullAddons();
-      return;
     }
-    const list = service.getInstalledAddons();
-    const kept = list.filter((addon) => addonSyncId(addon) !== event.id);
-    if (kept.length === list.length) return;
-    // A pull that is under way may still bring it back.
-    changes += 1;
-    service.saveInstalledAddons(renumbered(kept));
-    show();
+    service.forgetUnsentEdits(edits.length);
+    const removed = edits.flatMap((edit) => (edit.kind === 'remove' ? edit.id : []));
+    if (pulled.removedDefaultAddonIds) void seeding.heal([...pulled.removedDefaultAddonIds, ...removed]);
   }
 
-  /** What the account before had still to get is dropped. */
-  function beginAccount(): void {
-    edits.sent = edits.made;
-    show({ pullFailed: false, listSource: 'cached' });
-    if (accountId()) void pullAddons();
-  }
+  const task = createAccountTask(services, {
+    name: 'Addon',
+    work: bringTogether,
+    onEnd: (hasSucceeded) => show({ pullFailed: !hasSucceeded }),
+  });
 
-  function connect(): Unsubscribe {
-    isConnected = true;
-    const end = services.subscribeAddonSync(onSyncEvent);
-    return () => {
-      isConnected = false;
-      updateRetry();
-      end();
-    };
-  }
+  return {
+    sendSoon: task.runSoon,
+    /** Whether the two are the same now. */
+    bringTogether: task.run,
 
-  return { noteEdit, push, pullAddons, beginAccount, updateRetry, connect };
+    beginAccount(): void {
+      task.reset();
+      show({ pullFailed: false, listSource: 'cached' });
+    },
+
+    connect(): Unsubscribe {
+      const ends = [task.connect(), services.subscribeAddonSync(async () => void (await task.run()))];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+  };
 }

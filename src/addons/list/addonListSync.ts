@@ -1,6 +1,5 @@
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
-import { debouncedPush } from '#/core/requests/debouncedPush';
-import { tokenStore } from '#/core/session/tokenStore';
+import { isoTime } from '#/core/values/times';
 
 /** What the account keeps of an installed add-on. */
 interface SyncedAddon {
@@ -18,6 +17,8 @@ export interface PulledAddons {
   /** ISO: when the account first had a list, so that an empty one later is the user's wish. */
   addonsSeededAt: string | null;
   removedDefaultAddonIds: string[] | null;
+  /** ISO: when the account gave this answer. */
+  readAt: string;
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value : undefined);
@@ -34,42 +35,35 @@ export function addonSyncId({ id, manifest, manifestUrl }: Partial<SyncedAddon>)
   return textOf(id) ?? manifestId?.slice(0, 255) ?? `addon-${hashOf(manifestUrl ?? '')}`;
 }
 
-/**
- * The account's list of add-ons. An empty one is sent only after the account's own has been seen in this session: a fresh
- * device with nothing installed must not wipe it.
- */
-export function createAddonListSync(api: ApiClient, currentSession: () => number) {
-  let pulledInSession: number | undefined;
-
+/** The account's list of add-ons. */
+export function createAddonListSync(api: ApiClient) {
   return {
-    debouncedPush,
-
-    async pushAddons(addons: readonly SyncedAddon[], clientUpdatedAt = new Date().toISOString()): Promise<void> {
-      if (addons.length > 0) {
-        const rows = addons.map((addon, position) => ({
-          id: addonSyncId(addon),
-          manifestUrl: addon.manifestUrl,
-          manifest: typeof addon.manifest === 'string' ? addon.manifest : JSON.stringify(addon.manifest),
-          enabled: addon.enabled ?? true,
-          sortOrder: addon.sortOrder ?? position,
-          disabledCapabilities: addon.disabledCapabilities ?? [],
-        }));
-        await api.put('/sync/addons', { addons: rows, clientUpdatedAt });
-      } else if (pulledInSession === currentSession()) {
-        await api.delete('/sync/addons', { data: { clientUpdatedAt } });
-      } else {
-        console.warn(
-          '[sync] Skipping addon clear: addons not pulled yet this session (guards against wiping the account).',
-        );
+    /** The account keeps the list that was changed last, so `changedAt` has to be a time by the account's own clock. */
+    async pushAddons(addons: readonly SyncedAddon[], changedAt: string): Promise<void> {
+      if (addons.length === 0) {
+        await api.delete('/sync/addons', { data: { clientUpdatedAt: changedAt } });
+        return;
       }
+      const rows = addons.map((addon, position) => ({
+        id: addonSyncId(addon),
+        manifestUrl: addon.manifestUrl,
+        manifest: typeof addon.manifest === 'string' ? addon.manifest : JSON.stringify(addon.manifest),
+        enabled: addon.enabled ?? true,
+        sortOrder: addon.sortOrder ?? position,
+        disabledCapabilities: addon.disabledCapabilities ?? [],
+      }));
+      await api.put('/sync/addons', { addons: rows, clientUpdatedAt: changedAt });
     },
 
     async pullAddons(): Promise<PulledAddons> {
-      const session = currentSession();
-      const { addons, addonsSeededAt, removedDefaultAddonIds } = (await api.get('/sync/addons')).data;
-      pulledInSession = session;
+      const { data, headers } = await api.get('/sync/addons');
+      const { addons, addonsSeededAt, removedDefaultAddonIds } = data;
+      // An answer without a list must not pass for an emptied one.
+      if (!Array.isArray(addons)) throw new Error('The account answered without a list of add-ons');
+      // The header has no fractions of a second.
+      const answeredAt = Date.parse(headers.date ?? '') + 1000;
       return {
-        addons: (Array.isArray(addons) ? addons : []).map((addon: SyncedAddon) => ({
+        addons: addons.map((addon: SyncedAddon) => ({
           ...addon,
           disabledCapabilities: Array.isArray(addon.disabledCapabilities) ? addon.disabledCapabilities : [],
         })),
@@ -77,6 +71,7 @@ export function createAddonListSync(api: ApiClient, currentSession: () => number
         removedDefaultAddonIds: Array.isArray(removedDefaultAddonIds)
           ? removedDefaultAddonIds.filter((id) => typeof id === 'string')
           : null,
+        readAt: isoTime(Math.max(Date.now(), answeredAt || 0)),
       };
     },
   };
@@ -84,4 +79,4 @@ export function createAddonListSync(api: ApiClient, currentSession: () => number
 
 export type AddonListSync = ReturnType<typeof createAddonListSync>;
 
-export const addonListSync = createAddonListSync(apiClient, tokenStore.currentSession);
+export const addonListSync = createAddonListSync(apiClient);

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createDebouncedPush } from '#/core/requests/debouncedPush';
+import { systemClock } from '#/core/clock';
+import type { NetworkState } from '#/core/network';
+import { createAccountReach } from '#/core/requests/accountReach';
 import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { AddonSyncEvent } from '#/core/syncBuses';
 import type { AppStateValue } from '#/platform/device/appState';
-import type { Connectivity } from '#/platform/device/connectivity';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createListeners } from '#/platform/subscription';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
@@ -12,6 +13,7 @@ import { createAddonService } from '../addonService';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { AddonRequestFailure } from '../protocol/addonHttp';
 import { createAddonStore } from './addonStore';
+import type { AddonsState } from './addonStoreTypes';
 import { DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
 
 const anna = { id: 'anna', username: 'anna', email: 'anna@kinzo.test', emailVerified: true };
@@ -43,7 +45,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
   for (const [key, value] of Object.entries(stored)) storage.setJSON(key, value);
   const changed = createListeners('test');
   const settingsChanged = createListeners('test');
-  const connectivity = createListeners<[Connectivity]>('test');
+  const network = createListeners<[NetworkState]>('test');
   const appState = createListeners<[AppStateValue]>('test');
   let listener: (event: AddonSyncEvent) => unknown = () => {};
   /** The account keeps the list that a device changed last. */
@@ -53,7 +55,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     settings: { disabledAddonIds: [] as string[] },
     account: {
       addons: [] as InstalledAddon[],
-      addonsSeededAt: null,
+      addonsSeededAt: null as string | null,
       removedDefaultAddonIds: null as string[] | null,
       ...account,
     },
@@ -80,27 +82,34 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     getGeoCountry: async () => ({ country: null, countryAlpha2: null }),
     reportFailure: vi.fn(),
   });
+  const clock = { ...systemClock, now: () => Date.now() };
+  const reach = createAccountReach({
+    clock,
+    watchNetwork: network.add,
+    subscribeAccessToken: () => () => {},
+    onAppStateChange: appState.add,
+  });
   const { store, connect } = createAddonStore({
     service,
     account: { getState: () => world.session, subscribe: changed.add },
     settings: { getState: () => ({ settings: world.settings }) as never, subscribe: settingsChanged.add },
     sync: {
-      debouncedPush: createDebouncedPush(storage, () => (world.session.user?.id === 'ben' ? 2 : 1)),
       async pullAddons() {
         world.pulls.push(Date.now());
         // The list is that of the moment in which the account reads it.
         await pause(world.latency());
         if (world.isAccountAway) throw new Error('away');
-        const answer = structuredClone(world.account) as never;
+        const answer = { ...structuredClone(world.account), readAt: new Date().toISOString() };
         await pause(world.latency());
         return answer;
       },
-      async pushAddons(list, changedAt = '') {
+      async pushAddons(list, changedAt) {
         await pause(world.latency());
         if (world.isAccountAway || world.refusesPushes) throw new Error('away');
         if (changedAt < newest) return;
         newest = changedAt;
         world.account.addons = structuredClone(list) as InstalledAddon[];
+        world.account.addonsSeededAt ??= changedAt;
         world.pushes.push(list.map(({ id }) => id!));
       },
     },
@@ -108,10 +117,13 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
       listener = added;
       return () => {};
     },
-    onConnectivityChange: connectivity.add,
-    onAppStateChange: appState.add,
+    clock,
+    reach,
   });
-  const end = connect();
+  const ends = [reach.connect(), connect()];
+  const end = () => {
+    for (const one of ends) one();
+  };
   return {
     world,
     service,
@@ -120,7 +132,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     state: store.getState,
     ids: () => store.getState().addons.map(({ id }) => id),
     storedIds: () => service.getInstalledAddons().map(({ id }) => id),
-    connectivity,
+    network,
     appState,
     tell: (event: AddonSyncEvent) => listener(event),
     signIn(next: typeof anna | null, asGuest = false) {
@@ -187,12 +199,7 @@ test.each<[string, Start, shown: unknown[], pushed: unknown[][]]>([
     [['a']],
   ],
   ['a guest', { user: null, isGuest: true }, [cinemeta, subtitles], []],
-  [
-    'a guest who removed everything',
-    { user: null, isGuest: true, stored: { addonsDefaultsSeeded_v1_guest: 'x' } },
-    [],
-    [],
-  ],
+  ['a guest who removed everything', { user: null, isGuest: true, stored: { installedAddons: [] } }, [], []],
 ])('at the start: %s', async (_, given, shown, pushed) => {
   const { state, ids, storedIds, world, end } = start(given);
   await settle();
@@ -223,33 +230,46 @@ test('an edit made while the account is read stays, here and there', async () =>
   end();
 });
 
-test('an edit whose push was cut off is sent at the next start, unless another device has changed the list since', async () => {
+test.each<[string, (state: AddonsState) => unknown, string[]]>([
+  ['the defaults are restored', (state) => state.restoreDefaults(), ['a', 'b', cinemeta!, subtitles!]],
+  ['an add-on is installed', (state) => state.installAddon(addressOf('c')), ['a', 'b', 'c']],
+  ['an add-on of an earlier list is removed', (state) => state.removeAddon('a'), ['b']],
+  ['an earlier list is put in order', (state) => state.reorderAddons(['b', 'gone', 'a']), ['b', 'a']],
+])('before the account has answered %s: that is done to its list', async (_, edit, expected) => {
+  const account = { addons: [addon('a'), addon('b')], removedDefaultAddonIds: [cinemeta!, subtitles!] };
+  const { state, ids, world, end } = start({ account, stored: { installedAddons: [addon('a')] } });
+  world.isAccountAway = true;
+  await settle();
+  void edit(state());
+  await settle();
+  world.isAccountAway = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([ids(), world.account.addons.map(({ id }) => id)]).toEqual([expected, expected]);
+  end();
+});
+
+test('an edit that did not arrive is done at the next start to the list that stands by then', async () => {
   const account = { addons: [addon('a'), addon('b')] };
   const before = start({ account });
   await settle();
   before.state().removeAddon('a');
   before.end();
-  vi.clearAllTimers();
-  const stored = Object.fromEntries(
-    before.storage.getAllKeys().map((key) => [key, before.storage.getJSON(key) ?? 'x']),
-  );
-  const changedAt = before.service.getListUpdatedAt()!;
-  vi.setSystemTime(Date.parse(changedAt) + 60_000);
+  const stored = Object.fromEntries(before.storage.getAllKeys().map((key) => [key, before.storage.getJSON(key)]));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(before.world.pushes).toEqual([]);
 
-  const [alone, overtaken, refused] = [
-    start({ account, stored }),
-    start({ account, stored }),
-    start({ account, stored }),
-  ];
-  for (const { storage } of [alone, overtaken]) storage.setItem('addonsListUpdatedAt', changedAt);
-  overtaken.world.changeElsewhere([addon('c')]);
-  void overtaken.tell({ type: 'deleted', id: 'b' });
-  refused.world.refusesPushes = true;
+  const { ids, state, world, end } = start({ account: { addons: [addon('c'), addon('a')] }, stored });
+  world.refusesPushes = true;
   await settle();
-  expect([alone.ids(), alone.world.pushes]).toEqual([['b'], [['b']]]);
-  expect([overtaken.ids(), overtaken.world.pushes]).toEqual([['c'], []]);
-  expect(refused.ids()).toEqual(['a', 'b']);
-  for (const { end } of [alone, overtaken, refused]) end();
+  expect([ids(), state().pullFailed]).toEqual([['c'], true]);
+  world.refusesPushes = false;
+  await settle();
+  expect([ids(), state().pullFailed, world.pushes]).toEqual([['c'], false, [['c']]]);
+  world.changeElsewhere([addon('a')]);
+  void state().pullAddons();
+  await settle();
+  expect(ids()).toEqual(['a']);
+  end();
 });
 
 test('what was asked for under one account never reaches the next one', async () => {
@@ -266,7 +286,7 @@ test('what was asked for under one account never reaches the next one', async ()
   expect([await install, ids(), world.pushes]).toEqual(['AccountChangedError', ['of-ben'], []]);
 
   signIn(null);
-  await tell({ type: 'changed' });
+  void tell({ type: 'changed' });
   await settle();
   expect([ids(), world.pulls.length]).toEqual([[], 2]);
   end();
@@ -284,49 +304,23 @@ test('an update keeps the switches, and never brings back what was removed meanw
   end();
 });
 
-test('news from other devices change the list and are not sent back', async () => {
+test('news from another device are taken over, together with what waits to be sent', async () => {
   const { state, ids, world, tell, end } = start({ account: { addons: [addon('a'), addon('b'), addon('c')] } });
   await settle();
-  void state().pullAddons();
-  await vi.advanceTimersByTimeAsync(150);
-  world.account.addons = [addon('b'), addon('c')];
-  await tell({ type: 'deleted', id: 'a' });
-  await tell({ type: 'deleted', id: 'unknown' });
-  expect(state().addons.map(({ id, sortOrder }) => [id, sortOrder])).toEqual([
-    ['b', 0],
-    ['c', 1],
-  ]);
+  world.changeElsewhere([addon('b'), addon('c')]);
+  void tell({ type: 'deleted', id: 'a' });
   await settle();
-  expect(ids()).toEqual(['b', 'c']);
-  world.account.addons = [addon('d')];
-  void tell({ type: 'changed' });
-  await settle();
-  expect([ids(), world.pushes]).toEqual([['d'], []]);
-  end();
-});
-
-test('after an edit that met with news from another device, the account is heard again', async () => {
-  const { state, ids, world, tell, end } = start({ account: { addons: [addon('a'), addon('b')] } });
-  await settle();
-  state().toggleAddon('a', false);
-  await tell({ type: 'deleted', id: 'b' });
-  await settle();
-  world.account.addons = [addon('d')];
-  void tell({ type: 'changed' });
-  await settle();
-  expect([ids(), world.pushes]).toEqual([['d'], [['a']]]);
-  end();
-});
-
-test('news from another device that come while an older list waits to be sent are not lost', async () => {
-  const { state, ids, world, tell, end } = start({ account: { addons: [addon('a')] } });
-  await settle();
-  state().toggleAddon('a', false);
+  expect([ids(), world.pushes]).toEqual([['b', 'c'], []]);
+  state().toggleAddon('b', false);
   await vi.advanceTimersByTimeAsync(500);
-  world.changeElsewhere([addon('a'), addon('b')]);
+  world.changeElsewhere([addon('d'), addon('b')]);
   void tell({ type: 'changed' });
   await settle();
-  expect([ids(), world.pushes]).toEqual([['a', 'b'], []]);
+  expect([ids(), state().addons[1]?.enabled, world.pushes]).toEqual([['d', 'b'], false, [['d', 'b']]]);
+  world.changeElsewhere([]);
+  void tell({ type: 'changed' });
+  await settle();
+  expect([ids(), world.pushes.length]).toEqual([[], 1]);
   end();
 });
 
@@ -334,7 +328,7 @@ test('an add-on that was set up anew keeps its new address, though its manifest 
   const { state, world, end } = start({ account: { addons: [addon('a')] } });
   await settle();
   const newAddress = 'https://a.test/new-key/manifest.json';
-  void state().installAddonWithOutcome(newAddress, { deferSync: true });
+  void state().installAddonWithOutcome(newAddress);
   await settle();
   void state().pullAddons();
   await settle();
@@ -342,22 +336,16 @@ test('an add-on that was set up anew keeps its new address, though its manifest 
   end();
 });
 
-test('a list that could not be read is asked for ever more rarely, and at once when there is hope', async () => {
-  const { state, ids, world, connectivity, appState, end } = start({ stored: { installedAddons: [addon('b')] } });
+test('a list that could not be read is asked for until the account answers', async () => {
+  const { state, ids, world, network, end } = start({ stored: { installedAddons: [addon('b')] } });
   world.isAccountAway = true;
-  world.latency = () => 0;
-  await vi.advanceTimersByTimeAsync(110_000);
-  const waits = () => world.pulls.slice(1).map((at, before) => Math.round((at - world.pulls[before]!) / 1000));
-  expect(waits()).toEqual([2, 6, 15, 40, 40]);
-  expect([state().pullFailed, ids()]).toEqual([true, ['b']]);
-  appState.emit('active');
-  connectivity.emit({ isConnected: false, isInternetReachable: undefined, type: 'none' });
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect([state().pullFailed, state().isLoading, ids()]).toEqual([true, false, ['b']]);
+  for (const isConnected of [false, true]) network.emit({ isConnected, isWifi: true });
   world.isAccountAway = false;
   world.account.addons = [addon('a')];
-  connectivity.emit({ isConnected: true, isInternetReachable: undefined, type: 'wifi' });
-  await vi.advanceTimersByTimeAsync(100_000);
-  expect([waits().slice(5), state().pullFailed, ids()]).toEqual([[expect.any(Number), 1], false, ['a']]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([state().pullFailed, ids()]).toEqual([false, ['a']]);
   end();
 });
 
@@ -383,15 +371,12 @@ test('an update says what it changed, and an add-on that goes by another id keep
   expect(await same).toMatchObject({ name: 'b', status: 'unchanged' });
   expect(world.pushes).toEqual([]);
   world.manifests.a = { id: 'renamed', name: 'Renamed', version: '2' };
-  const update = state().installAddonWithOutcome(addressOf('a'), { deferSync: true });
+  const update = state().installAddonWithOutcome(addressOf('a'));
   await vi.advanceTimersByTimeAsync(200);
   expect(await update).toEqual({ name: 'Renamed', status: 'updated', from: '1', to: '2' });
   void state().pullAddons();
   await settle();
-  expect([ids(), state().addons[0]?.enabled, world.pushes]).toEqual([['renamed', 'b'], false, []]);
-  state().pushAddonList();
-  await settle();
-  expect(world.pushes).toEqual([['renamed', 'b']]);
+  expect([ids(), state().addons[0]?.enabled, world.pushes]).toEqual([['renamed', 'b'], false, [['renamed', 'b']]]);
   end();
 });
 
@@ -433,8 +418,7 @@ test('whatever comes in between, what the user did last stands here and with the
     }
     await settle();
     const account = world.account.addons.map(({ id }) => id);
-    if (wanted.length > 0)
-      expect({ seed, here: storedIds(), account }).toEqual({ seed, here: wanted, account: wanted });
+    expect({ seed, here: storedIds(), account }).toEqual({ seed, here: wanted, account: wanted });
     end();
   }
 });

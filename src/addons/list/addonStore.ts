@@ -1,14 +1,15 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
-import { addonChange } from '../links/addonSummaries';
+import { type AddonInstallOutcome, addonChange } from '../links/addonSummaries';
 import { describeAddonFailure } from '../protocol/addonHttp';
 import { createAddonAccountSync } from './addonAccountSync';
-import { withProfileSwitches } from './addonListOps';
+import type { AddonEdit } from './addonEdits';
+import { collapseDuplicateAddons, isCapabilityDisabled, withProfileSwitches } from './addonListOps';
 import { createAddonSeeding } from './addonSeeding';
 import { AccountChangedError, type AddonStoreServices, type AddonsState, type ShownList } from './addonStoreTypes';
 import { UNKNOWN_SEED } from './defaultAddonSeeds';
-import { isValidStoredManifest, repairStoredManifests } from './manifestParsing';
+import { fetchUnreadableManifests, isValidStoredManifest } from './manifestParsing';
 
 interface ListView {
   addons: InstalledAddon[];
@@ -41,7 +42,10 @@ export function createAddonStore(services: AddonStoreServices) {
     if (before?.addons === addons && before.ids === ids) return before;
     return { addons, ids, active: withProfileSwitches(addons, switchedOff()) };
   }
-  let shown = viewOf(service.collapseDuplicates(service.getInstalledAddons()).list);
+  const stored = service.getInstalledAddons();
+  const single = collapseDuplicateAddons(stored);
+  if (single !== stored) service.saveInstalledAddons(single);
+  let shown = viewOf(service.getInstalledAddons());
 
   function show(more: Partial<AddonsState> = {}): void {
     shown = viewOf(service.getInstalledAddons(), shown);
@@ -49,11 +53,17 @@ export function createAddonStore(services: AddonStoreServices) {
     if (!hasTriedRepair && shown.addons.some(({ manifest }) => !isValidStoredManifest(manifest))) void repair();
   }
 
-  function edit(change: () => void): void {
-    change();
+  function edit(...edits: AddonEdit[]): void {
+    const hasAccount = owner.accountId !== null;
+    service.edit(edits, hasAccount);
     show();
-    accountSync.push();
+    if (hasAccount) accountSync.sendSoon();
   }
+
+  const put = (kind: 'install' | 'update', manifestUrl: string, manifest: AddonManifest) =>
+    edit({ kind, manifestUrl, manifest, at: new Date().toISOString() });
+
+  const installedFrom = (url: string) => service.getInstalledAddons().find(({ manifestUrl }) => manifestUrl === url);
 
   async function whileLoading<Result>(operation: () => Promise<Result>): Promise<Result> {
     loads += 1;
@@ -77,14 +87,10 @@ export function createAddonStore(services: AddonStoreServices) {
   async function repair(): Promise<void> {
     hasTriedRepair = true;
     const isSameAccount = watchAccount();
-    const { list, repaired } = await repairStoredManifests(shown.addons, service.fetchManifest);
-    if (repaired === 0 || !isSameAccount()) return;
-    const manifests = new Map(list.map(({ manifestUrl, manifest }) => [manifestUrl, manifest]));
-    const mended = service.getInstalledAddons().map((addon) => {
-      const manifest = manifests.get(addon.manifestUrl);
-      return manifest && !isValidStoredManifest(addon.manifest) ? { ...addon, manifest } : addon;
-    });
-    edit(() => service.saveInstalledAddons(mended));
+    const repaired = await fetchUnreadableManifests(shown.addons, service.fetchManifest);
+    if (!isSameAccount()) return;
+    const at = new Date().toISOString();
+    if (repaired.length > 0) edit(...repaired.map((one) => ({ kind: 'update' as const, ...one, at })));
   }
 
   function followAccount(): void {
@@ -93,30 +99,21 @@ export function createAddonStore(services: AddonStoreServices) {
     if (accountId !== owner.accountId) {
       owner = { accountId };
       accountSync.beginAccount();
+      if (accountId) void store.getState().pullAddons();
     }
     if (!user && isGuest) seeding.seedGuest();
-    accountSync.updateRetry();
   }
 
-  async function installFetched(manifestUrl: string, manifest: AddonManifest, deferSync: boolean) {
-    const before = service.getInstalledAddons();
-    const previous =
-      before.find((addon) => addon.manifestUrl === manifestUrl) ??
-      before.find((addon) => addon.manifest.id === manifest.id);
-    const installed = await service.installAddon(manifestUrl, manifest);
-    show();
-    const status = addonChange(previous?.manifest, installed.manifest);
-    if (status !== 'unchanged') {
-      if (deferSync) accountSync.noteEdit();
-      else accountSync.push();
-    } else if (previous?.manifestUrl !== manifestUrl) {
-      // Set up anew, with other settings in its address. The outcome gives the caller no reason to push.
-      accountSync.push();
-    }
-    return { name: manifest.name || manifest.id, status, from: previous?.manifest.version, to: manifest.version };
+  function putFetched(kind: 'install' | 'update', manifestUrl: string, manifest: AddonManifest): AddonInstallOutcome {
+    const previous = installedFrom(manifestUrl) ?? service.getInstalledAddons().find(({ id }) => id === manifest.id);
+    put(kind, manifestUrl, manifest);
+    return {
+      name: manifest.name || manifest.id,
+      status: addonChange(previous?.manifest, manifest),
+      from: previous?.manifest.version,
+      to: manifest.version,
+    };
   }
-
-  const isInstalled = (url: string) => service.getInstalledAddons().some(({ manifestUrl }) => manifestUrl === url);
 
   const store: StoreApi<AddonsState> = createStore<AddonsState>(() => ({
     addons: shown.addons,
@@ -127,46 +124,35 @@ export function createAddonStore(services: AddonStoreServices) {
 
     installAddon: (manifestUrl, given) =>
       whileLoading(async () => {
-        const addon = await service.installAddon(manifestUrl, given ?? (await fetchManifest(manifestUrl)));
-        show();
-        accountSync.push();
-        return addon;
+        put('install', manifestUrl, given ?? (await fetchManifest(manifestUrl)));
+        return installedFrom(manifestUrl)!;
       }),
 
-    installAddonWithOutcome: async (manifestUrl, { deferSync = false } = {}) =>
-      installFetched(manifestUrl, await fetchManifest(manifestUrl), deferSync),
+    installAddonWithOutcome: async (manifestUrl) =>
+      putFetched('install', manifestUrl, await fetchManifest(manifestUrl)),
 
-    async updateAddon(manifestUrl, { deferSync = false } = {}) {
-      if (!isInstalled(manifestUrl)) return undefined;
+    async updateAddon(manifestUrl) {
+      if (!installedFrom(manifestUrl)) return undefined;
       const manifest = await fetchManifest(manifestUrl);
-      return isInstalled(manifestUrl) ? installFetched(manifestUrl, manifest, deferSync) : undefined;
+      return installedFrom(manifestUrl) && putFetched('update', manifestUrl, manifest);
     },
 
-    pushAddonList: () => accountSync.push(),
-    removeAddon: (id) => edit(() => service.removeAddon(id)),
-    toggleAddon: (id, isOn) => edit(() => service.toggleAddon(id, isOn)),
-    toggleAddonCapability: (id, capability) => edit(() => service.toggleAddonCapability(id, capability)),
-    reorderAddons: (ids) => edit(() => service.reorderAddons(ids)),
-
-    async restoreDefaults() {
-      const missing = seeding.missingSeeds();
-      if (missing.length === 0) return;
-      await whileLoading(() => seeding.installSeeds(missing, 'Restore'));
-      seeding.markSeeded();
+    removeAddon: (id) => edit({ kind: 'remove', id }),
+    toggleAddon: (id, enabled) => edit({ kind: 'switch', id, enabled }),
+    toggleAddonCapability(id, capability) {
+      const addon = service.getInstalledAddons().find((one) => one.id === id);
+      if (addon) edit({ kind: 'capability', id, capability, enabled: isCapabilityDisabled(addon, capability) });
     },
+    reorderAddons: (ids) => edit({ kind: 'order', ids }),
+    restoreDefaults: () => whileLoading(seeding.restore),
 
     queryAllStreams: (...query) => service.queryAllStreams(store.getState().activeAddons, ...query),
-    pullAddons: () => accountSync.pullAddons(),
+    pullAddons: () => whileLoading(accountSync.bringTogether),
   }));
 
   const shownList: ShownList = { accountId: () => owner.accountId, watchAccount, show, fetchManifest };
-  const seeding = createAddonSeeding(service, shownList, () => accountSync.push());
-  const accountSync = createAddonAccountSync(services, {
-    ...shownList,
-    store,
-    whileLoading,
-    takeAccountList: seeding.takeAccountList,
-  });
+  const seeding = createAddonSeeding(service, shownList, edit);
+  const accountSync = createAddonAccountSync(services, shownList, seeding);
 
   /** Follows the account until the answer is called. */
   function connect(): Unsubscribe {

@@ -1,3 +1,4 @@
+import type { AccountTaskServices } from '#/core/requests/accountTask';
 import type { AuthState } from '#/core/session/authStore';
 import type { SettingsState } from '#/core/settings/settingsStore';
 import type { AddonSyncEvent } from '#/core/syncBuses';
@@ -6,7 +7,6 @@ import type { AddonService } from '../addonService';
 import type { AddonManifest, AddonStream, InstalledAddon } from '../addonTypes';
 import type { AddonInstallOutcome } from '../links/addonSummaries';
 import type { AddonListSync } from './addonListSync';
-import type { PullRetryServices } from './addonPullRetry';
 
 type QueryAllStreams = AddonService['queryAllStreams'];
 type QueryArguments = Parameters<QueryAllStreams> extends [unknown, ...infer Rest] ? Rest : never;
@@ -17,23 +17,21 @@ export interface AddonsState {
   /** The same list with what the active profile switched off. */
   activeAddons: InstalledAddon[];
   isLoading: boolean;
-  /** The account's list could not be read. It is being tried again. */
+  /** This list and the account's could not be brought together. It is being tried again. */
   pullFailed: boolean;
   listSource: 'cached' | 'account' | 'guest_default';
   installAddon(manifestUrl: string, manifest?: AddonManifest): Promise<InstalledAddon>;
-  /** For several in a row: `deferSync` leaves the push to `pushAddonList` at their end. */
-  installAddonWithOutcome(manifestUrl: string, options?: { deferSync?: boolean }): Promise<AddonInstallOutcome>;
+  installAddonWithOutcome(manifestUrl: string): Promise<AddonInstallOutcome>;
   /** The same for an add-on of the list. Nothing comes of it when the user removed that one meanwhile. */
-  updateAddon(manifestUrl: string, options?: { deferSync?: boolean }): Promise<AddonInstallOutcome | undefined>;
-  pushAddonList(): void;
+  updateAddon(manifestUrl: string): Promise<AddonInstallOutcome | undefined>;
   removeAddon(id: string): void;
   toggleAddon(id: string, isOn: boolean): void;
   toggleAddonCapability(id: string, capability: string): void;
-  /** Takes every id. */
+  /** Takes every id, in the new order. */
   reorderAddons(ids: readonly string[]): void;
   restoreDefaults(): Promise<void>;
   queryAllStreams(...query: QueryArguments): Promise<AddonStream[]>;
-  /** Whether the account answered. */
+  /** Brings this list and the account's together. Whether that succeeded. */
   pullAddons(): Promise<boolean>;
 }
 
@@ -42,7 +40,7 @@ interface Watched<State> {
   subscribe(listener: () => void): Unsubscribe;
 }
 
-export interface AddonStoreServices extends Omit<PullRetryServices, 'pull'> {
+export interface AddonStoreServices extends AccountTaskServices {
   service: AddonService;
   sync: AddonListSync;
   account: Watched<Pick<AuthState, 'user' | 'isGuest'>>;

@@ -1,31 +1,31 @@
 import { expect, test } from 'vitest';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
-import type { AddonManifest } from '../addonTypes';
+import type { AddonManifest, InstalledAddon } from '../addonTypes';
+import type { AddonEdit } from './addonEdits';
 import { DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
 import { createInstalledAddons } from './installedAddons';
 import { isValidStoredManifest, parseManifestPayload } from './manifestParsing';
 
 const storage = createStorage(createMemoryStore());
-const manifests: Record<string, AddonManifest> = {};
-const list = createInstalledAddons(storage, async (url) => {
-  const manifest = manifests[url];
-  if (!manifest) throw new Error('away');
-  return manifest;
-});
+const list = createInstalledAddons(storage, async () => ({ id: 'unused' }));
+const edit = (...edits: AddonEdit[]) => list.edit(edits, false);
+function install(manifestUrl: string, manifest: AddonManifest): InstalledAddon {
+  edit({ kind: 'install', manifestUrl, manifest, at: '' });
+  return list.getInstalledAddons().find((addon) => addon.manifestUrl === manifestUrl)!;
+}
 const stands = () => list.getInstalledAddons().map(({ id, manifestUrl, sortOrder }) => [id, manifestUrl, sortOrder]);
 
-test('an install finds the add-on that it replaces by its address, else by its id', async () => {
-  await list.installAddon('https://one.test/Key/manifest.json', { id: 'one' });
-  await list.installAddon('https://two.test/manifest.json', { id: 'two' });
-  list.toggleAddon('one', false);
-  await list.installAddon('stremio://ONE.test/Key/manifest.json', { id: 'one', version: '2' });
-  await list.installAddon('https://one.test/key/manifest.json', { id: 'three' });
-  await list.installAddon('http://two.test/manifest.json', { id: 'four' });
+test('an install finds the add-on that it replaces by its address, else by its id', () => {
+  install('https://one.test/Key/manifest.json', { id: 'one' });
+  install('https://two.test/manifest.json', { id: 'two' });
+  edit({ kind: 'switch', id: 'one', enabled: false });
+  install('stremio://ONE.test/Key/manifest.json', { id: 'one', version: '2' });
+  install('https://one.test/key/manifest.json', { id: 'three' });
+  install('http://two.test/manifest.json', { id: 'four' });
   // Goes by an id that another one has already.
-  await list.installAddon('https://two.test/manifest.json', { id: 'one' });
-  await list.installAddon('https://moved.test/manifest.json', { id: 'three' });
-  await expect(list.installAddon('https://away.test/manifest.json')).rejects.toThrow('away');
+  install('https://two.test/manifest.json', { id: 'one' });
+  install('https://moved.test/manifest.json', { id: 'three' });
   expect(stands()).toEqual([
     ['one', 'stremio://ONE.test/Key/manifest.json', 0],
     ['two', 'https://two.test/manifest.json', 1],
@@ -35,19 +35,21 @@ test('an install finds the add-on that it replaces by its address, else by its i
   expect(list.getInstalledAddons()[0]).toMatchObject({ enabled: false, manifest: { version: '2' } });
 });
 
-test('moved, removed and switched add-ons are stored as such', () => {
-  list.reorderAddons(['three', 'gone', 'one', 'two']);
+test('moved, removed and switched add-ons are stored as such, and one that an order does not name stays', () => {
+  edit({ kind: 'order', ids: ['three', 'gone', 'one', 'two'] });
   expect(stands().map(([id, , order]) => [id, order])).toEqual([
     ['three', 0],
-    ['one', 2],
-    ['two', 3],
+    ['one', 1],
+    ['two', 2],
+    ['four', 3],
   ]);
-  const same = list.getInstalledAddons();
-  expect(list.collapseDuplicates(same)).toEqual({ list: same, removed: 0 });
-  list.removeAddon('three');
-  list.toggleAddonCapability('two', 'stream');
-  list.toggleAddonCapability('two', 'meta');
-  list.toggleAddonCapability('two', 'stream');
+  edit(
+    { kind: 'remove', id: 'three' },
+    { kind: 'remove', id: 'four' },
+    { kind: 'capability', id: 'two', capability: 'stream', enabled: false },
+    { kind: 'capability', id: 'two', capability: 'meta', enabled: false },
+    { kind: 'capability', id: 'two', capability: 'stream', enabled: true },
+  );
   expect(list.getInstalledAddons()).toMatchObject([
     { id: 'one', sortOrder: 0 },
     { id: 'two', sortOrder: 1, disabledCapabilities: ['meta'] },
@@ -104,7 +106,7 @@ test('a manifest is a JSON record with an id', () => {
   expect(() => parseManifestPayload(bottomless)).toThrow('did not return a valid manifest');
 });
 
-test('a default add-on from another computer is read with this one’s address, unless the user chose its link', async () => {
+test('a default add-on from another computer is read with this one’s address, unless the user chose its link', () => {
   const seed = DEFAULT_ADDON_SEEDS[0]!;
   const elsewhere = 'http://127.0.0.1:4301/cinemeta/manifest.json';
   const addressOf = (manifest: AddonManifest) => {
@@ -116,8 +118,8 @@ test('a default add-on from another computer is read with this one’s address, 
   expect(addressOf(ofEarlierVersion)).toBe(seed.manifestUrl);
   expect(addressOf(seed.manifest)).toBe(seed.manifestUrl);
 
-  const updated = await list.installAddon(seed.manifestUrl, { id: seed.id, version: '4' });
+  const updated = install(seed.manifestUrl, { id: seed.id, version: '4' });
   expect(addressOf(updated.manifest)).toBe(seed.manifestUrl);
-  const chosen = await list.installAddon('https://own.test/manifest.json', { id: seed.id });
+  const chosen = install('https://own.test/manifest.json', { id: seed.id });
   expect(addressOf(chosen.manifest)).toBe(elsewhere);
 });

@@ -3,20 +3,21 @@ import type { KeyValueStorage } from '#/core/storage';
 import { isRecord } from '#/core/values/records';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { checkedFields, number, text, texts } from '../checkedFields';
-import { collapseDuplicateAddons, renumbered, upsertInstalledAddon, withProfileSwitches } from './addonListOps';
-import { type AddonSeed, atPresentAddress, DEFAULT_ADDON_SEEDS, seedOf } from './defaultAddonSeeds';
+import { type AddonEdit, applyEdits } from './addonEdits';
+import { withProfileSwitches } from './addonListOps';
+import { type AddonSeed, atPresentAddress, DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
 import { readManifest } from './manifestParsing';
 
 const LIST_KEY = 'installedAddons';
 const UPDATED_KEY = 'addonsListUpdatedAt';
 const UNSENT_KEY = 'addonsListUnsent';
 const FETCHED_SEED_KEY = 'kinzo.defaultAddon.v1';
-const seededKey = (userKey: string) => `addonsDefaultsSeeded_v1_${userKey}`;
+const seededKey = (accountId: string) => `addonsDefaultsSeeded_v1_${accountId}`;
 
 const ENTRY_FIELDS = { id: text, manifestUrl: text, sortOrder: number, disabledCapabilities: texts };
 
-/** A list from the device or the account. A manifest that can't be read is left empty, for the repair to find. */
-export function readInstalledAddons(value: unknown): InstalledAddon[] {
+/** A manifest that can't be read is left empty, for the repair to find. */
+function readInstalledAddons(value: unknown): InstalledAddon[] {
   if (!Array.isArray(value)) return [];
   return value.filter(isRecord).map((entry) => {
     const manifest = readManifest(entry.manifest) ?? { id: '' };
@@ -36,15 +37,19 @@ export function createInstalledAddons(
   storage: KeyValueStorage,
   fetchManifest: (manifestUrl: string) => Promise<AddonManifest>,
 ) {
+  /** From the device or the account. */
+  function readList(value: unknown): InstalledAddon[] {
+    const fetched = storage.getJSON<AddonSeed>(FETCHED_SEED_KEY);
+    return readInstalledAddons(value).map((addon) => atPresentAddress(addon, fetched));
+  }
+
   /** The list is long and asked for with every title: the same stored text is read only once. */
   let last: { stored: string | null; list: InstalledAddon[] } = { stored: null, list: [] };
 
   function getInstalledAddons(): InstalledAddon[] {
     const stored = storage.getItem(LIST_KEY);
     if (stored !== last.stored) {
-      const fetched = storage.getJSON<AddonSeed>(FETCHED_SEED_KEY);
-      const list = readInstalledAddons(storage.getJSON(LIST_KEY)).map((addon) => atPresentAddress(addon, fetched));
-      last = { stored, list };
+      last = { stored, list: readList(storage.getJSON(LIST_KEY)) };
     }
     return last.list;
   }
@@ -54,17 +59,30 @@ export function createInstalledAddons(
     storage.setItem(UPDATED_KEY, isoNow());
   }
 
-  function changeAddon(id: string, change: (addon: InstalledAddon) => Partial<InstalledAddon>): InstalledAddon[] {
-    const list = getInstalledAddons();
-    if (!list.some((addon) => addon.id === id)) return list;
-    const changed = list.map((addon) => (addon.id === id ? { ...addon, ...change(addon) } : addon));
-    saveInstalledAddons(changed);
-    return changed;
+  const getUnsentEdits = (): AddonEdit[] => {
+    const edits = storage.getJSON(UNSENT_KEY);
+    return Array.isArray(edits) ? edits : [];
+  };
+
+  function setUnsentEdits(edits: readonly AddonEdit[]): void {
+    if (edits.length > 0) storage.setJSON(UNSENT_KEY, edits);
+    else storage.removeItem(UNSENT_KEY);
   }
 
   return {
+    readList,
     getInstalledAddons,
     saveInstalledAddons,
+
+    /** With an account the edits are kept until it has them. */
+    edit(edits: readonly AddonEdit[], hasAccount: boolean): void {
+      // First: an end of the page between the two must not lose them.
+      if (hasAccount) setUnsentEdits([...getUnsentEdits(), ...edits]);
+      saveInstalledAddons(applyEdits(getInstalledAddons(), edits));
+    },
+    getUnsentEdits,
+    /** The oldest ones. */
+    forgetUnsentEdits: (count: number) => setUnsentEdits(getUnsentEdits().slice(count)),
 
     /** The list with the switches of the active profile. */
     getActiveAddons(): InstalledAddon[] {
@@ -74,14 +92,11 @@ export function createInstalledAddons(
 
     getListUpdatedAt: () => storage.getItem(UPDATED_KEY) ?? undefined,
 
-    /** Whether the list has a change that the account has not got. */
-    isListUnsent: () => storage.getItem(UNSENT_KEY) !== null,
-    setListUnsent: (isUnsent: boolean) =>
-      isUnsent ? storage.setItem(UNSENT_KEY, '1') : storage.removeItem(UNSENT_KEY),
+    /** False until somebody has had add-ons here. */
+    hasList: () => storage.getItem(LIST_KEY) !== null,
 
-    /** The user's key is the account's id, or "guest". */
-    hasSeededDefaults: (userKey: string) => storage.getItem(seededKey(userKey)) !== null,
-    markDefaultsSeeded: (userKey: string) => storage.setItem(seededKey(userKey), isoNow()),
+    hasSeededDefaults: (accountId: string) => storage.getItem(seededKey(accountId)) !== null,
+    markDefaultsSeeded: (accountId: string) => storage.setItem(seededKey(accountId), isoNow()),
 
     buildDefaultAddons(): InstalledAddon[] {
       const installedAt = isoNow();
@@ -101,56 +116,6 @@ export function createInstalledAddons(
       storage.setItem(FETCHED_SEED_KEY, text);
       last = { stored: null, list: [] };
       return true;
-    },
-
-    /** A failure to get the manifest reaches the caller, with nothing changed. */
-    async installAddon(manifestUrl: string, given?: AddonManifest): Promise<InstalledAddon> {
-      const fetched = given ?? (await fetchManifest(manifestUrl));
-      const before = getInstalledAddons();
-      const old = before.find((addon) => addon.manifestUrl === manifestUrl);
-      const seed = old && seedOf(old);
-      const manifest = seed ? { ...fetched, seededAs: seed.id } : fetched;
-      const { list, addon } = upsertInstalledAddon(before, manifestUrl, manifest, (id) => ({
-        id,
-        manifestUrl,
-        manifest,
-        enabled: true,
-        sortOrder: before.length,
-        installedAt: isoNow(),
-        disabledCapabilities: [],
-      }));
-      saveInstalledAddons(list);
-      return addon;
-    },
-
-    collapseDuplicates(list: InstalledAddon[]) {
-      const collapsed = collapseDuplicateAddons(list);
-      if (collapsed.removed > 0) saveInstalledAddons(collapsed.list);
-      return collapsed;
-    },
-
-    removeAddon: (id: string) =>
-      saveInstalledAddons(renumbered(getInstalledAddons().filter((addon) => addon.id !== id))),
-
-    toggleAddon(id: string, enabled: boolean): void {
-      changeAddon(id, () => ({ enabled }));
-    },
-
-    toggleAddonCapability: (id: string, capability: string): InstalledAddon[] =>
-      changeAddon(id, ({ disabledCapabilities = [] }) => ({
-        disabledCapabilities: disabledCapabilities.includes(capability)
-          ? disabledCapabilities.filter((name) => name !== capability)
-          : [...disabledCapabilities, capability],
-      })),
-
-    /** Add-ons that are not named leave the list. */
-    reorderAddons(ids: readonly string[]): void {
-      const list = getInstalledAddons();
-      const named = ids.flatMap((id, sortOrder) => {
-        const addon = list.find((one) => one.id === id);
-        return addon ? [{ ...addon, sortOrder }] : [];
-      });
-      saveInstalledAddons(named);
     },
   };
 }

@@ -60,23 +60,18 @@ export function parseManifestPayload(body: unknown): AddonManifest {
 export const isValidStoredManifest = (manifest: unknown): boolean => readManifest(manifest) !== null;
 
 /** Asks anew, one add-on after the other, for each manifest that can't be read. */
-export async function repairStoredManifests(
+export async function fetchUnreadableManifests(
   addons: readonly InstalledAddon[],
   fetchManifest: (url: string) => Promise<AddonManifest>,
-): Promise<{ list: InstalledAddon[]; repaired: number }> {
-  const repairedList: InstalledAddon[] = [];
-  let repaired = 0;
-  for (const addon of addons) {
-    let kept = addon;
-    if (!isValidStoredManifest(addon.manifest) && addon.manifestUrl) {
-      try {
-        kept = { ...addon, manifest: await fetchManifest(addon.manifestUrl) };
-        repaired += 1;
-      } catch {
-        // It is tried again at a later start.
-      }
+): Promise<{ manifestUrl: string; manifest: AddonManifest }[]> {
+  const fetched: { manifestUrl: string; manifest: AddonManifest }[] = [];
+  for (const { manifest: stored, manifestUrl } of addons) {
+    if (isValidStoredManifest(stored) || !manifestUrl) continue;
+    try {
+      fetched.push({ manifestUrl, manifest: await fetchManifest(manifestUrl) });
+    } catch {
+      // It is tried again at a later start.
     }
-    repairedList.push(kept);
   }
-  return { list: repairedList, repaired };
+  return fetched;
 }

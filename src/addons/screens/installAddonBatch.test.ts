@@ -10,25 +10,19 @@ beforeEach(() => void reportError.mockClear());
 /** Add-ons whose host says what becomes of them. */
 async function install(urls: string[], invalid: string[] = []) {
   const calls: string[] = [];
-  const outcomes = await installAddonBatch(
-    { urls, invalid },
-    {
-      async installAddonWithOutcome(url, options) {
-        const name = new URL(url).hostname;
-        calls.push(`${name} ${options?.deferSync}`);
-        if (name === 'gone') throw new AddonRequestFailure('404', 404);
-        if (name === 'signed-out') throw new AccountChangedError();
-        return { name, status: name === 'known' ? 'unchanged' : 'added' };
-      },
-      pushAddonList: () => calls.push('push'),
-    },
-  );
+  const outcomes = await installAddonBatch({ urls, invalid }, async (url) => {
+    const name = new URL(url).hostname;
+    calls.push(name);
+    if (name === 'gone') throw new AddonRequestFailure('404', 404);
+    if (name === 'signed-out') throw new AccountChangedError();
+    return { name, status: 'added' };
+  });
   return { calls, outcomes: outcomes.map(({ name, status, reason = '' }) => `${name} ${status} ${reason}`.trim()) };
 }
 
-test('a list is installed one by one, and the account is told once', async () => {
+test('a list is installed one by one', async () => {
   expect(await install(['https://b', 'https://gone:8080/key/manifest.json', 'https://a'], ['hello'])).toEqual({
-    calls: ['b true', 'gone true', 'a true', 'push'],
+    calls: ['b', 'gone', 'a'],
     outcomes: ['hello failed not an addon link', 'b added', 'gone:8080 failed not an addon', 'a added'],
   });
   const [[report]] = reportError.mock.calls as [[Record<string, unknown>]];
@@ -36,13 +30,9 @@ test('a list is installed one by one, and the account is told once', async () =>
   expect(JSON.stringify(report)).not.toMatch(/gone|key/);
 });
 
-test('where nothing has changed the account hears nothing', async () => {
-  expect((await install(['https://known', 'https://gone'])).calls).toEqual(['known true', 'gone true']);
-});
-
 test('the rest of a list does not go to whoever signs in next', async () => {
   expect(await install(['https://a', 'https://signed-out', 'https://b'])).toEqual({
-    calls: ['a true', 'signed-out true'],
+    calls: ['a', 'signed-out'],
     outcomes: ['a', 'signed-out', 'b'].map((name) => `${name} failed error`),
   });
 });

@@ -25,17 +25,17 @@ const failedLink = (link: string, error: unknown): AddonInstallOutcome => ({
   reason: addonFailureWord(addonInstallFailure(error)),
 });
 
-/** Installs links one after the other, and tells the account once. Whatever fails is one of the outcomes. */
+/** Installs links one after the other. Whatever fails is one of the outcomes. */
 export async function installAddonBatch(
   { urls, invalid }: ParsedAddonList,
-  { installAddonWithOutcome, pushAddonList }: Pick<AddonsState, 'installAddonWithOutcome' | 'pushAddonList'>,
+  installAddonWithOutcome: AddonsState['installAddonWithOutcome'],
 ): Promise<AddonInstallOutcome[]> {
   const outcomes = invalid.map(
     (name): AddonInstallOutcome => ({ name, status: 'failed', reason: notAnAddonLinkReason() }),
   );
   for (const url of urls) {
     try {
-      outcomes.push(await installAddonWithOutcome(url, { deferSync: true }));
+      outcomes.push(await installAddonWithOutcome(url));
     } catch (error) {
       // What was installed has gone with the account, and the other links may hold its user's keys.
       if (error instanceof AccountChangedError) return urls.map((link) => failedLink(link, error));
@@ -43,10 +43,5 @@ export async function installAddonBatch(
       outcomes.push(failedLink(url, error));
     }
   }
-  if (hasChanges(outcomes)) pushAddonList();
   return outcomes;
 }
-
-/** Whether the account must be told. */
-export const hasChanges = (outcomes: readonly AddonInstallOutcome[]): boolean =>
-  outcomes.some(({ status }) => status === 'added' || status === 'updated');

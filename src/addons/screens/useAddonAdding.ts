@@ -13,7 +13,7 @@ import { installAddonBatch, reportInstallFailure } from './installAddonBatch';
 /** The field for new add-ons: one link, or several at once. */
 export function useAddonAdding() {
   const { showDialog } = useDialog();
-  const { installAddon, installAddonWithOutcome, pushAddonList } = useAddons();
+  const { installAddon, installAddonWithOutcome } = useAddons();
   const [text, setText] = useState('');
   const [underWay, setUnderWay] = useState(0);
 
@@ -41,7 +41,7 @@ export function useAddonAdding() {
     if (!only) return;
     setUnderWay((count) => count + 1);
     if (list.urls.length + list.invalid.length > 1) {
-      const outcomes = await installAddonBatch(list, { installAddonWithOutcome, pushAddonList });
+      const outcomes = await installAddonBatch(list, installAddonWithOutcome);
       if (outcomes.every(({ status }) => status !== 'failed')) clear(text);
       showDialog({ title: t('~araic1'), message: summarizeAddonAdd(outcomes) });
     } else await addOne(only);

@@ -5,7 +5,6 @@ import { useAddons } from '../AddonProvider';
 import type { InstalledAddon } from '../addonTypes';
 import { addonInstallFailure } from '../links/addonInstallFailure';
 import { type AddonInstallOutcome, addonFailureWord, summarizeAddonUpdate } from '../links/addonSummaries';
-import { hasChanges } from './installAddonBatch';
 
 export interface UpdateProgress {
   /** From 1 on. */
@@ -16,14 +15,14 @@ export interface UpdateProgress {
 /** Fetches one add-on or all of them anew, and says what came of it. */
 export function useAddonUpdates() {
   const { showDialog } = useDialog();
-  const { addons, updateAddon, pushAddonList } = useAddons();
+  const { addons, updateAddon } = useAddons();
   const [updatingId, setUpdatingId] = useState<string>();
   const [isUpdatingAll, setUpdatingAll] = useState(false);
   const [progress, setProgress] = useState<UpdateProgress>();
 
-  async function outcomeOf({ id, manifest, manifestUrl }: InstalledAddon, deferSync: boolean) {
+  async function outcomeOf({ id, manifest, manifestUrl }: InstalledAddon) {
     try {
-      const outcome = await updateAddon(manifestUrl, { deferSync });
+      const outcome = await updateAddon(manifestUrl);
       return outcome ? [outcome] : [];
     } catch (error) {
       const reason = addonFailureWord(addonInstallFailure(error));
@@ -33,7 +32,7 @@ export function useAddonUpdates() {
 
   async function update(addon: InstalledAddon): Promise<void> {
     setUpdatingId(addon.id);
-    const outcomes = await outcomeOf(addon, false);
+    const outcomes = await outcomeOf(addon);
     if (outcomes.length > 0) showDialog({ title: t('~m9n05z'), message: summarizeAddonUpdate(outcomes) });
     setUpdatingId(undefined);
   }
@@ -44,9 +43,8 @@ export function useAddonUpdates() {
     const outcomes: AddonInstallOutcome[] = [];
     for (const [index, addon] of addons.entries()) {
       setProgress({ current: index + 1, total: addons.length });
-      outcomes.push(...(await outcomeOf(addon, true)));
+      outcomes.push(...(await outcomeOf(addon)));
     }
-    if (hasChanges(outcomes)) pushAddonList();
     setProgress(undefined);
     setUpdatingAll(false);
     showDialog({ title: t('~p12xtv'), message: summarizeAddonUpdate(outcomes) });

@@ -4,7 +4,7 @@ import { reportError } from '#/core/reports/telemetry';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { randomText } from '#/core/values/randomText';
 import { pathOf } from './accountPaths';
-import { type FailedRequest, HAS_SCHEME, type RequestFailure } from './requestClient';
+import { type FailedRequest, HAS_SCHEME, RequestFailure } from './requestClient';
 
 export const TRANSIENT_RETRY_DELAY_MS = 750;
 
@@ -12,6 +12,12 @@ const MAX_REPORTS = 10;
 
 /** Answers of the network edge while it can't reach the backend. */
 export const isAwayStatus = (status: number): boolean => status >= 502 && status <= 504;
+
+/** Whether the backend would say the same again: the request itself is at fault. */
+export function isRefusal(failure: unknown): boolean {
+  const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
+  return status !== undefined && status >= 400 && status < 500 && ![401, 408, 429].includes(status);
+}
 
 /** Whether a failed request is worth one more try. Only its caller can know that sending it twice does no harm. */
 export function shouldRetryTransient(

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { addonSyncId, createAddonListSync } from '#/addons/list/addonListSync';
 import { createApiClient } from '#/core/requests/apiClient';
 import { createTokenStore } from '#/core/session/tokenStore';
@@ -12,7 +12,6 @@ import { describeSyncFailure, httpStatusFromPlayerError, syncPullFailureReport }
 import { createSyncService } from './syncService';
 
 const waits: number[] = [];
-let session = 1;
 
 async function createService(handlers: Parameters<typeof createFakeBackend>[0]) {
   const backend = createFakeBackend(handlers);
@@ -37,7 +36,7 @@ async function createService(handlers: Parameters<typeof createFakeBackend>[0]) 
       return () => {};
     },
   };
-  return { backend, service: { ...createSyncService(api, clock), ...createAddonListSync(api, () => session) } };
+  return { backend, service: { ...createSyncService(api, clock), ...createAddonListSync(api) } };
 }
 
 beforeEach(() => {
@@ -108,24 +107,23 @@ test('deletions name no more than they mean, and without a title there is none',
   expect(backend.requests.map(({ query }) => String(query))).toEqual(['profileId=p', 'profileId=p&season=0&episode=3']);
 });
 
-test('an empty list of add-ons is sent only once this account has shown its own', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
+test('the account’s list of add-ons: an empty one removes it, and an answer without one says nothing', async () => {
+  let body: object = { addons: [{ id: 'a', manifestUrl: '' }], removedDefaultAddonIds: ['b', 1] };
   const { service, backend } = await createService({
-    'GET /sync/addons': () => ({ body: { addons: [{ id: 'a', manifestUrl: '' }], removedDefaultAddonIds: ['b', 1] } }),
+    'GET /sync/addons': () => ({ body }),
     'DELETE /sync/addons': () => ({ body: {} }),
   });
-  const cleared = () => backend.requests.filter(({ method }) => method === 'DELETE').length;
-  await service.pushAddons([]);
-  expect(cleared()).toBe(0);
   expect(await service.pullAddons()).toMatchObject({
     addons: [{ disabledCapabilities: [] }],
     removedDefaultAddonIds: ['b'],
   });
-  await service.pushAddons([]);
-  expect(cleared()).toBe(1);
-  session += 1;
-  await service.pushAddons([]);
-  expect(cleared()).toBe(1);
+  await service.pushAddons([], '2026-01-01T00:00:00.000Z');
+  expect(backend.requests.at(-1)).toMatchObject({
+    method: 'DELETE',
+    body: { clientUpdatedAt: '2026-01-01T00:00:00.000Z' },
+  });
+  body = {};
+  await expect(service.pullAddons()).rejects.toThrow('without a list');
   const ids = [{ id: ' ', manifest: { id: 'x' } }, { manifestUrl: 'abc' }, {}].map(addonSyncId);
   expect(ids).toEqual(['x', 'addon-375fut', 'addon-45h']);
 });

@@ -23,7 +23,7 @@ interface ImportAddonsDialogProps {
 export function ImportAddonsDialog({ visible, onClose }: ImportAddonsDialogProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary, textMuted } = useThemeColors();
-  const { installAddonWithOutcome, pushAddonList } = useAddons();
+  const { installAddonWithOutcome } = useAddons();
   const [format, setFormat] = useState<ExportFormat>('urls');
   const [text, setText] = useState('');
   const [result, setResult] = useState<string>();
@@ -40,7 +40,7 @@ export function ImportAddonsDialog({ visible, onClose }: ImportAddonsDialogProps
     const list = parseAddonList(text);
     if (list.urls.length + list.invalid.length === 0) return setResult(t('~64x1s9'));
     setImporting(true);
-    const outcomes = await installAddonBatch(list, { installAddonWithOutcome, pushAddonList });
+    const outcomes = await installAddonBatch(list, installAddonWithOutcome);
     setImporting(false);
     setResult(summarizeAddonAdd(outcomes));
   };

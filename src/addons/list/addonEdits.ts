@@ -1,0 +1,81 @@
+import type { AddonManifest, InstalledAddon } from '../addonTypes';
+import { addonUrlKey, renumbered } from './addonListOps';
+import { seedOf } from './defaultAddonSeeds';
+
+/**
+ * What was done to the list of add-ons here. The account may hold another list by the time it hears of it, so an edit
+ * says what was done and not what came of it.
+ */
+export type AddonEdit =
+  | {
+      /** "update" leaves alone what is no longer installed, and "restore" what is. */
+      kind: 'install' | 'update' | 'restore';
+      manifestUrl: string;
+      manifest: AddonManifest;
+      /** ISO. */
+      at: string;
+    }
+  | { kind: 'remove'; id: string }
+  | { kind: 'switch'; id: string; enabled: boolean }
+  | { kind: 'capability'; id: string; capability: string; enabled: boolean }
+  | { kind: 'order'; ids: readonly string[] };
+
+type PutEdit = Extract<AddonEdit, { manifestUrl: string }>;
+
+/**
+ * One with the same address, else one with the same id, is replaced in its place and keeps its switches; it takes over the
+ * manifest's id unless another add-on has that already.
+ */
+function put(list: readonly InstalledAddon[], { kind, manifestUrl, manifest: given, at }: PutEdit): InstalledAddon[] {
+  const key = addonUrlKey(manifestUrl);
+  const hasId = given.id.trim() !== '';
+  const sameAddress = list.find((addon) => addonUrlKey(addon.manifestUrl) === key);
+  const old = sameAddress ?? list.find(({ id }) => hasId && id === given.id);
+  if (kind === 'update' && !sameAddress) return [...list];
+  if (kind === 'restore' && old) return [...list];
+  const seed = sameAddress && seedOf(sameAddress);
+  const manifest = seed ? { ...given, seededAs: seed.id } : given;
+  if (old) {
+    const isIdFree = hasId && !list.some((addon) => addon !== old && addon.id === given.id);
+    const replaced = { ...old, id: isIdFree ? given.id : old.id, manifestUrl, manifest };
+    return list.map((addon) => (addon === old ? replaced : addon));
+  }
+  const added: InstalledAddon = {
+    id: given.id,
+    manifestUrl,
+    manifest,
+    enabled: true,
+    sortOrder: Math.max(-1, ...list.map(({ sortOrder = 0 }) => sortOrder)) + 1,
+    installedAt: at,
+    disabledCapabilities: [],
+  };
+  return [...list, added];
+}
+
+const change = (list: readonly InstalledAddon[], id: string, changed: (addon: InstalledAddon) => InstalledAddon) =>
+  list.map((addon) => (addon.id === id ? changed(addon) : addon));
+
+function applyEdit(list: readonly InstalledAddon[], edit: AddonEdit): InstalledAddon[] {
+  switch (edit.kind) {
+    case 'remove':
+      return renumbered(list.filter(({ id }) => id !== edit.id));
+    case 'switch':
+      return change(list, edit.id, (addon) => ({ ...addon, enabled: edit.enabled }));
+    case 'capability':
+      return change(list, edit.id, ({ disabledCapabilities = [], ...addon }) => {
+        const others = disabledCapabilities.filter((name) => name !== edit.capability);
+        return { ...addon, disabledCapabilities: edit.enabled ? others : [...others, edit.capability] };
+      });
+    case 'order': {
+      const named = edit.ids.flatMap((id) => list.find((addon) => addon.id === id) ?? []);
+      // Installed elsewhere meanwhile.
+      const others = list.filter(({ id }) => !edit.ids.includes(id));
+      return renumbered([...named, ...others]);
+    }
+    default:
+      return put(list, edit);
+  }
+}
+
+export const applyEdits = (list: readonly InstalledAddon[], edits: readonly AddonEdit[]): InstalledAddon[] =>
+  edits.reduce(applyEdit, [...list]);

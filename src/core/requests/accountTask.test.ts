@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createListeners } from '#/platform/subscription';
+import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
+import { createAccountTask } from './accountTask';
+import { RequestFailure } from './requestClient';
+
+/** Work that takes a second each time, and fails with whatever status is set. */
+function createWorld() {
+  const { clock, pass } = createSimulatedTime(0);
+  const reached = createListeners('test');
+  const tryLater = vi.fn();
+  const world = { status: 200, starts: [] as number[], ends: [] as boolean[] };
+  const task = createAccountTask(
+    { clock, reach: { subscribe: reached.add, tryLater } },
+    {
+      name: 'Test',
+      async work() {
+        world.starts.push(clock.now());
+        await new Promise<void>((resolve) => void clock.after(1000, resolve));
+        if (world.status === 200) return;
+        const failure = new RequestFailure('ERR_BAD_STATUS', '', { method: 'GET', baseURL: '', url: '' });
+        failure.response = { status: world.status, headers: {}, data: null };
+        throw failure;
+      },
+      onEnd: (hasSucceeded) => world.ends.push(hasSucceeded),
+    },
+  );
+  task.connect();
+  return { world, task, pass, reach: () => reached.emit(), tryLater };
+}
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => void vi.restoreAllMocks());
+
+test('whoever asks during a run gets the one after it, and a burst of changes is one run', async () => {
+  const { world, task, pass } = createWorld();
+  const answers = [task.run(), task.run(), task.run()];
+  await pass(5000);
+  expect([await Promise.all(answers), world.starts]).toEqual([
+    [true, true, true],
+    [0, 1000],
+  ]);
+  task.runSoon();
+  await pass(1500);
+  task.runSoon();
+  await pass(10_000);
+  expect(world.starts).toEqual([0, 1000, 8500]);
+});
+
+test.each([
+  [503, 1],
+  [500, 1],
+  [422, 0],
+])(
+  'work that fails with %i is done again when the account can be reached, and asks %i times for that',
+  async (status, times) => {
+    const { world, task, pass, reach, tryLater } = createWorld();
+    reach();
+    await pass(2000);
+    expect(world.starts).toEqual([]);
+    world.status = status;
+    void task.run();
+    await pass(2000);
+    expect(tryLater).toHaveBeenCalledTimes(times);
+    world.status = 200;
+    for (let told = 0; told < 3; told++) {
+      reach();
+      await pass(2000);
+    }
+    expect(world.ends).toEqual([false, true]);
+  },
+);
+
+test('what was begun or waits for one account does not count for the next', async () => {
+  const { world, task, pass, tryLater } = createWorld();
+  world.status = 503;
+  const before = task.run();
+  const follower = task.run();
+  await pass(500);
+  task.reset();
+  task.runSoon();
+  task.reset();
+  await pass(10_000);
+  expect([await before, await follower, world.starts, world.ends]).toEqual([false, false, [0], []]);
+  expect(tryLater).not.toHaveBeenCalled();
+});

@@ -1,0 +1,88 @@
+import type { Clock } from '#/core/clock';
+import { SYNC_DEBOUNCE_MS } from '#/core/constants';
+import { createTimer } from '#/core/timer';
+import type { Unsubscribe } from '#/platform/subscription';
+import type { AccountReach } from './accountReach';
+import { isRefusal } from './apiFailure';
+import { failureWords } from './requestClient';
+
+export interface AccountTaskServices {
+  clock: Clock;
+  reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
+}
+
+interface AccountWork {
+  /** For the console, when it fails. */
+  name: string;
+  /** Brings the device and the account together, as both are by then. */
+  work(): Promise<void>;
+  onEnd?(hasSucceeded: boolean): void;
+}
+
+/**
+ * Something that has to be done with the account until it succeeds. One that fails is done again when the account can be
+ * reached. It never runs twice at a time: whoever asks during a run gets the one after it, which is sure to know all that
+ * was done until then.
+ */
+export function createAccountTask({ clock, reach }: AccountTaskServices, { name, work, onEnd }: AccountWork) {
+  const burst = createTimer(clock);
+  let runs: { now?: Promise<boolean> | undefined; next?: Promise<boolean> | undefined } = {};
+  let hasFailed = false;
+
+  async function attempt(own: typeof runs): Promise<boolean> {
+    let failure: unknown;
+    try {
+      await work();
+    } catch (error) {
+      failure = error ?? 'unknown';
+    }
+    own.now = undefined;
+    if (own !== runs) return false;
+    hasFailed = failure !== undefined;
+    if (hasFailed) {
+      console.warn(`[${name}] The account could not be reached or refused:`, failureWords(failure));
+      if (!isRefusal(failure)) reach.tryLater();
+    }
+    onEnd?.(!hasFailed);
+    return !hasFailed;
+  }
+
+  /** Whether it succeeded. */
+  function run(): Promise<boolean> {
+    const own = runs;
+    if (!own.now) {
+      burst.cancel();
+      own.now = attempt(own);
+      return own.now;
+    }
+    own.next ??= own.now.then(() => {
+      own.next = undefined;
+      return own === runs && run();
+    });
+    return own.next;
+  }
+
+  return {
+    run,
+    /** A moment after the last of a burst of changes. */
+    runSoon: () => burst.start(SYNC_DEBOUNCE_MS, () => void run()),
+    /** For another account: what was begun or waits for the one before says nothing about it. */
+    reset(): void {
+      burst.cancel();
+      runs = {};
+      hasFailed = false;
+    },
+    /** Follows the account until the answer is called. */
+    connect(): Unsubscribe {
+      const end = reach.subscribe(() => {
+        if (hasFailed) void run();
+      });
+      return () => {
+        burst.cancel();
+        end();
+      };
+    },
+  };
+}
+
+export type AccountTask = ReturnType<typeof createAccountTask>;
