@@ -1,15 +1,16 @@
 import type { Server as HttpServer } from 'node:http';
 import { Hono } from 'hono';
-import { bodyLimit } from 'hono/body-limit';
 import { cors } from 'hono/cors';
 import { authRoutes } from './accounts/accountRoutes';
 import { createAccounts } from './accounts/accounts';
+import { createAllowance } from './accounts/allowance';
 import { createEmailCodes, type SendMail } from './accounts/emailCodes';
 import { passwordSite } from './accounts/passwordSite';
 import { createSessions } from './accounts/sessions';
 import { appFactsRoutes, plainFacts } from './appFacts';
 import { systemClock } from './clock';
 import { boardRoutes, feedbackRoutes } from './feedback/feedbackRoutes';
+import { createPictures } from './feedback/pictures';
 import { createReports } from './feedback/reports';
 import { friendRoutes } from './friends/friendRoutes';
 import { createFriends } from './friends/friends';
@@ -46,9 +47,11 @@ import { createTracker, type TrackerKind } from './trackers/tracker';
 import { trackerRoutes } from './trackers/trackerRoutes';
 import { trackerSite } from './trackers/trackerSite';
 
-interface BackendOptions {
+export interface BackendOptions {
   /** Where the data is kept; without it the data ends with the process. */
   journal?: Journal;
+  /** The folder for the pictures that come with feedback. */
+  pictures?: string;
   sendMail: SendMail;
   /** The samples, whose films and series it can tell about. */
   samplesUrl?: string | undefined;
@@ -61,9 +64,15 @@ const TRACKERS: TrackerKind[] = [
   { id: 'simkl', name: 'Simkl', shift: 0 },
   { id: 'pindle', name: 'Pindle', shift: 1 },
 ];
-const LARGEST_BODY = 32 * 1024 * 1024;
 
-export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTestKnobs = false }: BackendOptions) {
+export function createBackend({
+  journal,
+  pictures,
+  sendMail,
+  samplesUrl,
+  publicUrl,
+  withTestKnobs = false,
+}: BackendOptions) {
   const knobs = withTestKnobs ? createTestKnobs() : undefined;
   const clock = knobs?.clock ?? systemClock;
   const store = createStore(journal);
@@ -76,11 +85,14 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
     sendMail(mail);
     knobs?.sendMail(mail);
   });
-  const requireAccount = createRequireAccount(sessions);
+  const requireSession = createRequireAccount(sessions);
 
   const changes = createChanges(store, clock, sockets);
   const profiles = createProfiles(store, clock, changes);
   const profileOf = createProfileOfCall(profiles);
+  const allowance = createAllowance(store, accounts, profiles);
+  /** For calls that may leave something with their account. */
+  const requireAccount = allowance.requireRoom(requireSession);
   const pin = createParentalPin(store, clock, accounts, profiles);
   const privacy = createPrivacy(store);
   const settings = createSettings(store, changes);
@@ -89,8 +101,8 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
   const library = createLibrary(store, clock, changes, dismissals);
   const history = createHistory(store, clock, changes, dismissals);
   const friends = createFriends(store, clock, accounts, profiles);
-  const party = createParty({ clock, friends, privacy, profiles, history, requireAccount });
-  const feedback = createReports(store, clock);
+  const party = createParty({ clock, friends, privacy, profiles, history, requireAccount: requireSession });
+  const feedback = createReports(store, clock, createPictures(pictures));
 
   const getTitles = createTitles(samplesUrl);
 
@@ -122,30 +134,27 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
     context.header('Date', new Date(clock.now()).toUTCString());
     // Tells the app that the answer comes from the backend itself and not from something in between.
     context.header('x-dns-prefetch-control', 'off');
-    await next();
-    await store.written();
+    await store.keep(next).catch((error) => {
+      console.error('The accounts cannot be written:', error);
+      throw refusal(507, 'theServerCouldNotSaveThis');
+    });
   });
   if (knobs) app.use(knobs.middleware);
-  app.use(
-    bodyLimit({
-      maxSize: LARGEST_BODY,
-      onError: () => {
-        throw refusal(413, 'requestBodyTooLarge');
-      },
-    }),
-  );
 
   // One line for each family of calls; a new one gets its own file and its line here.
-  app.route('/auth', authRoutes({ accounts, sessions, emailCodes, profiles, requireAccount, forgetAccount }));
+  app.route(
+    '/auth',
+    authRoutes({ accounts, sessions, emailCodes, profiles, allowance, requireSession, forgetAccount }),
+  );
   app.route('/sites/password', passwordSite(clock, accounts, emailCodes, sessions));
-  app.route('/profiles', profileRoutes(profiles, pin, requireAccount));
+  app.route('/profiles', profileRoutes(profiles, pin, requireSession, requireAccount));
   app.route('/', privacyRoutes({ privacy, profiles, profileOf, requireAccount }));
   app.route(
     '/sync',
     syncRoutes({ clock, changes, profiles, settings, addons, library, history, profileOf, requireAccount }),
   );
   app.route('/user', userRoutes({ clock, accounts, library, history, dismissals, profileOf, requireAccount }));
-  app.route('/metadata', metadataRoutes(getTitles, clock, requireAccount));
+  app.route('/metadata', metadataRoutes(getTitles, clock, requireSession));
   for (const kind of TRACKERS) {
     const tracker = createTracker(kind, { store, clock, getTitles, history, library });
     app.route(`/${kind.id}`, trackerRoutes(tracker, profileOf, requireAccount));
@@ -161,9 +170,9 @@ export function createBackend({ journal, sendMail, samplesUrl, publicUrl, withTe
   );
   app.route('/watchparty', party.routes);
   app.route('/share', shareRoutes(clock, party.preview, friends));
-  app.route('/feedback', feedbackRoutes(feedback, clock, requireAccount));
+  app.route('/feedback', feedbackRoutes(feedback, clock, accounts, requireSession));
   app.route('/board', boardRoutes(feedback, clock, requireAccount));
-  app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireAccount));
+  app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireSession));
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
   app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
   if (knobs) app.route('/test', knobs.routes({ feedback, accounts, sessions, sockets, library, history }));

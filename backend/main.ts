@@ -32,7 +32,7 @@ function announceOnce(address: string) {
 
 async function run(port: number): Promise<string> {
   const backend = createBackend({
-    ...(!inMemory && { journal: openJournal(join(home, 'accounts.jsonl')) }),
+    ...(!inMemory && { journal: openJournal(join(home, 'accounts.jsonl')), pictures: join(home, 'feedback') }),
     samplesUrl: process.env.SAMPLES_URL,
     publicUrl,
     withTestKnobs: isTest,

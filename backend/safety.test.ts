@@ -72,3 +72,29 @@ test('no body, however broken, is answered with 500 or spoils the export', async
     expect(await send(method, path, '--x\r\nbroken', 'multipart/form-data; boundary=x'), path).toBeLessThan(500);
   }
 });
+
+test('strangers fill no more than their share, and whoever has confirmed their address goes on', async () => {
+  const stranger = await client.createAccount({ confirmed: false });
+  const library = Array.from({ length: 1000 }, (_, index) => ({
+    imdbId: `tt${index}`,
+    type: 'movie',
+    title: 'x'.repeat(15_000),
+  }));
+  const push = (device: AccountDevice, first: string) =>
+    device.call('POST', '/sync/library', {
+      profileId: device.profileId,
+      library: library.map((title) => ({ ...title, imdbId: first + title.imdbId })),
+    });
+  for (const first of ['a', 'b', 'c']) expect((await push(stranger, first)).status).toBe(200);
+  const refused = await push(stranger, 'd');
+  expect([refused.status, refused.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
+  await expect(client.createAccount({ confirmed: false })).rejects.toThrow('507');
+  await stranger.ask('DELETE', '/user/library/att1');
+  await stranger.ask('POST', '/auth/verify-email', { code: await client.lastCode(stranger.email) });
+  expect((await push(stranger, 'd')).status).toBe(200);
+});
+
+test('a body too large for its call is refused before it is read', async () => {
+  const login = { email: 'a'.repeat(70_000), password: 'x' };
+  expect((await client.call('POST', '/auth/login', login)).status).toBe(413);
+});

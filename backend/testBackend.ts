@@ -1,11 +1,11 @@
 import { afterAll } from 'vitest';
 import { serve } from '../server/serve';
 import { backendClient } from '../tests/backend';
-import { createBackend } from './backend';
+import { type BackendOptions, createBackend } from './backend';
 
 /** A backend with its sockets and its knobs on a free port, until the test file ends. */
-export async function startTestBackend() {
-  const backend = createBackend({ sendMail: () => {}, withTestKnobs: true });
+export async function startTestBackend(options: Partial<BackendOptions> = {}) {
+  const backend = createBackend({ sendMail: () => {}, withTestKnobs: true, ...options });
   const { server, address } = await serve(backend.app, 0);
   backend.attachSockets(server);
   afterAll(() => backend.close());

@@ -6,6 +6,7 @@ import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Profiles } from '../profiles/profiles';
 import { type Account, type Accounts, publicAccount } from './accounts';
+import type { Allowance } from './allowance';
 import type { EmailCodes } from './emailCodes';
 import type { Sessions } from './sessions';
 
@@ -14,7 +15,8 @@ interface AccountServices {
   sessions: Sessions;
   emailCodes: EmailCodes;
   profiles: Profiles;
-  requireAccount: RequireAccount;
+  allowance: Allowance;
+  requireSession: RequireAccount;
   /** Deletes all that the account has, in every family. */
   forgetAccount: (accountId: string) => void;
 }
@@ -24,11 +26,12 @@ const Registration = v.object({ ...Credentials.entries, username: Text, uiLangua
 const WithRefreshToken = v.object({ refreshToken: Text });
 
 export function authRoutes(services: AccountServices) {
-  const { accounts, sessions, emailCodes, profiles, requireAccount, forgetAccount } = services;
+  const { accounts, sessions, emailCodes, profiles, allowance, requireSession, forgetAccount } = services;
   const routes = new Hono<SignedIn>();
   const signedIn = (account: Account) => ({ user: publicAccount(account), tokens: sessions.start(account.id) });
 
   routes.post('/register', async (context) => {
+    allowance.checkUnconfirmed();
     const { uiLanguage, ...body } = await readBody(context, Registration);
     const account = await accounts.register({ ...body, language: uiLanguage });
     const profileName = body.profileName.trim().slice(0, 50);
@@ -53,12 +56,12 @@ export function authRoutes(services: AccountServices) {
     return answer(context);
   });
 
-  routes.post('/logout-all', requireAccount, (context) => {
+  routes.post('/logout-all', requireSession, (context) => {
     sessions.endAll(context.var.caller.accountId);
     return answer(context);
   });
 
-  routes.post('/verify-email', requireAccount, async (context) => {
+  routes.post('/verify-email', requireSession, async (context) => {
     const { accountId } = context.var.caller;
     const { code } = await readBody(context, v.object({ code: Text }));
     if (!accounts.get(accountId).emailVerified) {
@@ -68,14 +71,14 @@ export function authRoutes(services: AccountServices) {
     return answer(context);
   });
 
-  routes.post('/resend-verification', requireAccount, (context) => {
+  routes.post('/resend-verification', requireSession, (context) => {
     const account = accounts.get(context.var.caller.accountId);
     if (account.emailVerified) return context.json({ success: true, alreadyVerified: true });
     const retryAfterSeconds = emailCodes.sendAgain(account.id, account.email);
     return context.json({ success: true, alreadyVerified: false, retryAfterSeconds });
   });
 
-  routes.post('/account/delete', requireAccount, async (context) => {
+  routes.post('/account/delete', requireSession, async (context) => {
     const { accountId } = context.var.caller;
     const { password, confirmation } = await readBody(context, v.object({ password: Text, confirmation: Text }));
     if (confirmation !== 'DELETE') {

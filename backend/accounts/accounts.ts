@@ -59,6 +59,7 @@ export function createAccounts(store: Store, clock: Clock) {
     get,
     byEmail,
     byUsername,
+    unconfirmed: () => everyone().filter(({ emailVerified }) => !emailVerified),
     exists: (accountId: string) => accounts.of('everyone').has(accountId),
 
     async register(details: { email: string; username: string; password: string; language: string }): Promise<Account> {

@@ -27,6 +27,7 @@ export interface SessionRef {
 
 const UNUSED_LIFE = 180 * 24 * 60 * 60_000;
 const TOGETHER = 60_000;
+const MOST_SESSIONS = 200;
 const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
 
 export type Sessions = ReturnType<typeof createSessions>;
@@ -79,7 +80,10 @@ export function createSessions(store: Store, clock: Clock, onEnd: (session: Sess
   }
 
   return {
+    /** Whoever signs in again and again ends the session that was used longest ago. */
     start(accountId: string): Tokens {
+      const held = [...sessions.of(accountId)].sort(([, a], [, b]) => b.refreshedAt - a.refreshedAt);
+      for (const [sessionId] of held.slice(MOST_SESSIONS - 1)) end({ accountId, sessionId });
       const ref = { accountId, sessionId: randomUUID() };
       const secret = randomToken();
       sessions.set(accountId, ref.sessionId, {
@@ -126,7 +130,7 @@ export function createSessions(store: Store, clock: Clock, onEnd: (session: Sess
       const session = sessions.get(claims.sub, claims.sid);
       if (!session) throw refusal(401, 'sessionRevoked');
       if (!session.arrived && claims.gen === session.generation) {
-        sessions.set(claims.sub, claims.sid, { ...session, arrived: true });
+        store.unkept(() => sessions.set(claims.sub, claims.sid, { ...session, arrived: true }));
       }
       return { accountId: claims.sub, sessionId: claims.sid };
     },

@@ -1,4 +1,8 @@
-import { expect, test } from 'vitest';
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { openJournal } from '../store/journal';
 import { startTestBackend } from '../testBackend';
 
 const { client } = await startTestBackend();
@@ -39,4 +43,28 @@ test('the board lists ideas without their sender, and counts one vote for each a
   await account.ask('POST', path, { value: 1 });
   expect((await account.ask('POST', path, { value: -1 })).data).toEqual({ votes: 0, downvotes: 1, myVote: -1 });
   expect((await account.ask('DELETE', path)).data).toEqual({ votes: 0, downvotes: 0, myVote: 0 });
+});
+
+test('pictures stand beside the records, and those of strangers never take more than their share', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'kinzo-pictures-'));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const [path, pictures] = [join(home, 'data.jsonl'), join(home, 'pictures')];
+  const screenshot = { mime: 'image/png', data: Buffer.alloc(2 * 1024 * 1024, 'old').toString('base64') };
+  const old = { id: 'old', sent: { ...REPORT, screenshot }, accountId: null, receiptPrint: 'x', status: 'new' };
+  appendFileSync(path, `${JSON.stringify([['feedbackReports', 'everyone', 'old', old]])}\n`);
+
+  const { client: own } = await startTestBackend({ journal: openJournal(path), pictures });
+  expect(readdirSync(pictures)).toEqual(['old.png']);
+  expect(readFileSync(join(pictures, 'old.png'), 'utf8')).toMatch(/^oldold/);
+  const account = await own.createAccount();
+  const { id } = (await account.ask('POST', '/feedback', { ...REPORT, screenshot })).data;
+  for (let sent = 0; sent < 33; sent++) {
+    const device = { 'X-Device-Id': String(sent) };
+    expect((await own.call('POST', '/feedback', { ...REPORT, screenshot }, device)).status).toBe(200);
+  }
+  const kept = readdirSync(pictures);
+  expect(kept).toHaveLength(32);
+  expect(kept).toContain(`${id}.png`);
+  expect(kept).not.toContain('old.png');
+  expect(statSync(path).size).toBeLessThan(100_000);
 });

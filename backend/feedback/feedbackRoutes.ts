@@ -1,11 +1,12 @@
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
+import type { Accounts } from '../accounts/accounts';
 import type { Clock } from '../clock';
 import { answer } from '../http/answer';
 import { readBody } from '../http/body';
 import type { Caller, RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
-import { type Reports, type Sender, SentReport } from './reports';
+import { REPORT_BYTES, type Reports, type Sender, SentReport } from './reports';
 
 const HOUR_MS = 3_600_000;
 const Texts = v.optional(v.pipe(v.array(v.string()), v.maxLength(500)), []);
@@ -17,23 +18,24 @@ const allowGuests =
   (context, next) =>
     context.req.header('authorization') ? requireAccount(context, next) : next();
 
-const senderOf = (context: Context<SignedIn>): Sender => ({
-  accountId: (context.var.caller as Caller | undefined)?.accountId ?? null,
-  deviceId: context.req.header('x-device-id') ?? '',
-});
+const accountOf = (context: Context<SignedIn>) => (context.var.caller as Caller | undefined)?.accountId ?? null;
 
-export function feedbackRoutes(reports: Reports, clock: Clock, requireAccount: RequireAccount) {
+export function feedbackRoutes(reports: Reports, clock: Clock, accounts: Accounts, requireAccount: RequireAccount) {
+  function senderOf(context: Context<SignedIn>): Sender {
+    const accountId = accountOf(context);
+    const isStranger = !accountId || !accounts.get(accountId).emailVerified;
+    return { accountId, isStranger, deviceId: context.req.header('x-device-id') ?? '' };
+  }
   const ofOne = createThrottle(clock, { limit: 10, windowMs: HOUR_MS });
-  // A guest can name a new device for every report.
-  const ofGuests = createThrottle(clock, { limit: 100, windowMs: HOUR_MS, text: 'feedbackIsBusyRightNowPlease' });
+  // A stranger can name a new device or make a new account for every report.
+  const ofStrangers = createThrottle(clock, { limit: 100, windowMs: HOUR_MS, text: 'feedbackIsBusyRightNowPlease' });
   const routes = new Hono<SignedIn>().use(allowGuests(requireAccount));
 
   routes.post('/', async (context) => {
-    const sent = await readBody(context, SentReport);
     const sender = senderOf(context);
     ofOne.take(sender.accountId ?? `device ${sender.deviceId}`);
-    if (!sender.accountId) ofGuests.take('everyone');
-    return answer(context, reports.add(sent, sender));
+    if (sender.isStranger) ofStrangers.take('everyone');
+    return answer(context, reports.add(await readBody(context, SentReport, REPORT_BYTES), sender));
   });
   routes.post('/status', async (context) => {
     const { receipts } = await readBody(context, v.object({ receipts: Texts }));
@@ -57,7 +59,7 @@ export function boardRoutes(reports: Reports, clock: Clock, requireAccount: Requ
   }
 
   routes.get('/', allowGuests(requireAccount), (context) =>
-    answer(context, { items: reports.board(context.req.query('q') ?? '', senderOf(context).accountId) }),
+    answer(context, { items: reports.board(context.req.query('q') ?? '', accountOf(context)) }),
   );
   routes.post('/:id/vote', requireAccount, async (context) => {
     const { value } = await readBody(context, v.object({ value: v.picklist([1, -1]) }));

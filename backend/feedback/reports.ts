@@ -4,11 +4,16 @@ import { fingerprint, randomToken } from '../accounts/secrets';
 import type { Clock } from '../clock';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
+import type { Pictures } from './pictures';
 
 const textOf = (least: number, most: number) => v.pipe(v.string(), v.trim(), v.minLength(least), v.maxLength(most));
 const Fact = v.optional(textOf(0, 254));
 /** 2 MiB as Base64. */
 const LONGEST_SCREENSHOT = 2_796_204;
+/** With its picture. */
+export const REPORT_BYTES = LONGEST_SCREENSHOT + 256 * 1024;
+/** Of one account, and of all strangers together. Their oldest reports make room for new ones. */
+const MOST_BYTES = 64 * 1024 * 1024;
 
 export const SentReport = v.object({
   kind: v.picklist(['bug', 'idea', 'question']),
@@ -43,13 +48,19 @@ export const Decision = v.object({
 
 export interface Sender {
   accountId: string | null;
+  /** Whoever has no account, or one whose address nobody has confirmed. */
+  isStranger: boolean;
   deviceId: string;
 }
 
+type SentReport = v.InferOutput<typeof SentReport>;
+
 interface Report extends v.InferOutput<typeof Decision> {
   id: string;
-  sent: v.InferOutput<typeof SentReport>;
+  sent: Omit<SentReport, 'screenshot'>;
+  picture?: { name: string; size: number };
   accountId: string | null;
+  isStranger?: boolean;
   receiptPrint: string;
   createdAt: string;
   /** The status that its sender has seen. */
@@ -60,6 +71,9 @@ const EVERYONE = 'everyone';
 
 /** A receipt counts only from the device that it was given to. */
 const printOf = (receipt: string, { deviceId }: Sender) => fingerprint(`${deviceId}\n${receipt}`);
+
+/** Whose room a report takes. */
+const shareOf = ({ accountId, isStranger }: Report) => (isStranger ? null : accountId);
 
 const summaryOf = ({ id, sent: { kind, title }, status, fixedIn, ownerNote, createdAt }: Report) => ({
   id,
@@ -73,12 +87,45 @@ const summaryOf = ({ id, sent: { kind, title }, status, fixedIn, ownerNote, crea
 
 export type Reports = ReturnType<typeof createReports>;
 
-export function createReports(store: Store, clock: Clock) {
+export function createReports(store: Store, clock: Clock, pictures: Pictures) {
   const reports = store.table<Report>('feedbackReports');
   /** By report and account. */
   const votes = store.table<1 | -1>('boardVotes');
 
   const all = () => [...reports.of(EVERYONE).values()].reverse();
+
+  /** The records are all in memory, so their pictures stand beside them. */
+  function splitPicture(id: string, { screenshot, ...sent }: SentReport): Pick<Report, 'sent' | 'picture'> {
+    if (!screenshot) return { sent };
+    const bytes = Buffer.from(screenshot.data, 'base64');
+    const picture = { name: `${id}.${screenshot.mime.slice('image/'.length)}`, size: bytes.length };
+    pictures.add(picture.name, bytes);
+    return { sent, picture };
+  }
+
+  function remove({ id, picture }: Report): void {
+    reports.delete(EVERYONE, id);
+    store.forget(id);
+    if (picture) pictures.remove(picture.name);
+  }
+
+  function makeRoomFor(added: Report): void {
+    let size = 0;
+    for (const report of all().filter((other) => shareOf(other) === shareOf(added))) {
+      size += JSON.stringify(report.sent).length + (report.picture?.size ?? 0);
+      if (size > MOST_BYTES) remove(report);
+    }
+  }
+
+  // Older versions kept the pictures in the records.
+  for (const report of all() as (Report & { sent: SentReport })[]) {
+    if (!report.sent.screenshot) continue;
+    try {
+      reports.set(EVERYONE, report.id, { ...report, ...splitPicture(report.id, report.sent) });
+    } catch {
+      // It stays there until the disk takes it.
+    }
+  }
 
   function ownedBy(sender: Sender, receipts: string[], ids?: string[]): Report[] {
     const prints = new Set(receipts.map((receipt) => printOf(receipt, sender)));
@@ -95,18 +142,21 @@ export function createReports(store: Store, clock: Clock) {
 
   return {
     all,
-    add(sent: Report['sent'], sender: Sender) {
+    add(sent: SentReport, sender: Sender) {
       const [id, receipt] = [randomUUID(), randomToken()];
-      reports.set(EVERYONE, id, {
+      const report: Report = {
         id,
-        sent,
+        ...splitPicture(id, sent),
         accountId: sender.accountId,
+        isStranger: sender.isStranger,
         receiptPrint: printOf(receipt, sender),
         createdAt: new Date(clock.now()).toISOString(),
         status: 'new',
         // Ideas are there to be voted on. A problem or a question may be private, so it waits for the maker.
         isOnBoard: sent.kind === 'idea',
-      });
+      };
+      reports.set(EVERYONE, id, report);
+      makeRoomFor(report);
       return { id, receipt };
     },
     statusFor: (sender: Sender, receipts: string[]) => ownedBy(sender, receipts).map(summaryOf),
@@ -147,9 +197,7 @@ export function createReports(store: Store, clock: Clock) {
     forget(accountId: string): void {
       for (const report of all()) {
         votes.delete(report.id, accountId);
-        if (report.accountId !== accountId) continue;
-        reports.delete(EVERYONE, report.id);
-        store.forget(report.id);
+        if (report.accountId === accountId) remove(report);
       }
     },
   };

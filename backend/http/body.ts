@@ -1,4 +1,5 @@
 import type { Context } from 'hono';
+import { parseBody } from 'hono/utils/body';
 import * as v from 'valibot';
 import { invalid, isRefusalKey, Refusal, refusal } from './refusal';
 
@@ -26,9 +27,28 @@ export function checked<Schema extends v.GenericSchema>(schema: Schema, value: u
   throw invalid(field, `${field} is missing or not valid`);
 }
 
+/** Enough for what most calls send. Those that take more say how much. */
+const USUAL_BYTES = 64 * 1024;
+
+async function readBytes({ req }: Context, mostBytes: number): Promise<Buffer> {
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  if (Number(req.header('content-length')) > mostBytes) throw refusal(413, 'requestBodyTooLarge');
+  for await (const part of req.raw.body ?? []) {
+    size += part.length;
+    if (size > mostBytes) throw refusal(413, 'requestBodyTooLarge');
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}
+
 /** The JSON object that the caller sent, checked. No body counts as an empty object. */
-export async function readBody<Schema extends v.GenericSchema>(context: Context, schema: Schema) {
-  const text = await context.req.text();
+export async function readBody<Schema extends v.GenericSchema>(
+  context: Context,
+  schema: Schema,
+  mostBytes = USUAL_BYTES,
+) {
+  const text = (await readBytes(context, mostBytes)).toString();
   let body: unknown;
   try {
     body = JSON.parse(text.trim() || '{}');
@@ -44,7 +64,10 @@ export async function readBody<Schema extends v.GenericSchema>(context: Context,
 
 /** The fields of a web page's form, checked. */
 export async function readForm<Schema extends v.GenericSchema>(context: Context, schema: Schema) {
-  const fields = await context.req.parseBody().catch(() => {
+  const bytes = await readBytes(context, USUAL_BYTES);
+  const headers = { 'Content-Type': context.req.header('content-type') ?? '' };
+  const form = new Request(context.req.url, { method: 'POST', headers, body: new Uint8Array(bytes) });
+  const fields = await parseBody(form).catch(() => {
     throw unreadable('The form cannot be read');
   });
   return checked(schema, fields);

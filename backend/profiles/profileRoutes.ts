@@ -13,15 +13,20 @@ const themeOf = ({ id, theme }: Profile) => ({
   theme: { catalogVersion: 2, revision: theme.revision, themeId: theme.themeId, effectiveThemeId: theme.themeId },
 });
 
-export function profileRoutes(profiles: Profiles, pin: ParentalPin, requireAccount: RequireAccount) {
+export function profileRoutes(
+  profiles: Profiles,
+  pin: ParentalPin,
+  requireSession: RequireAccount,
+  requireRoom: RequireAccount,
+) {
   const routes = new Hono<SignedIn>();
-  routes.use(requireAccount);
+  routes.use(requireSession);
 
   routes.get('/', (context) => {
     const list = profiles.list(context.var.caller.accountId).map(publicProfile);
     return context.json({ success: true, profiles: list });
   });
-  routes.post('/', async (context) => {
+  routes.post('/', requireRoom, async (context) => {
     const profile = profiles.create(context.var.caller, await readBody(context, ProfileFields));
     return context.json({ success: true, profile: publicProfile(profile) }, 201);
   });

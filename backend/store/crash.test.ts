@@ -1,15 +1,6 @@
 import { constants } from 'node:buffer';
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import {
-  appendFileSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmdirSync,
-  rmSync,
-  truncateSync,
-} from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -118,23 +109,19 @@ test('a file longer than any text can be is read', () => {
   ]);
 });
 
-test('writes that failed on a full disk are made up for as soon as there is room', async () => {
+test('without room for a second file, the first one goes on', async () => {
   const path = join(mkdtempSync(join(home, 'full-')), 'data.jsonl');
   const store = createStore(openJournal(path));
   const table = store.table<number>('numbers');
   // No file can be written where a folder is.
   mkdirSync(`${path}.new`);
-  table.set('a', 'one', 1);
-  await expect(store.written()).rejects.toThrow();
-  await expect(store.written()).rejects.toThrow();
-  rmdirSync(`${path}.new`);
-  await store.written();
-  table.set('a', 'two', 2);
+  await store.keep(async () => table.set('a', 'one', 1));
+  await store.keep(async () => table.set('a', 'two', 2));
   await store.close();
   expect([...createStore(openJournal(path)).table('numbers').of('a').keys()]).toEqual(['one', 'two']);
 });
 
-test('a record of which the disk takes only the beginning is not taken for written', () => {
+test('what the disk takes only the beginning of is refused and taken back, and smaller things are kept', () => {
   const folder = mkdtempSync(join(home, 'short-'));
   const path = join(folder, 'data.jsonl');
   const kept = '[["texts","a","small","kept"]]\n';
@@ -143,13 +130,18 @@ test('a record of which the disk takes only the beginning is not taken for writt
     import { openJournal } from './backend/store/journal.ts';
     import { createStore } from './backend/store/store.ts';
     const store = createStore(openJournal(process.argv[1]));
-    store.table('texts').set('a', 'large', 'x'.repeat(3_000_000));
-    console.log(await store.written().then(() => 'written', (error) => error.code));`;
+    const texts = store.table('texts');
+    const outcomes = await Promise.allSettled([
+      store.keep(async () => texts.set('a', 'large', 'x'.repeat(3_000_000))),
+      store.keep(async () => texts.get('a', 'small')),
+    ]);
+    console.log(...outcomes.map(({ reason }) => reason?.code), ...texts.of('a').keys());
+    await store.keep(async () => texts.set('a', 'next', 'kept'));`;
   const node = [process.execPath, '--import', 'tsx', '--input-type=module', '-e', script, path];
   // No file of that process may grow beyond a megabyte or two.
   const { stdout } = spawnSync('sh', ['-c', 'ulimit -f 2000 && exec "$@"', 'sh', ...node], { encoding: 'utf8' });
-  expect(stdout.trim()).toBe('EFBIG');
-  expect(readFileSync(path, 'utf8')).toBe(kept);
+  expect(stdout.trim()).toBe('EFBIG undefined small');
+  expect(readFileSync(path, 'utf8')).toBe(`${kept}[["texts","a","next","kept"]]\n`);
   expect(readdirSync(folder)).toEqual(['data.jsonl']);
 });
 
@@ -159,7 +151,6 @@ test('a record too deep to be written is refused, and the writes after it go on'
   const table = store.table<unknown>('values');
   expect(() => table.set('a', 'deep', JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)))).toThrow('nested');
   table.set('a', 'plain', { list: [1] });
-  await store.written();
   await store.close();
   expect([...createStore(openJournal(path)).table('values').of('a')]).toEqual([['plain', { list: [1] }]]);
 });

@@ -1,5 +1,5 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, readSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { type FileHandle, open } from 'node:fs/promises';
+import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 /** Table, owner, id and the record, which is left out when it was deleted. A null id: everything of that owner. */
@@ -8,9 +8,11 @@ export type Change = [table: string, owner: string, id: string | null, record?: 
 export interface Journal {
   /** Everything written, in order. To be read once, before the first write. */
   read(): Iterable<Change>;
+  /** All or nothing. */
   append(changes: Change[]): Promise<void>;
   /** Whether the file holds so many outdated changes that it should be written anew. */
   isBloated(): boolean;
+  /** Needs room for a second file beside the first. When there is none, the first stays. */
   replace(changes: Iterable<Change>): Promise<void>;
   close(): Promise<void>;
 }
@@ -66,8 +68,9 @@ function parseLine(line: Buffer): Change[] | null {
 export function openJournal(path: string): Journal {
   mkdirSync(dirname(path), { recursive: true });
   let file: FileHandle | undefined;
+  /** Up to here the file holds whole writes. What stands behind them was cut short. */
   let size = 0;
-  let sizeWhenNew = 0;
+  let largestUnbloated = 0;
 
   /** When the power fails, the last line may have its full length and yet hold nothing. */
   function* read(): Iterable<Change> {
@@ -79,51 +82,73 @@ export function openJournal(path: string): Journal {
       }
       number++;
       const changes = parseLine(line);
-      if (changes) yield* changes;
-      else damaged = number;
+      if (changes) {
+        yield* changes;
+        size += line.length + 1;
+      } else damaged = number;
     }
   }
 
-  function replaceNow(changes: Iterable<Change>) {
-    const fresh = `${path}.new`;
-    const target = openSync(fresh, 'w', 0o600);
-    size = 0;
+  /** Returns the size of the copy. */
+  function writeCopy(target: string, changes: Iterable<Change>): number {
+    const copy = openSync(target, 'w', 0o600);
+    let written = 0;
     try {
       for (const change of changes) {
         const line = Buffer.from(`${JSON.stringify([change])}\n`);
         // Writes all of it or fails; a single write to a disk that is nearly full takes the beginning and succeeds.
-        writeFileSync(target, line);
-        size += line.length;
+        writeFileSync(copy, line);
+        written += line.length;
       }
-      fsyncSync(target);
+      fsyncSync(copy);
+      return written;
     } catch (error) {
       // Half a copy would hold the last of the disk's room.
-      rmSync(fresh, { force: true });
+      rmSync(target, { force: true });
       throw error;
     } finally {
-      closeSync(target);
+      closeSync(copy);
     }
-    renameSync(fresh, path);
-    const folder = openSync(dirname(path), 'r');
-    fsyncSync(folder);
-    closeSync(folder);
-    sizeWhenNew = size;
+  }
+
+  async function openEnd(): Promise<FileHandle> {
+    const opened = await open(path, 'a', 0o600);
+    await truncate(path, size);
+    return opened;
   }
 
   return {
     read,
     async append(changes) {
-      file ??= await open(path, 'a', 0o600);
       const line = Buffer.from(`${JSON.stringify(changes)}\n`);
-      await file.appendFile(line);
-      await file.datasync();
-      size += line.length;
+      file ??= await openEnd();
+      try {
+        await file.appendFile(line);
+        await file.datasync();
+        size += line.length;
+      } catch (error) {
+        const failed = file;
+        file = undefined;
+        await failed.close();
+        await truncate(path, size).catch(() => {});
+        throw error;
+      }
     },
-    isBloated: () => file === undefined || size > Math.max(SMALLEST_BLOAT, 4 * sizeWhenNew),
+    // A new file begins as a copy too, so that its folder is sure to hold it.
+    isBloated: () => size === 0 || size > largestUnbloated,
     async replace(changes) {
+      const fresh = `${path}.new`;
+      // Not again at every write while there is no room.
+      largestUnbloated = size + SMALLEST_BLOAT;
+      const copied = writeCopy(fresh, changes);
       await file?.close();
-      replaceNow(changes);
-      file = await open(path, 'a', 0o600);
+      file = undefined;
+      renameSync(fresh, path);
+      size = copied;
+      largestUnbloated = Math.max(SMALLEST_BLOAT, 4 * copied);
+      const folder = openSync(dirname(path), 'r');
+      fsyncSync(folder);
+      closeSync(folder);
     },
     async close() {
       await file?.close();

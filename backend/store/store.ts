@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { isDeeperThan } from '../http/body';
 import type { Change, Journal } from './journal';
 
@@ -20,12 +21,25 @@ export interface Store {
   table<T>(name: string): Table<T>;
   /** Deletes the records of this owner from every table. */
   forget(owner: string): void;
+  /** How much this owner has in all tables, in letters. */
+  sizeOf(owner: string): number;
   /**
-   * Settles when everything set until now would survive the end of this process. Fails when it can't be written; whoever
-   * asks next lets it be tried again.
+   * Settles when all that `work` has read and changed would survive the end of this process. When the disk does not take
+   * its changes, they are taken back and this fails.
    */
-  written(): Promise<void>;
+  keep(work: () => Promise<unknown>): Promise<void>;
+  /** For changes whose loss does no harm: no `keep` around them fails for them. */
+  unkept(work: () => void): void;
   close(): Promise<void>;
+}
+
+/** Changes that go to the disk together. */
+interface Batch {
+  changes: Change[];
+  /** Each takes one of them back. */
+  undo: (() => void)[];
+  written: Promise<void>;
+  failure?: unknown;
 }
 
 type Records = Map<string, Map<string, unknown>>;
@@ -34,15 +48,16 @@ const none = new Map<string, never>();
 /** JSON is read at any depth but written only to a few thousand: one such record would fail every write after it. */
 const DEEPEST = 200;
 
+const lettersOf = (id: string, record: unknown) =>
+  record === undefined ? 0 : id.length + JSON.stringify(record).length;
+
 /** Without a journal the records live as long as the process. */
 export function createStore(journal?: Journal): Store {
   const tables = new Map<string, Records>();
+  /** Of the owners that somebody has asked for. */
+  const sizes = new Map<string, number>();
 
-  function apply([name, owner, id, record]: Change) {
-    if (id === null) {
-      for (const table of tables.values()) table.delete(owner);
-      return;
-    }
+  function put(name: string, owner: string, id: string, record: unknown) {
     const table = tables.get(name) ?? new Map();
     const records = table.get(owner) ?? new Map();
     if (record === undefined) records.delete(id);
@@ -50,6 +65,20 @@ export function createStore(journal?: Journal): Store {
     if (records.size > 0) table.set(owner, records);
     else table.delete(owner);
     tables.set(name, table);
+  }
+
+  /** Returns what takes the change back. A record that was deleted then stands last. */
+  function apply([name, owner, id, record]: Change): () => void {
+    if (id === null) {
+      const forgotten = [...tables.values()].map((table) => ({ table, records: table.get(owner) }));
+      for (const { table } of forgotten) table.delete(owner);
+      return () => {
+        for (const { table, records } of forgotten) if (records) table.set(owner, records);
+      };
+    }
+    const before = tables.get(name)?.get(owner)?.get(id);
+    put(name, owner, id, record);
+    return () => put(name, owner, id, before);
   }
 
   function* everything(): Iterable<Change> {
@@ -60,33 +89,56 @@ export function createStore(journal?: Journal): Store {
 
   if (journal) for (const change of journal.read()) apply(change);
 
-  let waiting: Change[] = [];
+  /** Takes all that comes together while the last batch is written, so that many small writes share one trip to the disk. */
+  let collecting: Batch | undefined;
   let writing = Promise.resolve();
-  /** The file lacks something that stands here: a write is under way, or failed because the disk was full. */
-  let isBehind = false;
+  const batchesOfWork = new AsyncLocalStorage<Set<Batch>>();
 
-  /** Takes all that came together while the last write ran, so that many small writes share one trip to the disk. */
-  async function writeWaiting() {
-    const changes = waiting;
-    waiting = [];
-    if (changes.length === 0 && !isBehind) return;
-    const isWhole = isBehind || journal?.isBloated();
-    isBehind = true;
-    await (isWhole ? journal?.replace(everything()) : journal?.append(changes));
-    isBehind = false;
+  function startBatch(target: Journal): Batch {
+    const batch: Batch = { changes: [], undo: [], written: Promise.resolve() };
+    batch.written = writing.then(() => write(target, batch));
+    writing = batch.written.catch(() => {});
+    return batch;
   }
 
-  function write() {
-    writing = writing.catch(() => {}).then(writeWaiting);
-    // Whoever answers for a change hears of a failure through written().
-    writing.catch(() => {});
+  async function write(target: Journal, batch: Batch) {
+    if (batch.failure) throw batch.failure;
+    collecting = undefined;
+    try {
+      // A disk without room for a second file may still take a line more.
+      const isRewritten =
+        target.isBloated() &&
+        (await target.replace(everything()).then(
+          () => true,
+          () => false,
+        ));
+      if (!isRewritten) await target.append(batch.changes);
+    } catch (error) {
+      // What came since may build on what is lost.
+      for (const lost of [collecting, batch]) {
+        for (const takeBack of lost?.undo.reverse() ?? []) takeBack();
+        if (lost) lost.failure = error;
+      }
+      collecting = undefined;
+      sizes.clear();
+      throw error;
+    }
   }
 
   function change(...entry: Change) {
-    if (isDeeperThan(DEEPEST, entry)) throw new Error(`A record of ${entry[0]} is nested too deeply to be kept`);
-    apply(entry);
+    const [name, owner, id, record] = entry;
+    if (isDeeperThan(DEEPEST, entry)) throw new Error(`A record of ${name} is nested too deeply to be kept`);
+    const size = sizes.get(owner);
+    if (id === null) sizes.delete(owner);
+    else if (size !== undefined) {
+      sizes.set(owner, size + lettersOf(id, record) - lettersOf(id, tables.get(name)?.get(owner)?.get(id)));
+    }
+    const undo = apply(entry);
     if (!journal) return;
-    if (waiting.push(entry) === 1) write();
+    collecting ??= startBatch(journal);
+    collecting.changes.push(entry);
+    collecting.undo.push(undo);
+    batchesOfWork.getStore()?.add(collecting);
   }
 
   return {
@@ -102,12 +154,26 @@ export function createStore(journal?: Journal): Store {
       };
     },
     forget: (owner) => change('', owner, null),
-    written() {
-      if (isBehind) write();
-      return writing;
+    sizeOf(owner) {
+      let size = sizes.get(owner);
+      if (size === undefined) {
+        size = 0;
+        for (const table of tables.values()) {
+          for (const [id, record] of table.get(owner) ?? none) size += lettersOf(id, record);
+        }
+        sizes.set(owner, size);
+      }
+      return size;
     },
+    async keep(work) {
+      const batches = new Set<Batch>();
+      await batchesOfWork.run(batches, work);
+      await writing;
+      await Promise.all([...batches].map(({ written }) => written));
+    },
+    unkept: (work) => batchesOfWork.run(new Set(), work),
     async close() {
-      await writing.catch(() => {});
+      await writing;
       await journal?.close();
     },
   };

@@ -42,6 +42,7 @@ export interface WatchedElsewhere {
 }
 
 const WATCHED_RATIO = 0.945;
+const MOST_PLAYING = 1000;
 
 export const rowKey = (imdbId: string, season?: number | null, episode?: number | null) =>
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;
@@ -255,7 +256,9 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
 
     /** What a profile watches at this moment, as the app last said. Not kept. */
     setPlaying(profileId: string, report: object) {
+      playing.delete(profileId);
       playing.set(profileId, report);
+      for (const longestAgo of playing.keys()) if (playing.size > MOST_PLAYING) playing.delete(longestAgo);
     },
     playing: (profileId: string) => playing.get(profileId) ?? null,
   };

@@ -9,6 +9,10 @@ import type { ProfileOfCall } from '../profiles/profileOfCall';
 import { AddonList, Dated, LibraryPush, SettingsPush } from './syncBodies';
 import { createSyncReads, type SyncReadServices } from './syncReads';
 
+/** A thousand titles, or dozens of add-ons with all their catalogues. */
+const LIST_BYTES = 16 * 1024 * 1024;
+const SETTINGS_BYTES = 1024 * 1024;
+
 interface SyncServices extends SyncReadServices {
   profileOf: ProfileOfCall;
   requireAccount: RequireAccount;
@@ -33,14 +37,14 @@ export function syncRoutes(services: SyncServices) {
   );
 
   routes.post('/library', async (context) => {
-    const body = await readBody(context, LibraryPush);
+    const body = await readBody(context, LibraryPush, LIST_BYTES);
     library.push(context.var.caller, profileOf(context, body.profileId), body.library);
     return context.json({ success: true });
   });
 
   routes.get('/settings', (context) => answerFlat(context, { settings: settings.get(profileOf(context)) }));
   routes.post('/settings', async (context) => {
-    const body = await readBody(context, SettingsPush);
+    const body = await readBody(context, SettingsPush, SETTINGS_BYTES);
     settings.set(context.var.caller, profileOf(context, body.profileId), body.settings);
     return answer(context);
   });
@@ -55,7 +59,7 @@ export function syncRoutes(services: SyncServices) {
     });
   });
   routes.put('/addons', async (context) => {
-    const body = await readBody(context, AddonList);
+    const body = await readBody(context, AddonList, LIST_BYTES);
     return answer(context, { applied: addons.replace(context.var.caller, body.addons, body.clientUpdatedAt) });
   });
   routes.delete('/addons', async (context) => {

@@ -13,6 +13,9 @@ import { exportFormats } from './historyExport';
 import type { Library } from './library';
 import { Dated, EpisodeMarks, HistorySave, NowPlaying, TitleId, WatchedChange, WatchlistChange } from './syncBodies';
 
+/** Series with thousands of episodes can be marked at once. */
+const MARKS_BYTES = 1024 * 1024;
+
 interface UserServices {
   clock: Clock;
   accounts: Accounts;
@@ -71,7 +74,7 @@ export function userRoutes(services: UserServices) {
     return answer(context);
   });
   routes.post('/history/mark', async (context) => {
-    const body = await readBody(context, EpisodeMarks);
+    const body = await readBody(context, EpisodeMarks, MARKS_BYTES);
     history.mark(context.var.caller, profileOf(context), body, clientTime(clock, body.clientUpdatedAt));
     return answer(context);
   });

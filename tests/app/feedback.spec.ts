@@ -40,8 +40,8 @@ test('a report keeps its text through a failure, and its fix is told once', asyn
   await expect(page.getByText("Thanks, it's in.")).toBeVisible();
 
   const [report] = await backend.feedback();
-  const { screenshot, ...sent } = report!.sent;
-  expect(screenshot.mime).toBe('image/jpeg');
+  const { sent } = report!;
+  expect(report!.picture.name).toMatch(/\.jpeg$/);
   expect(sent).toMatchObject({
     text: 'They run late after a seek.',
     breadcrumbs: expect.arrayContaining(['screen Home']),

@@ -1,0 +1,46 @@
+import { refusal } from '../http/refusal';
+import type { RequireAccount } from '../http/signedIn';
+import type { Profiles } from '../profiles/profiles';
+import type { Store } from '../store/store';
+import type { Accounts } from './accounts';
+
+const MEGABYTE = 1024 * 1024;
+/** Several times what years of watching leave, in letters as they are written down. */
+const OF_ONE_ACCOUNT = 128 * MEGABYTE;
+/** Anybody can make accounts. The app lets nobody in before the address is confirmed, so theirs hold next to nothing. */
+const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
+/** Removing something leaves a note of it, and must still be possible after the largest list went beyond the limit. */
+const FOR_REMOVALS = 32 * MEGABYTE;
+
+export type Allowance = ReturnType<typeof createAllowance>;
+
+/** How much may be kept here: all of it is in memory too. */
+export function createAllowance(store: Store, accounts: Accounts, profiles: Profiles) {
+  const sizeOf = (accountId: string) =>
+    profiles.list(accountId).reduce((sum, { id }) => sum + store.sizeOf(id), store.sizeOf(accountId));
+
+  function checkUnconfirmed(margin = 0): void {
+    const size = accounts.unconfirmed().reduce((sum, { id }) => sum + sizeOf(id), 0);
+    if (size > OF_ALL_UNCONFIRMED + margin) throw refusal(507, 'theServerCouldNotSaveThis');
+  }
+
+  return {
+    /** Before an account is made. */
+    checkUnconfirmed,
+
+    /** Refuses what may leave something with an account that is full. */
+    requireRoom:
+      (requireSession: RequireAccount): RequireAccount =>
+      (context, next) =>
+        requireSession(context, async () => {
+          const { method } = context.req;
+          const { accountId } = context.var.caller;
+          if (method !== 'GET') {
+            const margin = method === 'DELETE' ? FOR_REMOVALS : 0;
+            if (sizeOf(accountId) > OF_ONE_ACCOUNT + margin) throw refusal(507, 'thisAccountIsFullRemoveSomething');
+            if (!accounts.get(accountId).emailVerified) checkUnconfirmed(margin);
+          }
+          await next();
+        }),
+  };
+}

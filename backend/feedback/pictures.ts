@@ -1,0 +1,26 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { refusal } from '../http/refusal';
+
+export type Pictures = ReturnType<typeof createPictures>;
+
+/** The pictures that came with feedback, as files to look at. Without a folder nobody keeps them. */
+export function createPictures(folder: string | undefined) {
+  return {
+    add(name: string, bytes: Buffer): void {
+      if (!folder) return;
+      const path = join(folder, name);
+      try {
+        mkdirSync(folder, { recursive: true, mode: 0o700 });
+        writeFileSync(path, bytes, { mode: 0o600, flush: true });
+      } catch (error) {
+        rmSync(path, { force: true });
+        console.error('A picture cannot be written:', error);
+        throw refusal(507, 'theServerCouldNotSaveThis');
+      }
+    },
+    remove(name: string): void {
+      if (folder) rmSync(join(folder, name), { force: true });
+    },
+  };
+}
