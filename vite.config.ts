@@ -5,7 +5,7 @@ import packageJson from './package.json' with { type: 'json' };
 import { compileComponents } from './scripts/bundling/compileComponents.ts';
 import { compileStartAhead, preloadStart, startFiles } from './scripts/bundling/startFiles.ts';
 import { withoutRequires } from './scripts/bundling/withoutRequires.ts';
-import { pseudoLocales } from './scripts/texts/pseudoLocales.mjs';
+import { textsToIds } from './scripts/texts/textIds.mjs';
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
@@ -13,12 +13,13 @@ const EXTENSIONS = ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.mjs', '.j
 
 export default defineConfig(({ mode }) => ({
   plugins: [
+    // Before all that compiles: it reads the code as written.
+    textsToIds(),
     compileComponents(here('.')),
     react(),
     withoutRequires(),
     preloadStart(),
     compileStartAhead(),
-    pseudoLocales(),
   ],
   define: {
     __DEV__: JSON.stringify(mode !== 'production'),

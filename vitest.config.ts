@@ -1,9 +1,9 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
-import { pseudoLocales } from './scripts/texts/pseudoLocales.mjs';
+import { textsToIds } from './scripts/texts/textIds.mjs';
 
 export default defineConfig({
-  plugins: [pseudoLocales()],
+  plugins: [textsToIds()],
   define: { __DEV__: 'true', __APP_VERSION__: '"0.1.0"' },
   resolve: { alias: [{ find: /^#\//, replacement: fileURLToPath(new URL('./src/', import.meta.url)) }] },
   test: {

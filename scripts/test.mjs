@@ -26,7 +26,7 @@ const bin = (name) => join(root, 'node_modules', '.bin', name);
 const quick = [
   run('types', bin('tsc'), ['--noEmit']),
   run('lint', bin('biome'), ['check', '--diagnostic-level=error']),
-  run('texts', process.execPath, ['scripts/text.mjs', '--check']),
+  run('texts', process.execPath, ['scripts/text.mjs']),
   run('unit tests', bin('vitest'), ['run', '--reporter=dot']),
 ];
 const isGood = quick.every(Boolean) && run('journeys', process.execPath, ['scripts/journeys.mjs']);

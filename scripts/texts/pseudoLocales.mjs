@@ -1,7 +1,5 @@
 // Two test languages, made from English whenever the page is built. They show texts that come from no catalogue,
 // texts that do not fit, and layouts that do not turn.
-import { englishFiles, readEnglish } from './catalogs.mjs';
-
 const PSEUDO_PROTECTED_TERMS = ['Kinzo', 'Simkl', 'Dolby Vision', 'Jellyfin', 'Emby', 'IMDb', 'TMDB', 'P2P', 'Discord'];
 const PROTECTED = new RegExp(`(${PSEUDO_PROTECTED_TERMS.join('|')})`);
 
@@ -62,22 +60,4 @@ export function overrideMessage(message) {
   return mapLiterals(message, (literal) =>
     outsideTerms(literal, (piece) => piece.replace(/[^ \n]+/g, '\u202e$&\u202c')),
   );
-}
-
-const RULES = { 'virtual:catalogs/en-XA': accentMessage, 'virtual:catalogs/ar-XB': overrideMessage };
-
-/** The bundler's plugin that hands out both catalogues. */
-export function pseudoLocales() {
-  return {
-    name: 'kinzo-pseudo-locales',
-    resolveId: { filter: { id: /^virtual:catalogs\// }, handler: (id) => `\0${id}` },
-    load: {
-      filter: { id: /virtual:catalogs\// },
-      handler(id) {
-        for (const path of englishFiles()) this.addWatchFile(path);
-        const rows = Object.entries(readEnglish()).map(([key, text]) => [key, RULES[id.slice(1)](text)]);
-        return `export default ${JSON.stringify(Object.fromEntries(rows))};`;
-      },
-    },
-  };
 }

@@ -25,11 +25,14 @@ export function accountFailureText(
   const { error } = answerBody(failure);
   if (typeof error === 'string' && error !== '') return error;
   // A time-out is no refusal, which the fallback would suggest.
-  if (isUnanswered(failure)) return t('~1twjy1u');
+  if (isUnanswered(failure)) return t("Couldn't reach Kinzo. Check your connection and try again.");
   const status = failure instanceof RequestFailure ? failure.response?.status : undefined;
   return (status && byStatus[status]) || apiErrorMessage(failure, fallback);
 }
 
 /** Why signing in, or making an account, failed. */
 export const authErrorMessage = (failure: unknown): string =>
-  accountFailureText(failure, 'Authentication failed', { 401: t('~15erv8r'), 422: t('~4ldjb7') });
+  accountFailureText(failure, 'Authentication failed', {
+    401: t('Invalid email or password'),
+    422: t('Check your details and try again'),
+  });

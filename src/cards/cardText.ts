@@ -9,8 +9,8 @@ function formatRemaining(seconds: number): string {
   const minutes = Math.max(1, Math.ceil(seconds / 60));
   const h = Math.floor(minutes / 60);
   const m = minutes % 60;
-  if (h === 0) return t('~brm1xu', { m });
-  return m === 0 ? t('~aqmjw0', { h }) : t('~1q3hmjx', { h, m });
+  if (h === 0) return t('{m}m', { m });
+  return m === 0 ? t('{h}h', { h }) : t('{h}h {m}m', { h, m });
 }
 
 interface ProgressFacts {
@@ -31,9 +31,11 @@ export function progressSubline(facts: ProgressFacts): string | null {
   const watched =
     position > 0 ? position : progress === undefined ? undefined : (clamp(progress, 0, 100) / 100) * runtime;
   if (runtime > 0 && watched !== undefined) {
-    return t('~16ieo0j', { formatRemaining: formatRemaining(runtime - watched) });
+    return t('{formatRemaining} left', { formatRemaining: formatRemaining(runtime - watched) });
   }
-  return progress !== undefined && progress > 0 ? t('~11dx7uk', { min: clamp(Math.round(progress), 1, 99) }) : null;
+  return progress !== undefined && progress > 0
+    ? t('{min}% watched', { min: clamp(Math.round(progress), 1, 99) })
+    : null;
 }
 
 interface BackdropLineFacts {
@@ -49,7 +51,7 @@ interface BackdropLineFacts {
 export function backdropCardLine({ type, season, episode, year, isNextUp, subline }: BackdropLineFacts): string | null {
   const isEpisode = type === 'series' && season != null && episode != null;
   const what = isEpisode ? `S${season} E${episode}` : type === 'movie' && year ? String(year) : null;
-  return joined([what, isNextUp ? t('~j4jwj3') : subline]) || null;
+  return joined([what, isNextUp ? t('Ready to watch') : subline]) || null;
 }
 
 /** The first year of a span such as "2019–2023"; any other text stays as the add-on wrote it. */

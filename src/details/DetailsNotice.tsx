@@ -17,9 +17,9 @@ export function DetailsNotice({ icon, text, onRetry }: DetailsNoticeProps) {
   return (
     <ScreenNotice icon={icon} title={text}>
       <View style={styles.buttons}>
-        {onRetry && <NimboButton label={t('~1wqs76t')} onPress={onRetry} />}
+        {onRetry && <NimboButton label={t('Try again')} onPress={onRetry} />}
         <NimboButton
-          label={t('~1ccas5j')}
+          label={t('Go back')}
           kind={onRetry ? 'secondary' : 'primary'}
           onPress={() => navigation.goBack()}
         />

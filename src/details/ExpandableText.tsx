@@ -32,7 +32,7 @@ export function ExpandableText({ text, lines = 4, style, containerStyle, toggleI
           onPress={() => setExpanded(!expanded)}
           style={[styles.toggle, { marginStart: toggleInset }]}
         >
-          <Text style={styles.label}>{expanded ? t('~194nth3') : t('~o61ytr')}</Text>
+          <Text style={styles.label}>{expanded ? t('Less') : t('More')}</Text>
         </Pressable>
       )}
     </View>

@@ -13,7 +13,7 @@ export function FloatingBackButton() {
   return (
     <NimboPressable
       role="button"
-      aria-label={t('~1ccas5j')}
+      aria-label={t('Go back')}
       hitSlop={6}
       onPress={() => navigation.goBack()}
       style={[styles.button, { top: top + 8 }]}

@@ -15,4 +15,7 @@ export function trackingIdFor(routeId: string | null | undefined, metaImdbId?: s
   return { imdbId: null, source: null, needsLookup: Boolean(routeId) };
 }
 
-export const trackingUnavailableReason = (): string => t('~6cdjc8');
+export const trackingUnavailableReason = (): string =>
+  t(
+    'This title comes from a catalog that does not link to IMDb, so Kinzo cannot save progress or add it to your library. It still plays normally.',
+  );

@@ -24,26 +24,29 @@ const says = (pattern: RegExp) => (failure: Failure) => pattern.test(failure.tex
 
 /** The first that fits counts. The codes are the engine's: 1001 a file error, 1006 no space, 1007 no storage device. */
 const MESSAGES: [fits: (failure: Failure) => boolean, message: () => string][] = [
-  [says(/^source unavailable$/i), () => t('~1o52ahd')],
-  [says(/^start failed$/i), () => t('~2gt409')],
-  [says(/not ready yet|still fetching/i), () => t('~jbol4c')],
+  [says(/^source unavailable$/i), () => t('Source no longer available. Pick another one.')],
+  [says(/^start failed$/i), () => t('Could not start. Tap retry.')],
+  [says(/not ready yet|still fetching/i), () => t('Source not ready yet. Try again later.')],
   [
     ({ code, text }) => code === 1006 || /no space|enospc|insufficient|not enough (free )?(space|storage)/i.test(text),
-    () => t('~cp4k3u'),
+    () => t('Not enough storage space.'),
   ],
-  [says(/file missing/i), () => t('~qx7spz')],
-  [says(/interrupted/i), () => t('~1miz859')],
-  [says(/stalled/i), () => t('~isoizk')],
-  [says(/could not start/i), () => t('~j1zcpf')],
-  [says(/cancel/i), () => t('~3ckxb5')],
-  [({ status, text }) => [401, 403, 410].includes(status) || /forbidden|expired/i.test(text), () => t('~1k2wvj1')],
-  [({ status }) => status === 404, () => t('~1o52ahd')],
-  [({ status }) => status >= 500, () => t('~4acdht')],
+  [says(/file missing/i), () => t('File no longer on this device.')],
+  [says(/interrupted/i), () => t('Download interrupted. Tap retry.')],
+  [says(/stalled/i), () => t('Download stalled. Tap retry.')],
+  [says(/could not start/i), () => t('Could not start. Check your connection.')],
+  [says(/cancel/i), () => t('Download canceled')],
+  [
+    ({ status, text }) => [401, 403, 410].includes(status) || /forbidden|expired/i.test(text),
+    () => t('Link expired. Tap retry for a fresh one.'),
+  ],
+  [({ status }) => status === 404, () => t('Source no longer available. Pick another one.')],
+  [({ status }) => status >= 500, () => t('Source server error. Try again later.')],
   [
     says(/timed? ?out|unable to resolve host|unknownhost|ssl|certificate|handshake|connection|socket|network|econn/i),
-    () => t('~buroh4'),
+    () => t('Connection problem. Tap retry.'),
   ],
-  [({ code }) => code === 1001 || code === 1007, () => t('~1puz4uw')],
+  [({ code }) => code === 1001 || code === 1007, () => t('Could not write the file. Check your storage.')],
 ];
 
 export function downloadErrorMessage(error: string | undefined, errorCode?: number): string {
@@ -51,7 +54,7 @@ export function downloadErrorMessage(error: string | undefined, errorCode?: numb
   const code = errorCode ?? 0;
   const named = /\b(?:http|status|code)\D{0,3}([45]\d\d)\b/i.exec(text)?.[1];
   const failure = { text, code, status: code >= 400 && code <= 599 ? code : Number(named ?? 0) };
-  return MESSAGES.find(([fits]) => fits(failure))?.[1]() ?? t('~19snc1a');
+  return MESSAGES.find(([fits]) => fits(failure))?.[1]() ?? t('Download failed. Tap retry.');
 }
 
 /** Addresses of sources are as good as passwords, and an error's text may quote one. */

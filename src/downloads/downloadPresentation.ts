@@ -77,13 +77,15 @@ export function regroupDownloads(shown: DownloadGroup[], records: readonly Downl
 
 export function seasonHeading(season: number | null | undefined): string | undefined {
   if (season == null) return undefined;
-  return season === 0 ? t('~cj4mai') : t('~e0wons', { season: String(season) });
+  return season === 0 ? t('Specials') : t('Season {season}', { season: String(season) });
 }
 
 export function episodeRowLabel({ type, episode, episodeTitle }: DownloadRecord): string {
-  if (type !== 'series' || episode == null) return t('~1gl2ila');
+  if (type !== 'series' || episode == null) return t('Movie');
   const title = episodeTitle?.trim();
-  return title ? t('~eothvp', { episode: String(episode), title }) : t('~bs6dnn', { episode: String(episode) });
+  return title
+    ? t('E{episode} · {title}', { episode: String(episode), title })
+    : t('Episode {episode}', { episode: String(episode) });
 }
 
 type DownloadRowState =
@@ -96,9 +98,9 @@ export function downloadRowState(record: DownloadRecord): DownloadRowState {
   const { status } = record;
   if (status === 'completed') return { kind: 'completed' };
   if (status === 'failed') return { kind: 'failed', label: downloadErrorMessage(record.error, record.errorCode) };
-  if (status === 'paused') return { kind: 'neutral', icon: 'pause', label: t('~cy4rgk') };
-  if (status === 'queued' && record.waitingForSlot) return { kind: 'neutral', icon: 'queue', label: t('~1lhdrmv') };
-  if (record.waitingForConnection) return { kind: 'neutral', icon: 'wifi', label: t('~1ny7f94') };
+  if (status === 'paused') return { kind: 'neutral', icon: 'pause', label: t('Paused') };
+  if (status === 'queued' && record.waitingForSlot) return { kind: 'neutral', icon: 'queue', label: t('Queued') };
+  if (record.waitingForConnection) return { kind: 'neutral', icon: 'wifi', label: t('Waiting for connection') };
   return { kind: 'progress' };
 }
 

@@ -17,15 +17,15 @@ export function openCommunityLink(place: keyof typeof COMMUNITY): void {
 
 export const COMMUNITY_COPY = {
   get discord() {
-    return t('~11m2yos');
+    return t('Get help or report a bug. Usually the quickest reply.');
   },
   get reddit() {
-    return t('~1yomyf');
+    return t('Suggest a feature or join the discussion on r/Kinzo.');
   },
   get stuck() {
-    return t('~1aimadd');
+    return t('Still stuck?');
   },
   get getHelp() {
-    return t('~dgwm7p');
+    return t('Get help on Discord');
   },
 };

@@ -1,4 +1,4 @@
-import { t } from './messages';
+import { message, t } from './messages';
 
 interface DurationTexts {
   minutes: string;
@@ -15,11 +15,11 @@ function formatDuration(wholeMinutes: number, texts: DurationTexts): string {
 
 /** "2h 5m" */
 export const durationCompact = (minutes: number): string =>
-  formatDuration(minutes, { minutes: '~brm1xu', hours: '~aqmjw0', both: '~tz9oap' });
+  formatDuration(minutes, { minutes: message('{m}m'), hours: message('{h}h'), both: message('{h}h {m}m') });
 
 /** "2 h 5 min" */
 export const durationLong = (minutes: number): string =>
-  formatDuration(minutes, { minutes: '~18o8uwf', hours: '~ja9fux', both: '~rwnpuq' });
+  formatDuration(minutes, { minutes: message('{m} min'), hours: message('{h} h'), both: message('{h} h {m} min') });
 
 /** "2 h 5 min left" */
-export const durationLeft = (duration: string): string => t('~17lhfgl', { duration });
+export const durationLeft = (duration: string): string => t('{duration} left', { duration });

@@ -15,7 +15,11 @@ export async function probeLocales(): Promise<void> {
     const arabic = new Intl.PluralRules('ar');
     const planned = ALL_LOCALES.filter(({ status }) => status === 'planned').map(({ code }) => code);
     const format = { dateStyle: 'long', timeStyle: 'short', timeZone: 'UTC' } as const;
-    const minutes = (count: number) => t('~fb2leg', { minutes: String(count), minutesCount: count });
+    const minutes = (count: number) =>
+      t('{minutesCount, plural, one {{minutes} minute} other {{minutes} minutes}}', {
+        minutes: String(count),
+        minutesCount: count,
+      });
     const facts = {
       pluralRules: typeof Intl.PluralRules,
       dates: typeof Intl.DateTimeFormat,

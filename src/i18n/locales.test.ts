@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { message } from './messages';
 
 /** The language modules as a build with or without the flag has them, on a device that wants `languages`. */
 async function startLocales({ dev = false, languages = ['en-GB'], stored = {} as Record<string, string> }) {
@@ -61,15 +62,15 @@ test('a language turns the page and takes the texts along; one that can not be l
   const { applyUiLanguage, registerLocaleLoader, setLocale, subscribeLocale, t, page } = locales;
   const told: string[] = [];
   subscribeLocale((code) => told.push(code));
-  registerLocaleLoader('ar', () => ({ '~xzsg1i': 'النظام' }));
+  registerLocaleLoader('ar', () => ({ [message('System default')]: 'النظام' }));
   await applyUiLanguage('ar');
-  expect([t('~xzsg1i'), page.rightToLeft]).toEqual(['النظام', true]);
+  expect([t('System default'), page.rightToLeft]).toEqual(['النظام', true]);
 
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   registerLocaleLoader('de', () => {
     throw new Error('not here');
   });
-  expect([setLocale('de'), setLocale('ar'), t('~xzsg1i')]).toEqual(['ar', 'ar', 'النظام']);
+  expect([setLocale('de'), setLocale('ar'), t('System default')]).toEqual(['ar', 'ar', 'النظام']);
   await applyUiLanguage('en');
   expect(page.rightToLeft).toBe(false);
   expect(told).toEqual(['ar', 'en']);
@@ -100,7 +101,7 @@ test('a catalogue is fetched when it is chosen, and of two choices the later one
   await import('./bootLocale');
   expect(setLocale('de')).toBe('en');
   await applyUiLanguage('de');
-  expect(t('~xzsg1i')).toBe('Systemstandard');
+  expect(t('System default')).toBe('Systemstandard');
   await Promise.all([applyUiLanguage('en-XA'), applyUiLanguage('en')]);
-  expect(t('~xzsg1i')).toBe('System default');
+  expect(t('System default')).toBe('System default');
 });

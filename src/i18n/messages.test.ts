@@ -5,7 +5,7 @@ import { durationCompact, durationLeft, durationLong } from './durations';
 import { formatLocale, getLocale, replaceLocale, subscribeLocale } from './localeState';
 import { localizeApiError } from './localizeApiError';
 import { localNames } from './localNames';
-import { t, te } from './messages';
+import { message, t, te } from './messages';
 import { messagesEn } from './messagesEn';
 
 afterEach(() => {
@@ -13,40 +13,49 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('plurals, selects and their fallbacks', () => {
-  expect(t('~fb2leg', { minutes: '1', minutesCount: 1 })).toBe('1 minute');
-  expect(t('~fb2leg', { minutes: '5', minutesCount: 5 })).toBe('5 minutes');
-  expect(t('~7o4cct', { count: 3 })).toBe('All 3 addons are up to date.');
-  expect(t('~1fvbxbi', { name: 'Subtitles', when: 'true' })).toBe('Turn Subtitles off');
-  expect(t('~1fvbxbi', { name: 'Subtitles', when: 'false' })).toBe('Turn Subtitles on');
+const UP_TO_DATE = message('{count, plural, one {Your addon is up to date.} other {All # addons are up to date.}}');
 
-  expect(t('~brm1xu')).toBe('{m}m');
-  expect(t('~om5s1p', { statusText: 'Ended' })).toBe('Status <text>{statusText}</text>');
+test('plurals, selects and their fallbacks', () => {
+  const minutes = message('{minutesCount, plural, one {{minutes} minute} other {{minutes} minutes}}');
+  expect(t(minutes, { minutes: '1', minutesCount: 1 })).toBe('1 minute');
+  expect(t(minutes, { minutes: '5', minutesCount: 5 })).toBe('5 minutes');
+  expect(t(UP_TO_DATE, { count: 3 })).toBe('All 3 addons are up to date.');
+  const turn = message('Turn {name} {when, select, true {off} other {on}}');
+  expect(t(turn, { name: 'Subtitles', when: 'true' })).toBe('Turn Subtitles off');
+  expect(t(turn, { name: 'Subtitles', when: 'false' })).toBe('Turn Subtitles on');
+
+  expect(t('{m}m')).toBe('{m}m');
+  expect(t('Status <text>{statusText}</text>', { statusText: 'Ended' })).toBe('Status <text>{statusText}</text>');
 
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  expect(t('~nosuch')).toBe('~nosuch');
-  expect(warn).toHaveBeenCalledWith('[i18n] missing key ~nosuch');
+  const unheardOf = message('A text that the app never shows');
+  expect(t(unheardOf)).toBe(unheardOf);
+  expect(warn).toHaveBeenCalledWith(`[i18n] missing key ${unheardOf}`);
 });
 
 test('rich texts hand the content of a tag to the caller', () => {
   const bold = (content: React.ReactNode) => createElement('b', null, content);
-  const result = t.rich('~jnrfzs', { formatDuration: '3 h', text: bold });
+  const result = t.rich('Longest sitting: <text>{formatDuration}</text>', { formatDuration: '3 h', text: bold });
   expect(isValidElement(result) && renderToStaticMarkup(result)).toBe('Longest sitting: <b>3 h</b>');
-  expect(t.rich('~aqmjw0', { h: '2' })).toBe('2h');
+  expect(t.rich('{h}h', { h: '2' })).toBe('2h');
 });
 
 test('another language falls back to English text by text, under English rules', () => {
   const told: string[] = [];
   const end = subscribeLocale((code) => told.push(code));
-  expect(t('~aqmjw0', { h: '2' })).toBe('2h');
-  replaceLocale('de', { '~aqmjw0': '{h} Std.', '~xzsg1i': '', '~7o4cct': '{count, plural, one {#' });
+  expect(t('{h}h', { h: '2' })).toBe('2h');
+  replaceLocale('de', {
+    [message('{h}h')]: '{h} Std.',
+    [message('System default')]: '',
+    [UP_TO_DATE]: '{count, plural, one {#',
+  });
   end();
-  expect(t('~aqmjw0', { h: '2' })).toBe('2 Std.');
-  expect(te('~aqmjw0', { h: '2' })).toBe('2h');
-  expect(t('~xzsg1i')).toBe('');
+  expect(t('{h}h', { h: '2' })).toBe('2 Std.');
+  expect(te('{h}h', { h: '2' })).toBe('2h');
+  expect(t('System default')).toBe('');
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  expect(t('~7o4cct', { count: 1 })).toBe('~7o4cct');
-  expect(warn).toHaveBeenCalledExactlyOnceWith('[i18n] missing key ~7o4cct');
+  expect(t(UP_TO_DATE, { count: 1 })).toBe(UP_TO_DATE);
+  expect(warn).toHaveBeenCalledExactlyOnceWith(`[i18n] missing key ${UP_TO_DATE}`);
   expect(durationLong(135)).toBe('2 h 15 min');
   replaceLocale('en', messagesEn);
   expect(told).toEqual(['de']);
@@ -84,7 +93,13 @@ test('a backend error speaks with the text of its key', () => {
   expect(kids.message).toMatch(/^A kids profile can't set/);
 
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  for (const messageKey of ['api.errors.', 'api.errors.not-a-key', '~xzsg1i', 'api.errors.unheardOf', 7]) {
+  for (const messageKey of [
+    'api.errors.',
+    'api.errors.not-a-key',
+    message('System default'),
+    'api.errors.unheardOf',
+    7,
+  ]) {
     const body = { messageKey, error: 'own words' };
     expect(localizeApiError(body)).toBe(body);
   }

@@ -92,6 +92,9 @@ function plain(id: string, values?: MessageValues): string {
   return asText(formatRaw(id, values));
 }
 
+/** Marks a text that is shown later, where the code knows only that it is one. The build puts its id here. */
+export const message = (text: string): string => text;
+
 /** The text of a message in the language of the moment; `t.rich` for messages with tags. Never fails. */
 export const t = Object.assign(plain, { rich });
 

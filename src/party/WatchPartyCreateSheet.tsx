@@ -52,7 +52,7 @@ export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
       variant="dialog"
       onRequestClose={onCancel}
       dismissOnScrimPress={!creating}
-      aria-label={t('~ug8bll')}
+      aria-label={t('Host a Watch Party')}
       surfaceStyle={[styles.card, size]}
     >
       <ContentScroll style={styles.content}>
@@ -60,7 +60,7 @@ export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
           <IconCircle icon={Users} size={44} iconSize={20} />
           <View style={styles.titles}>
             <Text role="heading" style={styles.title}>
-              {t('~ug8bll')}
+              {t('Host a Watch Party')}
             </Text>
             <Text numberOfLines={1} style={styles.note}>
               {mediaTitle}
@@ -84,12 +84,12 @@ export function WatchPartyCreateSheet(props: WatchPartyCreateSheetProps) {
         <View style={styles.buttons}>
           <NimboButton
             kind="secondary"
-            label={t('~korxk4')}
+            label={t('Cancel')}
             disabled={creating}
             onPress={onCancel}
             style={styles.cancel}
           />
-          <NimboButton label={t('~crbfnu')} busy={creating} onPress={start} style={styles.start} />
+          <NimboButton label={t('Start party')} busy={creating} onPress={start} style={styles.start} />
         </View>
       </ContentScroll>
     </NimboOverlay>

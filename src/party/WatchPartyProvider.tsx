@@ -28,7 +28,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       openLobby,
       showMessage: (title, message) => showDialog({ title, message, icon: Users }),
       showPartyEnded: (notice) =>
-        showDialog({ ...notice, icon: Users, actions: [{ label: t('~185c4ej'), onPress: resetToHome }] }),
+        showDialog({ ...notice, icon: Users, actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
     }),
   );
 

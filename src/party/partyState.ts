@@ -213,7 +213,10 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
       }),
       on('KICKED', () => {
         exit('kicked');
-        tell({ title: t('~1iswc93'), message: t('~1978rd0') });
+        tell({
+          title: t('Removed from the party'),
+          message: t('The host removed you from the watch party. Your place in what you were watching is saved.'),
+        });
       }),
       on('PARTICIPANT_JOINED', (member) => set({ participants: withUser(get().participants, member) })),
       on('PARTICIPANT_LEFT', ({ userId }) =>
@@ -255,9 +258,13 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
       on('JOIN_APPROVED', ({ code }) =>
         service
           .joinRoom(code)
-          .then(openLobby, (failure: Error) => showMessage(t('~7xslg0'), failure.message || t('~r42coz'))),
+          .then(openLobby, (failure: Error) =>
+            showMessage(t('Could not join'), failure.message || t('That party could not be joined.')),
+          ),
       ),
-      on('JOIN_DENIED', ({ reason }) => showMessage(t('~5nr6vd'), reason || t('~1kti26y'))),
+      on('JOIN_DENIED', ({ reason }) =>
+        showMessage(t('Not admitted'), reason || t('The host did not let you into the party.')),
+      ),
     ];
   }
 

@@ -23,40 +23,44 @@ export function setupRowsFor(isSeries: boolean): PartySetupRow[] {
   const rows: PartySetupRow[] = [
     {
       key: 'pause',
-      label: t('~ik5gd6'),
+      label: t('Who can pause'),
       options: [
-        { value: 'everyone', label: t('~9am3vb'), description: t('~3vznno') },
-        { value: 'host', label: t('~q2clni'), description: t('~1ppl3ih') },
+        { value: 'everyone', label: t('Everyone'), description: t('Anyone in the room can pause for everyone.') },
+        { value: 'host', label: t('Only me'), description: t('Only you can pause and seek.') },
       ],
       valueOf: ({ pauseMode }) => pauseMode,
       apply: (settings, value) => ({ ...settings, pauseMode: value === 'host' ? 'host' : 'everyone' }),
     },
     {
       key: 'join',
-      label: t('~1sis2mg'),
+      label: t('Who can join'),
       options: [
-        { value: 'anyone', label: t('~1qpzgtq'), description: t('~1nonfql') },
-        { value: 'friends', label: t('~135a7dx'), description: t('~14whjv') },
+        { value: 'anyone', label: t('Anyone with the code'), description: t('Anyone who has the code can join.') },
+        {
+          value: 'friends',
+          label: t('Friends only'),
+          description: t('Only your friends can join, even with the code.'),
+        },
       ],
       valueOf: ({ friendsOnly }) => (friendsOnly ? 'friends' : 'anyone'),
       apply: (settings, value) => ({ ...settings, friendsOnly: value === 'friends' }),
     },
     {
       key: 'approve',
-      label: t('~3h7vcx'),
+      label: t('New guests'),
       options: [
-        { value: 'open', label: t('~1io96dn'), description: t('~1c61jbh') },
-        { value: 'approve', label: t('~33zsl3'), description: t('~1jmkf80') },
+        { value: 'open', label: t('Join straight in'), description: t('Anyone allowed in joins right away.') },
+        { value: 'approve', label: t('I approve each'), description: t('You get a knock before anyone new comes in.') },
       ],
       valueOf: ({ approveJoins }) => (approveJoins ? 'approve' : 'open'),
       apply: (settings, value) => ({ ...settings, approveJoins: value === 'approve' }),
     },
     {
       key: 'autoplay',
-      label: t('~vyoy7f'),
+      label: t('Autoplay next episode'),
       options: [
-        { value: 'on', label: t('~1gxcrk7'), description: t('~16gwx5z') },
-        { value: 'off', label: t('~fxhfhn'), description: t('~1bbd6ob') },
+        { value: 'on', label: t('On'), description: t('The party rolls into the next episode together.') },
+        { value: 'off', label: t('Off'), description: t('The party stops after this episode.') },
       ],
       valueOf: ({ autoplayNext }) => (autoplayNext ? 'on' : 'off'),
       apply: (settings, value) => ({ ...settings, autoplayNext: value === 'on' }),
@@ -89,7 +93,7 @@ export function saveLastSetup(storage: KeyValueStorage, settings: PartySettings)
 }
 
 export const partyRulesSummary = ({ pauseMode, friendsOnly }: PartySettings): string =>
-  `${pauseMode === 'host' ? t('~fc2t4') : t('~1q3mh2a')} · ${friendsOnly ? t('~135a7dx') : t('~1qpzgtq')}`;
+  `${pauseMode === 'host' ? t('Only the host pauses') : t('Anyone can pause')} · ${friendsOnly ? t('Friends only') : t('Anyone with the code')}`;
 
 export interface LobbyActionState {
   isHost: boolean;
@@ -109,32 +113,34 @@ interface LobbyPrimaryAction {
 }
 
 function hostNote({ hostHasSource, guestCount, readyGuestCount }: LobbyActionState): string {
-  if (!hostHasSource) return t('~y53bn7');
-  if (guestCount === 0) return t('~11m7rx3');
-  if (readyGuestCount >= guestCount) return t('~ltpsa1');
-  return t('~imsmd', { ready: String(readyGuestCount + 1), members: String(guestCount + 1) });
+  if (!hostHasSource) return t('Pick a source to start.');
+  if (guestCount === 0) return t('Share the code, or start now.');
+  if (readyGuestCount >= guestCount) return t('Everyone is ready.');
+  return t('{ready} of {members} ready', { ready: String(readyGuestCount + 1), members: String(guestCount + 1) });
 }
 
 /** The host may start while guests are not ready yet. */
 export function lobbyPrimaryAction(state: LobbyActionState): LobbyPrimaryAction {
   const { sourceReady, iAmReady } = state;
-  if (state.isHost) return { kind: 'start', label: t('~crbfnu'), enabled: state.hostHasSource, note: hostNote(state) };
+  if (state.isHost)
+    return { kind: 'start', label: t('Start party'), enabled: state.hostHasSource, note: hostNote(state) };
   if (state.joinedInProgress) {
-    const label = sourceReady ? t('~s22q0q') : t('~sxas7v');
-    return { kind: 'join-now', label, enabled: sourceReady, note: t('~6c54wc') };
+    const label = sourceReady ? t('Join now') : t('Getting your source ready…');
+    return { kind: 'join-now', label, enabled: sourceReady, note: t('The party is already playing.') };
   }
-  if (iAmReady) return { kind: 'ready', label: t('~19xp67m'), enabled: true, note: t('~12wi5ff') };
+  if (iAmReady)
+    return { kind: 'ready', label: t('Not ready'), enabled: true, note: t('Waiting for the host to start.') };
   return {
     kind: 'ready',
-    label: t('~1mfi971'),
+    label: t('Ready'),
     enabled: sourceReady,
-    note: sourceReady ? t('~1lme1u0') : t('~9oaik3'),
+    note: sourceReady ? t('Your source is good.') : t('Pick a source to get ready.'),
   };
 }
 
 export function sourceMatchLine(matched: boolean, hostMatchable: boolean): string | undefined {
-  if (matched) return t('~8v1bag');
-  return hostMatchable ? t('~galsl4') : undefined;
+  if (matched) return t('Same as host · perfect sync');
+  return hostMatchable ? t('Different file · may be offset') : undefined;
 }
 
 interface LobbyPill {
@@ -143,12 +149,12 @@ interface LobbyPill {
 }
 
 export function lobbyCurrentPill(probe: string): LobbyPill {
-  if (probe === 'probing') return { label: t('~12cct4r'), tone: 'muted' };
-  if (probe === 'unavailable') return { label: t('~ep2k7k'), tone: 'warning' };
-  return { label: probe === 'ready' ? t('~1mfi971') : t('~1t3yugi'), tone: 'accent' };
+  if (probe === 'probing') return { label: t('Checking'), tone: 'muted' };
+  if (probe === 'unavailable') return { label: t('Unavailable'), tone: 'warning' };
+  return { label: probe === 'ready' ? t('Ready') : t('Selected'), tone: 'accent' };
 }
 
 export function hostCardEyebrow(isHost: boolean, probe: string): string {
-  if (!isHost) return t('~jzkagt');
-  return probe === 'unavailable' ? t('~77pjaa') : t('~1u9tqwv');
+  if (!isHost) return t('Host is watching');
+  return probe === 'unavailable' ? t("Your source can't be reached") : t('You are sharing');
 }

@@ -125,7 +125,11 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   function switchSource(stream: AddonStream): void {
     const resolved = resolvePlayerSession(stream, settings);
     if (!resolved) {
-      showDialog({ title: t('~usi1ty'), message: t('~1sgnfj7'), icon: AlertCircle });
+      showDialog({
+        title: t('Not supported'),
+        message: t('This stream has no direct HTTP video URL for the built-in players.'),
+        icon: AlertCircle,
+      });
       return;
     }
     engine.saveProgressFinal();

@@ -54,12 +54,18 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
       return;
     }
     showDialog({
-      title: isHost ? t('~d3l3kv') : t('~1b69gqx'),
-      message: isHost ? t('~y20kz8') : t('~1glxfhs'),
+      title: isHost ? t('End the watch party?') : t('Leave the watch party?'),
+      message: isHost
+        ? t(
+            "You're hosting. Leaving ends the party for everyone. The room closes and the chat goes with it. Everyone keeps their place in what they were watching.",
+          )
+        : t(
+            "The party carries on without you, and you can rejoin from the Friends tab while it's still running. You keep your place either way.",
+          ),
       icon: LogOut,
       actions: [
-        { label: t('~1h9f2mm') },
-        { label: isHost ? t('~1pdt7t9') : t('~1j8l5un'), destructive: true, onPress: closePlayer },
+        { label: t('Keep watching') },
+        { label: isHost ? t('End party') : t('Leave party'), destructive: true, onPress: closePlayer },
       ],
     });
   }

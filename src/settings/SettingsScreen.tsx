@@ -69,7 +69,7 @@ export function SettingsScreen() {
       <View style={[styles.page, page && styles.hidden]}>
         <View style={[settingsColumn, styles.header]}>
           <Text role="heading" style={styles.title}>
-            {t('~2a72ez')}
+            {t('Settings')}
           </Text>
         </View>
         <ScrollView showsVerticalScrollIndicator={false} contentContainerStyle={content}>
@@ -81,7 +81,7 @@ export function SettingsScreen() {
           <View style={[settingsColumn, styles.header]}>
             <NimboPressable
               role="button"
-              aria-label={innerTitle ? t('~1eesuyt', { title: pageTitle(page) }) : t('~6sx7m4')}
+              aria-label={innerTitle ? t('Back to {title}', { title: pageTitle(page) }) : t('Back to settings')}
               haptic="selection"
               hitSlop={8}
               onPress={stepBack}
@@ -137,7 +137,7 @@ function MainPage({ onOpen }: { onOpen: (page: SettingsPageId) => void }) {
           </NimboIn>
         ))}
       </SettingsGroup>
-      <DetailFooter text={t('~cfno2t', { getCurrentVersion: updateService.getCurrentVersion() })} />
+      <DetailFooter text={t('Kinzo v{getCurrentVersion}', { getCurrentVersion: updateService.getCurrentVersion() })} />
     </>
   );
 }

@@ -35,17 +35,54 @@ type SettingsCategory = { title: string; subtitle: string; icon: Icon } & (
 
 /** A function, so that the texts follow the language. */
 export const CATEGORIES = (): SettingsCategory[] => [
-  { id: 'general', title: t('~1hww7op'), subtitle: t('~1ne53dx'), icon: SlidersHorizontal },
-  { id: 'playback', title: t('~15f4uso'), subtitle: t('~1mfshlx'), icon: Play },
-  { id: 'audio-video', title: t('~11tkkrr'), subtitle: t('~w08jxe'), icon: AudioLines },
-  { id: 'subtitles', title: t('~1ewkygb'), subtitle: t('~7k990c'), icon: Captions },
-  { id: 'downloads', title: t('~1nown3z'), subtitle: t('~6txt88'), icon: CloudDownload },
-  { id: 'social', title: t('~pfb6s2'), subtitle: t('~1u8vlu2'), icon: AtSign },
-  { id: 'analytics', title: t('~13k3wkm'), subtitle: t('~1dyejui'), icon: BarChart3, route: 'Recap' },
-  { id: 'addons', title: t('~araic1'), subtitle: t('~1bk8y6s'), icon: Package, route: 'Addons' },
-  { id: 'connections', title: t('~1a4jzwc'), subtitle: t('~1yi6koj'), icon: Link2 },
-  { id: 'about', title: t('~oq2gpz'), subtitle: t('~e1nalb'), icon: Info },
-  { id: 'account', title: t('~isz31z'), subtitle: t('~unx4j5'), icon: Users },
+  {
+    id: 'general',
+    title: t('General'),
+    subtitle: t('Theme, the Home screen and how posters look.'),
+    icon: SlidersHorizontal,
+  },
+  { id: 'playback', title: t('Playback'), subtitle: t('Autoplay, sources and streaming.'), icon: Play },
+  {
+    id: 'audio-video',
+    title: t('Audio and video'),
+    subtitle: t('Audio, video and how they reach your screen and speakers.'),
+    icon: AudioLines,
+  },
+  {
+    id: 'subtitles',
+    title: t('Subtitles'),
+    subtitle: t('When subtitles start, how they look and which languages to pick.'),
+    icon: Captions,
+  },
+  {
+    id: 'downloads',
+    title: t('Downloads'),
+    subtitle: t('Save titles to watch without internet.'),
+    icon: CloudDownload,
+  },
+  { id: 'social', title: t('Social'), subtitle: t('Your username, friends and what they can see.'), icon: AtSign },
+  {
+    id: 'analytics',
+    title: t('Analytics'),
+    subtitle: t('Your month at a glance, shows to pick back up and when you watch.'),
+    icon: BarChart3,
+    route: 'Recap',
+  },
+  {
+    id: 'addons',
+    title: t('Addons'),
+    subtitle: t('Your addons: install, order, switch off and remove.'),
+    icon: Package,
+    route: 'Addons',
+  },
+  { id: 'connections', title: t('Connections'), subtitle: t('Trackers and your own media servers.'), icon: Link2 },
+  { id: 'about', title: t('About'), subtitle: t('Version, updates, feedback, help and licenses.'), icon: Info },
+  {
+    id: 'account',
+    title: t('Account'),
+    subtitle: t('Profiles, privacy, sign out, and clearing or deleting your data.'),
+    icon: Users,
+  },
 ];
 
 /** Feedback is the one page that the list does not show. */

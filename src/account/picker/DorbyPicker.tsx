@@ -77,11 +77,11 @@ export function DorbyPicker({ value, onChange, keepKey, width, part = 'all' }: D
       {current && colours.length > 1 && (
         <View>
           <Text role="heading" style={[styles.header, isStrip && styles.stripHeader]}>
-            {t('~1x4f0iq')}
+            {t('Colour')}
           </Text>
           <View
             role="radiogroup"
-            aria-label={t('~1x4f0iq')}
+            aria-label={t('Colour')}
             style={[styles.options, isStrip ? [styles.strip, strip] : grid]}
           >
             {colours.map((colour) => {

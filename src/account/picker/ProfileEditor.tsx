@@ -54,17 +54,21 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
       await operation();
       onClose();
     } catch (failure) {
-      showDialog({ title: failureTitle, message: accountFailureText(failure, t('~149i6da')), destructive: true });
+      showDialog({
+        title: failureTitle,
+        message: accountFailureText(failure, t('Please try again.')),
+        destructive: true,
+      });
     }
     setBusy(false);
   };
 
   const suggestPin = () =>
     showDialog({
-      title: t('~1p82m4b'),
-      message: t('~8iizac'),
+      title: t('Protect kid profiles with a PIN?'),
+      message: t('Set a 4-digit parental PIN so only you can leave a kid profile or manage profiles.'),
       icon: Shield,
-      actions: [{ label: t('~1p96j7p') }, { label: t('~myd27x'), onPress: openPinManager }],
+      actions: [{ label: t('Not now') }, { label: t('Set PIN'), onPress: openPinManager }],
     });
 
   const save = async () => {
@@ -74,7 +78,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
     if (problem) return scroller.current?.scrollTo({ y: 0 });
     const isKid = canChangeKid ? draft.isKid : (profile?.isKid ?? false);
     const input = { name: name.trim(), ...avatarFields(avatarKey), isKid };
-    await run(profile ? t('~cqvuqk') : t('~12vwddf'), async () => {
+    await run(profile ? t('Profile not saved') : t('Profile not created'), async () => {
       if (profile) return updateProfile(profile.id, input);
       await createProfile(input);
       if (isKid && hasPin === false && canManagePin) suggestPin();
@@ -84,18 +88,28 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
   const remove = () => {
     if (!profile || isBusy) return;
     if (profile.isKid && !isMainActive) {
-      return showDialog({ title: t('~yqng3e'), message: t('~1f40nr5'), icon: TriangleAlert });
+      return showDialog({
+        title: t('Main profile required'),
+        message: t('Only the main profile can delete kids profiles.'),
+        icon: TriangleAlert,
+      });
     }
-    const question = { title: t('~15ykelx'), message: t('~125wl5w', { name: profile.name }), icon: Trash2 };
-    showDialog(confirmation(question, t('~18noet5'), () => void run(t('~15o2bg2'), () => deleteProfile(profile.id))));
+    const question = {
+      title: t('Delete profile?'),
+      message: t('Delete {name} and its saved data?', { name: profile.name }),
+      icon: Trash2,
+    };
+    showDialog(
+      confirmation(question, t('Delete'), () => void run(t('Profile not deleted'), () => deleteProfile(profile.id))),
+    );
   };
 
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
       <View style={styles.header}>
-        <BackButton label={t('~6og9al')} onPress={onClose} />
+        <BackButton label={t('Back')} onPress={onClose} />
         <Text role="heading" style={styles.title}>
-          {profile ? t('~7pc8y7') : t('~zu3yak')}
+          {profile ? t('Edit Profile') : t('New Profile')}
         </Text>
       </View>
       <View ref={body} style={styles.fill}>
@@ -115,7 +129,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
             onChange={(key) => change({ avatarKey: key })}
           />
           <View>
-            <Text style={styles.label}>{t('~b9jhn1')}</Text>
+            <Text style={styles.label}>{t('Name')}</Text>
             <FormField
               value={name}
               onChangeText={(text) => {
@@ -123,7 +137,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
                 setNameProblem(undefined);
               }}
               onSubmitEditing={save}
-              label={t('~nyfawo')}
+              label={t('Profile name')}
               maxLength={MAX_NAME_LENGTH}
               autoCorrect={false}
               autoComplete="off"
@@ -136,7 +150,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
             )}
           </View>
           <View>
-            <Text style={styles.label}>{t('~1sho2gb')}</Text>
+            <Text style={styles.label}>{t('Profile Picture')}</Text>
             <DorbyPicker
               part="icons"
               value={avatarKey}
@@ -148,13 +162,17 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
           <View style={styles.kids}>
             <Shield size={22} color={canChangeKid ? success : textMuted} />
             <View style={styles.fill}>
-              <Text style={styles.kidsTitle}>{t('~knmh0f')}</Text>
+              <Text style={styles.kidsTitle}>{t('Kids Profile')}</Text>
               <Text style={styles.kidsText}>
-                {isMain ? t('~1kbqit2') : canChangeKid ? t('~dkffig') : t('~1ivny3s')}
+                {isMain
+                  ? t('The main profile cannot be a kids profile.')
+                  : canChangeKid
+                    ? t('Limits browse, search, and details to kids-safe content, and needs the parental PIN to leave.')
+                    : t('Only the main profile can change kids profile settings.')}
               </Text>
             </View>
             <Switch
-              aria-label={t('~knmh0f')}
+              aria-label={t('Kids Profile')}
               value={draft.isKid}
               disabled={!canChangeKid}
               onValueChange={(isKid) => change({ isKid })}
@@ -167,13 +185,13 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
               <NimboButton
                 kind="secondary"
                 icon={Check}
-                label={t('~1sv1127')}
+                label={t('Use This Profile')}
                 onPress={() => onUse(profile)}
                 style={styles.button}
               />
             )}
             <NimboButton
-              label={profile ? t('~1t77eus') : t('~ea98pz')}
+              label={profile ? t('Save Changes') : t('Create Profile')}
               busy={isBusy}
               onPress={save}
               style={styles.button}
@@ -182,7 +200,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
               <NimboButton
                 kind="danger"
                 icon={Trash2}
-                label={t('~9k8d45')}
+                label={t('Delete Profile')}
                 disabled={isBusy}
                 onPress={remove}
                 style={styles.button}

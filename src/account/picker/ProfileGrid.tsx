@@ -45,9 +45,11 @@ export function ProfileGrid({ isManaged, enteringId, onPress, onBack, children }
           ]}
         >
           <Text role="heading" style={styles.title}>
-            {isManaged ? t('~1k58fin') : t('~15wpiha')}
+            {isManaged ? t('Manage profiles') : t("Who's watching?")}
           </Text>
-          {isManaged && <Text style={styles.subtitle}>{t('~10vl62l')}</Text>}
+          {isManaged && (
+            <Text style={styles.subtitle}>{t('Tap a profile to edit its name, picture, or kids setting.')}</Text>
+          )}
           <View style={[styles.grid, { gap: GAP, maxWidth: Math.min(1000, columns * (tileWidth + GAP)) }]}>
             {profiles.map((profile) => (
               <ProfileTile
@@ -67,7 +69,7 @@ export function ProfileGrid({ isManaged, enteringId, onPress, onBack, children }
         </ScrollView>
         {onBack && (
           <View style={[styles.back, { top: insets.top + 12 }]}>
-            <BackButton label={t('~6og9al')} onPress={onBack} />
+            <BackButton label={t('Back')} onPress={onBack} />
           </View>
         )}
       </NimboIn>

@@ -112,7 +112,7 @@ export function ProfileSelectScreen() {
           <NimboButton
             kind="text"
             icon={Pencil}
-            label={t('~1k58fin')}
+            label={t('Manage profiles')}
             onPress={async () => {
               if (await requirePin('Enter the parental PIN to manage profiles.')) setManageOpened(true);
             }}
@@ -136,7 +136,11 @@ function ManageActions({ isMainActive, onAdd, onDone }: ManageActionsProps) {
 
   const add = (isKid: boolean) => {
     if (isKid && !isMainActive) {
-      showDialog({ title: t('~yqng3e'), message: t('~1eu1226'), icon: TriangleAlert });
+      showDialog({
+        title: t('Main profile required'),
+        message: t('Only the main profile can create kids profiles.'),
+        icon: TriangleAlert,
+      });
     } else onAdd(draftOfNewProfile(isKid, profiles));
   };
   return (
@@ -146,7 +150,7 @@ function ManageActions({ isMainActive, onAdd, onDone }: ManageActionsProps) {
         <NimboButton
           kind="secondary"
           icon={Plus}
-          label={t('~1lqtrjq')}
+          label={t('Add Profile')}
           onPress={() => add(false)}
           style={styles.button}
         />
@@ -155,12 +159,12 @@ function ManageActions({ isMainActive, onAdd, onDone }: ManageActionsProps) {
         <NimboButton
           kind="secondary"
           icon={Shield}
-          label={t('~lxkze3')}
+          label={t('Add Kids')}
           onPress={() => add(true)}
           style={styles.button}
         />
       )}
-      <NimboButton label={t('~dhwegm')} onPress={onDone} style={styles.button} />
+      <NimboButton label={t('Done')} onPress={onDone} style={styles.button} />
     </>
   );
 }
@@ -182,11 +186,11 @@ function NoProfiles() {
       <View style={styles.failure}>
         <CloudOff size={44} strokeWidth={1.8} color={textSecondary} />
         <Text role="heading" style={styles.failureTitle}>
-          {t('~bvj53i')}
+          {t('Your profiles could not be loaded')}
         </Text>
-        <Text style={styles.note}>{t('~1d2zacq')}</Text>
-        <NimboButton icon={RefreshCw} label={t('~1wqs76t')} busy={isBusy} onPress={tryAgain} style={styles.button} />
-        <NimboButton kind="text" muted icon={LogOut} label={t('~dquz8f')} onPress={() => void logout()} />
+        <Text style={styles.note}>{t('Check your connection. Kinzo keeps trying.')}</Text>
+        <NimboButton icon={RefreshCw} label={t('Try again')} busy={isBusy} onPress={tryAgain} style={styles.button} />
+        <NimboButton kind="text" muted icon={LogOut} label={t('Use another account')} onPress={() => void logout()} />
       </View>
     </FormScreen>
   );

@@ -55,7 +55,7 @@ export function ProfileTile({ profile, width, avatarSize, isActive, isManaged, .
         )}
         {isKid && (
           <View style={[styles.badge, styles.kid]}>
-            <Text style={styles.kidText}>{t('~1pn0lsi')}</Text>
+            <Text style={styles.kidText}>{t('KID')}</Text>
           </View>
         )}
       </View>

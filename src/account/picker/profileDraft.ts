@@ -38,9 +38,9 @@ export const draftOfNewProfile = (isKid: boolean, profiles: readonly Profile[]):
 
 /** What keeps a name from being saved, or nothing. */
 export function describeNameProblem({ profile, name }: ProfileDraft, profiles: readonly Profile[]): string | undefined {
-  if (name.trim() === '') return t('~fzi0zq');
+  if (name.trim() === '') return t('Profile name is required');
   const isTaken = profiles.some((other) => other.id !== profile?.id && sameName(other.name, name));
-  return isTaken ? t('~147jhsw') : undefined;
+  return isTaken ? t('A profile with that name already exists') : undefined;
 }
 
 /** The avatar as the account keeps it: with a colour and an emoji for whoever can't draw it. */

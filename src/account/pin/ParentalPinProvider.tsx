@@ -27,7 +27,7 @@ export function ParentalPinProvider({ children }: { children: ReactNode }) {
       throttle: pinResetThrottle,
       account,
       profiles,
-      tell: (message) => showDialog({ title: t('~1dcrn52'), message, icon: ShieldCheck }),
+      tell: (message) => showDialog({ title: t('Parental PIN'), message, icon: ShieldCheck }),
     }),
   );
   const canManagePin = useStore(store, (state) => state.canManagePin);

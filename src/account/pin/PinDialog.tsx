@@ -57,7 +57,7 @@ export function PinDialog({ visible, onClose, icon: TopIcon, destructive, title,
         {children}
       </ScrollView>
       <View style={styles.close}>
-        <RoundButton icon={X} label={t('~8dh0d6')} size={34} onPress={onClose} />
+        <RoundButton icon={X} label={t('Close')} size={34} onPress={onClose} />
       </View>
     </NimboOverlay>
   );
@@ -69,7 +69,7 @@ export function PinStatus({ busy, error, hint = ' ' }: { busy: boolean; error?: 
   return (
     <View aria-live="polite" style={styles.status}>
       {busy ? (
-        <ActivityIndicator aria-label={t('~1xlvc4w')} size="small" color="#fff" />
+        <ActivityIndicator aria-label={t('Loading')} size="small" color="#fff" />
       ) : (
         <Text style={[styles.statusText, error !== undefined && styles.error]}>{error ?? hint}</Text>
       )}

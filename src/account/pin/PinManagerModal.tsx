@@ -22,9 +22,9 @@ const closed = startPinManager(false, false);
 function titleOf({ step, mode }: PinManager): string {
   switch (step) {
     case 'menu':
-      return t('~vvs9oa');
+      return t('Parental PIN');
     case 'forgot':
-      return t('~18wfz0z');
+      return t('Reset parental PIN');
     case 'current':
       return 'Enter current PIN';
     case 'new':
@@ -37,9 +37,11 @@ function titleOf({ step, mode }: PinManager): string {
 }
 
 function subtitleOf({ step, mode }: PinManager): string {
-  if (step === 'menu') return t('~dlu3ac');
-  if (step === 'forgot') return t('~1s2z0xg');
-  return mode === 'set' || mode === 'forgot' ? t('~1jd2dhp') : t('~1uzwvjx');
+  if (step === 'menu') return t('The PIN protects switching out of a kid profile and managing profiles.');
+  if (step === 'forgot') return t('Enter your Kinzo account password to set a new PIN or turn the PIN off.');
+  return mode === 'set' || mode === 'forgot'
+    ? t('Set a PIN only you know. You will need it to leave a kid profile.')
+    : t('Enter your 4-digit PIN.');
 }
 
 /** Sets, changes and removes the parental PIN, also with the account's password for whoever forgot it. */
@@ -95,15 +97,15 @@ function Menu({ manager, state: { success, error } }: StepProps) {
           {error}
         </Text>
       )}
-      <ChoiceButton kind="action" icon={KeyRound} label={t('~1wt4vvl')} onPress={() => manager.choose('change')} />
+      <ChoiceButton kind="action" icon={KeyRound} label={t('Change PIN')} onPress={() => manager.choose('change')} />
       <ChoiceButton
         kind="action"
         destructive
         icon={Trash2}
-        label={t('~17swhip')}
+        label={t('Remove PIN')}
         onPress={() => manager.choose('remove')}
       />
-      <PinLink label={t('~t5kn1o')} onPress={() => manager.choose('forgot')} />
+      <PinLink label={t('Forgot PIN?')} onPress={() => manager.choose('forgot')} />
     </View>
   );
 }
@@ -118,7 +120,7 @@ function Forgot({ manager, state: { password, call, error } }: StepProps) {
         onChangeText={manager.typePassword}
         onSubmitEditing={() => manager.goOnWithPassword('newPin')}
         submitBehavior="submit"
-        label={t('~1kyoch8')}
+        label={t('Account password')}
         secureTextEntry
         autoCapitalize="none"
         autoCorrect={false}
@@ -129,7 +131,7 @@ function Forgot({ manager, state: { password, call, error } }: StepProps) {
       <ChoiceButton
         kind="action"
         icon={KeyRound}
-        label={t('~dlgbpo')}
+        label={t('Set a new PIN')}
         disabled={isBusy}
         onPress={() => manager.goOnWithPassword('newPin')}
       />
@@ -137,7 +139,7 @@ function Forgot({ manager, state: { password, call, error } }: StepProps) {
         kind="action"
         destructive
         icon={Trash2}
-        label={t('~bcthok')}
+        label={t('Turn the PIN off')}
         disabled={isBusy}
         onPress={() => manager.goOnWithPassword('turnOff')}
       />

@@ -47,7 +47,7 @@ export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelet
       <View
         ref={dots}
         role="progressbar"
-        aria-label={t('~ke99gh')}
+        aria-label={t('Enter your 4-digit PIN')}
         aria-valuemin={0}
         aria-valuemax={maxLength}
         aria-valuenow={length}
@@ -65,7 +65,7 @@ export function PinPad({ length, maxLength = PIN_LENGTH, onKey: onDigit, onDelet
         {DIGITS.map(digitKey)}
         <View style={styles.gap} />
         {digitKey('0')}
-        <Key label={t('~p5rzz0')} disabled={disabled} onPress={onDelete}>
+        <Key label={t('Delete the last digit')} disabled={disabled} onPress={onDelete}>
           <Delete size={24} color="#fff" />
         </Key>
       </View>

@@ -19,8 +19,8 @@ export function PinVerifyModal({ question, canManagePin }: PinVerifyModalProps) 
       visible={isAsked}
       onClose={() => question.answer(false)}
       icon={ShieldCheck}
-      title={t('~f6yjd4')}
-      subtitle={reason || t('~c4o0k8')}
+      title={t('Enter parental PIN')}
+      subtitle={reason || t('This is protected by the parental PIN.')}
     >
       <PinPad
         length={entry.length}
@@ -29,7 +29,7 @@ export function PinVerifyModal({ question, canManagePin }: PinVerifyModalProps) 
         disabled={isChecking}
         error={error !== undefined}
       />
-      <PinStatus busy={isChecking} error={error} hint={t('~ke99gh')} />
+      <PinStatus busy={isChecking} error={error} hint={t('Enter your 4-digit PIN')} />
       <PinLink label={pinResetLabel(canManagePin)} disabled={isChecking} onPress={question.forgot} />
     </PinDialog>
   );

@@ -20,4 +20,5 @@ export function mayManageParentalPin(profile?: { isKid: boolean; isMain: boolean
   return !profile?.isKid || profile.isMain;
 }
 
-export const pinResetLabel = (canManagePin: boolean): string => (canManagePin ? t('~t5kn1o') : t('~f9i8e8'));
+export const pinResetLabel = (canManagePin: boolean): string =>
+  canManagePin ? t('Forgot PIN?') : t('Forgot PIN? Reset with your account password');

@@ -68,7 +68,8 @@ function takeEntry(manager: PinManager): PinManager {
     case 'new':
       return { ...manager, step: 'confirm', newPin: entry, entry: '' };
     case 'confirm':
-      if (entry !== newPin) return { ...manager, step: 'new', newPin: '', entry: '', error: t('~ii34a6') };
+      if (entry !== newPin)
+        return { ...manager, step: 'new', newPin: '', entry: '', error: t('Those PINs did not match. Try again.') };
       return {
         ...manager,
         call: {
@@ -88,8 +89,14 @@ function takeEntry(manager: PinManager): PinManager {
 export function goOnWithPassword(manager: PinManager, way: 'newPin' | 'turnOff', lockedMs: number): PinManager {
   const { call, password } = manager;
   if (call) return manager;
-  if (lockedMs > 0) return { ...manager, error: t('~miup0q', { formatPinResetWait: formatPinResetWait(lockedMs) }) };
-  if (password === '') return { ...manager, error: t('~1t8jctn') };
+  if (lockedMs > 0)
+    return {
+      ...manager,
+      error: t('Too many attempts. Try again in {formatPinResetWait}.', {
+        formatPinResetWait: formatPinResetWait(lockedMs),
+      }),
+    };
+  if (password === '') return { ...manager, error: t('Enter your account password.') };
   if (way === 'turnOff') return { ...manager, error: undefined, call: { accountPassword: password } };
   return { ...manager, step: 'new', mode: 'forgot', entry: '', newPin: '', error: undefined };
 }
@@ -97,7 +104,7 @@ export function goOnWithPassword(manager: PinManager, way: 'newPin' | 'turnOff',
 /** Null closes the manager. */
 export function callSucceeded(manager: PinManager, canManagePin: boolean): PinManager | null {
   if (!manager.call?.newPin || !canManagePin) return null;
-  const success = manager.mode === 'set' ? t('~1gx0nzy') : t('~1rt3gep');
+  const success = manager.mode === 'set' ? t('Parental PIN set.') : t('Parental PIN updated.');
   return { ...manager, ...emptied, call: null, step: 'menu', error: undefined, success };
 }
 
@@ -108,7 +115,9 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
   const stopped = { ...manager, call: null, entry: '', newPin: '' };
   if (call?.accountPassword) {
     // The password may well be right when nobody was there to check it.
-    const fallback = isUnanswered(failure) ? t('~1twjy1u') : WRONG_PASSWORD;
+    const fallback = isUnanswered(failure)
+      ? t("Couldn't reach Kinzo. Check your connection and try again.")
+      : WRONG_PASSWORD;
     const step = isLocked && call.newPin ? 'menu' : 'forgot';
     return { ...stopped, step, password: '', error: pinErrorText(failure, fallback) };
   }

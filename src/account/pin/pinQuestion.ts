@@ -39,14 +39,16 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
   async function check(pin: string): Promise<void> {
     const asked = settle;
     store.setState({ isChecking: true });
-    let error = t('~lxnu4b');
+    let error = t('Incorrect PIN. Try again.');
     try {
       // Whoever typed the right PIN may go on, even if it was for a question that they closed meanwhile.
       if ((await verifyPin(pin)).valid) return answer(true);
     } catch (failure) {
       // After too many wrong ones even the right PIN is refused, and "try again" would be bad advice.
       const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;
-      error = isThrottled ? pinErrorText(failure, t('~1mz9dh2')) : t('~1mz9dh2');
+      error = isThrottled
+        ? pinErrorText(failure, t('Could not check the PIN. Try again.'))
+        : t('Could not check the PIN. Try again.');
     }
     if (asked === settle) store.setState({ ...blank, error });
   }

@@ -29,7 +29,14 @@ export const pinResetThrottle = createPinResetThrottle();
 
 export function formatPinResetWait(ms: number): string {
   const seconds = Math.ceil(ms / 1000);
-  if (seconds < 60) return t('~lr4k88', { seconds: String(seconds), secondsCount: seconds });
+  if (seconds < 60)
+    return t('{secondsCount, plural, one {{seconds} second} other {{seconds} seconds}}', {
+      seconds: String(seconds),
+      secondsCount: seconds,
+    });
   const minutes = Math.ceil(seconds / 60);
-  return t('~fb2leg', { minutes: String(minutes), minutesCount: minutes });
+  return t('{minutesCount, plural, one {{minutes} minute} other {{minutes} minutes}}', {
+    minutes: String(minutes),
+    minutesCount: minutes,
+  });
 }

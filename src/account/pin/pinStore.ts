@@ -105,7 +105,7 @@ export function createPinStore({ service, throttle, account, profiles, tell }: P
       try {
         hasPin = await askAccount();
       } catch {
-        tell(t('~1b2zs2f'));
+        tell(t("Couldn't check the parental PIN. Check your connection and try again."));
         return false;
       }
       if (account.getState().user?.id !== user.id) return false;

@@ -69,7 +69,7 @@ export function AuthScreen() {
     <FormScreen top={28} bottom={24}>
       <Wordmark height={52} beforeSignIn />
       <Text role="heading" style={styles.title}>
-        {isNewAccount ? t('~13ksq2t') : t('~1bb7de1')}
+        {isNewAccount ? t('Create account') : t('Welcome back')}
       </Text>
       <View style={styles.fields}>
         <FormNotice text={error} />
@@ -78,7 +78,7 @@ export function AuthScreen() {
             <View>
               <FormField
                 {...typed('username')}
-                label={t('~t4a7ne')}
+                label={t('Username')}
                 icon={User}
                 autoCapitalize="none"
                 autoCorrect={false}
@@ -86,16 +86,23 @@ export function AuthScreen() {
                 returnKeyType="next"
                 submitBehavior="submit"
                 onSubmitEditing={() => profileNameField.current?.focus()}
-                trailing={<InfoPill message={t('~6zpov6', { rule: t('~xii3et') })} />}
+                trailing={
+                  <InfoPill
+                    message={t('Permanent account username shown to friends. {rule} You still sign in with email.', {
+                      rule: t('Letters, numbers, dots, dashes and underscores, no spaces.'),
+                    })}
+                  />
+                }
               />
               <Text style={styles.hint}>
-                {(form.username.trim() && describeUsernameProblem(form.username)) || t('~xii3et')}
+                {(form.username.trim() && describeUsernameProblem(form.username)) ||
+                  t('Letters, numbers, dots, dashes and underscores, no spaces.')}
               </Text>
             </View>
             <FormField
               {...typed('profileName')}
               ref={profileNameField}
-              label={t('~qr7jv')}
+              label={t('Main profile name')}
               icon={User}
               autoCorrect={false}
               autoComplete="off"
@@ -103,14 +110,20 @@ export function AuthScreen() {
               returnKeyType="next"
               submitBehavior="submit"
               onSubmitEditing={() => emailField.current?.focus()}
-              trailing={<InfoPill message={t('~10k8aij')} />}
+              trailing={
+                <InfoPill
+                  message={t(
+                    'Editable name for the first watching profile. It can be different from your account username.',
+                  )}
+                />
+              }
             />
           </>
         )}
         <FormField
           {...typed('email')}
           ref={emailField}
-          label={t('~138cjdm')}
+          label={t('Email')}
           icon={Mail}
           keyboardType="email-address"
           autoCapitalize="none"
@@ -124,13 +137,15 @@ export function AuthScreen() {
           <PasswordField
             {...typed('password')}
             ref={passwordField}
-            label={t('~jec6b7')}
+            label={t('Password')}
             autoComplete={isNewAccount ? 'new-password' : 'current-password'}
             returnKeyType="go"
             submitBehavior="submit"
             onSubmitEditing={submit}
           />
-          {isNewAccount && <Text style={styles.hint}>{t('~1jlfbz4')}</Text>}
+          {isNewAccount && (
+            <Text style={styles.hint}>{t('8+ characters, with an uppercase, a lowercase and a number.')}</Text>
+          )}
         </View>
       </View>
       {!isNewAccount && (
@@ -143,36 +158,36 @@ export function AuthScreen() {
           }}
           style={styles.forgot}
         >
-          <Text style={styles.forgotText}>{t('~1c2zn27')}</Text>
+          <Text style={styles.forgotText}>{t('Forgot your password?')}</Text>
         </Pressable>
       )}
       <NimboButton
-        label={isNewAccount ? t('~c6diop') : t('~18xko8c')}
+        label={isNewAccount ? t('Create Account') : t('Sign In')}
         busy={isBusy}
         onPress={submit}
         style={styles.main}
       />
       <Pressable role="button" hitSlop={6} onPress={switchMode} style={styles.switch}>
         <Text style={styles.switchText}>
-          {isNewAccount ? t('~2xqtp2') : t('~1kmvubc')}{' '}
-          <Text style={styles.switchAction}>{isNewAccount ? t('~tz43yg') : t('~r6t9f2')}</Text>
+          {isNewAccount ? t('Have an account?') : t('No account?')}{' '}
+          <Text style={styles.switchAction}>{isNewAccount ? t('Sign in') : t('Sign up')}</Text>
         </Text>
       </Pressable>
       <View style={styles.divider}>
         <View style={styles.line} />
-        <Text style={styles.or}>{t('~195nw4z')}</Text>
+        <Text style={styles.or}>{t('or')}</Text>
         <View style={styles.line} />
       </View>
       <NimboButton
         kind="secondary"
-        label={t('~1wkjkw')}
+        label={t('Continue without account')}
         onPress={() => {
           continueWithoutAccount();
           enter('MainTabs');
         }}
         style={styles.button}
       />
-      <Text style={styles.note}>{t('~1ep1qkm')}</Text>
+      <Text style={styles.note}>{t('An account syncs your library across devices.')}</Text>
     </FormScreen>
   );
 }

@@ -30,8 +30,8 @@ export function DeleteAccountScreen() {
 
   const deleteAccount = async () => {
     if (isDeleting) return;
-    if (password === '') return setError(t('~5ufkha'));
-    if (!isConfirmed) return setError(t('~1s6hqyr'));
+    if (password === '') return setError(t('Enter your password to continue'));
+    if (!isConfirmed) return setError(t('Type DELETE to confirm you really want to delete your account'));
     setDeleting(true);
     setError(undefined);
     try {
@@ -40,7 +40,11 @@ export function DeleteAccountScreen() {
       await logout();
     } catch (failure) {
       const isUnconfirmed = answerBody(failure).code === 'CONFIRMATION_REQUIRED';
-      setError(isUnconfirmed ? t('~1s6hqyr') : accountFailureText(failure, 'Failed to delete account'));
+      setError(
+        isUnconfirmed
+          ? t('Type DELETE to confirm you really want to delete your account')
+          : accountFailureText(failure, 'Failed to delete account'),
+      );
     }
     setDeleting(false);
   };
@@ -50,7 +54,7 @@ export function DeleteAccountScreen() {
       <View style={styles.header}>
         <BackButton />
         <Text role="heading" style={styles.title}>
-          {t('~11iiukw')}
+          {t('Delete Account')}
         </Text>
       </View>
       <ScrollView
@@ -60,14 +64,18 @@ export function DeleteAccountScreen() {
         <View style={styles.warning}>
           <View style={styles.warningHead}>
             <ShieldAlert size={20} color={danger} />
-            <Text style={styles.warningTitle}>{t('~1ie8emr')}</Text>
+            <Text style={styles.warningTitle}>{t('This action is permanent and cannot be undone.')}</Text>
           </View>
-          <Text style={styles.warningText}>{t('~ppdo7k')}</Text>
+          <Text style={styles.warningText}>
+            {t(
+              'Your account, profiles, library, watch history, progress, addons and synced data are deleted right away. Payment records needed for accounting are kept, and backups clear within 30 days.',
+            )}
+          </Text>
         </View>
         <FormField
           value={password}
           onChangeText={setPassword}
-          label={t('~uz5zdd')}
+          label={t('Enter your password to confirm')}
           secureTextEntry
           autoCapitalize="none"
           autoCorrect={false}
@@ -78,7 +86,7 @@ export function DeleteAccountScreen() {
           value={confirmation}
           onChangeText={setConfirmation}
           onSubmitEditing={deleteAccount}
-          label={t('~txa33c')}
+          label={t('Type DELETE to confirm')}
           autoCapitalize="characters"
           autoCorrect={false}
           autoComplete="off"
@@ -91,7 +99,7 @@ export function DeleteAccountScreen() {
         )}
         <Pressable
           role="button"
-          aria-label={t('~xp81aq')}
+          aria-label={t('Delete My Account')}
           aria-busy={isDeleting}
           disabled={isDeleting || password === '' || !isConfirmed}
           onPress={deleteAccount}
@@ -106,7 +114,7 @@ export function DeleteAccountScreen() {
           ) : (
             <>
               <Trash2 size={18} color="#fff" />
-              <Text style={styles.buttonText}>{t('~xp81aq')}</Text>
+              <Text style={styles.buttonText}>{t('Delete My Account')}</Text>
             </>
           )}
         </Pressable>

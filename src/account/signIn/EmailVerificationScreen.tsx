@@ -57,10 +57,10 @@ export function EmailVerificationScreen() {
   const [wasTooSoon, setTooSoon] = useState(false);
   const { showDialog } = useDialog();
   // The way back leads to the sign-in screen. It ends the session and drops what a guest brought along, so it asks.
-  const question = { title: t('~dquz8f'), message: t('~12cc5dw'), icon: LogOut };
+  const question = { title: t('Use another account'), message: t('Are you sure you want to sign out?'), icon: LogOut };
   useHardwareBackGoBack({
     has: () => true,
-    run: () => showDialog(confirmation(question, t('~12vm1rc'), () => void logout())),
+    run: () => showDialog(confirmation(question, t('Sign out'), () => void logout())),
   });
 
   const startAnew = () => {
@@ -72,7 +72,7 @@ export function EmailVerificationScreen() {
   const verify = async () => {
     if (isVerifying) return;
     startAnew();
-    if (code.length < VERIFICATION_CODE_LENGTH) return setError(t('~rwl1ii'));
+    if (code.length < VERIFICATION_CODE_LENGTH) return setError(t('Enter the 6-digit code from your email'));
     setVerifying(true);
     try {
       await verifyEmail(code);
@@ -93,7 +93,7 @@ export function EmailVerificationScreen() {
         goOn();
       } else {
         cooldown.start(cooldownAfterSend(reply));
-        setNotice(t('~tqucj2'));
+        setNotice(t('A new code was sent'));
       }
     } catch (failure) {
       const seconds = cooldownFromError(failure);
@@ -110,15 +110,15 @@ export function EmailVerificationScreen() {
   return (
     <FormScreen top={56} bottom={32}>
       <Wordmark height={56} beforeSignIn />
-      <Text style={styles.tagline}>{t('~1akxqwj')}</Text>
+      <Text style={styles.tagline}>{t('Confirm your account')}</Text>
       <View style={styles.circle}>
         <Mail size={30} color={primary} />
       </View>
       <Text role="heading" style={styles.title}>
-        {t('~ib02kx')}
+        {t('Enter your sign-in code')}
       </Text>
       <Text style={styles.subtitle}>
-        {t('~m9iaps')} <Text style={styles.address}>{user?.email || t('~1n56s9i')}</Text>.
+        {t('We sent a 6-digit code to')} <Text style={styles.address}>{user?.email || t('your email')}</Text>.
       </Text>
       <View style={styles.form}>
         <FormNotice text={isTooSoon ? resendCooldownMessage(cooldown.secondsLeft) : error} />
@@ -129,14 +129,14 @@ export function EmailVerificationScreen() {
           onSubmitEditing={verify}
           label="000000"
           placeholderTextColor={textMuted}
-          aria-label={t('~ib02kx')}
+          aria-label={t('Enter your sign-in code')}
           keyboardType="number-pad"
           autoComplete="one-time-code"
           autoFocus
           style={styles.code}
         />
         <NimboButton
-          label={t('~15ppqt9')}
+          label={t('Verify Email')}
           busy={isVerifying}
           disabled={code.length < VERIFICATION_CODE_LENGTH}
           onPress={verify}
@@ -152,7 +152,7 @@ export function EmailVerificationScreen() {
           style={styles.button}
         />
         {/* The app's shell leads whoever is signed out to the sign-in screen. */}
-        <NimboButton kind="text" muted icon={LogOut} label={t('~dquz8f')} onPress={() => void logout()} />
+        <NimboButton kind="text" muted icon={LogOut} label={t('Use another account')} onPress={() => void logout()} />
       </View>
     </FormScreen>
   );

@@ -13,7 +13,7 @@ export function InfoPill({ message }: { message: string }) {
       role="button"
       aria-label={message}
       hitSlop={8}
-      onPress={() => showDialog({ title: t('~mgqx1e'), message })}
+      onPress={() => showDialog({ title: t('Info'), message })}
       style={styles.pill}
     >
       <Text style={styles.mark}>!</Text>

@@ -41,7 +41,7 @@ export function PasswordField({ value = '', ...field }: PasswordFieldProps) {
         <RoundButton
           bare
           icon={isShown ? EyeOff : Eye}
-          label={isShown ? t('~1nvye2e') : t('~wzr4tv')}
+          label={isShown ? t('Hide the password') : t('Show the password')}
           onPress={() => setShown(!isShown)}
         />
       }

@@ -1,23 +1,23 @@
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import type { CatalogItem, CatalogRow } from '../addonTypes';
 
 const TYPE_LABELS = new Map([
-  ['movie', '~jdu5uf'],
-  ['series', '~1rnabn6'],
-  ['anime', '~4lreiy'],
-  ['channel', '~10jhfsi'],
-  ['tv', '~jmdp92'],
-  ['radio', '~xgkwsh'],
-  ['book', '~va20b0'],
-  ['music', '~1behbz5'],
-  ['other', '~1h1827g'],
+  ['movie', message('Movies')],
+  ['series', message('TV Shows')],
+  ['anime', message('Anime')],
+  ['channel', message('Channels')],
+  ['tv', message('Live TV')],
+  ['radio', message('Radio')],
+  ['book', message('Books')],
+  ['music', message('Music')],
+  ['other', message('Other')],
 ]);
 
 export function catalogTypeLabel(type: string): string {
   const known = TYPE_LABELS.get(type.toLowerCase());
   if (known) return t(known);
   const name = type.trim();
-  return name ? name.charAt(0).toUpperCase() + name.slice(1) : t('~1h1827g');
+  return name ? name.charAt(0).toUpperCase() + name.slice(1) : t('Other');
 }
 
 /** Films first, then series, then whatever else the add-ons have. */

@@ -52,10 +52,10 @@ const SAYS_WHAT_IT_HOLDS = /\b(?:movies?|films?|series|shows?|tv(?!\+))\b/i;
 /** "Popular" alone would stand on the screen twice, so films and series say which they are. */
 export function catalogRowTitle(_addonId: string, type: string, { name, id }: Pick<ManifestCatalog, 'name' | 'id'>) {
   const isFilmOrSeries = type === 'movie' || type === 'series';
-  const kind = type === 'movie' ? t('~jdu5uf') : type === 'series' ? t('~1rnabn6') : t('~1vob83p');
+  const kind = type === 'movie' ? t('Movies') : type === 'series' ? t('TV Shows') : t('Catalog');
   const title = (name || id || '').trim();
   if (!title) return kind;
-  return !isFilmOrSeries || SAYS_WHAT_IT_HOLDS.test(title) ? title : t('~2d33oo', { name: title, type: kind });
+  return !isFilmOrSeries || SAYS_WHAT_IT_HOLDS.test(title) ? title : t('{name} {type}', { name: title, type: kind });
 }
 
 /** `allowed` names the extras that may be required: the screen in question fills them in. */

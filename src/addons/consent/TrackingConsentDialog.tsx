@@ -31,7 +31,7 @@ export function TrackingConsentDialog({
   // Consent to one add-on is none to the next.
   if (ticked.addonName !== addonName) setTicked({ addonName, is: false });
   const isTicked = canConsent && ticked.is;
-  const title = t('~sw4xyg', { name: addonName ?? '' });
+  const title = t('Install {name}', { name: addonName ?? '' });
 
   return (
     <NimboOverlay
@@ -61,9 +61,9 @@ export function TrackingConsentDialog({
         </Pressable>
         <Text style={styles.note}>{canConsent ? CONSENT_BOX_NOTE : CONSENT_NEEDS_ACCOUNT}</Text>
         <View style={styles.buttons}>
-          <NimboButton kind="secondary" label={t('~korxk4')} onPress={onCancel} style={styles.button} />
+          <NimboButton kind="secondary" label={t('Cancel')} onPress={onCancel} style={styles.button} />
           <NimboButton
-            label={t('~1ksfctx')}
+            label={t('Install')}
             busy={busy}
             disabled={!isTicked}
             onPress={onInstall}

@@ -67,7 +67,7 @@ export function createConsentStore(services: ConsentStoreServices) {
       try {
         await save(saving, consent);
       } catch {
-        tell(t('~1ui0hmy'), t('~1ixd8oe'));
+        tell(t('Could not save'), t('The setting did not change. Try again.'));
       }
       store.setState({ saving: null });
     },
@@ -84,7 +84,9 @@ export function createConsentStore(services: ConsentStoreServices) {
         onInstalled();
         store.setState({ pending: null });
         // The add-on stays when this fails, and its switch shows that nothing is sent.
-        await save(addonSyncId(addon), true).catch(() => tell(t('~a43hfp'), t('~1dfvii6')));
+        await save(addonSyncId(addon), true).catch(() =>
+          tell(t('Installed'), t('Sending what you watch could not be turned on. Turn it on in the addon settings.')),
+        );
       } catch (error) {
         onInstallFailed(error, pending.manifestUrl);
       }

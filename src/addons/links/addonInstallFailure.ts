@@ -1,5 +1,5 @@
 import { sha256Hex } from '#/core/values/sha256';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { InvalidManifestError } from '../list/manifestParsing';
 import { AddonRequestFailure } from '../protocol/addonHttp';
 
@@ -13,14 +13,19 @@ export function addonInstallFailure(error: unknown): string {
 }
 
 const MESSAGES = new Map([
-  ['http_404', '~1w8gynv'],
-  ['manifest_invalid', '~1bb05gb'],
-  ['timeout', '~220w45'],
-  ['network', '~78vfrl'],
+  ['http_404', message('No addon was found at this link.')],
+  ['manifest_invalid', message("This link doesn't lead to an addon.")],
+  ['timeout', message('The addon did not answer in time. Try again later.')],
+  ['network', message('Could not connect. Check your connection and try again.')],
 ]);
 
 export function addonInstallMessage(code: string): string {
-  return t(MESSAGES.get(code) ?? (code.startsWith('http_') ? '~3f987k' : '~1u45dxe'));
+  return t(
+    MESSAGES.get(code) ??
+      (code.startsWith('http_')
+        ? message('The addon could not be loaded right now. Try again later.')
+        : message('The addon could not be added. Try again later.')),
+  );
 }
 
 /** For the report: the status, and the link's host as a digest. */

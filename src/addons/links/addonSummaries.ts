@@ -1,5 +1,5 @@
 import { isRecord } from '#/core/values/records';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import type { AddonManifest } from '../addonTypes';
 
 type AddonChange = 'added' | 'updated' | 'unchanged';
@@ -47,22 +47,22 @@ export function addonChange(previous: AddonManifest | null | undefined, next: Ad
 
 function labelOf({ name, status, from, to, reason }: AddonInstallOutcome): string {
   if (status === 'failed') return reason ? `${name} (${reason})` : name;
-  return status === 'updated' && from && to && from !== to ? t('~1ipcfie', { name, from, to }) : name;
+  return status === 'updated' && from && to && from !== to ? t('{name} {from} → {to}', { name, from, to }) : name;
 }
 
 type Groups = readonly [status: AddonInstallOutcome['status'], messageId: string][];
 
 const ADD_GROUPS: Groups = [
-  ['added', '~mf8sc4'],
-  ['updated', '~nk9lpl'],
-  ['unchanged', '~173ubc0'],
-  ['failed', '~1lfe91f'],
+  ['added', message('Added: {list}.')],
+  ['updated', message('Updated: {list}.')],
+  ['unchanged', message('Already installed: {list}.')],
+  ['failed', message('Could not add: {list}.')],
 ];
 const UPDATE_GROUPS: Groups = [
-  ['updated', '~nk9lpl'],
-  ['added', '~mf8sc4'],
-  ['unchanged', '~btxzh6'],
-  ['failed', '~1afyuk8'],
+  ['updated', message('Updated: {list}.')],
+  ['added', message('Added: {list}.')],
+  ['unchanged', message('Up to date: {list}.')],
+  ['failed', message('Could not check: {list}.')],
 ];
 
 function summarize(outcomes: readonly AddonInstallOutcome[], groups: Groups): string {
@@ -71,7 +71,7 @@ function summarize(outcomes: readonly AddonInstallOutcome[], groups: Groups): st
     if (labels.length === 0) return '';
     const names = labels.slice(0, MOST_NAMES).join(', ');
     const more = labels.length - MOST_NAMES;
-    return t(messageId, { list: more > 0 ? t('~14yczsy', { names, count: more }) : names });
+    return t(messageId, { list: more > 0 ? t('{names} and {count} more', { names, count: more }) : names });
   });
   return texts.filter(Boolean).join(' ');
 }
@@ -79,15 +79,19 @@ function summarize(outcomes: readonly AddonInstallOutcome[], groups: Groups): st
 export const summarizeAddonAdd = (outcomes: readonly AddonInstallOutcome[]): string => summarize(outcomes, ADD_GROUPS);
 
 export function summarizeAddonUpdate(outcomes: readonly AddonInstallOutcome[]): string {
-  if (outcomes.length === 0) return t('~d1itwi');
+  if (outcomes.length === 0) return t('No addons to update.');
   const isCurrent = outcomes.every(({ status }) => status === 'unchanged');
-  return isCurrent ? t('~7o4cct', { count: outcomes.length }) : summarize(outcomes, UPDATE_GROUPS);
+  return isCurrent
+    ? t('{count, plural, one {Your addon is up to date.} other {All # addons are up to date.}}', {
+        count: outcomes.length,
+      })
+    : summarize(outcomes, UPDATE_GROUPS);
 }
 
-export const notAnAddonLinkReason = (): string => t('~1xr9ohy');
+export const notAnAddonLinkReason = (): string => t('not an addon link');
 
 /** The reason behind a failed name. */
 export function addonFailureWord(code: string): string {
-  if (code === 'timeout' || code === 'network') return t('~9kfumz');
-  return code === 'manifest_invalid' || code === 'http_404' ? t('~hyemy') : t('~9uz1f0');
+  if (code === 'timeout' || code === 'network') return t('no answer');
+  return code === 'manifest_invalid' || code === 'http_404' ? t('not an addon') : t('error');
 }

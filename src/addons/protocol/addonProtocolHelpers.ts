@@ -74,7 +74,12 @@ export function splitByCountry(streams: readonly AddonStream[], geo: GeoCountry)
 }
 
 export const countryHiddenLine = (hidden: number): string | null =>
-  hidden > 0 ? t('~6fttre', { hidden: String(hidden), hiddenCount: hidden }) : null;
+  hidden > 0
+    ? t('{hidden} {hiddenCount, plural, one {source} other {sources}} not available in your country', {
+        hidden: String(hidden),
+        hiddenCount: hidden,
+      })
+    : null;
 
 export function streamSources({ sources }: { sources?: unknown }): string[] {
   if (!Array.isArray(sources)) return [];

@@ -35,7 +35,7 @@ export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProp
     <View style={styles.bar}>
       <TextInput
         ref={field}
-        aria-label={t('~3o5qyt')}
+        aria-label={t('Addon link')}
         placeholder="https://…/manifest.json"
         placeholderTextColor={textMuted}
         selectionColor={withAlpha(primary, 0.35)}
@@ -52,7 +52,7 @@ export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProp
       />
       <NimboPressable
         role="button"
-        aria-label={labelWith(t('~m6ugst'), t('~1cqq23a'))}
+        aria-label={labelWith(t('Add'), t('Add addon'))}
         aria-busy={isAdding}
         disabled={isBlocked}
         haptic="selection"
@@ -64,7 +64,7 @@ export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProp
         ) : (
           <>
             <Plus size={16} color={textDark} />
-            <Text style={styles.label}>{t('~m6ugst')}</Text>
+            <Text style={styles.label}>{t('Add')}</Text>
           </>
         )}
       </NimboPressable>

@@ -48,7 +48,7 @@ export function AddonRow(props: AddonRowProps) {
       <View style={styles.top}>
         <Pressable
           role="button"
-          accessibilityHint={`${t('~1mg5me4', { name, value: String(index + 1), subtitle })}. ${t(expanded ? '~14diu2b' : '~12njeg')}`}
+          accessibilityHint={`${t('{name}, position {value}. {subtitle}', { name, value: String(index + 1), subtitle })}. ${t(expanded ? 'Hides the options' : 'Shows the options')}`}
           aria-expanded={expanded}
           onPress={() => onToggleExpanded(id)}
           style={({ pressed }) => [styles.main, pressed && styles.pressed]}
@@ -69,7 +69,7 @@ export function AddonRow(props: AddonRowProps) {
           </View>
         </Pressable>
         <Toggle
-          label={t('~1fvbxbi', { name, when: String(enabled) })}
+          label={t('Turn {name} {when, select, true {off} other {on}}', { name, when: String(enabled) })}
           isOn={enabled}
           onChange={(isOn) => onToggleEnabled(id, isOn)}
         />
@@ -151,9 +151,9 @@ function Panel({
           )}
           {hasProfileLine && (
             <View style={styles.line}>
-              <Text style={styles.lineLabel}>{t('~1q6w90m')}</Text>
+              <Text style={styles.lineLabel}>{t('On for this profile')}</Text>
               <Toggle
-                label={t('~uclblo', { name })}
+                label={t('{name} on for this profile', { name })}
                 isOn={!offForThisProfile}
                 onChange={(isOn) => on.onToggleProfile(id, isOn)}
               />

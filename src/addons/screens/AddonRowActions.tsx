@@ -23,31 +23,25 @@ export function AddonRowActions({ name, canMoveUp, canMoveDown, configurable, up
   const styles = useThemedStyles(themedStyles);
   return (
     <View style={styles.row}>
-      <Action
-        icon={ChevronUp}
-        label={t('~3xkhgt')}
-        spoken={`Move ${name} up`}
-        disabled={!canMoveUp}
-        onPress={on.onMoveUp}
-      />
+      <Action icon={ChevronUp} label={t('Up')} spoken={`Move ${name} up`} disabled={!canMoveUp} onPress={on.onMoveUp} />
       <Action
         icon={ChevronDown}
-        label={t('~t1hh8s')}
+        label={t('Down')}
         spoken={`Move ${name} down`}
         disabled={!canMoveDown}
         onPress={on.onMoveDown}
       />
       {configurable && (
-        <Action icon={Settings2} label={t('~2a72ez')} spoken={`Open settings for ${name}`} onPress={on.onConfigure} />
+        <Action icon={Settings2} label={t('Settings')} spoken={`Open settings for ${name}`} onPress={on.onConfigure} />
       )}
       <Action
         icon={RotateCcw}
-        label={t(updating ? '~1bw89oy' : '~m9n05z')}
+        label={t(updating ? 'Updating' : 'Update')}
         spoken={`Update ${name}`}
         disabled={updating}
         onPress={on.onUpdate}
       />
-      <Action icon={Trash2} label={t('~wl4yyy')} spoken={`Remove ${name}`} danger onPress={on.onRemove} />
+      <Action icon={Trash2} label={t('Remove')} spoken={`Remove ${name}`} danger onPress={on.onRemove} />
     </View>
   );
 }

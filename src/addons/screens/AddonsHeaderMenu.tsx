@@ -27,7 +27,7 @@ export function AddonsHeaderMenu({ visible, onOpen, onClose, actions }: AddonsHe
     <>
       <Pressable
         role="button"
-        aria-label={t('~1ovo57i')}
+        aria-label={t('More addon actions')}
         aria-expanded={visible}
         onPress={onOpen}
         style={({ pressed }) => [styles.trigger, pressed && styles.pressed]}
@@ -38,7 +38,7 @@ export function AddonsHeaderMenu({ visible, onOpen, onClose, actions }: AddonsHe
         visible={visible}
         onRequestClose={onClose}
         variant="dialog"
-        aria-label={t('~1ovo57i')}
+        aria-label={t('More addon actions')}
         surfaceStyle={styles.menu}
       >
         {actions.map(({ key, label, onPress, disabled = false }, index) => (

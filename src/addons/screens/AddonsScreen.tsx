@@ -60,25 +60,25 @@ export function AddonsScreen() {
         <BackButton />
         <View style={styles.heading}>
           <Text role="heading" style={styles.title}>
-            {t('~araic1')}
+            {t('Addons')}
           </Text>
-          <HelpButton title={t('~araic1')} body={ABOUT_ADDONS} size={15} />
+          <HelpButton title={t('Addons')} body={ABOUT_ADDONS} size={15} />
         </View>
         <AddonsHeaderMenu
           visible={opened === 'menu'}
           onOpen={() => setOpened('menu')}
           onClose={close}
           actions={[
-            { key: 'import', label: t('~1dz75w2'), onPress: () => setOpened('import') },
-            { key: 'export', label: t('~qhw6yk'), onPress: () => setOpened('export'), disabled: isEmpty },
+            { key: 'import', label: t('Import a list'), onPress: () => setOpened('import') },
+            { key: 'export', label: t('Export your list'), onPress: () => setOpened('export'), disabled: isEmpty },
             {
               key: 'update-all',
-              label: t('~p12xtv'),
+              label: t('Update all'),
               onPress: updates.updateAll,
               disabled: isEmpty || updates.isUpdatingAll,
             },
             ...(list.isDefaultMissing
-              ? [{ key: 'restore', label: t('~pk9e8n'), onPress: list.restore, disabled: isLoading }]
+              ? [{ key: 'restore', label: t('Restore defaults'), onPress: list.restore, disabled: isLoading }]
               : []),
           ]}
         />
@@ -96,7 +96,7 @@ export function AddonsScreen() {
         />
         {pullFailed && (
           <Text role="status" style={styles.failure}>
-            {t('~e5d2b8')}
+            {t('Could not sync your addons. Showing what is saved on this device.')}
           </Text>
         )}
         {/* Its place is kept free, so that the list stands still while it comes and goes. */}
@@ -104,14 +104,20 @@ export function AddonsScreen() {
           {isLoading && (
             <>
               <ActivityIndicator size={14} color={primary} />
-              <Text style={styles.loadingText}>{t(updates.isUpdatingAll ? '~1bzi4hr' : '~1d1v902')}</Text>
+              <Text style={styles.loadingText}>
+                {t(updates.isUpdatingAll ? 'Updating your addons' : 'Syncing your addons')}
+              </Text>
             </>
           )}
         </View>
         {!addonService.hasMetaAddon(addons) && (
           <View style={styles.notice}>
             <Info size={18} color={primary} />
-            <Text style={styles.noticeText}>{t('~10id2rb')}</Text>
+            <Text style={styles.noticeText}>
+              {t(
+                'No metadata addon installed. Kinzo is falling back to built-in metadata so titles still load. Install a metadata addon, or use Restore defaults.',
+              )}
+            </Text>
           </View>
         )}
         {isEmpty ? (
@@ -166,18 +172,23 @@ interface ListHeaderProps {
 function ListHeader({ count, isUpdating, progress, onUpdateAll }: ListHeaderProps) {
   const styles = useThemedStyles(themedStyles);
   const label = progress
-    ? t('~7wcyhe', { current: progress.current, total: progress.total })
-    : t(isUpdating ? '~trrey3' : '~p12xtv');
+    ? t('Checking {current} of {total}', { current: progress.current, total: progress.total })
+    : t(isUpdating ? 'Updating' : 'Update all');
   return (
     <View style={styles.listHeader}>
       <Text style={styles.count}>
-        {count === 1 ? t('~zqd8a2') : t('~14w5y4m', { length: String(count), lengthCount: count })}
+        {count === 1
+          ? t('1 addon')
+          : t('{lengthCount, plural, one {{length} addon} other {{length} addons}}', {
+              length: String(count),
+              lengthCount: count,
+            })}
       </Text>
-      <HelpButton title={t('~50h9dl')} body={ABOUT_THE_LIST} />
+      <HelpButton title={t('Your addons')} body={ABOUT_THE_LIST} />
       <View style={styles.fill} />
       <Pressable
         role="button"
-        aria-label={labelWith(label, t('~1lyes78'))}
+        aria-label={labelWith(label, t('Update all addons'))}
         disabled={isUpdating}
         hitSlop={10}
         onPress={onUpdateAll}
@@ -198,7 +209,12 @@ interface NoAddonsProps {
 function NoAddons({ onRestore, isLoading }: NoAddonsProps) {
   const styles = useThemedStyles(themedStyles);
   return (
-    <EmptyList icon={Package} title={t('~7xrm57')} text={t('~11mkowg')} style={styles.empty}>
+    <EmptyList
+      icon={Package}
+      title={t('Add your first addon')}
+      text={t('Paste an addon link above to bring in catalogs, details and sources.')}
+      style={styles.empty}
+    >
       {onRestore && (
         <Pressable
           role="button"
@@ -207,7 +223,7 @@ function NoAddons({ onRestore, isLoading }: NoAddonsProps) {
           onPress={onRestore}
           style={({ pressed }) => [styles.restore, (pressed || isLoading) && styles.dimmed]}
         >
-          <Text style={styles.restoreText}>{t('~pk9e8n')}</Text>
+          <Text style={styles.restoreText}>{t('Restore defaults')}</Text>
         </Pressable>
       )}
     </EmptyList>

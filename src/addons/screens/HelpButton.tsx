@@ -17,7 +17,7 @@ export function HelpButton({ title, body, size = 13, style }: HelpButtonProps) {
   return (
     <Pressable
       role="button"
-      aria-label={t('~znvxo1', { title })}
+      aria-label={t('About {title}', { title })}
       hitSlop={10}
       onPress={() => showDialog({ title, message: body })}
       style={[styles.button, style]}

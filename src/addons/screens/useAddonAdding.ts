@@ -18,7 +18,7 @@ export function useAddonAdding() {
   const [underWay, setUnderWay] = useState(0);
 
   const tellFailure = (error: unknown, link: string) =>
-    showDialog({ title: t('~qo4fw9'), message: reportInstallFailure(error, link), icon: TriangleAlert });
+    showDialog({ title: t('Install failed'), message: reportInstallFailure(error, link), icon: TriangleAlert });
   const consents = useTrackingConsents({ onInstalled: () => setText(''), onInstallFailed: tellFailure });
 
   /** What was typed while the add-on was being fetched stays. */
@@ -43,7 +43,7 @@ export function useAddonAdding() {
     if (list.urls.length + list.invalid.length > 1) {
       const outcomes = await installAddonBatch(list, installAddonWithOutcome);
       if (outcomes.every(({ status }) => status !== 'failed')) clear(text);
-      showDialog({ title: t('~araic1'), message: summarizeAddonAdd(outcomes) });
+      showDialog({ title: t('Addons'), message: summarizeAddonAdd(outcomes) });
     } else await addOne(only);
     setUnderWay((count) => count - 1);
   }

@@ -33,7 +33,7 @@ export function useAddonUpdates() {
   async function update(addon: InstalledAddon): Promise<void> {
     setUpdatingId(addon.id);
     const outcomes = await outcomeOf(addon);
-    if (outcomes.length > 0) showDialog({ title: t('~m9n05z'), message: summarizeAddonUpdate(outcomes) });
+    if (outcomes.length > 0) showDialog({ title: t('Update'), message: summarizeAddonUpdate(outcomes) });
     setUpdatingId(undefined);
   }
 
@@ -47,7 +47,7 @@ export function useAddonUpdates() {
     }
     setProgress(undefined);
     setUpdatingAll(false);
-    showDialog({ title: t('~p12xtv'), message: summarizeAddonUpdate(outcomes) });
+    showDialog({ title: t('Update all'), message: summarizeAddonUpdate(outcomes) });
   }
 
   return { updatingId, isUpdatingAll, progress, update, updateAll };

@@ -46,7 +46,11 @@ export function useInstalledList() {
       try {
         await openLink(addonAddress(getAddonBaseUrl(manifestUrl), 'configure'));
       } catch {
-        showDialog({ title: t('~149q5la'), message: t('~khqfjz'), icon: TriangleAlert });
+        showDialog({
+          title: t('Could not open settings'),
+          message: t('No browser could open this addon’s settings page.'),
+          icon: TriangleAlert,
+        });
       }
     },
 
@@ -54,11 +58,11 @@ export function useInstalledList() {
       const consequence =
         'Its settings, including any account link in its address, are gone with it. You can add it again later.';
       const question = {
-        title: t('~ci8mak'),
+        title: t('Remove addon'),
         message: `Remove "${manifest.name || id}"? ${consequence}`,
         icon: Trash2,
       };
-      showDialog(confirmation(question, t('~wl4yyy'), () => removeAddon(id)));
+      showDialog(confirmation(question, t('Remove'), () => removeAddon(id)));
     },
 
     async restore(): Promise<void> {
@@ -67,8 +71,8 @@ export function useInstalledList() {
         // It passes over those that don't answer.
         if (isDefaultMissing(addonService.getInstalledAddons())) throw new Error();
       } catch (error) {
-        const message = (error instanceof Error && error.message) || t('~17ntjvr');
-        showDialog({ title: t('~1tw0l2s'), message, icon: TriangleAlert });
+        const message = (error instanceof Error && error.message) || t('Could not restore default addons');
+        showDialog({ title: t('Restore failed'), message, icon: TriangleAlert });
       }
     },
   };

@@ -52,10 +52,15 @@ export const showSkeletonRows = (states: readonly Pick<AddonLoadState, 'state'>[
 
 /** What a screen reader says of an add-on's chip. */
 export function addonChipA11yLabel({ name, state, count }: Pick<AddonLoadState, 'name' | 'state' | 'count'>): string {
-  if (state === 'ready') return t('~s1tjtk', { name, count: String(count), countCount: count });
-  if (state === 'empty') return `${name}, ${t('~1dp4kw9')}`;
-  if (state === 'failed') return `${name}, ${t('~vhwzx7')}`;
-  return t('~1e8vuir', { name });
+  if (state === 'ready')
+    return t('{name}, {countCount, plural, one {{count} source} other {{count} sources}}', {
+      name,
+      count: String(count),
+      countCount: count,
+    });
+  if (state === 'empty') return `${name}, ${t('No sources')}`;
+  if (state === 'failed') return `${name}, ${t("Didn't answer")}`;
+  return t('{name}, still checking', { name });
 }
 
 export function sourceListCounts(streams: readonly Pick<AddonStream, 'addonId'>[]) {

@@ -21,7 +21,11 @@ export function useKidContentGuard(id: string, type: string): { blocked: boolean
     if (wasBlocked.current) return;
     wasBlocked.current = true;
     setBlocked(true);
-    showDialog({ title: t('~fbdk1y'), message: t('~1ph07n2'), icon: ShieldAlert });
+    showDialog({
+      title: t('Not available on this profile'),
+      message: t('This title is not available on a kid profile. Ask the account owner to switch profiles to watch it.'),
+      icon: ShieldAlert,
+    });
     if (navigation.canGoBack()) navigation.goBack();
   });
 

@@ -26,11 +26,11 @@ const ICON_SIZE = Math.round(22 * TABLET_UI_SCALE);
 const SIZE_WHEN_APART = Math.round(20 * TABLET_UI_SCALE) / ICON_SIZE;
 
 const LOOKS: Record<string, { label: () => string; icon: Icon }> = {
-  Home: { label: () => t('~2gif5'), icon: Home },
-  Search: { label: () => t('~1rf03y9'), icon: Search },
-  Library: { label: () => t('~ngwso1'), icon: Bookmark },
-  Calendar: { label: () => t('~1mvt7zs'), icon: Calendar },
-  Settings: { label: () => t('~2a72ez'), icon: Settings },
+  Home: { label: () => t('Home'), icon: Home },
+  Search: { label: () => t('Discover'), icon: Search },
+  Library: { label: () => t('Library'), icon: Bookmark },
+  Calendar: { label: () => t('Releases'), icon: Calendar },
+  Settings: { label: () => t('Settings'), icon: Settings },
 };
 
 function tabBarGeometry(windowWidth: number, focusedIndex: number) {

@@ -35,8 +35,8 @@ function FailedScreen() {
   return (
     <View role="alert" style={styles.page}>
       <TriangleAlert size={40} color={textSecondary} />
-      <Text style={styles.text}>{t('~ocnowv')}</Text>
-      <NimboButton kind="secondary" icon={RefreshCw} label={t('~1wqs76t')} onPress={restartApp} />
+      <Text style={styles.text}>{t('Something went wrong. Try again.')}</Text>
+      <NimboButton kind="secondary" icon={RefreshCw} label={t('Try again')} onPress={restartApp} />
     </View>
   );
 }

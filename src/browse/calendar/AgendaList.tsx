@@ -45,7 +45,7 @@ export function AgendaList({ days, calendar: { today, refreshing, reload }, scro
             {rows.map((row) => (
               <CalendarEpisodeRow key={row.key} item={row} />
             ))}
-            {rows.length === 0 && <Text style={styles.none}>{t('~ej7x98')}</Text>}
+            {rows.length === 0 && <Text style={styles.none}>{t('No episodes on this day.')}</Text>}
           </View>
         )}
       />

@@ -27,7 +27,7 @@ export function CalendarEpisodeRow({ item }: { item: AgendaRow }) {
   return (
     <Pressable
       role="button"
-      accessibilityHint={watched ? t('~226vjo') : undefined}
+      accessibilityHint={watched ? t('Watched') : undefined}
       onPress={() => navigation.navigate('Metadata', { id, type: 'series', season })}
       style={({ pressed }) => [styles.row, pressed && styles.pressed]}
     >

@@ -60,16 +60,16 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
   const grid = (
     <View style={[CALENDAR_COLUMN, styles.month]}>
       <View style={styles.bar}>
-        <RoundButton icon={ChevronLeft} label={t('~joav8n')} size={36} onPress={() => turn(-1)} />
+        <RoundButton icon={ChevronLeft} label={t('Previous month')} size={36} onPress={() => turn(-1)} />
         <Text role="heading" aria-level={2} aria-live="polite" numberOfLines={1} style={styles.title}>
           {monthTitle(month)}
         </Text>
-        <RoundButton icon={ChevronRight} label={t('~1io3j6v')} size={36} onPress={() => turn(1)} />
+        <RoundButton icon={ChevronRight} label={t('Next month')} size={36} onPress={() => turn(1)} />
         <NimboButton
           kind="text"
           muted={selected === today}
-          label={t('~1drb7cv')}
-          accessibilityLabel={t('~51d66c')}
+          label={t('Today')}
+          accessibilityLabel={t('Go to today')}
           onPress={() => choose(today)}
         />
       </View>

@@ -63,7 +63,7 @@ function Releases() {
     <View style={styles.whole}>
       <WinterSnow fill scrollY={scrollY} />
       <View style={CALENDAR_COLUMN}>
-        <TabHeading title={t('~i5kjw0')}>
+        <TabHeading title={t('Calendar')}>
           {VIEWS.map(({ id, icon: ViewIcon, label }) => (
             <Pressable
               key={id}
@@ -85,9 +85,16 @@ function Releases() {
               options={[
                 {
                   value: 'upcoming',
-                  label: upcoming > 0 ? t('~1r6hrz0', { upcomingCount: String(upcoming) }) : t('~rmvycq'),
+                  label:
+                    upcoming > 0 ? t('Coming Up {upcomingCount}', { upcomingCount: String(upcoming) }) : t('Coming Up'),
                 },
-                { value: 'recent', label: recent > 0 ? t('~ncaj0x', { recentCount: String(recent) }) : t('~mhbo0p') },
+                {
+                  value: 'recent',
+                  label:
+                    recent > 0
+                      ? t('Recently Released {recentCount}', { recentCount: String(recent) })
+                      : t('Recently Released'),
+                },
               ]}
               value={tab}
               commitOnPress={(value) => opened.includes(value as Page)}
@@ -113,11 +120,17 @@ function Pages({ calendar, page, opened, scrollProps }: PagesProps) {
   const styles = useThemedStyles(themedStyles);
   const { agenda } = calendar;
   if (calendar.loading) return <CalendarSkeleton />;
-  if (!calendar.followsAny) return <ScreenNotice plain icon={CalendarDays} text={t('~19krrz5')} />;
+  if (!calendar.followsAny)
+    return <ScreenNotice plain icon={CalendarDays} text={t('Add series to your library to see new episodes here.')} />;
   if (calendar.failed) {
     return (
-      <ScreenNotice plain icon={CalendarDays} title={t('~sw2rzy')} text={t('~1y586gv')}>
-        <NimboButton label={t('~1gk1epg')} onPress={calendar.reload} style={styles.retry} />
+      <ScreenNotice
+        plain
+        icon={CalendarDays}
+        title={t("Couldn't load the calendar")}
+        text={t('Check your connection and try again.')}
+      >
+        <NimboButton label={t('Retry')} onPress={calendar.reload} style={styles.retry} />
       </ScreenNotice>
     );
   }
@@ -130,7 +143,13 @@ function Pages({ calendar, page, opened, scrollProps }: PagesProps) {
           ) : agenda[id].length > 0 ? (
             <AgendaList days={agenda[id]} calendar={calendar} scrollProps={scrollProps} />
           ) : (
-            <ScreenNotice plain icon={CalendarDays} text={id === 'upcoming' ? t('~odhuzp') : t('~1ihww4s')} />
+            <ScreenNotice
+              plain
+              icon={CalendarDays}
+              text={
+                id === 'upcoming' ? t('Nothing new in the next 60 days.') : t('Nothing released in the last 30 days.')
+              }
+            />
           )}
         </Pane>
       ))}
@@ -141,7 +160,7 @@ function Pages({ calendar, page, opened, scrollProps }: PagesProps) {
 function CalendarSkeleton() {
   const styles = useThemedStyles(themedStyles);
   return (
-    <View role="progressbar" aria-label={t('~1y2ovzf')} style={CALENDAR_COLUMN}>
+    <View role="progressbar" aria-label={t('Loading the calendar')} style={CALENDAR_COLUMN}>
       {[0, 1, 2].map((day) => (
         <View key={day} style={styles.skeletonDay}>
           <NimboSkeleton width={120} height={18} borderRadius={radius.sm} />

@@ -69,10 +69,10 @@ function formatEpisodes(seasonNumber: number, episodes: readonly number[]): stri
   const season = String(seasonNumber);
   const [first = 0] = episodes;
   const value = String(first);
-  if (episodes.length === 1) return t('~1f24o3q', { season, value });
+  if (episodes.length === 1) return t('S{season} E{value}', { season, value });
   const isRun = episodes.every((episode, place) => episode === first + place);
-  if (isRun) return t('~1vhzaex', { season, value, value2: String(episodes.at(-1)) });
-  return t('~1t7kehb', { season, map: episodes.map((episode) => `E${episode}`).join(', ') });
+  if (isRun) return t('S{season} E{value}-E{value2}', { season, value, value2: String(episodes.at(-1)) });
+  return t('S{season} {map}', { season, map: episodes.map((episode) => `E${episode}`).join(', ') });
 }
 
 const PLACEHOLDER_TITLE = /^(?:tb[adc]|to be announced|to be determined|episode\s*#?\s*\d+)\.?$/i;
@@ -84,8 +84,8 @@ function realTitleOf({ title, name }: AgendaVideo): string | undefined {
 
 function episodeLabel(season: number, episode: number, ofSeason: ReadonlySet<number>): string | null {
   if (season <= 0) return null;
-  if (episode === 1) return season === 1 ? t('~r68xxk') : t('~toqmdo');
-  return ofSeason.size > 1 && episode === Math.max(...ofSeason) ? t('~1devt70') : null;
+  if (episode === 1) return season === 1 ? t('Series premiere') : t('Season premiere');
+  return ofSeason.size > 1 && episode === Math.max(...ofSeason) ? t('Season finale') : null;
 }
 
 type Numbered = AgendaVideo & { season: number; episode: number };
@@ -160,9 +160,9 @@ export function compactAgendaSeries(series: AgendaSeries, today: string): Agenda
 }
 
 export function dayLabel(day: string, today: string, locale = formatLocale()): string {
-  if (day === today) return t('~1drb7cv');
-  if (day === addDays(today, 1)) return t('~pvvm9h');
-  if (day === addDays(today, -1)) return t('~1pvg0yu');
+  if (day === today) return t('Today');
+  if (day === addDays(today, 1)) return t('Tomorrow');
+  if (day === addDays(today, -1)) return t('Yesterday');
   const year = day.slice(0, 4) === today.slice(0, 4) ? undefined : 'numeric';
   return noonOf(day).toLocaleDateString(locale, { weekday: 'short', day: 'numeric', month: 'short', year });
 }

@@ -90,7 +90,7 @@ export function CompactHero(props: CompactHeroProps) {
         </View>
         <View style={styles.plates}>
           <RatingCluster imdb={item.imdbRating} tmdb={enrich?.tmdb?.value} tmdbPending={enrichPending} />
-          {[item.year, item.type === 'movie' ? t('~1gl2ila') : t('~6toeqf'), genres].map(
+          {[item.year, item.type === 'movie' ? t('Movie') : t('Series'), genres].map(
             (fact) =>
               !!fact && (
                 <BadgePlate key={fact}>
@@ -105,9 +105,9 @@ export function CompactHero(props: CompactHeroProps) {
           </Text>
         )}
         <View style={styles.buttons}>
-          <NimboButton label={t('~zpz1xc')} icon={Play} onPress={() => onPlay(item)} style={styles.button} />
+          <NimboButton label={t('Play')} icon={Play} onPress={() => onPlay(item)} style={styles.button} />
           <NimboButton
-            label={t('~g9910l')}
+            label={t('More info')}
             icon={Info}
             kind="secondary"
             onPress={() => onInfo(item)}

@@ -21,8 +21,14 @@ import { homeRowWidth } from './homeRowWidth';
 /** There is nothing to show, and nobody who could be asked. */
 export function HomeFailure({ onRetry }: { onRetry: () => void }) {
   return (
-    <ScreenNotice icon={WifiOff} title={t('~8hrvoe')} text={t('~fqfxw')}>
-      <NimboButton label={t('~1wqs76t')} onPress={onRetry} style={styles.button} />
+    <ScreenNotice
+      icon={WifiOff}
+      title={t("Couldn't reach your addons")}
+      text={t(
+        'Your rows are still there. Kinzo just could not load them right now, usually because the connection dropped.',
+      )}
+    >
+      <NimboButton label={t('Try again')} onPress={onRetry} style={styles.button} />
     </ScreenNotice>
   );
 }
@@ -31,9 +37,13 @@ export function HomeFailure({ onRetry }: { onRetry: () => void }) {
 export function HomeWithoutAddons() {
   const navigation = useRootNavigation();
   return (
-    <ScreenNotice icon={Layers} title={t('~7xrm57')} text={t('~10eufc3')}>
+    <ScreenNotice
+      icon={Layers}
+      title={t('Add your first addon')}
+      text={t('Films and series come in with addons. Add one, and its catalogs stand here.')}
+    >
       <NimboButton
-        label={t('~1cqq23a')}
+        label={t('Add addon')}
         onPress={() => navigation.navigate('Addons', { focusAdd: true })}
         style={styles.button}
       />
@@ -57,7 +67,7 @@ export function HomeSkeleton() {
     </View>
   );
   return (
-    <View role="progressbar" aria-label={t('~1xlvc4w')} style={styles.screen}>
+    <View role="progressbar" aria-label={t('Loading')} style={styles.screen}>
       <NimboIn distance={10}>
         <LoadingHeroBase
           height={isTablet ? compactHeroHeight(width, height) : heroGeometry(width, height).height}

@@ -38,7 +38,7 @@ export function OfflineIndicator({ top, onPress, mode = 'offline' }: OfflineIndi
   }, [collapses]);
 
   const isWide = stage === 'wide';
-  const text = mode === 'back' ? t('~ka4979') : t('~177o9ns');
+  const text = mode === 'back' ? t('Back online. Syncing your changes') : t('You’re offline. Tap for downloads');
   const StateIcon = mode === 'back' ? CheckCircle : WifiOff;
   const faded = (share: number, from = 0) =>
     transition(share * COLLAPSE_MS, { opacity: motion.ease }, from * COLLAPSE_MS);

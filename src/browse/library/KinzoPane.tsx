@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { shareFile } from '#/platform/input/share';
 import { NimboButton } from '#/ui/controls/NimboButton';
@@ -15,9 +15,9 @@ import { InProgressRow, LibraryRowsSkeleton, PaneHeading, PaneRow, PaneScroll } 
 import type { KinzoLibrary } from './useKinzoLibraryRows';
 
 const EXPORTS = [
-  { format: 'csv', label: '~1xfqyol', name: 'kinzo-library.csv', mime: 'text/csv' },
-  { format: 'json', label: '~1veilgs', name: 'kinzo-library.json', mime: 'application/json' },
-  { format: 'mal', label: '~13f63yc', name: 'kinzo-mal.xml', mime: 'application/xml' },
+  { format: 'csv', label: message('CSV (Simkl / IMDb)'), name: 'kinzo-library.csv', mime: 'text/csv' },
+  { format: 'json', label: message('JSON (full backup)'), name: 'kinzo-library.json', mime: 'application/json' },
+  { format: 'mal', label: message('MAL XML (MyAnimeList)'), name: 'kinzo-mal.xml', mime: 'application/xml' },
 ] as const;
 
 function SavedHeading() {
@@ -30,23 +30,23 @@ function SavedHeading() {
     backendReads
       .exportHistory(format)
       .then((content) => shareFile({ name, mime, content }, 'Export Kinzo library'))
-      .catch((error: Error) => setFailure(error?.message || t('~1rtk3bd')))
+      .catch((error: Error) => setFailure(error?.message || t('Export failed')))
       .finally(() => setRunning(false));
   };
   return (
-    <PaneHeading title={t('~1w1pir4')} error={failure}>
+    <PaneHeading title={t('Saved|titles')} error={failure}>
       <NimboButton
         kind="secondary"
         icon={Download}
-        label={isRunning ? t('~hr3ipw') : t('~1jm0i38')}
-        accessibilityLabel={t('~1bq9elb')}
+        label={isRunning ? t('Exporting…') : t('Export')}
+        accessibilityLabel={t('Export library')}
         disabled={isRunning}
         onPress={() => setChoosing(true)}
         style={styles.button}
       />
       <KinzoActionSheet
         visible={isChoosing}
-        title={t('~1bq9elb')}
+        title={t('Export library')}
         actions={EXPORTS.map((file) => ({ label: t(file.label), icon: Download, onPress: () => run(file) }))}
         onClose={() => setChoosing(false)}
       />
@@ -73,14 +73,14 @@ export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: Retu
           )}
         />
       ))}
-      {!isComplete && rows.length + continueWatching.length === 0 && <LibraryRowsSkeleton label={t('~1xlvc4w')} />}
+      {!isComplete && rows.length + continueWatching.length === 0 && <LibraryRowsSkeleton label={t('Loading')} />}
       {isComplete && rows.length === 0 && (
         <View style={styles.notice}>
           <ScreenNotice
             plain
             icon={Film}
-            title={continueWatching.length > 0 ? t('~1hgfbr0') : t('~sx3c81')}
-            text={t('~a4ve74')}
+            title={continueWatching.length > 0 ? t('No saved titles yet') : t('No items here')}
+            text={t('Add movies and shows from the search or metadata screens')}
           />
         </View>
       )}

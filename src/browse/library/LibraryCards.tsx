@@ -63,7 +63,7 @@ export function LibraryItemCard(props: LibraryItemCardProps) {
   return (
     <Pressable
       role="button"
-      accessibilityHint={props.hint ?? (finished ? t('~226vjo') : undefined)}
+      accessibilityHint={props.hint ?? (finished ? t('Watched') : undefined)}
       onPress={props.onPress}
       onLongPress={props.onLongPress}
       style={({ pressed }) => [styles.card, { width }, pressed && styles.pressed]}

@@ -21,11 +21,11 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
 
   const confirmRemoval = ({ imdbId, title }: LibraryItem) => {
     const question = {
-      title: t('~44ybre'),
+      title: t('Remove from library?'),
       message: `This removes “${title}” from your library. If it is a favourite or marked watched, it stays in those rows.`,
       icon: Trash2,
     };
-    showDialog(confirmation(question, t('~wl4yyy'), () => library.getState().removeFromLibrary(imdbId)));
+    showDialog(confirmation(question, t('Remove'), () => library.getState().removeFromLibrary(imdbId)));
   };
 
   const actionsFor = (record: LibraryItem): SheetAction[] => {
@@ -34,19 +34,24 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
     const isWatched = !!record.watched || (type === 'movie' && finished.has(imdbId));
     return [
       {
-        label: record.isFavorite ? t('~f24a4z') : t('~1opscs9'),
+        label: record.isFavorite ? t('Remove from Favorites') : t('Add to Favorites'),
         icon: Star,
         onPress: () => library.getState().toggleFavorite(imdbId, record),
       },
       {
-        label: isWatched ? t('~x911im') : t('~1rvizy3'),
+        label: isWatched ? t('Mark as Unwatched') : t('Mark as Watched'),
         icon: isWatched ? EyeOff : Eye,
         onPress: () => library.getState().setWatched(imdbId, !isWatched, type, record),
       },
       isLibraryEntry(record)
-        ? { label: t('~1x190sh'), icon: BookmarkMinus, destructive: true, onPress: () => confirmRemoval(record) }
+        ? {
+            label: t('Remove from Library'),
+            icon: BookmarkMinus,
+            destructive: true,
+            onPress: () => confirmRemoval(record),
+          }
         : {
-            label: t('~1mo0z56'),
+            label: t('Add to Library'),
             icon: BookmarkPlus,
             onPress: () => library.getState().addToLibrary({ ...record, watchlist: true }),
           },
@@ -56,7 +61,7 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
   return (
     <KinzoActionSheet
       visible={item !== null}
-      title={shown?.title || t('~ngwso1')}
+      title={shown?.title || t('Library')}
       actions={shown ? actionsFor(shown) : []}
       onClose={onClose}
     />

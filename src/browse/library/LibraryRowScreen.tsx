@@ -136,8 +136,8 @@ function RowGrid<Item>({ entries, isComplete, renderCard }: RowGridProps<Item>) 
         <ScreenNotice
           plain
           icon={Film}
-          title={t('~3gmbme')}
-          text={entries.length === 0 ? t('~xxqv2') : t('~1vvx75y')}
+          title={t('Nothing here')}
+          text={entries.length === 0 ? t('This row is empty now.') : t('No titles of this type in this row.')}
         />
       ) : (
         <CardGrid

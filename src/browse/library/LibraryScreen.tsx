@@ -69,12 +69,12 @@ function Sources() {
       <View style={styles.whole}>
         <WinterSnow fill scrollY={snow.scrollY} />
         <Column>
-          <TabHeading title={t('~ngwso1')} />
+          <TabHeading title={t('Library')} />
           <View style={styles.pills}>
             <SegmentedPills
               dense
               scrollWhenCrowded
-              aria-label={t('~ngwso1')}
+              aria-label={t('Library')}
               options={sources}
               value={shown}
               onChange={choose}

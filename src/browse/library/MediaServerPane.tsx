@@ -37,7 +37,7 @@ function ServerItemCard({
       {...size}
       item={{ imdbId }}
       displayTitle={item.Name ?? ''}
-      metaLine={item.Type === 'BoxSet' ? t('~onrona') : line}
+      metaLine={item.Type === 'BoxSet' ? t('Collection') : line}
       finished={item.UserData?.Played ?? false}
       onPress={() => onOpen(item)}
     />
@@ -79,7 +79,7 @@ export function MediaServerPane({ server, active }: { server: LinkedServer; acti
   };
 
   const isSignedOut = status === 'signin' || (server.state !== null && !server.signedIn);
-  if (status === 'idle' && !isSignedOut) return <LibraryRowsSkeleton label={t('~1cmox2b', { name })} />;
+  if (status === 'idle' && !isSignedOut) return <LibraryRowsSkeleton label={t('Loading {name}', { name })} />;
   const problem = { starting: MS_TEXT.starting, error: statusLabel('ERROR') }[status as string];
   const heading = (
     <PaneHeading
@@ -91,8 +91,8 @@ export function MediaServerPane({ server, active }: { server: LinkedServer; acti
       <NimboButton
         kind="secondary"
         icon={RefreshCw}
-        label={t('~gjrrit')}
-        accessibilityLabel={t('~vdz06j', { name })}
+        label={t('Refresh')}
+        accessibilityLabel={t('Refresh {name}', { name })}
         busy={isLoading}
         onPress={load}
         style={styles.refresh}
@@ -106,8 +106,8 @@ export function MediaServerPane({ server, active }: { server: LinkedServer; acti
         <View style={styles.notice}>
           <ScreenNotice plain icon={Film} title={MS_TEXT.signInHere} text={serverSignedOutBody(name)}>
             <NimboButton
-              label={t('~vjed3v')}
-              accessibilityLabel={t('~jf8izz')}
+              label={t('Open Connections')}
+              accessibilityLabel={t('Open Connections in Settings')}
               onPress={() => navigation.navigate('MainTabs', { screen: 'Settings' })}
             />
           </ScreenNotice>
@@ -126,12 +126,12 @@ export function MediaServerPane({ server, active }: { server: LinkedServer; acti
               {MS_TEXT.offline}
             </Text>
             <Text style={styles.offlineText}>{serverOfflineBody(name)}</Text>
-            <NimboButton label={t('~1wqs76t')} busy={isLoading} onPress={load} style={styles.again} />
+            <NimboButton label={t('Try again')} busy={isLoading} onPress={load} style={styles.again} />
             <AwayAddressOffer entry={entry} />
           </View>
         )}
         {client && inProgress.length > 0 && (
-          <View role="group" aria-label={t('~1la3ifu')} style={styles.section}>
+          <View role="group" aria-label={t('In progress')} style={styles.section}>
             <ServerProgressRow client={client} entries={inProgress} onOpen={open} />
           </View>
         )}

@@ -46,7 +46,7 @@ function useTrackerLoads(tracker: TrackerState, active: boolean, name: string) {
   const isLinked =
     hasLiveTrackerConnection(library) || (!library && (status ? hasLiveTrackerConnection(status) : !!lastError));
   const hasFailed = isLinked && !library && (hasAnswered || !!error);
-  const failure = error ?? (hasFailed ? (lastError ?? t('~e81q5d', { name })) : null);
+  const failure = error ?? (hasFailed ? (lastError ?? t('Failed to load {name} library', { name })) : null);
   const waitsForLists = !library && !hasAnswered && (!status || isLinked);
   const waitsForPlaybacks = !!library && isLinked && !playbacks && !isSettled && !isLate;
   return { isLinked, failure, isWaiting: !failure && (waitsForLists || waitsForPlaybacks) };
@@ -73,19 +73,22 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
   };
 
   if (isWaiting || (isChecking && rows.length === 0) || (isLinked && tracker.isLoading && tracker.items.length === 0)) {
-    return <LibraryRowsSkeleton label={t('~a5xv6j', { name })} />;
+    return <LibraryRowsSkeleton label={t('Loading your {name} library', { name })} />;
   }
   if (!isLinked) {
     return (
       <ScreenNotice
         plain
         icon={Film}
-        title={t('~72j2h0', { name })}
-        text={t('~h3731e', { name, dataNoun: copy.dataNoun })}
+        title={t('Not connected to {name}', { name })}
+        text={t('Connect {name} for this profile in Settings to see its {dataNoun} here.', {
+          name,
+          dataNoun: copy.dataNoun,
+        })}
       >
         <NimboButton
-          label={t('~vjed3v')}
-          accessibilityLabel={t('~gxgyys')}
+          label={t('Open Connections')}
+          accessibilityLabel={t('Open Connections in Settings')}
           onPress={() => navigation.navigate('MainTabs', { screen: 'Settings' })}
         />
       </ScreenNotice>
@@ -98,8 +101,8 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
           <NimboButton
             kind="secondary"
             icon={RefreshCw}
-            label={isSyncing ? t('~18eeyj7') : t('~rz8irx')}
-            accessibilityLabel={t('~1rai5ry', { name })}
+            label={isSyncing ? t('Syncing…') : t('Sync')}
+            accessibilityLabel={t('Sync {name}', { name })}
             disabled={isSyncing}
             onPress={sync}
             style={styles.button}
@@ -119,12 +122,17 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
         ))}
         {!failure && rows.length + inProgress.length === 0 && (
           <View style={styles.notice}>
-            <ScreenNotice plain icon={Film} title={t('~sx3c81')} text={t('~jpuwbe', { name })} />
+            <ScreenNotice
+              plain
+              icon={Film}
+              title={t('No items here')}
+              text={t('Nothing in this view yet. Long-press any card to open it on {name}.', { name })}
+            />
           </View>
         )}
         <Pressable
           role="link"
-          aria-label={labelWith(libraryCredit.text, t('~eij7kk', { name }))}
+          aria-label={labelWith(libraryCredit.text, t('Open {name}', { name }))}
           onPress={() => openTrackerPage(libraryCredit.url)}
           style={styles.credit}
         >

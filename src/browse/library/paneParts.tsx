@@ -102,7 +102,7 @@ export function InProgressRow({ entries, library }: { entries: readonly Continue
       {entries.length > 0 && (
         <View style={styles.section}>
           <ContinueWatchingRow
-            title={t('~1la3ifu')}
+            title={t('In progress')}
             items={sortByLibraryOrder(
               entries,
               (entry) => kinzoOrderKey(orderSources, entry),

@@ -23,7 +23,7 @@ function continueEntryOf(playback: TrackerPlayback, metas: TitleMetas): Continue
   return {
     ...{ imdbId, type, progress, duration: 0, currentTime: 0 },
     ...presentFields({ season, episode, episodeTitle, runtimeSeconds, poster: getPosterUrl({ imdbId }) }),
-    title: libraryCardTitle(imdbId, playback.title) || t('~qqxwv6'),
+    title: libraryCardTitle(imdbId, playback.title) || t('Unknown title'),
     watchedAt: pausedAt ?? isoTime(Date.now()),
   };
 }

@@ -1,13 +1,14 @@
+import { message } from '#/i18n/messages';
 import { compareIds, compareTitlesDevice } from '#/library/titles/libraryOrder';
 
 /** Each with the message that names it. */
 export const VIEW_ALL_SORTS = {
-  default: '~57vjgz',
-  lastWatched: '~117gwm8',
-  dateAdded: '~15l9n5k',
-  title: '~12l9kmg',
+  default: message('Default'),
+  lastWatched: message('Last watched'),
+  dateAdded: message('Date added'),
+  title: message('Title'),
 } as const;
-export const VIEW_ALL_TYPES = { all: '~b2ixgd', movie: '~jdu5uf', series: '~6toeqf' } as const;
+export const VIEW_ALL_TYPES = { all: message('All'), movie: message('Movies'), series: message('Series') } as const;
 
 export type ViewAllSort = keyof typeof VIEW_ALL_SORTS;
 

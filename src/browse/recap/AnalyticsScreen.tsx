@@ -36,7 +36,7 @@ function Recap() {
     setFailure(null);
     backendReads.insights(range, deviceTimeZone()).then(
       (data) => isCurrent && setReport(readInsightsReport(data)),
-      (error: Error) => isCurrent && setFailure(error?.message || t('~1se4vdc')),
+      (error: Error) => isCurrent && setFailure(error?.message || t('Failed to load your recap')),
     );
     return () => {
       isCurrent = false;
@@ -48,21 +48,21 @@ function Recap() {
       showsVerticalScrollIndicator={false}
       contentContainerStyle={[styles.column, { paddingBottom: bottom + 24 }]}
     >
-      <BackHeading title={t('~13k3wkm')} />
+      <BackHeading title={t('Analytics')} />
       <View style={styles.cards}>
-        <Text style={styles.subtitle}>{t('~5cj4ok')}</Text>
+        <Text style={styles.subtitle}>{t('What you watched, when, and what is waiting for you.')}</Text>
         <SegmentedPills
           dense
           options={[
-            { value: 'month', label: t('~1tygrs0') },
-            { value: 'year', label: t('~13wd3cr') },
+            { value: 'month', label: t('This month') },
+            { value: 'year', label: t('This year') },
           ]}
           value={range}
           commitOnPress={() => true}
           onChange={(value) => setRange(value as InsightsRange)}
         />
         {report === undefined && !failure && (
-          <View role="progressbar" aria-label={t('~1xlvc4w')} style={styles.skeleton}>
+          <View role="progressbar" aria-label={t('Loading')} style={styles.skeleton}>
             <NimboSkeleton height={132} borderRadius={radius.xl} />
             <NimboSkeleton height={88} borderRadius={radius.xl} />
             <NimboSkeleton height={88} borderRadius={radius.xl} />
@@ -84,7 +84,7 @@ function Cards({ report }: { report: InsightsReport }) {
   const titles = useAllowedTitles(report.topTitles);
   const { longestSession: longest } = report;
   if (report.totalActiveSeconds <= 0 && report.pausedShows.length === 0)
-    return <ScreenNotice plain icon={BarChart3} text={t('~jkanh2')} />;
+    return <ScreenNotice plain icon={BarChart3} text={t('Nothing here yet. Start watching and this fills in.')} />;
   return (
     <>
       <StoryCard report={report} />

@@ -44,7 +44,7 @@ function MonthGrid({ weeks, today, onPress }: WeeksProps & { onPress: (label: st
   const heat = useHeat();
   const { textDark } = useThemeColors();
   return (
-    <View role="group" aria-label={t('~1c7if34')} style={styles.month}>
+    <View role="group" aria-label={t('Watching per day')} style={styles.month}>
       <View aria-hidden style={styles.week}>
         {WEEKDAYS.map((weekday) => (
           <Text key={weekday} numberOfLines={1} style={[styles.head, styles.share]}>
@@ -84,7 +84,7 @@ function YearStripView({ weeks, today }: WeeksProps) {
       horizontal
       tabIndex={0}
       role="group"
-      aria-label={t('~1c7if34')}
+      aria-label={t('Watching per day')}
       showsHorizontalScrollIndicator={false}
       onContentSizeChange={(width) =>
         scroller.current?.scrollTo({ x: isRightToLeft() ? -width : width, animated: false })
@@ -123,7 +123,7 @@ export function ActivityCalendar({ report: { dailyActivity: days, range } }: { r
   const today = days.at(-1)?.date;
   if (weeks.length === 0) return null;
   return (
-    <InsightPanel title={t('~nji48m')}>
+    <InsightPanel title={t('Your days')}>
       {range === 'year' ? (
         <YearStripView weeks={weeks} today={today} />
       ) : (
@@ -133,19 +133,19 @@ export function ActivityCalendar({ report: { dailyActivity: days, range } }: { r
         <Text aria-live="polite" style={insightText.muted}>
           {held ||
             (best
-              ? t.rich('~ly69cm', {
+              ? t.rich('Best day: <text>{dayLabel}</text>, {formatDuration}', {
                   dayLabel: dayLabel(best.date),
                   formatDuration: formatDuration(best.seconds),
                   text: strongly,
                 })
-              : t('~qwuk61'))}
+              : t('No watching yet in this period.'))}
         </Text>
         <View aria-hidden style={styles.legend}>
-          <Text style={styles.head}>{t('~2tqewn')}</Text>
+          <Text style={styles.head}>{t('less')}</Text>
           {[...OPACITIES.keys()].map((level) => (
             <View key={level} style={[styles.dot, heat(level)]} />
           ))}
-          <Text style={styles.head}>{t('~1gw8m8f')}</Text>
+          <Text style={styles.head}>{t('more')}</Text>
         </View>
       </View>
     </InsightPanel>
@@ -158,8 +158,8 @@ export function RhythmGrid({ report: { rhythm, rhythmPeak: peak } }: { report: I
   const largest = Math.max(0, ...rhythm.flat());
   if (rhythm.length !== WEEKDAYS.length || largest <= 0) return null;
   return (
-    <InsightPanel title={t('~vxnwjw')} note={primeTimeSentence(peak)}>
-      <View role="group" aria-label={t('~a1etu8')} style={styles.rhythm}>
+    <InsightPanel title={t('When you watch')} note={primeTimeSentence(peak)}>
+      <View role="group" aria-label={t('Watching by weekday and time of day')} style={styles.rhythm}>
         <View aria-hidden style={styles.blocks}>
           <View style={styles.weekday} />
           {RHYTHM_COLUMNS.map((hour) => (
@@ -188,7 +188,7 @@ export function RhythmGrid({ report: { rhythm, rhythmPeak: peak } }: { report: I
         ))}
       </View>
       <Text aria-live="polite" style={insightText.muted}>
-        {held || t('~1da0l9h')}
+        {held || t('Tap a block to see its time.')}
       </Text>
     </InsightPanel>
   );

@@ -33,31 +33,36 @@ export function StoryCard({ report }: { report: InsightsReport }) {
   } = report;
   const trend = trendSentence(total, report.previousTotalActiveSeconds, range);
   return (
-    <InsightPanel title={t('~1t8t8tm')} hidesTitle>
+    <InsightPanel title={t('Summary')} hidesTitle>
       <View>
-        <Text style={[insightText.muted, styles.fact]}>{range === 'year' ? t('~yjxhvc') : t('~1gyt6mz')}</Text>
+        <Text style={[insightText.muted, styles.fact]}>
+          {range === 'year' ? t('This year you watched') : t('This month you watched')}
+        </Text>
         <Text style={styles.total}>{formatDuration(total)}</Text>
         {trend && <Text style={styles.accent}>{trend}</Text>}
       </View>
       <Fact
         icon={CircleCheck}
         value={finishedLine(completedEpisodes, completedMovies)}
-        label={completedEpisodes + completedMovies > 0 ? t('~1q7o028') : ''}
+        label={completedEpisodes + completedMovies > 0 ? t('finished') : ''}
       />
       <Fact
         icon={CalendarDays}
-        value={t('~1gwyknc', {
+        value={t('{activeDays} of {daysCount, plural, one {{days} day} other {{days} days}}', {
           activeDays: String(report.activeDays),
           days: String(windowDays),
           daysCount: windowDays,
         })}
-        label={t('~15ceczf')}
+        label={t('with something on')}
       />
       {streak > 0 && (
         <Fact
           icon={Flame}
-          value={t('~d3v7mm', { currentStreakDays: String(streak), currentStreakDaysCount: streak })}
-          label={t('~jhjpnh')}
+          value={t('{currentStreakDaysCount, plural, other {{currentStreakDays}-day streak}}', {
+            currentStreakDays: String(streak),
+            currentStreakDaysCount: streak,
+          })}
+          label={t('keep it going today')}
         />
       )}
     </InsightPanel>
@@ -76,7 +81,7 @@ export function ScreensBar({ devices }: { devices: readonly DeviceTime[] }) {
   }));
   if (shares.length < 2) return null;
   return (
-    <InsightPanel title={t('~131jnru')}>
+    <InsightPanel title={t('Your screens')}>
       <View aria-hidden style={styles.bar}>
         {shares.map(({ place, pct, backgroundColor }) => (
           <View key={place} style={{ flex: Math.max(pct, 2), backgroundColor }} />
@@ -107,7 +112,7 @@ export function TasteChips({ genres }: { genres: readonly GenreTime[] }) {
   if (genres.length === 0) return null;
   const scale = genres[0]?.seconds || 1;
   return (
-    <InsightPanel title={t('~nwixc0')}>
+    <InsightPanel title={t('Your taste')}>
       <View style={styles.wrap}>
         {[...genres.entries()].map(([place, { genre, seconds }]) => {
           const weight = Math.min(1, seconds / scale);

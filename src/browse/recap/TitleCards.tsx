@@ -76,7 +76,7 @@ export function PausedShows({ shows }: { shows: readonly PausedShow[] }) {
     </View>
   );
   return (
-    <InsightPanel title={t('~i6bhak')} note={t('~11v5hsk')}>
+    <InsightPanel title={t('Pick these back up')} note={t('Shows you were in the middle of.')}>
       <TitleRow>
         {shows.map((show) => {
           const [nextSeason, nextEpisode, paused] = [
@@ -91,9 +91,14 @@ export function PausedShows({ shows }: { shows: readonly PausedShow[] }) {
               type="series"
               width={116}
               badge={badge}
-              label={t('~qyojej', { title: show.title, nextSeason, nextEpisode, pausedLabel: paused })}
+              label={t('{title}, next: season {nextSeason} episode {nextEpisode}, {pausedLabel}', {
+                title: show.title,
+                nextSeason,
+                nextEpisode,
+                pausedLabel: paused,
+              })}
             >
-              <Text style={styles.accent}>{t('~ck04nj', { nextSeason, nextEpisode })}</Text>
+              <Text style={styles.accent}>{t('Next: S{nextSeason} E{nextEpisode}', { nextSeason, nextEpisode })}</Text>
               <Text style={styles.small}>{paused}</Text>
             </TitleCard>
           );
@@ -117,7 +122,7 @@ export function TopShelf({
   if (titles.length === 0) return null;
   const scale = titles[0]?.seconds || 1;
   return (
-    <InsightPanel title={t('~8khe61')}>
+    <InsightPanel title={t('Most watched')}>
       <TitleRow>
         {[...titles.slice(0, MOST_TITLES).entries()].map(([place, item]) => (
           <TitleCard
@@ -125,7 +130,7 @@ export function TopShelf({
             item={item}
             type={item.type === 'movie' ? 'movie' : 'series'}
             width={100}
-            label={t('~1iurd17', {
+            label={t('Number {value}, {title}, {formatDuration}', {
               value: String(place + 1),
               title: item.title,
               formatDuration: formatDuration(item.seconds),
@@ -145,8 +150,11 @@ export function TopShelf({
       </TitleRow>
       {longest && longest.seconds >= SHORTEST_SITTING_SECONDS && (
         <Text style={insightText.muted}>
-          {t.rich('~jnrfzs', { formatDuration: formatDuration(longest.seconds), text: strongly })}
-          {longest.title ? ` ${t('~1epfy0f', { title: longest.title })}` : ''}
+          {t.rich('Longest sitting: <text>{formatDuration}</text>', {
+            formatDuration: formatDuration(longest.seconds),
+            text: strongly,
+          })}
+          {longest.title ? ` ${t('of {title}', { title: longest.title })}` : ''}
         </Text>
       )}
     </InsightPanel>

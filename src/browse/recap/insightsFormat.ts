@@ -1,6 +1,6 @@
 import { durationCompact } from '#/i18n/durations';
 import { SHORT_MONTHS, SHORT_WEEKDAYS } from '#/i18n/localNames';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import type { DayActivity, DeviceTime, RhythmPeak } from './insightsReport';
 
 // Weekdays count from Monday as 0.
@@ -11,11 +11,11 @@ export const RHYTHM_COLUMNS = ['00', '03', '06', '09', '12', '15', '18', '21'];
 
 /** The messages that name them. */
 export const DEVICE_NAMES = {
-  tv: '~12bu9l7',
-  phone: '~6ny86j',
-  desktop: '~yc5ygn',
-  web: '~e32xe3',
-  other: '~4h0pip',
+  tv: message('TV'),
+  phone: message('Phone'),
+  desktop: message('Desktop'),
+  web: message('Browser'),
+  other: message('Other|device'),
 } as const;
 type DeviceKind = keyof typeof DEVICE_NAMES;
 
@@ -59,7 +59,10 @@ export function calendarWeeks(days: readonly DayActivity[]): CalendarWeek[] {
   const lead = parseDay(days[0]?.date ?? '')?.weekday ?? 0;
   const cells = days.map(({ date, seconds }) => {
     const day = dayLabel(date);
-    const label = seconds > 0 ? t('~19361rz', { day, duration: formatDuration(seconds) }) : t('~1ksvhg2', { day });
+    const label =
+      seconds > 0
+        ? t('{day}: {duration}', { day, duration: formatDuration(seconds) })
+        : t('{day}: nothing watched', { day });
     return { date, seconds, label, level: heatLevel(seconds, max) };
   });
   const length = Math.ceil((lead + cells.length) / 7);
@@ -70,23 +73,47 @@ export function trendSentence(current: number, previous: number, range: string):
   if (!(previous > 0)) return null;
   const change = (current - previous) / previous;
   const isYear = range === 'year';
-  if (Math.abs(change) < 0.05) return isYear ? t('~m0tg9p') : t('~1v7eewy');
+  if (Math.abs(change) < 0.05) return isYear ? t('About the same as last year.') : t('About the same as last month.');
   const pct = String(Math.round(Math.abs(change) * 100));
-  if (change > 0) return isYear ? t('~1owsgim', { pct }) : t('~1n88yhr', { pct });
-  return isYear ? t('~6sjaj2', { pct }) : t('~1t9otfz', { pct });
+  if (change > 0)
+    return isYear ? t('{pct}% more than last year.', { pct }) : t('{pct}% more than last month.', { pct });
+  return isYear ? t('{pct}% less than last year.', { pct }) : t('{pct}% less than last month.', { pct });
 }
 
 export function finishedLine(episodeCount: number, filmCount: number): string {
   const [episodes, films] = [String(episodeCount), String(filmCount)];
-  if (episodeCount > 0 && filmCount > 0) return t('~mu57sy', { episodeCount, episodes, filmCount, films });
-  if (episodeCount > 0) return t('~usx5oj', { episodeCount, episodes });
-  return filmCount > 0 ? t('~1e8cezs', { filmCount, films }) : t('~xxkfkp');
+  if (episodeCount > 0 && filmCount > 0)
+    return t(
+      '{episodeCount, plural, one {{episodes} episode} other {{episodes} episodes}}, {filmCount, plural, one {{films} film} other {{films} films}}',
+      { episodeCount, episodes, filmCount, films },
+    );
+  if (episodeCount > 0)
+    return t('{episodeCount, plural, one {{episodes} episode} other {{episodes} episodes}}', {
+      episodeCount,
+      episodes,
+    });
+  return filmCount > 0
+    ? t('{filmCount, plural, one {{films} film} other {{films} films}}', { filmCount, films })
+    : t('Nothing finished yet');
 }
 
 const hoursOf = (block: number) => ({ from: RHYTHM_COLUMNS[block] ?? '', to: RHYTHM_COLUMNS[block + 1] ?? '24' });
 
 /** Nights, mornings, afternoons and evenings: two blocks each. */
-const PRIME_TIMES = ['~xdjblo', '~1hnecim', '~mnfd1e', '~1smsfsa'];
+const PRIME_TIMES = [
+  message(
+    'Your prime time: {weekday, select, mon {Monday} tue {Tuesday} wed {Wednesday} thu {Thursday} fri {Friday} sat {Saturday} other {Sunday}} nights, {from}:00 to {to}:00',
+  ),
+  message(
+    'Your prime time: {weekday, select, mon {Monday} tue {Tuesday} wed {Wednesday} thu {Thursday} fri {Friday} sat {Saturday} other {Sunday}} mornings, {from}:00 to {to}:00',
+  ),
+  message(
+    'Your prime time: {weekday, select, mon {Monday} tue {Tuesday} wed {Wednesday} thu {Thursday} fri {Friday} sat {Saturday} other {Sunday}} afternoons, {from}:00 to {to}:00',
+  ),
+  message(
+    'Your prime time: {weekday, select, mon {Monday} tue {Tuesday} wed {Wednesday} thu {Thursday} fri {Friday} sat {Saturday} other {Sunday}} evenings, {from}:00 to {to}:00',
+  ),
+];
 
 export function primeTimeSentence(peak: RhythmPeak | null | undefined): string | null {
   if (!peak) return null;
@@ -99,8 +126,8 @@ export function rhythmCellLabel(day: number, block: number, seconds: number): st
   const weekday = weekdayName(day);
   const { from, to } = hoursOf(block);
   return seconds > 0
-    ? t('~1hzmnwv', { weekday, from, to, duration: formatDuration(seconds) })
-    : t('~1a6io7s', { weekday, from, to });
+    ? t('{weekday} {from}:00 to {to}:00: {duration}', { weekday, from, to, duration: formatDuration(seconds) })
+    : t('{weekday} {from}:00 to {to}:00: nothing', { weekday, from, to });
 }
 
 /** Whole percentages that add up to 100: the spare points go to the largest remainders. */
@@ -117,8 +144,8 @@ export function deviceShares(devices: readonly DeviceTime[]): { kind: DeviceKind
 }
 
 export function pausedLabel(daysAgo: number): string {
-  if (daysAgo <= 0) return t('~13hlug5');
-  return daysAgo === 1 ? t('~7gp8lk') : t('~1c9h14g', { daysAgo: String(daysAgo) });
+  if (daysAgo <= 0) return t('Paused today');
+  return daysAgo === 1 ? t('Paused yesterday') : t('Paused {daysAgo} days ago', { daysAgo: String(daysAgo) });
 }
 
 const SMALL_WORDS = ['the', 'a', 'an', 'of', 'and', 'de', 'het', 'een'];

@@ -29,8 +29,18 @@ function Titles({ browse }: { browse: CatalogBrowse }) {
   const { row, items, shape, loading } = browse;
   if (loading === 'first') return <TitleGridSkeleton shape={shape} rows={3} />;
   if (!row || browse.isChosenRowGone)
-    return <ScreenNotice plain icon={Layers} title={t('~1e51df0')} text={t('~1s341nt')} />;
-  if (items.length === 0) return <ScreenNotice plain icon={Film} title={t('~124d1ve')} text={t('~yniq4w')} />;
+    return (
+      <ScreenNotice
+        plain
+        icon={Layers}
+        title={t('This category isn’t available')}
+        text={t('This category is no longer available.')}
+      />
+    );
+  if (items.length === 0)
+    return (
+      <ScreenNotice plain icon={Film} title={t('Nothing here')} text={t('This category didn’t return any titles.')} />
+    );
   return (
     <TitleGrid
       key={browse.requestKey}

@@ -17,11 +17,11 @@ const named = (names: readonly string[]) => names.map((name) => ({ id: name, lab
 
 function filtersOf(browse: CatalogBrowse, place: BrowsePlace): Filter[] {
   const isTab = place === 'discover';
-  const allGenres = isTab ? t('~yfks97') : t('~11y5hx6');
-  const allYears = isTab ? t('~ojjnv') : t('~1bjnftc');
+  const allGenres = isTab ? t('All genres') : t('All genres');
+  const allYears = isTab ? t('All years') : t('All years');
   const types = browse.types.map((id) => ({
     id,
-    label: isTab && id === 'series' ? t('~6toeqf') : catalogTypeLabel(id),
+    label: isTab && id === 'series' ? t('Series') : catalogTypeLabel(id),
   }));
   const catalogs = buildDiscoverCatalogGroups(browse.rowsOfType).flatMap(({ addonName, options }) =>
     options.map(({ key, label }) => ({ id: key, label, group: addonName })),
@@ -37,7 +37,7 @@ function filtersOf(browse: CatalogBrowse, place: BrowsePlace): Filter[] {
   if (browse.isGenreSelectable) {
     const options = named(browse.row?.genreOptions ?? []);
     // A dropdown shows its first option for no choice, and the one that it shows can't be picked.
-    if (browse.needsChoice) options.unshift({ id: '', label: browse.hasYears ? t('~1msrhqv') : t('~w3anyp') });
+    if (browse.needsChoice) options.unshift({ id: '', label: browse.hasYears ? t('Pick a year') : t('Pick a genre') });
     if (!browse.isGenreRequired) options.unshift({ id: '', label: browse.hasYears ? allYears : allGenres });
     filters.push({ name: 'genre', options, selectedId: browse.genre, onSelect: browse.chooseGenre, minWidth: 150 });
   } else if (browse.localGenres.length > 0) {

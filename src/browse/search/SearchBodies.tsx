@@ -34,10 +34,36 @@ function Waiting({ shape }: { shape: PosterShape }) {
 }
 
 function BrowseNotice({ browse: { hasRows, needsChoice, hasYears } }: { browse: CatalogBrowse }) {
-  if (!hasRows) return <ScreenNotice plain icon={Layers} title={t('~18r00a2')} text={t('~voho80')} />;
-  if (!needsChoice) return <ScreenNotice plain icon={Film} title={t('~aka7cn')} text={t('~1avjf8h')} />;
-  if (hasYears) return <ScreenNotice plain icon={Calendar} title={t('~1msrhqv')} text={t('~px8m11')} />;
-  return <ScreenNotice plain icon={Tag} title={t('~w3anyp')} text={t('~12a2vub')} />;
+  if (!hasRows)
+    return (
+      <ScreenNotice
+        plain
+        icon={Layers}
+        title={t('Nothing to browse')}
+        text={t('No titles are available to browse right now.')}
+      />
+    );
+  if (!needsChoice)
+    return (
+      <ScreenNotice plain icon={Film} title={t('Nothing here')} text={t('This category didn’t return any titles.')} />
+    );
+  if (hasYears)
+    return (
+      <ScreenNotice
+        plain
+        icon={Calendar}
+        title={t('Pick a year')}
+        text={t('This category needs a year before it can show titles.')}
+      />
+    );
+  return (
+    <ScreenNotice
+      plain
+      icon={Tag}
+      title={t('Pick a genre')}
+      text={t('This category needs a genre before it can show titles.')}
+    />
+  );
 }
 
 /** The chosen catalogue, while the field is empty. */
@@ -62,9 +88,24 @@ export function BrowseBody({ browse, ...body }: BodyProps & { browse: CatalogBro
 function SearchNotice({ search }: { search: Search }) {
   const text = useStore(search.store, (state) => state.text);
   const canSearch = useAddons(({ addons }) => buildSearchCatalogRows(addons).length > 0);
-  if (!canSearch) return <ScreenNotice plain icon={SearchIcon} title={t('~181dwpu')} text={t('~3zhtty')} />;
+  if (!canSearch)
+    return (
+      <ScreenNotice
+        plain
+        icon={SearchIcon}
+        title={t('Search unavailable')}
+        text={t('Search is not available right now.')}
+      />
+    );
   if (!isSearchable(text)) return null;
-  return <ScreenNotice plain icon={SearchIcon} title={t('~2bfngr')} text={t('~1wva9uz', { query: text.trim() })} />;
+  return (
+    <ScreenNotice
+      plain
+      icon={SearchIcon}
+      title={t('No results')}
+      text={t('Nothing matched “{query}”.', { query: text.trim() })}
+    />
+  );
 }
 
 /** What was found for the words in the field. */
@@ -94,7 +135,7 @@ export function SearchBody({ search, ...body }: BodyProps & { search: Search }) 
   const header = hasServerHits ? (
     <Column>
       <ServerSearchSections sections={servers.sections} />
-      {spinner ?? (results.length === 0 && <Text style={styles.noOthers}>{t('~1pm4jlr')}</Text>)}
+      {spinner ?? (results.length === 0 && <Text style={styles.noOthers}>{t('No other results')}</Text>)}
     </Column>
   ) : (
     spinner

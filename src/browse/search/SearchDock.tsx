@@ -32,8 +32,8 @@ function SearchField({ search, onLeftEmpty }: { search: Search; onLeftEmpty: () 
       // At once: a phone's browser brings up its keyboard only in answer to a press, and no key is lost.
       autoFocus
       role="searchbox"
-      aria-label={t('~qbv79x')}
-      placeholder={t('~qbv79x')}
+      aria-label={t('Search movies & shows...')}
+      placeholder={t('Search movies & shows...')}
       placeholderTextColor={textSecondary}
       selectionColor={primary}
       value={text}
@@ -79,13 +79,13 @@ export function SearchDock({ search, isOpen, onOpenChange, children }: SearchDoc
               <SearchIcon size={20} color={primary} />
             </View>
             <SearchField search={search} onLeftEmpty={() => onOpenChange(false)} />
-            <RoundButton bare icon={X} label={t('~1vyy6dr')} size={SIZE - 4} onPress={close} />
+            <RoundButton bare icon={X} label={t('Clear search')} size={SIZE - 4} onPress={close} />
           </>
         ) : (
           <Pressable
             ref={opener}
             role="button"
-            aria-label={t('~qbv79x')}
+            aria-label={t('Search movies & shows...')}
             onPress={() => onOpenChange(true)}
             style={styles.icon}
           >

@@ -52,7 +52,7 @@ function Discover() {
             style={styles.heading}
             onLayout={({ nativeEvent }) => nativeEvent.layout.height > 0 && setHeadingHeight(nativeEvent.layout.height)}
           >
-            <TabHeading title={t('~1rf03y9')} />
+            <TabHeading title={t('Discover')} />
             <SearchDock search={search} isOpen={isFieldOpen} onOpenChange={setFieldOpen}>
               {browse.hasRows && <BrowseFilters browse={browse} place="discover" />}
             </SearchDock>
@@ -65,9 +65,9 @@ function Discover() {
               <SegmentedPills
                 dense
                 options={[
-                  { value: 'all', label: t('~b2ixgd') },
-                  { value: 'movie', label: t('~jdu5uf') },
-                  { value: 'series', label: t('~6toeqf') },
+                  { value: 'all', label: t('All') },
+                  { value: 'movie', label: t('Movies') },
+                  { value: 'series', label: t('Series') },
                 ]}
                 value={kind}
                 commitOnPress={() => true}

@@ -30,7 +30,7 @@ export function TitleGridSkeleton({ shape, rows }: { shape: PosterShape; rows: n
 
 export function GridSpinner() {
   const { primary } = useThemeColors();
-  return <ActivityIndicator aria-label={t('~1xlvc4w')} size="small" color={primary} style={styles.spinner} />;
+  return <ActivityIndicator aria-label={t('Loading')} size="small" color={primary} style={styles.spinner} />;
 }
 
 interface TitleGridProps

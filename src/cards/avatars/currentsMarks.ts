@@ -1,4 +1,4 @@
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { MARK_IDS, type MarkId } from './currentsAvatars';
 import { drop } from './drawings/mascot';
 import { heart, laugh, oval, sparkle, star, stroke, tongue } from './drawings/shapes';
@@ -56,9 +56,9 @@ interface Face {
 }
 
 const FACES: Readonly<Record<MarkId, Face>> = {
-  happy: { text: '~mhbr14', body: A, parts: [...eye(LEFT), ...eye(RIGHT), smile(), ...cheeks(0.62)] },
+  happy: { text: message('Happy'), body: A, parts: [...eye(LEFT), ...eye(RIGHT), smile(), ...cheeks(0.62)] },
   joy: {
-    text: '~10518ww',
+    text: message('Joy'),
     body: outline(77, 8.4, 63.5, 22, 105),
     parts: [
       arched(LEFT),
@@ -68,9 +68,9 @@ const FACES: Readonly<Record<MarkId, Face>> = {
       ...cheeks(0.7),
     ],
   },
-  calm: { text: '~1n0wmud', body: A, parts: [lowered(LEFT), lowered(RIGHT), smile(6.4, 4.2)] },
+  calm: { text: message('Calm'), body: A, parts: [lowered(LEFT), lowered(RIGHT), smile(6.4, 4.2)] },
   sleepy: {
-    text: '~hqudyw',
+    text: message('Sleepy'),
     body: outline(74, 14, 67, 21, 106),
     parts: [
       lowered(LEFT, 64),
@@ -83,9 +83,13 @@ const FACES: Readonly<Record<MarkId, Face>> = {
       ),
     ],
   },
-  wink: { text: '~paobvd', body: B, parts: [...eye(LEFT), arched(RIGHT, 63), smile(9, 7, 76.5), ...cheeks(0.55)] },
+  wink: {
+    text: message('Wink'),
+    body: B,
+    parts: [...eye(LEFT), arched(RIGHT, 63), smile(9, 7, 76.5), ...cheeks(0.55)],
+  },
   mischief: {
-    text: '~15ul8ou',
+    text: message('Mischief'),
     body: outline(78, 10, 64.5, 21.5, 106),
     parts: [
       ...narrowEye(LEFT),
@@ -96,7 +100,7 @@ const FACES: Readonly<Record<MarkId, Face>> = {
     ],
   },
   cool: {
-    text: '~1c2ot7v',
+    text: message('Cool'),
     body: A,
     parts: [
       ink(stroke(23, 53, 105, 53, 0, 4.6)),
@@ -108,12 +112,12 @@ const FACES: Readonly<Record<MarkId, Face>> = {
     ],
   },
   curious: {
-    text: '~5psut0',
+    text: message('Curious'),
     body: B,
     parts: [...eye(LEFT, 62), ...eye(RIGHT, 60.5, 7.8, 9.6), brow(72, 45, 90, 46, -4.6), smile(5, 3, 79)],
   },
   grumpy: {
-    text: '~18gtcv6',
+    text: message('Grumpy'),
     body: outline(73.4, 15, 67, 21, 106),
     parts: [
       ...narrowEye(LEFT),
@@ -124,7 +128,7 @@ const FACES: Readonly<Record<MarkId, Face>> = {
     ],
   },
   surprised: {
-    text: '~1i6v39z',
+    text: message('Surprised'),
     body: outline(76, 7.6, 63, 23, 104),
     parts: [
       ...eye(LEFT, 61, 7.6, 9.2),
@@ -135,7 +139,7 @@ const FACES: Readonly<Record<MarkId, Face>> = {
     ],
   },
   love: {
-    text: '~3zlnvq',
+    text: message('Love'),
     body: A,
     parts: [
       part('heart', heart(LEFT, 61, 18.4)),
@@ -145,7 +149,7 @@ const FACES: Readonly<Record<MarkId, Face>> = {
     ],
   },
   starry: {
-    text: '~wllzmq',
+    text: message('Starstruck'),
     body: outline(77.6, 8, 64, 21, 105),
     parts: [
       part('star', star(LEFT, 61, 11)),
@@ -156,9 +160,13 @@ const FACES: Readonly<Record<MarkId, Face>> = {
       part('accent', sparkle(30, 32, 6), 0.9),
     ],
   },
-  shy: { text: '~byefzg', body: C, parts: [...eye(LEFT + 1), ...eye(RIGHT + 1), smile(4.8, 3.2, 78), ...cheeks(0.85)] },
+  shy: {
+    text: message('Shy'),
+    body: C,
+    parts: [...eye(LEFT + 1), ...eye(RIGHT + 1), smile(4.8, 3.2, 78), ...cheeks(0.85)],
+  },
   vibe: {
-    text: '~10rlkyd',
+    text: message('Vibing'),
     body: outline(75, 11, 65, 22, 105),
     back: [ink(stroke(20, 62, 108, 62, -46, 6.4))],
     parts: [
@@ -173,7 +181,7 @@ const FACES: Readonly<Record<MarkId, Face>> = {
     ],
   },
   sad: {
-    text: '~dvev4y',
+    text: message('Sad'),
     body: C,
     parts: [
       ...eye(LEFT, 62),

@@ -19,7 +19,7 @@ export const DORBY_GROUPS: readonly { readonly id: string; readonly label: strin
   {
     id: 'styles',
     get label() {
-      return t('~oa4prk');
+      return t('Styles');
     },
   },
 ];

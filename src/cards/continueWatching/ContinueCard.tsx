@@ -55,7 +55,7 @@ export function NextUpMark() {
   return (
     <>
       <SkipForward size={10} color={primary} />
-      <Text style={[styles.badgeText, { color: primary }]}>{t('~u1a37a')}</Text>
+      <Text style={[styles.badgeText, { color: primary }]}>{t('Next Up')}</Text>
     </>
   );
 }
@@ -65,7 +65,7 @@ export function OfflineBadge({ style }: { style?: StyleProp<ViewStyle> }) {
   return (
     <View style={[styles.offline, style]}>
       <Download size={10} strokeWidth={3} color={OFFLINE_TEXT} />
-      <Text style={[styles.badgeText, { color: OFFLINE_TEXT }]}>{t('~96o3tr')}</Text>
+      <Text style={[styles.badgeText, { color: OFFLINE_TEXT }]}>{t('Saved')}</Text>
     </View>
   );
 }

@@ -66,7 +66,7 @@ export default function ContinueWatchingRow({
   releaseSignals,
   downloadedIds,
   edgePadding = 20,
-  title = t('~64y9vm'),
+  title = t('Continue Watching'),
 }: ContinueWatchingRowProps) {
   const layout = wanted in LAYOUTS ? wanted : 'default';
   const size = continueCardSize(layout, useCardLayout());

@@ -33,7 +33,9 @@ export function PosterContinueCard({ entry, data, size, summary, isDownloaded }:
           {entry.type === 'series' && displaySeason != null && displayEpisode != null && (
             <BadgePlate blurSource={beneath}>
               {isNextUp && <NextUpMark />}
-              <Text style={shared.badgeText}>{t('~cf7e28', { displaySeason, displayEpisode })}</Text>
+              <Text style={shared.badgeText}>
+                {t('S{displaySeason}·E{displayEpisode}', { displaySeason, displayEpisode })}
+              </Text>
             </BadgePlate>
           )}
           {subline && (

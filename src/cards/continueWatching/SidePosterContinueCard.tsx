@@ -30,7 +30,9 @@ export function SidePosterContinueCard({ entry, data, size, summary, isDownloade
           {isEpisode && (
             <View style={styles.episode}>
               {isNextUp && <NextUpMark />}
-              <Text style={shared.badgeText}>{t('~gujckm', { displaySeason, displayEpisode })}</Text>
+              <Text style={shared.badgeText}>
+                {t('S{displaySeason}E{displayEpisode}', { displaySeason, displayEpisode })}
+              </Text>
             </View>
           )}
           <EpisodeChip summary={summary} suppressSeasonLabel />
@@ -49,7 +51,7 @@ export function SidePosterContinueCard({ entry, data, size, summary, isDownloade
         )}
         {isNextUp && (
           <Text aria-hidden numberOfLines={1} style={[styles.subline, styles.ready, themedSheet.ready]}>
-            {t('~j4jwj3')}
+            {t('Ready to watch')}
           </Text>
         )}
       </View>

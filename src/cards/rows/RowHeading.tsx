@@ -18,7 +18,7 @@ interface RowHeadingProps {
 }
 
 export function RowHeading({ title, edgePadding, source, logo, onViewMorePress, showsAll }: RowHeadingProps) {
-  const more = showsAll ? t('~d9noa') : t('~17pdjru');
+  const more = showsAll ? t('View all') : t('View More');
   return (
     <View style={[styles.line, { paddingHorizontal: edgePadding }]}>
       <RowAccent />
@@ -34,7 +34,10 @@ export function RowHeading({ title, edgePadding, source, logo, onViewMorePress, 
       {onViewMorePress && (
         <Pressable
           role="button"
-          aria-label={labelWith(more, showsAll ? t('~vs2k13', { title }) : t('~1adgfbz', { title }))}
+          aria-label={labelWith(
+            more,
+            showsAll ? t('View all {title}', { title }) : t('View all in {title}', { title }),
+          )}
           hitSlop={{ top: 10, bottom: 10, left: 8, right: 8 }}
           onPress={onViewMorePress}
           style={({ pressed }) => [styles.more, pressed && styles.pressed]}

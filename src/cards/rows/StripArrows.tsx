@@ -28,7 +28,7 @@ export function StripArrows({ title, middle, before, after, onMove }: StripArrow
         <EnteringView entrance={entrance} style={[styles.place, { top, start: 8 }]}>
           <Pressable
             role="button"
-            aria-label={t('~1hiws7m', { title })}
+            aria-label={t('Back in {title}', { title })}
             tabIndex={-1}
             style={styles.button}
             onPress={() => onMove(-1)}
@@ -41,7 +41,7 @@ export function StripArrows({ title, middle, before, after, onMove }: StripArrow
         <EnteringView entrance={entrance} style={[styles.place, { top, end: 8 }]}>
           <Pressable
             role="button"
-            aria-label={t('~1quuj1b', { title })}
+            aria-label={t('More of {title}', { title })}
             tabIndex={-1}
             style={styles.button}
             onPress={() => onMove(1)}

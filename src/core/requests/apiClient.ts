@@ -110,7 +110,9 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     const restored = decision === 'restore-then-send' ? await tokens.tryRefreshToken() : null;
     if (restored) return restored;
     // A session that the backend refused is no longer stored: one that still is could not be asked about.
-    throw (await tokens.hasStoredSession()) ? notSignedIn(call, t('~1twjy1u')) : notSignedIn(call);
+    throw (await tokens.hasStoredSession())
+      ? notSignedIn(call, t("Couldn't reach Kinzo. Check your connection and try again."))
+      : notSignedIn(call);
   }
 
   async function sendOnce(call: Call): Promise<Answer> {

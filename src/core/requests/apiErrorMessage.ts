@@ -15,6 +15,6 @@ export function apiErrorMessage(failure: unknown, fallback: string): string {
   const said = [body.error, body.message].find((text) => typeof text === 'string' && text.trim() !== '');
   if (typeof said === 'string') return said;
   const own = typeof message === 'string' ? message.trim() : '';
-  if (own.toLowerCase() === 'network error') return t('~1twjy1u');
+  if (own.toLowerCase() === 'network error') return t("Couldn't reach Kinzo. Check your connection and try again.");
   return response || !own || GENERIC_MESSAGE.test(own) ? fallback : own;
 }

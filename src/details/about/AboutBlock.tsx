@@ -45,7 +45,7 @@ export function AboutBlock({ type, imdbId, extra, runtimeText, awards, known, st
 
   return (
     <NimboIn {...FADE_IN} style={style}>
-      <DetailsSectionTitle title={t('~oq2gpz')} />
+      <DetailsSectionTitle title={t('About')} />
       <View style={styles.parts}>
         {tiles.length > 0 && (
           <View style={styles.tiles}>
@@ -58,7 +58,7 @@ export function AboutBlock({ type, imdbId, extra, runtimeText, awards, known, st
         {rated && (
           <NimboIn {...FADE_IN} style={styles.part}>
             <Text role="heading" aria-level={3} style={styles.subheading}>
-              {t('~10a05sb')}
+              {t('Episode ratings')}
             </Text>
             <RatingsGrid {...grid} seasons={rated.seasons} />
           </NimboIn>
@@ -120,12 +120,12 @@ function Bars({ bars }: { bars: BudgetBars }) {
       </View>
     </View>
   );
-  const budget = t('~6jzfef');
-  const revenue = t('~109ajcf');
+  const budget = t('Budget');
+  const revenue = t('Box office');
   return (
     <View style={styles.part}>
       <Text role="heading" aria-level={3} style={styles.subheading}>
-        {t('~9ohy39')}
+        {t('Budget and box office')}
       </Text>
       <View role="img" aria-label={`${budget} ${bars.budget}, ${revenue} ${bars.revenue}`} style={styles.row}>
         <View style={styles.barLabels}>

@@ -91,7 +91,7 @@ export function RatingsGrid({ seasons, todayYmd, episodeSeason, onPickEpisode }:
           </View>
           {rows.map(({ season, episodes }) => (
             <View key={season} {...FOCUS_ROW} style={styles.line}>
-              <Text style={[styles.axis, styles.seasonColumn]}>{t('~1cb4mp3', { season: String(season) })}</Text>
+              <Text style={[styles.axis, styles.seasonColumn]}>{t('S{season}', { season: String(season) })}</Text>
               {episodes.map((rated) => cell(season, rated))}
             </View>
           ))}
@@ -110,8 +110,8 @@ export function RatingsGrid({ seasons, todayYmd, episodeSeason, onPickEpisode }:
   return (
     <>
       <SeasonStrip
-        title={t('~10a05sb')}
-        tabs={numbers.map((season) => ({ season, label: t('~1cb4mp3', { season: String(season) }) }))}
+        title={t('Episode ratings')}
+        tabs={numbers.map((season) => ({ season, label: t('S{season}', { season: String(season) }) }))}
         current={shown}
         onPick={(season) => {
           setPickedSeason(season);
@@ -121,7 +121,14 @@ export function RatingsGrid({ seasons, todayYmd, episodeSeason, onPickEpisode }:
       <View {...FOCUS_ROW} style={styles.wrapped}>
         {episodes.slice(0, isCut ? RATINGS_SEASON_PAGE_SIZE : length).map((rated) => cell(shown, rated))}
       </View>
-      {isCut && chip(t('~18y33t6', { lengthCount: length, length: String(length) }), () => setShowsAllEpisodes(true))}
+      {isCut &&
+        chip(
+          t('Show all {lengthCount, plural, one {{length} episode} other {{length} episodes}}', {
+            lengthCount: length,
+            length: String(length),
+          }),
+          () => setShowsAllEpisodes(true),
+        )}
       {hintLine}
     </>
   );

@@ -45,8 +45,8 @@ export function budgetBars(budget: number | null | undefined, revenue: number | 
     revenueFraction: revenue / larger,
     line:
       ratio >= 1
-        ? t('~1bfoa7u', { value: shortDecimal(ratio) })
-        : t('~1ozbidr', { round: String(Math.round(ratio * 100)) }),
+        ? t('Earned {value}x its budget', { value: shortDecimal(ratio) })
+        : t('Earned {round} % of its budget', { round: String(Math.round(ratio * 100)) }),
   };
 }
 
@@ -74,19 +74,19 @@ export function aboutTiles(
   const first = aboutDate(extra.firstAired);
   if (type !== 'series') {
     return [
-      ...tile('first', t('~nub7e1'), first),
-      ...makerTile('studio', t('~19laecc'), extra.studios, extra.studioLogos),
+      ...tile('first', t('Released'), first),
+      ...makerTile('studio', t('Studio'), extra.studios, extra.studioLogos),
     ];
   }
   const status = seriesStatus(extra, today);
   const last = extra.running ? null : aboutDate(extra.lastAired);
   return [
     // The year of its end would only repeat the last air date.
-    ...tile('status', t('~12q3fao'), status?.label, { detail: last ? null : (status?.detail ?? null) }),
-    ...tile('first', t('~rruwbd'), first),
-    ...tile('last', t('~1i84akn'), last),
-    ...tile('runtime', t('~18swsuu'), aboutRuntime(runtimeText), { detail: t('~12hejpm') }),
-    ...makerTile('network', t('~1ra7yng'), extra.networks, extra.networkLogos),
+    ...tile('status', t('Status'), status?.label, { detail: last ? null : (status?.detail ?? null) }),
+    ...tile('first', t('First aired'), first),
+    ...tile('last', t('Last aired'), last),
+    ...tile('runtime', t('Runtime'), aboutRuntime(runtimeText), { detail: t('per episode') }),
+    ...makerTile('network', t('Network'), extra.networks, extra.networkLogos),
   ];
 }
 
@@ -95,10 +95,10 @@ const filled = (rows: [label: string, value: string | null | undefined][]) =>
 
 function statusWord(status: string | undefined): string | undefined {
   const words = new Map([
-    ['Returning Series', t('~1riomb3')],
-    ['Ended', t('~181yid8')],
-    ['Canceled', t('~1u5rf2z')],
-    ['In Production', t('~xxffa8')],
+    ['Returning Series', t('Running')],
+    ['Ended', t('Ended')],
+    ['Canceled', t('Canceled')],
+    ['In Production', t('In Production')],
   ]);
   return status && (words.get(status) ?? status);
 }
@@ -106,13 +106,13 @@ function statusWord(status: string | undefined): string | undefined {
 /** For a title that the backend knows nothing of. */
 function aboutRows(awards: string | null, known: KnownFacts | null): AboutRow[] {
   return filled([
-    [t('~12q3fao'), statusWord(known?.status)],
-    [t('~1wpkswz'), known?.year?.toString()],
-    [t('~1kjnoho'), known?.country],
-    [t('~xorwp8'), known?.language],
-    [t('~18swsuu'), aboutRuntime(known?.runtime)],
-    [t('~1vtd4je'), known?.genres?.join(', ')],
-    [t('~1kpfuq0'), awards?.trim()],
+    [t('Status'), statusWord(known?.status)],
+    [t('Year'), known?.year?.toString()],
+    [t('Country'), known?.country],
+    [t('Language'), known?.language],
+    [t('Runtime'), aboutRuntime(known?.runtime)],
+    [t('Genres'), known?.genres?.join(', ')],
+    [t('Awards'), awards?.trim()],
   ]);
 }
 
@@ -127,12 +127,12 @@ export function aboutTextRows(
   const isSeries = type === 'series';
   const hasBars = type === 'movie' && budgetBars(extra.budget, extra.revenue) !== null;
   return filled([
-    [t('~15fq3g3'), isSeries ? extra.creators.join(', ') : null],
-    [t('~19laecc'), isSeries ? extra.studios.join(', ') : null],
-    [t('~1kjnoho'), extra.countries.join(', ')],
-    [t('~xorwp8'), extra.languages.join(', ')],
-    [t('~1kpfuq0'), awards?.trim()],
-    [t('~6jzfef'), hasBars ? null : aboutMoney(extra.budget)],
-    [t('~109ajcf'), hasBars ? null : aboutMoney(extra.revenue)],
+    [t('Created by'), isSeries ? extra.creators.join(', ') : null],
+    [t('Studio'), isSeries ? extra.studios.join(', ') : null],
+    [t('Country'), extra.countries.join(', ')],
+    [t('Language'), extra.languages.join(', ')],
+    [t('Awards'), awards?.trim()],
+    [t('Budget'), hasBars ? null : aboutMoney(extra.budget)],
+    [t('Box office'), hasBars ? null : aboutMoney(extra.revenue)],
   ]);
 }

@@ -74,7 +74,7 @@ export const gridSeasons = (seasons: RatedSeason[], maxSeasons: number, showAll:
   showAll ? seasons : seasons.slice(0, maxSeasons);
 
 export const showAllSeasonsLabel = ({ length }: RatedSeason[], maxSeasons: number, showAll: boolean): string | null =>
-  showAll || length <= maxSeasons ? null : t('~3vc0cg', { length: String(length) });
+  showAll || length <= maxSeasons ? null : t('Show all {length} seasons', { length: String(length) });
 
 export function ratingsSeasonPick(seasons: readonly number[], preferred: number | null): number {
   return preferred !== null && seasons.includes(preferred) ? preferred : (seasons[0] ?? preferred ?? 0);
@@ -85,10 +85,15 @@ export function ratingTooltip(season: number, rated: EpisodeRating, today: strin
   const head = `S${season} E${episode}${name ? ` · ${name}` : ''}`;
   if (!hasAiredBy(rated, today)) {
     const when = aboutDate(airDate);
-    return when ? t('~1frg7rv', { head, when }) : t('~wa5m4e', { head });
+    return when ? t('{head} · airs {when}', { head, when }) : t('{head} · not aired yet', { head });
   }
-  if (rating === null || cellBand(rated, today) === 'none') return t('~zf5rq0', { head });
-  return t('~o64ykw', { head, rating: rating.toFixed(1), votes: String(votes), votesCount: votes });
+  if (rating === null || cellBand(rated, today) === 'none') return t('{head} · not enough votes', { head });
+  return t('{head} · {rating} ({votesCount, plural, one {{votes} vote} other {{votes} votes}})', {
+    head,
+    rating: rating.toFixed(1),
+    votes: String(votes),
+    votesCount: votes,
+  });
 }
 
 const titleKey = (text: string | undefined) => text?.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');

@@ -28,8 +28,8 @@ function factRuntimeLabel(minutes: number | null | undefined): string | null {
   if (!minutes || minutes < 0 || !Number.isFinite(minutes)) return null;
   const hours = String(Math.floor(minutes / 60));
   const rest = String(Math.round(minutes % 60));
-  if (hours === '0') return t('~brm1xu', { m: rest });
-  return rest === '0' ? t('~aqmjw0', { h: hours }) : t('~1cjlgnh', { hours, rest });
+  if (hours === '0') return t('{m}m', { m: rest });
+  return rest === '0' ? t('{h}h', { h: hours }) : t('{hours}h {rest}m', { hours, rest });
 }
 
 interface SeriesStatusLabel {
@@ -39,8 +39,8 @@ interface SeriesStatusLabel {
 
 function returningLabel({ nextEpisode: next }: DetailsExtra, today: string): string {
   const when = next?.airDate && next.airDate >= today ? shortAirDate(next.airDate, today) : null;
-  if (!when) return t('~1dw4enx');
-  return next?.episode === 1 ? t('~b8ihw0', { when }) : t('~1ppwj4m', { when });
+  if (!when) return t('Returning series');
+  return next?.episode === 1 ? t('New season on {when}', { when }) : t('New episodes · next on {when}', { when });
 }
 
 export function seriesStatus(extra: DetailsExtra | null, today: string): SeriesStatusLabel | null {
@@ -48,14 +48,14 @@ export function seriesStatus(extra: DetailsExtra | null, today: string): SeriesS
     case 'Returning Series':
       return { label: returningLabel(extra, today), detail: null };
     case 'In Production':
-      return { label: t('~bg2c9y'), detail: null };
+      return { label: t('In production'), detail: null };
     case 'Planned':
-      return { label: t('~lkx2cb'), detail: null };
+      return { label: t('Announced'), detail: null };
     case 'Canceled':
-      return { label: t('~gefbpx'), detail: null };
+      return { label: t('Canceled'), detail: null };
     case 'Ended': {
       const year = leadingYear(extra.lastAired);
-      return { label: t('~4nqei2'), detail: year ? t('~1hiad3p', { year }) : null };
+      return { label: t('Ended'), detail: year ? t('Ended in {year}', { year }) : null };
     }
     default:
       return null;
@@ -98,7 +98,15 @@ export function factLine(sources: FactSources): FactItem[] {
   const seasons = extra?.counts.seasons ?? seasonCount ?? 0;
   const length =
     type === 'series'
-      ? item('seasons', seasons > 0 ? t('~1r9by13', { seasons: String(seasons), when: String(seasons > 1) }) : null)
+      ? item(
+          'seasons',
+          seasons > 0
+            ? t('{seasons} season{when, select, true {s} other {}}', {
+                seasons: String(seasons),
+                when: String(seasons > 1),
+              })
+            : null,
+        )
       : item('runtime', factRuntimeLabel(extra?.runtime ?? runtimeMinutes));
   return [
     ...item('certification', extra?.certification),
@@ -125,5 +133,5 @@ export function aboutMoney(amount: number | null | undefined): string | null {
 
 export function aboutRuntime(text: string | null | undefined): string | null {
   const m = /^\s*(\d{1,4})\s*min\s*$/.exec(text ?? '')?.[1];
-  return m ? t('~18o8uwf', { m }) : (text ?? null);
+  return m ? t('{m} min', { m }) : (text ?? null);
 }

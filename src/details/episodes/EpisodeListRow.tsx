@@ -37,16 +37,18 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
   const { unaired, scheduled, blurred, untracked, onPress, onLongPress } = props;
   const styles = useThemedStyles(themedStyles);
   const { textMuted } = useThemeColors();
-  const numbers = t('~1t7fggj', { season: String(ep.season), episode: String(ep.episode) });
-  const day = date && scheduled ? t('~jijh72', { date }) : date;
+  const numbers = t('S{season} · E{episode}', { season: String(ep.season), episode: String(ep.episode) });
+  const day = date && scheduled ? t('Scheduled {date}', { date }) : date;
   const seen =
-    progressPct === null ? tick && t('~11ihokd') : t('~1s7raml', { percent: String(Math.round(progressPct)) });
+    progressPct === null
+      ? tick && t('Watched')
+      : t('{percent} % watched', { percent: String(Math.round(progressPct)) });
 
   return (
     <NimboPressable
       role="button"
       aria-disabled={scheduled}
-      accessibilityHint={[seen, t('~d738u9')].filter(Boolean).join('. ')}
+      accessibilityHint={[seen, t('Press and hold for watched options')].filter(Boolean).join('. ')}
       pressScale={0.985}
       delayLongPress={400}
       onPress={() => {
@@ -95,7 +97,7 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
         )}
         {untracked && (
           <Text numberOfLines={1} style={styles.untracked}>
-            {t('~zhc9qc')}
+            {t('Progress not saved for this episode')}
           </Text>
         )}
       </View>

@@ -44,7 +44,7 @@ export function EpisodeMarkSheet({ title, target: { episode, offers, isOpen }, o
 
   const isWatched = offers.some(({ action }) => action === 'unwatch-one');
   const actions: SheetAction[] = [
-    ...(isWatched ? [{ label: t('~1v25nbb'), icon: RotateCcw, onPress: watchAgain }] : []),
+    ...(isWatched ? [{ label: t('Watch again'), icon: RotateCcw, onPress: watchAgain }] : []),
     ...offers.map((offer) => ({
       label: offer.label,
       icon: offer.action === 'watch-previous' ? ListChecks : offer.watched ? Eye : EyeOff,
@@ -54,7 +54,7 @@ export function EpisodeMarkSheet({ title, target: { episode, offers, isOpen }, o
   return (
     <KinzoActionSheet
       visible={isOpen}
-      title={t('~xp7def', { season: String(episode.season), episode: String(episode.episode) })}
+      title={t('S{season} · E{episode}', { season: String(episode.season), episode: String(episode.episode) })}
       subtitle={episodeDisplayTitle(episode.video)}
       actions={actions}
       onClose={onClose}

@@ -68,11 +68,11 @@ function seasonTabs({ episodes: { seasons }, progress, season: current }: ShownT
     const tab = { season, label: seasonLabel(season) };
     const on = season === current;
     if (kind === 'none') return tab;
-    if (kind === 'done') return { ...tab, mark: <SeasonTick on={on} />, markText: t('~11ihokd') };
+    if (kind === 'done') return { ...tab, mark: <SeasonTick on={on} />, markText: t('Watched') };
     return {
       ...tab,
       mark: <SeasonRing percent={percent} on={on} />,
-      markText: t('~1s7raml', { percent: String(percent) }),
+      markText: t('{percent} % watched', { percent: String(percent) }),
     };
   });
 }
@@ -187,8 +187,8 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
 
   return (
     <View ref={section}>
-      <DetailsSectionTitle title={t('~t9hccw')} />
-      <SeasonStrip title={t('~t9hccw')} tabs={seasonTabs(title)} current={season} onPick={onPickSeason} />
+      <DetailsSectionTitle title={t('Episodes')} />
+      <SeasonStrip title={t('Episodes')} tabs={seasonTabs(title)} current={season} onPick={onPickSeason} />
       <View style={styles.rows}>
         {pageStarts.map((start) => (
           <ListChunk key={`${season}:${start}`} skipOffscreen={start < paged.count - 2 * EPISODE_PAGE_SIZE}>

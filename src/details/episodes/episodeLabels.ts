@@ -63,7 +63,7 @@ export function episodeRuntimeLabel(minutes?: number | null): string | null {
   const h = Math.floor(minutes / 60);
   const m = minutes % 60;
   if (h === 0) return `${m}m`;
-  return m === 0 ? `${h}h` : t('~1q3hmjx', { h: String(h), m: String(m) });
+  return m === 0 ? `${h}h` : t('{h}h {m}m', { h: String(h), m: String(m) });
 }
 
 export const isUnaired = (date: string | null | undefined, now: number): boolean => (timeOf(date) ?? now) > now;
@@ -88,4 +88,4 @@ export const orderSeasons = (seasons: readonly number[]): number[] =>
   seasons.toSorted((a, b) => Number(a === 0) - Number(b === 0) || a - b);
 
 export const seasonLabel = (season: number): string =>
-  season === 0 ? t('~cj4mai') : t('~e0wons', { season: String(season) });
+  season === 0 ? t('Specials') : t('Season {season}', { season: String(season) });

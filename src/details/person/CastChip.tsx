@@ -24,7 +24,7 @@ export function CastChipComponent({ member, onPress }: CastChipProps) {
   return (
     <NimboPressable
       role="button"
-      accessibilityHint={character ? t('~1fkrbai', { name, character }) : undefined}
+      accessibilityHint={character ? t('{name} as {character}', { name, character }) : undefined}
       haptic="selection"
       onPress={() => onPress(member)}
       style={styles.chip}

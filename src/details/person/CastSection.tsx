@@ -22,7 +22,7 @@ export function CastSection({ cast, names, style }: CastSectionProps) {
   const navigation = useRootNavigation();
   const { edge } = useDetailsLayout();
   if (cast.length === 0 && !names?.length) return null;
-  const title = t('~1pj2il1');
+  const title = t('Cast');
   const open = ({ id }: CastMember) => navigation.navigate('Person', { id });
   return (
     <NimboIn index={5} style={style}>

@@ -37,7 +37,7 @@ export function PersonScreen() {
       {person !== null && <NimboAurora intensity={0.7} />}
       <FloatingBackButton />
       {person === undefined && <PersonSkeleton />}
-      {person === null && <DetailsNotice icon={User} text={t('~fl7fra')} />}
+      {person === null && <DetailsNotice icon={User} text={t('We could not find this person.')} />}
       {person && <PersonPage key={id} person={person} />}
     </View>
   );
@@ -50,7 +50,7 @@ function PersonSkeleton() {
   return (
     <View
       role="progressbar"
-      aria-label={t('~1xlvc4w')}
+      aria-label={t('Loading')}
       style={[styles.skeleton, { paddingTop: top + CONTENT_TOP, paddingHorizontal: edge }]}
     >
       <NimboSkeleton width={PHOTO} height={PHOTO} borderRadius={radius.full} />
@@ -108,7 +108,7 @@ function PersonPage({ person }: { person: PersonDetails }) {
               onPress={() => setExpanded(!isExpanded)}
               style={styles.atStart}
             >
-              <Text style={styles.toggle}>{isExpanded ? t('~wpwzpi') : t('~kafvk7')}</Text>
+              <Text style={styles.toggle}>{isExpanded ? t('Show less') : t('Read more')}</Text>
             </NimboPressable>
           )}
         </NimboIn>
@@ -116,7 +116,7 @@ function PersonPage({ person }: { person: PersonDetails }) {
       {titles.length > 0 && (
         <NimboIn index={2}>
           <MediaRow
-            title={t('~15b9v5c')}
+            title={t('Known for')}
             items={titles}
             edgePadding={edge}
             onItemPress={({ id, type = 'movie' }) => navigation.push('Metadata', { id, type })}

@@ -34,9 +34,9 @@ export function playButtonLabel(
   row: HistoryItem | null | undefined,
   numbers?: { season?: number | undefined; episode?: number | undefined } | null,
 ): string {
-  if (!row) return t('~zpz1xc');
+  if (!row) return t('Play');
   const time = formatPlayerTime(row.currentTime ?? 0);
   const { season, episode } = numbers ?? {};
-  if (season === undefined || episode === undefined) return t('~3yg3te', { time });
-  return t('~17x0jqa', { season: String(season), episode: String(episode), time });
+  if (season === undefined || episode === undefined) return t('Continue - {time}', { time });
+  return t('Continue S{season}E{episode} - {time}', { season: String(season), episode: String(episode), time });
 }

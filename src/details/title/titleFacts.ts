@@ -28,10 +28,10 @@ export function creditsOf(
   const { director, writer } = meta;
   const credits =
     type === 'series'
-      ? [{ label: t('~15fq3g3'), people: [extra?.creators, writer, director].find((people) => people?.length) }]
+      ? [{ label: t('Created by'), people: [extra?.creators, writer, director].find((people) => people?.length) }]
       : [
-          { label: t('~15lrowv'), people: director },
-          { label: t('~jjpjz5'), people: writer },
+          { label: t('Directed by'), people: director },
+          { label: t('Writer'), people: writer },
         ];
   return credits.flatMap(({ label, people }) =>
     people?.length ? [{ label, names: people.slice(0, 2).join(', ') }] : [],

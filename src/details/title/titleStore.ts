@@ -139,11 +139,11 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     set({ phase: { kind: 'loading' } });
     try {
       const meta = await catalog.getMetadata(type, id);
-      if (!meta) set({ phase: { kind: 'failed', text: t('~3ghgck') } });
+      if (!meta) set({ phase: { kind: 'failed', text: t('No details were found for this title.') } });
       else if (isOpen) void loadFacts(meta);
     } catch (error) {
       console.error('[Metadata] Failed to load:', failureWords(error));
-      set({ phase: { kind: 'failed', text: t('~ucfwdh') } });
+      set({ phase: { kind: 'failed', text: t('Could not load this title. Check your connection and try again.') } });
     }
   }
 

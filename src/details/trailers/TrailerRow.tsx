@@ -26,7 +26,7 @@ interface TrailerRowProps {
 export function TrailerRow({ trailers, showPictures, onPress }: TrailerRowProps) {
   const styles = useThemedStyles(themedStyles);
   const { edge } = useDetailsLayout();
-  const title = t('~1nd3id6');
+  const title = t('Trailers');
   return (
     <>
       <DetailsSectionTitle title={title} style={{ paddingHorizontal: edge }} />

@@ -41,13 +41,13 @@ export function DownloadCard({ group }: { group: DownloadGroup }) {
             {type === 'series' && items.length > 1 && (
               <Pressable
                 role="button"
-                aria-label={labelWith(t('~4rmv8g'), t('~hyb2vd', { title }))}
+                aria-label={labelWith(t('Delete all'), t('Delete all downloads of {title}', { title }))}
                 hitSlop={8}
                 onPress={() => deleteTitle(group)}
                 style={({ pressed }) => [styles.chip, pressed && styles.pressed]}
               >
                 <Trash2 size={13} color={textSecondary} />
-                <Text style={styles.action}>{t('~4rmv8g')}</Text>
+                <Text style={styles.action}>{t('Delete all')}</Text>
               </Pressable>
             )}
           </View>
@@ -73,12 +73,12 @@ function Season({ group: { title, seasons }, block: { season, items } }: { group
           {seasons.length > 1 && items.length > 1 && (
             <Pressable
               role="button"
-              aria-label={labelWith(t('~1mcls38'), t('~l171yd', { heading, title }))}
+              aria-label={labelWith(t('Delete season'), t('Delete {heading} of {title}', { heading, title }))}
               hitSlop={8}
               onPress={() => deleteSeason(title, heading, items)}
               style={({ pressed }) => pressed && styles.pressed}
             >
-              <Text style={styles.action}>{t('~1mcls38')}</Text>
+              <Text style={styles.action}>{t('Delete season')}</Text>
             </Pressable>
           )}
         </View>

@@ -57,7 +57,7 @@ function RowState({ record }: { record: DownloadRecord }) {
   const look = () => {
     switch (state.kind) {
       case 'completed':
-        return { StateIcon: CheckCircle2, color: success, text: sizeText(record.totalBytes) || t('~ngn0i') };
+        return { StateIcon: CheckCircle2, color: success, text: sizeText(record.totalBytes) || t('Saved|download') };
       case 'progress':
         return { StateIcon: DownloadCloud, color: primary, text: progressText(record) };
       case 'neutral':
@@ -110,13 +110,13 @@ function RowButtons({ record }: { record: DownloadRecord }) {
     setRetrying(true);
     actions.retry(record).finally(() => setRetrying(false));
   };
-  const pause = { icon: Pause, label: t('~ysucd3', { title }), onPress: () => actions.pause(record) };
+  const pause = { icon: Pause, label: t('Pause {title}', { title }), onPress: () => actions.pause(record) };
   const main = {
-    completed: { icon: Play, label: t('~18m5xg5', { title }), onPress: () => actions.play(record) },
+    completed: { icon: Play, label: t('Play {title}', { title }), onPress: () => actions.play(record) },
     downloading: pause,
     queued: waitingForSlot ? undefined : pause,
-    paused: { icon: Download, label: t('~rbahx8', { title }), onPress: () => actions.resume(record) },
-    failed: { icon: RotateCw, label: t('~9cj2pz', { title }), onPress: retry },
+    paused: { icon: Download, label: t('Resume {title}', { title }), onPress: () => actions.resume(record) },
+    failed: { icon: RotateCw, label: t('Retry {title}', { title }), onPress: retry },
   }[status];
 
   return (
@@ -126,7 +126,7 @@ function RowButtons({ record }: { record: DownloadRecord }) {
       <RoundButton
         bare
         icon={Trash2}
-        label={t('~np6yz6', { title })}
+        label={t('Delete {title}', { title })}
         size={BUTTON_SIZE}
         reach={8}
         onPress={() => actions.deleteOne(record)}

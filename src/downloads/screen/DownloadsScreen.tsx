@@ -43,12 +43,18 @@ export function DownloadsScreen() {
       <View style={[styles.column, styles.header, { maxWidth }]}>
         <BackButton />
         <Text role="heading" style={styles.title}>
-          {t('~1nown3z')}
+          {t('Downloads')}
         </Text>
         <View style={styles.balance} />
       </View>
       {groups.length === 0 ? (
-        <EmptyList large icon={DownloadCloud} title={t('~xmw2y8')} text={t('~1ww91a')} style={styles.empty} />
+        <EmptyList
+          large
+          icon={DownloadCloud}
+          title={t('Nothing saved offline yet.')}
+          text={t('Downloads you save show up here. Open a movie or episode, pick a source and tap Download.')}
+          style={styles.empty}
+        />
       ) : (
         <>
           {/* Its place is kept free, so that the list stands still when the first download ends. */}

@@ -32,7 +32,7 @@ export const percentOf = ({ bytesDownloaded, totalBytes }: DownloadRecord): numb
 
 export function progressText(record: DownloadRecord): string {
   const percent = percentOf(record);
-  if (percent === undefined) return t('~1q3kf76');
+  if (percent === undefined) return t('Starting…');
   return [`${percent}%`, speedText(record.speedBps), remainingText(record.etaSeconds)]
     .filter(Boolean)
     .join(ROW_SEPARATOR);
@@ -43,5 +43,13 @@ export function summaryText(records: readonly DownloadRecord[]): string {
   const saved = records.filter(({ status }) => status === 'completed');
   if (saved.length === 0) return '';
   const size = sizeText(saved.reduce((sum, { totalBytes }) => sum + (totalBytes || 0), 0));
-  return [t('~y3luzi', { count: String(saved.length), countCount: saved.length }), size].filter(Boolean).join('  ·  ');
+  return [
+    t('{count} {countCount, plural, one {file} other {files}} saved', {
+      count: String(saved.length),
+      countCount: saved.length,
+    }),
+    size,
+  ]
+    .filter(Boolean)
+    .join('  ·  ');
 }

@@ -25,7 +25,11 @@ export function useDownloadActions() {
     if (!navigation.isFocused()) return;
     if (!saved) {
       reportOperationFailure('other', 'download_play', { type: 'missing', code: 'file' });
-      showDialog({ title: t('~60fg57'), message: t('~v114jh'), icon: AlertTriangle });
+      showDialog({
+        title: t('File missing'),
+        message: t('This download is no longer on your device.'),
+        icon: AlertTriangle,
+      });
       return;
     }
     const { filePath: uri, imdbId, type, title, season, episode, episodeTitle, poster } = saved;
@@ -42,8 +46,20 @@ export function useDownloadActions() {
     const result = await downloads.getState().retryDownload(key);
     const isOfInterest = navigation.isFocused() && downloads.getState().getDownload(key);
     if (result === 'started' || result === 'queued' || !isOfInterest) return;
-    if (result === 'no-space') showDialog({ title: t('~bq9wa'), message: t('~71z37a'), icon: AlertTriangle });
-    else if (result === 'wifi-only') showDialog({ title: t('~y93284'), message: t('~16rkr4z'), icon: WifiOff });
+    if (result === 'no-space')
+      showDialog({
+        title: t('Not enough space'),
+        message: t('There is not enough free storage to download this. Free some space and try again.'),
+        icon: AlertTriangle,
+      });
+    else if (result === 'wifi-only')
+      showDialog({
+        title: t('Wi-Fi only'),
+        message: t(
+          'Downloads are set to Wi-Fi only. Connect to Wi-Fi, or turn off “Download on Wi-Fi only” in Settings.',
+        ),
+        icon: WifiOff,
+      });
     else {
       const ofTitle = presentFields({ episodeId: episodeIdOf(record), episodeTitle, poster });
       // The user has come to choose another source, so none may start by itself.
@@ -61,15 +77,32 @@ export function useDownloadActions() {
     retry,
     pause: ({ key }: DownloadRecord) => downloads.getState().pauseDownload(key),
     resume: ({ key }: DownloadRecord) => downloads.getState().resumeDownload(key),
-    deleteOne: (record: DownloadRecord) => confirmDeletion([record], t('~2au50c'), t('~1jxtmak'), t('~18noet5')),
+    deleteOne: (record: DownloadRecord) =>
+      confirmDeletion(
+        [record],
+        t('Delete download?'),
+        t('This removes the offline file from this device. Your watch progress is kept.'),
+        t('Delete'),
+      ),
     deleteSeason: (title: string, heading: string, items: DownloadRecord[]) =>
       confirmDeletion(
         items,
-        t('~nz6ko5', { value: heading }),
-        t('~k3xpi4', { ...counted(items), title }),
-        t('~18noet5'),
+        t('Delete {value}?', { value: heading }),
+        t(
+          'This removes {count} downloaded {countCount, plural, one {episode} other {episodes}} of {title} from this device. Your watch progress is kept.',
+          { ...counted(items), title },
+        ),
+        t('Delete'),
       ),
     deleteTitle: ({ title, items }: DownloadGroup) =>
-      confirmDeletion(items, t('~4xyq', { title }), t('~e4krr5', counted(items)), t('~4rmv8g')),
+      confirmDeletion(
+        items,
+        t('Delete all of {title}?', { title }),
+        t(
+          'This removes {count} downloaded {countCount, plural, one {episode} other {episodes}} from this device. Your watch progress is kept.',
+          counted(items),
+        ),
+        t('Delete all'),
+      ),
   };
 }

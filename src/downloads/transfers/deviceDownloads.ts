@@ -20,7 +20,7 @@ downloadEngine.configure({
     paused: 'Paused',
     finished: 'Saved for offline',
     groupTitle: 'Kinzo downloads',
-    groupSummary: (count) => t('~1tff3b', { count: String(count) }),
+    groupSummary: (count) => t('{count} downloading', { count: String(count) }),
   },
 });
 

@@ -17,10 +17,12 @@ const hasOwnDetails = ({ title, details }: BoardItem) => details !== '' && detai
 
 function voteLabel({ votes, downvotes, myVote }: BoardItem, side: 1 | -1): string {
   if (side === 1)
-    return myVote === 1 ? t('~1k58arr', { votes: String(votes) }) : t('~y0pocf', { votes: String(votes) });
+    return myVote === 1
+      ? t('Remove your up vote, {votes}', { votes: String(votes) })
+      : t('Vote up, {votes}', { votes: String(votes) });
   return myVote === -1
-    ? t('~ih3pcv', { downvotes: String(downvotes) })
-    : t('~t8d5n5', { downvotes: String(downvotes) });
+    ? t('Remove your down vote, {downvotes}', { downvotes: String(downvotes) })
+    : t('Vote down, {downvotes}', { downvotes: String(downvotes) });
 }
 
 function BoardVotes({ item, onVote, row = false }: EntryProps & { row?: boolean }) {
@@ -86,7 +88,7 @@ export function BoardGroup({
           <View key={item.id} style={[styles.line, own.entry, index > 0 && styles.ruled]}>
             <Pressable
               role="button"
-              accessibilityHint={t('~j6vybi')}
+              accessibilityHint={t('Opens the full report')}
               onPress={() => onOpen(item.id)}
               style={[styles.grow, styles.tight]}
             >
@@ -95,7 +97,7 @@ export function BoardGroup({
                 {item.ownerNote && (
                   <>
                     <MessageSquareReply size={12} color={primary} />
-                    <Text style={own.replied}>{t('~ni2779')}</Text>
+                    <Text style={own.replied}>{t('Kinzo replied')}</Text>
                   </>
                 )}
               </View>
@@ -133,11 +135,11 @@ export function BoardItemView({ item, onVote }: EntryProps) {
         {item.title}
       </Text>
       {hasOwnDetails(item) && <Text style={styles.text}>{item.details}</Text>}
-      {platforms !== '' && <Text style={styles.hint}>{t('~1yii0el', { platforms })}</Text>}
-      {shipped !== '' && <Text style={[styles.hint, own.shipped]}>{t('~1gcy3m', { shipped })}</Text>}
+      {platforms !== '' && <Text style={styles.hint}>{t('On {platforms}', { platforms })}</Text>}
+      {shipped !== '' && <Text style={[styles.hint, own.shipped]}>{t('Shipped in {shipped}', { shipped })}</Text>}
       {item.ownerNote && (
         <View style={own.reply}>
-          <Text style={own.replied}>{t('~10cik1q')}</Text>
+          <Text style={own.replied}>{t('Reply from Kinzo')}</Text>
           <Text style={styles.text}>{item.ownerNote}</Text>
         </View>
       )}

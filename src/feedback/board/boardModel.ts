@@ -41,11 +41,11 @@ export interface BoardItem extends VoteAnswer {
 }
 
 const BOARD_GROUPS = [
-  { id: 'new', label: () => t('~x49eb0'), statuses: ['new', 'seen'] },
-  { id: 'planned', label: () => t('~gs642e'), statuses: ['planned'] },
-  { id: 'working', label: () => t('~17qnid5'), statuses: ['in_progress'] },
-  { id: 'next', label: () => t('~19698hd'), statuses: ['next_update'] },
-  { id: 'shipped', label: () => t('~o9yyt0'), statuses: ['fixed'] },
+  { id: 'new', label: () => t('New'), statuses: ['new', 'seen'] },
+  { id: 'planned', label: () => t('Planned'), statuses: ['planned'] },
+  { id: 'working', label: () => t('Working on it'), statuses: ['in_progress'] },
+  { id: 'next', label: () => t('Fixed in next update'), statuses: ['next_update'] },
+  { id: 'shipped', label: () => t('Shipped'), statuses: ['fixed'] },
 ];
 
 const PLATFORM_LABELS = Object.entries({ tv: 'TV', phone: 'Phone', pc: 'Desktop', web: 'Web' });
@@ -114,9 +114,9 @@ export function groupBoard(items: readonly BoardItem[]) {
 
 export function boardStatusLabel({ status, fixedIn }: BoardItem): string {
   const v = trimmedOrNull(fixedIn?.[FEEDBACK_PLATFORM]);
-  if (status === 'fixed' && v) return t('~g9ctl7', { v });
-  if (status === 'not_planned') return t('~1444zo2');
-  return BOARD_GROUPS.find(({ statuses }) => statuses.includes(status))?.label() ?? t('~x49eb0');
+  if (status === 'fixed' && v) return t('Shipped in {v}', { v });
+  if (status === 'not_planned') return t('Not planned');
+  return BOARD_GROUPS.find(({ statuses }) => statuses.includes(status))?.label() ?? t('New');
 }
 
 export function boardDate(text: string): string {

@@ -58,9 +58,15 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
         onChange={(kind) => editDraft({ kind: kind as FeedbackKind })}
       />
       <Text role="status" style={draft.kind === 'idea' ? [styles.hint, styles.tinted, styles.notice] : styles.hint}>
-        {draft.kind === 'idea' ? t('~1muhr34') : t('~50s8st')}
+        {draft.kind === 'idea'
+          ? t(
+              'Ideas are public. Everyone can read the title and details on the ideas board, but not your name, email, screenshot or diagnostics.',
+            )
+          : t('Only Kinzo reads this at first. The title and details may later be shown on the public ideas board.')}
       </Text>
-      {request.errorCode ? <Text style={styles.hint}>{t('~xzv882', { errorCode: request.errorCode })}</Text> : null}
+      {request.errorCode ? (
+        <Text style={styles.hint}>{t('Error code {errorCode} is attached.', { errorCode: request.errorCode })}</Text>
+      ) : null}
       <DraftField
         field="title"
         label={COPY.titleLabel}
@@ -110,7 +116,7 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
           <DraftField
             field="contact"
             label={COPY.contactLabel}
-            placeholder={t('~s2h12a')}
+            placeholder={t('you@example.com')}
             help={COPY.contactHelp}
             maxLength={FEEDBACK_CONTACT_MAX}
             inputMode="email"

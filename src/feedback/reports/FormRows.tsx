@@ -133,7 +133,11 @@ export function ScreenshotRow() {
     <View style={styles.line}>
       <Image aria-hidden source={{ uri: `data:${mime};base64,${data}` }} style={own.thumbnail} />
       <Text style={[styles.hint, styles.grow]}>
-        {t('~1xrfxwp', { width: String(width), height: String(height), round: String(Math.round(bytes / 1024)) })}
+        {t('{width} x {height}, {round} KB', {
+          width: String(width),
+          height: String(height),
+          round: String(Math.round(bytes / 1024)),
+        })}
       </Text>
       <NimboButton
         kind="text"

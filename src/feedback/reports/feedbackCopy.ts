@@ -15,7 +15,7 @@ export const FEEDBACK_COPY = {
     bug: 'What happened? What did you expect?',
     idea: 'What would you like, and why?',
     get question() {
-      return t('~1s55rzq');
+      return t('What do you want to know?');
     },
   },
   platformLabel: 'Platform',

@@ -13,18 +13,18 @@ const PLAYER_ERROR_TITLE = "Video won't play";
 export type FeedbackKind = 'bug' | 'idea' | 'question';
 
 export const FEEDBACK_KINDS: readonly { kind: FeedbackKind; label: () => string }[] = [
-  { kind: 'bug', label: () => t('~11onegk') },
-  { kind: 'idea', label: () => t('~1c8et8z') },
-  { kind: 'question', label: () => t('~fm4ppm') },
+  { kind: 'bug', label: () => t('Problem') },
+  { kind: 'idea', label: () => t('Idea') },
+  { kind: 'question', label: () => t('Question') },
 ];
 
 export const kindLabel = (kind: string | undefined) => FEEDBACK_KINDS.find((known) => known.kind === kind)?.label();
 
 export const FEEDBACK_PLATFORMS = [
-  { key: 'tv', label: () => t('~12bu9l7') },
-  { key: 'phone', label: () => t('~6ny86j') },
-  { key: 'pc', label: () => t('~1cr1nlf') },
-  { key: 'web', label: () => t('~16kuihp') },
+  { key: 'tv', label: () => t('TV') },
+  { key: 'phone', label: () => t('Phone') },
+  { key: 'pc', label: () => t('PC') },
+  { key: 'web', label: () => t('Web') },
 ];
 
 const PLATFORM_KEYS = FEEDBACK_PLATFORMS.map(({ key }) => key);
@@ -48,13 +48,28 @@ export interface FeedbackInput extends Omit<FeedbackDraft, 'platformMode' | 'pic
 }
 
 const ERROR_TEXTS = {
-  title_short: () => t('~14l8iw1', { FEEDBACK_TITLE_MIN: String(FEEDBACK_TITLE_MIN) }),
-  title_long: () => t('~kul41f', { FEEDBACK_TITLE_MAX: String(FEEDBACK_TITLE_MAX) }),
-  text_short: () => t('~t415eu', { FEEDBACK_TEXT_MIN: String(FEEDBACK_TEXT_MIN) }),
-  text_long: () => t('~1ufzexy', { FEEDBACK_TEXT_MAX: String(FEEDBACK_TEXT_MAX) }),
-  platforms_invalid: () => t('~u9els0'),
-  contact_invalid: () => t('~1x4ucca'),
-  credit_long: () => t('~1spqttf', { FEEDBACK_CREDIT_MAX: String(FEEDBACK_CREDIT_MAX) }),
+  title_short: () =>
+    t('Please add a title of at least {FEEDBACK_TITLE_MIN} characters.', {
+      FEEDBACK_TITLE_MIN: String(FEEDBACK_TITLE_MIN),
+    }),
+  title_long: () =>
+    t('Please keep the title to {FEEDBACK_TITLE_MAX} characters or less.', {
+      FEEDBACK_TITLE_MAX: String(FEEDBACK_TITLE_MAX),
+    }),
+  text_short: () =>
+    t('Please write at least {FEEDBACK_TEXT_MIN} characters in Details.', {
+      FEEDBACK_TEXT_MIN: String(FEEDBACK_TEXT_MIN),
+    }),
+  text_long: () =>
+    t('Please keep the details to {FEEDBACK_TEXT_MAX} characters or less.', {
+      FEEDBACK_TEXT_MAX: String(FEEDBACK_TEXT_MAX),
+    }),
+  platforms_invalid: () => t('Please pick at least one platform.'),
+  contact_invalid: () => t("That email doesn't look right."),
+  credit_long: () =>
+    t('The name can be at most {FEEDBACK_CREDIT_MAX} characters.', {
+      FEEDBACK_CREDIT_MAX: String(FEEDBACK_CREDIT_MAX),
+    }),
 };
 
 type FeedbackError = keyof typeof ERROR_TEXTS;

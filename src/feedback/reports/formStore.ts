@@ -32,7 +32,7 @@ const freshState = (): FormState => ({
 function failureText({ status, message }: Extract<SendResult, { ok: false }>): string {
   if (status === null) return FEEDBACK_COPY.offline;
   if (status === 429 || status === 503) return FEEDBACK_COPY.rateLimited;
-  return message ?? t('~4695ky');
+  return message ?? t('Something went wrong. Your text is kept, please try again.');
 }
 
 /** The draft outlives closing the form and every failure. Only an opening after it was sent starts a new one. */
@@ -59,7 +59,7 @@ export async function pickScreenshot(): Promise<void> {
     const screenshot = await nativeModules.KinzoImagePicker?.pickImage();
     if (screenshot) set({ screenshot });
   } catch {
-    set({ error: t('~c3jhg1') });
+    set({ error: t("Couldn't use that image. Try another one.") });
   }
   set({ picking: false });
 }

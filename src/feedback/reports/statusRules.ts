@@ -52,7 +52,7 @@ const TAG_LABELS = new Map([
 
 export function itemTitle({ title, excerpt, tags = [], kind }: FeedbackStatusItem): string {
   const tagLine = tags.flatMap((tag) => TAG_LABELS.get(tag) ?? []).join(', ');
-  return trimmedOrNull(title) || trimmedOrNull(excerpt)?.slice(0, 80) || tagLine || kindLabel(kind) || t('~11azvg6');
+  return trimmedOrNull(title) || trimmedOrNull(excerpt)?.slice(0, 80) || tagLine || kindLabel(kind) || t('Your report');
 }
 
 const fixedVersion = (item: FeedbackStatusItem) => trimmedOrNull(item.fixedIn?.[FEEDBACK_PLATFORM]);
@@ -61,19 +61,19 @@ export function statusLabel(item: FeedbackStatusItem): string {
   const v = fixedVersion(item);
   switch (item.status) {
     case 'seen':
-      return t('~9cfvio');
+      return t('Seen');
     case 'planned':
-      return t('~gs642e');
+      return t('Planned');
     case 'in_progress':
-      return t('~17qnid5');
+      return t('Working on it');
     case 'next_update':
-      return t('~19698hd');
+      return t('Fixed in next update');
     case 'fixed':
-      return v ? t('~1yxda80', { v }) : t('~1q4ex53');
+      return v ? t('Fixed in {v}', { v }) : t('Fixed');
     case 'not_planned':
-      return t('~1444zo2');
+      return t('Not planned');
     default:
-      return t('~bs192p');
+      return t('Received');
   }
 }
 
@@ -102,15 +102,15 @@ export function cardText(card: FeedbackCard): { title: string; body: string | nu
   const about = itemTitle(card.items[0]).slice(0, 40);
   const body = trimmedOrNull(card.items[0].ownerNote);
   const length = String(card.items.length);
-  if (card.kind === 'reply') return { title: t('~24leb', { about }), body };
+  if (card.kind === 'reply') return { title: t('Reply to your report about "{about}"', { about }), body };
   if (card.kind === 'fixed') {
     return card.items.length > 1
-      ? { title: t('~1nme70j', { length }), body: t('~1ctro5y') }
-      : { title: t('~oocrp5', { about }), body };
+      ? { title: t('{length} of your reports are fixed', { length }), body: t('Thanks for telling us!') }
+      : { title: t('Your report about "{about}" is fixed in this version. Thanks!', { about }), body };
   }
   return card.items.length > 1
-    ? { title: t('~7mf9en', { length }), body: null }
-    : { title: t('~hdj10v', { about }), body };
+    ? { title: t('Update on {length} of your reports: not planned for now', { length }), body: null }
+    : { title: t('Update on your report about "{about}": not planned for now', { about }), body };
 }
 
 export function statusCheckDue(lastCheck: string | null, now: number, hasReceipts: boolean, signedIn: boolean) {

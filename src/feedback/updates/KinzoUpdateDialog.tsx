@@ -54,7 +54,7 @@ export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialo
     };
   }, [visible, install]);
 
-  const title = forceUpdate ? t('~cmm06o') : t('~17q99jd');
+  const title = forceUpdate ? t('Update Required') : t('Update Available');
   const installsHere = ApkInstaller?.install && info.downloadUrl && !(step.phase === 'error' && step.byHand);
   const isWide = width > height;
   return (
@@ -76,12 +76,12 @@ export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialo
             {title}
           </Text>
           <Text style={styles.versions}>
-            {t('~16t9vf8', { currentVersion, latestVersion })}
+            {t('v{currentVersion} → v{latestVersion}', { currentVersion, latestVersion })}
             {size ? `  ·  ${megabytes(size)}` : ''}
           </Text>
         </View>
         {!forceUpdate && step.phase === 'idle' && (
-          <RoundButton icon={X} size={32} label={t('~8dh0d6')} onPress={dismiss} />
+          <RoundButton icon={X} size={32} label={t('Close')} onPress={dismiss} />
         )}
       </View>
       <ContentScroll>
@@ -92,21 +92,21 @@ export function KinzoUpdateDialog({ visible, info, onDismiss }: KinzoUpdateDialo
           {installsHere ? (
             <NimboButton
               icon={CloudDownload}
-              label={forceUpdate ? t('~1iap83d') : t('~1sp5u9y')}
+              label={forceUpdate ? t('Update Now (Required)') : t('Download & Install')}
               onPress={() => void install.start(info)}
             />
           ) : updateService.hasDownloadPage ? (
-            <NimboButton icon={ExternalLink} label={t('~15rmmor')} onPress={updateService.openDownloadPage} />
+            <NimboButton icon={ExternalLink} label={t('Open Download Page')} onPress={updateService.openDownloadPage} />
           ) : (
-            <Text style={styles.hint}>{t('~lkbds3')}</Text>
+            <Text style={styles.hint}>{t('No download URL available for this release. Please try again later.')}</Text>
           )}
-          {!forceUpdate && <NimboButton kind="text" muted label={t('~1rvw77d')} onPress={dismiss} />}
+          {!forceUpdate && <NimboButton kind="text" muted label={t('Later')} onPress={dismiss} />}
         </View>
       )}
       {step.phase === 'needs-permission' && (
         <View style={[styles.line, styles.waiting]}>
           <ActivityIndicator aria-hidden size="small" color={primary} />
-          <Text style={styles.hint}>{t('~1coe80n')}</Text>
+          <Text style={styles.hint}>{t('Waiting for you to return…')}</Text>
         </View>
       )}
     </NimboOverlay>

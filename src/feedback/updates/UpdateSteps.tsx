@@ -14,7 +14,7 @@ import type { UpdateDownloadProgress } from './packageTransfer';
 import { getReleaseSections, RELEASE_KIND_COLOR } from './releaseNotes';
 import type { UpdateStep } from './updateDialogStore';
 
-export const megabytes = (bytes: number) => t('~1hp7d5v', { value: (bytes / 1_048_576).toFixed(1) });
+export const megabytes = (bytes: number) => t('{value} MB', { value: (bytes / 1_048_576).toFixed(1) });
 
 /** The body of the update dialog. */
 export function UpdateSteps({ step, notes, onTryAgain }: { step: UpdateStep; notes: string; onTryAgain: () => void }) {
@@ -31,7 +31,7 @@ export function UpdateSteps({ step, notes, onTryAgain }: { step: UpdateStep; not
       return (
         <View role="status" style={[styles.box, styles.line]}>
           <CheckCircle size={20} color={success} />
-          <Text style={[styles.state, { color: success }]}>{t('~u00ulw')}</Text>
+          <Text style={[styles.state, { color: success }]}>{t('Download complete. Installer launched')}</Text>
         </View>
       );
     case 'error':
@@ -40,7 +40,7 @@ export function UpdateSteps({ step, notes, onTryAgain }: { step: UpdateStep; not
           <Text role="alert" style={[styles.text, { color: danger.color }]}>
             {step.text}
           </Text>
-          {!step.byHand && <NimboButton kind="secondary" label={t('~116ivdz')} onPress={onTryAgain} />}
+          {!step.byHand && <NimboButton kind="secondary" label={t('Try Again')} onPress={onTryAgain} />}
         </View>
       );
   }
@@ -52,7 +52,7 @@ function ReleaseNotes({ notes }: { notes: string }) {
   if (sections.length === 0) return null;
   return (
     <View style={styles.box}>
-      <Text style={styles.capitals}>{t('~1m779nz')}</Text>
+      <Text style={styles.capitals}>{t("What's new")}</Text>
       {sections.map(({ kind, label, bullets }) => (
         <View key={kind} style={styles.section}>
           <View style={styles.line}>
@@ -76,7 +76,9 @@ function ReleaseNotes({ notes }: { notes: string }) {
 function Progress({ progress }: { progress: UpdateDownloadProgress | null }) {
   const styles = useThemedStyles(themedStyles);
   const { primary } = useThemeColors();
-  const label = progress ? t('~1awhihh', { percent: String(progress.percent) }) : t('~1j0p15q');
+  const label = progress
+    ? t('Downloading… {percent}%', { percent: String(progress.percent) })
+    : t('Starting download…');
   return (
     <View style={styles.box}>
       <View style={styles.line}>
@@ -109,10 +111,15 @@ function PermissionStep() {
     <View style={[styles.box, { backgroundColor: withAlpha(warning, 0.1) }]}>
       <View role="alert" style={styles.line}>
         <AlertTriangle size={18} color={warning} />
-        <Text style={styles.state}>{t('~1p2t5lr')}</Text>
+        <Text style={styles.state}>{t('Permission needed')}</Text>
       </View>
-      <Text style={styles.text}>{t.rich('~cnronh', { text: bold, text2: bold })}</Text>
-      <NimboButton kind="secondary" icon={Settings} label={t('~5isb40')} onPress={openPermissionSettings} />
+      <Text style={styles.text}>
+        {t.rich(
+          'To install updates directly, allow Kinzo to install apps from unknown sources.\n\nTap <text>Open Settings</text>, enable <text2>Install unknown apps</text2> for Kinzo, then come back and the download will start automatically.',
+          { text: bold, text2: bold },
+        )}
+      </Text>
+      <NimboButton kind="secondary" icon={Settings} label={t('Open Settings')} onPress={openPermissionSettings} />
     </View>
   );
 }

@@ -14,23 +14,23 @@ export const isPermissionFailure = (message: string) =>
 export function installResultText(code: number): string {
   switch (code) {
     case -7:
-      return t('~xv7q0');
+      return t("The update can't be installed over the current app (signature mismatch).");
     case -4:
-      return t('~snvx8r');
+      return t('Not enough storage space to install the update.');
     case -12:
-      return t('~iw0ksw');
+      return t('The update needs a newer Android version than this device has.');
     case -25:
-      return t('~17da93m');
+      return t('The update is older than the installed version.');
     case -15:
-      return t('~1iod6y5');
+      return t("The update is a test build and can't be installed this way.");
     case -21:
     case -22:
-      return t('~1w4x057');
+      return t("The device couldn't verify the update. Please try again.");
     case -2:
     case -23:
-      return t('~17srki3');
+      return t('The update file is invalid. Please download it again.');
     default:
-      return t('~1qd70m9', { code: String(code) });
+      return t('The update could not be installed (error {code}).', { code: String(code) });
   }
 }
 

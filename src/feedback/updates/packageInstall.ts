@@ -58,26 +58,26 @@ export function createPackageInstall({ native, open, clock, report, updateHost }
     const digest = expectedSha256 ? await native.ApkInstaller?.sha256?.(path) : undefined;
     if (digest !== undefined && digest.toLowerCase() !== expectedSha256?.toLowerCase()) {
       reportUpdateFailure('update_checksum_mismatch', 'sha256 mismatch');
-      throw new Error(t('~4u4v7f'));
+      throw new Error(t('Checksum mismatch. The download may be corrupted, please try again.'));
     }
     const verdict = (await native.ApkInstaller?.signerVerdict?.(path)) ?? '';
     const source = updateSourceContext(address, updateHost);
     if (/^mismatch(?: |$)/.test(verdict)) {
       const detail = verdict.slice('mismatch'.length).trim();
       reportUpdateFailure('update_signer_mismatch', `installed and downloaded signers differ ${detail}`.trim(), source);
-      throw new Error(t('~110wzlk'));
+      throw new Error(t('This update was signed by someone else. Blocked for your safety.'));
     }
     const isUnreadable = verdict.startsWith('unreadable');
     if (isUnreadable) reportUpdateFailure('update_signer_unreadable', verdict);
     if (digest === undefined && (isUnreadable || !verdict)) {
       reportUpdateFailure('update_unverified', 'neither digest nor signer was checked', source);
-      throw new UnverifiedPackage(t('~1m1jctz'));
+      throw new UnverifiedPackage(t('This update could not be verified, so it was not installed.'));
     }
   }
 
   return async (address, onProgress, expectedSha256) => {
     const { ApkInstaller: installer, KinzoDocuments: files } = native;
-    if (!installer?.install || !files) throw new Error(t('~1lnomm5'));
+    if (!installer?.install || !files) throw new Error(t('In-app installer is not available in this build.'));
     if ((await installer.canRequestPackageInstalls?.()) === false) {
       // Stays English: the dialog knows this failure by its words, and shows its permission step instead.
       throw new Error('Allow Kinzo to install unknown apps, then tap Update again.');

@@ -7,7 +7,7 @@ const KINDS = [
   { kind: 'improved', label: () => 'Improved', headings: ['improved', 'improvements', 'changed', 'enhancements'] },
   { kind: 'fix', label: () => 'Fixed', headings: ['fixed', 'fix', 'fixes', 'bug fixes'] },
   { kind: 'removed', label: () => 'Removed', headings: ['removed', 'removals'] },
-  { kind: 'info', label: () => t('~1o9pfy7'), headings: [] },
+  { kind: 'info', label: () => t('Other Changes'), headings: [] },
 ] as const;
 
 type ReleaseKind = (typeof KINDS)[number]['kind'];

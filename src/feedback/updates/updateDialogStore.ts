@@ -36,7 +36,7 @@ export function createUpdateDialogStore(install: InstallPackage, clock: Clock) {
       if (isCurrent()) show({ phase: 'installing' });
     } catch (error) {
       if (!isCurrent()) return;
-      const text = messageOf(error, t('~3kk40a'));
+      const text = messageOf(error, t('Could not install the update.'));
       show(
         isPermissionFailure(text)
           ? { phase: 'needs-permission' }

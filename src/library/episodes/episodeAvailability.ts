@@ -59,7 +59,7 @@ function normalizeEpisodeRelease(video: AddonVideo): EpisodeRelease | null {
   if (!releaseDate || episode === undefined) return null;
   return {
     id: video.id,
-    title: video.title || video.name || t('~1xco60z', { episodeNumber: String(episode) }),
+    title: video.title || video.name || t('Episode {episodeNumber}', { episodeNumber: String(episode) }),
     season: video.season ?? 0,
     episode,
     released: video.released ?? '',
@@ -162,17 +162,17 @@ export function buildEpisodeAvailabilitySummary(
 /** "Today", "Tomorrow", "Fri", "Mar 12" */
 function formatUpcomingLabel(date: Date, now = new Date()): string {
   const days = Math.round((dayOf(date.getTime()) - dayOf(now.getTime())) / DAY_MS);
-  if (days <= 0) return t('~1drb7cv');
-  if (days === 1) return t('~pvvm9h');
+  if (days <= 0) return t('Today');
+  if (days === 1) return t('Tomorrow');
   return date.toLocaleDateString(formatLocale(), days < 7 ? { weekday: 'short' } : { day: 'numeric', month: 'short' });
 }
 
 function newEpisodes({ newEpisodeCount: count, isRecent: recent }: EpisodeAvailabilitySummary): EpisodeSignal {
   const isCapped = count > COUNT_DISPLAY_CAP;
   const several = isCapped
-    ? t('~1p2llq', { COUNT_DISPLAY_CAP: String(COUNT_DISPLAY_CAP) })
-    : t('~1z27ap', { count: String(count) });
-  return { kind: 'new-episodes', count, recent, label: count === 1 ? t('~1gqk8up') : several };
+    ? t('{COUNT_DISPLAY_CAP}+ new', { COUNT_DISPLAY_CAP: String(COUNT_DISPLAY_CAP) })
+    : t('{count} new', { count: String(count) });
+  return { kind: 'new-episodes', count, recent, label: count === 1 ? t('New episode') : several };
 }
 
 /** The one thing that a series' card says. */
@@ -186,7 +186,7 @@ export function episodeSignal(
   const { newSeasonNumber, newEpisodeCount: count, nextUpcomingEpisode } = summary;
   if (newSeasonNumber !== undefined) {
     if (suppressSeasonLabel) return count > 1 ? newEpisodes(summary) : NO_SIGNAL;
-    const label = t('~eawacr', { newSeasonNumber: String(newSeasonNumber) });
+    const label = t('Season {newSeasonNumber}', { newSeasonNumber: String(newSeasonNumber) });
     return { kind: 'new-season', season: newSeasonNumber, count, label };
   }
   if (count > 0) return newEpisodes(summary);

@@ -7,7 +7,7 @@ import { type EpisodeContext, type EpisodeKey, episodeKeyFor } from './episodeId
 const ownTitle = ({ name, title }: AddonVideo) => name?.trim() || title?.trim() || '';
 
 export const episodeDisplayTitle = (video: AddonVideo): string =>
-  ownTitle(video) || t('~bs6dnn', { episode: String(video.episode ?? '') });
+  ownTitle(video) || t('Episode {episode}', { episode: String(video.episode ?? '') });
 
 export const withEpisodeTitles = (videos: readonly AddonVideo[]): AddonVideo[] =>
   videos.map((video) => ({ ...video, title: ownTitle(video) }));

@@ -1,7 +1,7 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { numberOf } from '#/core/values/numbers';
 import { isoTime, timeOf } from '#/core/values/times';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import type { HistoryItem } from '../history/historyItem';
 import type { WatchedKey } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -10,11 +10,11 @@ import { sortByLibraryOrder } from './libraryOrder';
 
 /** The profile's own rows, in their order, with the messages that name them. */
 const KINZO_ROW_TITLES = {
-  watching: '~d4fjxv',
-  waiting: '~ys1xoa',
-  watchlist: '~10rx3tz',
-  favorites: '~17pw8xf',
-  watched: '~226vjo',
+  watching: message('Watching'),
+  waiting: message('Up to date'),
+  watchlist: message('Plan to watch'),
+  favorites: message('Favorites'),
+  watched: message('Watched'),
 } as const;
 
 type KinzoRowId = keyof typeof KINZO_ROW_TITLES;

@@ -20,7 +20,7 @@ interface YearLineFacts {
 /** "2014 · Series" */
 export function cardYearLine({ type, metaYear, itemYear, firstAired }: YearLineFacts): string {
   const year = yearFrom(metaYear) ?? yearFrom(itemYear) ?? yearFrom(firstAired);
-  return [year, type === 'movie' ? t('~1gl2ila') : t('~6toeqf')].filter(Boolean).join(' · ');
+  return [year, type === 'movie' ? t('Movie') : t('Series')].filter(Boolean).join(' · ');
 }
 
 export function cardTitle({ metaTitle, itemTitle }: { metaTitle?: unknown; itemTitle?: unknown }): string {

@@ -29,7 +29,7 @@ export function TrackerLogo({ logo, height = TRACKER_LOGO_HEIGHT }: TrackerLogoP
     );
   }
   return (
-    <Svg {...size} viewBox={PINDLE_MARK.viewBox} role="img" aria-label={t('~1nnjjpy')}>
+    <Svg {...size} viewBox={PINDLE_MARK.viewBox} role="img" aria-label={t('Pindle')}>
       <Defs>
         <Gradient {...PINDLE_MARK.gradient} id={gradient} gradientUnits="userSpaceOnUse" />
       </Defs>

@@ -1,5 +1,5 @@
 import { timeOf } from '#/core/values/times';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { sortByLibraryOrder } from '../titles/libraryOrder';
 import type { LibraryRow } from '../titles/libraryRows';
 import { TRACKER_LIST_ROWS, type TrackerListRow, type TrackerStatusRow } from './trackerRegistry';
@@ -98,6 +98,6 @@ export function projectTrackerRows(
 
   return TRACKER_LIST_ROWS.flatMap((listRow) => {
     const own = row(listRow.rowId, listRow.title, listRow);
-    return listRow.rowId === 'dropped' ? [row('saved', '~1h1827g', { skipInProgress: true }), own] : [own];
+    return listRow.rowId === 'dropped' ? [row('saved', message('Other'), { skipInProgress: true }), own] : [own];
   }).filter(({ items: inRow }) => inRow.length > 0);
 }

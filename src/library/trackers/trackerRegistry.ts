@@ -1,5 +1,5 @@
 import { API_BASE_URL } from '#/core/constants';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { launchSetting } from '#/platform/launch';
 import type { TrackerLogoName } from './trackerLogoLayout';
 
@@ -117,8 +117,8 @@ const simkl: TrackerDescriptor = {
     { status: 'completed', rowId: 'watched' },
   ],
   accountUrl: (status) => SIMKL_WEB_URL + encodeURIComponent(status?.username ?? ''),
-  settingsCredit: credit('~79prpd', (status) => simkl.accountUrl(status)),
-  libraryCredit: credit('~1o2zaq1', SIMKL_WEB_URL),
+  settingsCredit: credit(message('Watch data provided by Simkl'), (status) => simkl.accountUrl(status)),
+  libraryCredit: credit(message('Your Simkl watch history, synced. Data by Simkl.'), SIMKL_WEB_URL),
   cwToggleKey: 'showSimklContinueWatchingOnHome',
   showNewBadge: false,
   copy: {
@@ -134,7 +134,7 @@ const simkl: TrackerDescriptor = {
 const pindle: TrackerDescriptor = {
   id: 'pindle',
   get name() {
-    return t('~1nnjjpy');
+    return t('Pindle');
   },
   routePrefix: '/pindle',
   logo: { kind: 'pindle-mark' },
@@ -150,8 +150,8 @@ const pindle: TrackerDescriptor = {
     { status: 'watched', rowId: 'watched' },
   ],
   accountUrl: (status) => status?.profileUrl || PINDLE_WEB_URL,
-  settingsCredit: credit('~1t56bv', () => PINDLE_WEB_URL),
-  libraryCredit: credit('~1t56bv', PINDLE_WEB_URL),
+  settingsCredit: credit(message('Watch data from Pindle'), () => PINDLE_WEB_URL),
+  libraryCredit: credit(message('Watch data from Pindle'), PINDLE_WEB_URL),
   cwToggleKey: 'showPindleContinueWatchingOnHome',
   showNewBadge: true,
   copy: {
@@ -179,12 +179,12 @@ export interface TrackerListRow {
 
 /** A tracker's rows in the library, in their order. */
 export const TRACKER_LIST_ROWS: readonly TrackerListRow[] = [
-  { rowId: 'watching', title: '~d4fjxv', skipInProgress: true, sortBy: 'lastWatchedAt' },
-  { rowId: 'waiting', title: '~ys1xoa', sortBy: 'lastWatchedAt' },
-  { rowId: 'watchlist', title: '~10rx3tz' },
-  { rowId: 'hold', title: '~qk9ata' },
-  { rowId: 'watched', title: '~226vjo', sortBy: 'lastWatchedAt' },
-  { rowId: 'dropped', title: '~rlg5jk' },
+  { rowId: 'watching', title: message('Watching'), skipInProgress: true, sortBy: 'lastWatchedAt' },
+  { rowId: 'waiting', title: message('Up to date'), sortBy: 'lastWatchedAt' },
+  { rowId: 'watchlist', title: message('Plan to watch') },
+  { rowId: 'hold', title: message('On hold') },
+  { rowId: 'watched', title: message('Watched'), sortBy: 'lastWatchedAt' },
+  { rowId: 'dropped', title: message('Dropped') },
 ];
 
 export const isTrackerListed = ({ listedBeforeStatus }: TrackerDescriptor, status: TrackerStatus | null): boolean =>

@@ -3,7 +3,7 @@ import type { Clock } from '#/core/clock';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import type { KeyValueStorage } from '#/core/storage';
 import { timeOf } from '#/core/values/times';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { failureStatus } from '../failureStatus';
 import { AUTO_SYNC_MS, autoSyncAllowed, clearTrackerCache, readTrackerCache, writeTrackerCache } from './trackerCache';
@@ -131,7 +131,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         if (isImported && status.connected) void loadLibrary({ background: true });
         return status;
       },
-      failure: '~1v60n1s',
+      failure: message('Failed to load {name} status'),
       isReading: true,
     });
 
@@ -151,7 +151,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
           writeTrackerCache(storage, id, session.profileId, { library });
           return library;
         },
-        failure: '~e81q5d',
+        failure: message('Failed to load {name} library'),
         isReading: true,
       });
     return background || !canAsk() ? load() : shown('isLoading', load);
@@ -165,7 +165,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         writeTrackerCache(storage, id, session.profileId, { playbacks });
         return playbacks;
       },
-      failure: '~p6mo5d',
+      failure: message('Failed to load {name} progress'),
       isReading: true,
     });
 
@@ -198,7 +198,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
           }
           return answer;
         },
-        failure: '~lwp5u0',
+        failure: message('{name} sync failed'),
         isReading: true,
       }),
     );
@@ -215,7 +215,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         store.setState({ status });
         return status;
       },
-      failure: '~e8v0fk',
+      failure: message('Failed to update {name} sync'),
     });
 
   async function setSettings(patch: TrackerSettings): Promise<void> {
@@ -225,7 +225,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         const { status } = store.getState();
         store.setState({ status: status && { ...status, settings }, error: null });
       },
-      failure: '~r6hjsm',
+      failure: message('Failed to save {name} settings'),
     });
   }
 
@@ -240,7 +240,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
         beginAnew(session);
         void loadStatus();
       },
-      failure: '~f3pnyo',
+      failure: message('Failed to disconnect {name}'),
     });
   }
 

@@ -114,9 +114,9 @@ export function readMediaSource(source: Fields, askedItemId: string, place: Serv
     defaultAudioIndex: defaultAudio >= 0 ? defaultAudio : null,
     audioStreams: indexed(
       streams.filter(({ Type }) => Type === 'Audio'),
-      (index) => t('~1w3i7yf', { index }),
+      (index) => t('Audio {index}', { index }),
     ),
-    imageSubtitleStreams: indexed(subtitles.filter(isPicture), (index) => t('~vpahlt', { index })),
+    imageSubtitleStreams: indexed(subtitles.filter(isPicture), (index) => t('Subtitle {index}', { index })),
   };
 }
 

@@ -115,7 +115,7 @@ export class ServerLibrary extends ServerSession {
     return seasons.map(({ Id, IndexNumber, Name }) => ({
       id: Id,
       index: IndexNumber ?? null,
-      name: Name || t('~e0wons', { season: IndexNumber ?? '' }).trim(),
+      name: Name || t('Season {season}', { season: IndexNumber ?? '' }).trim(),
     }));
   }
 

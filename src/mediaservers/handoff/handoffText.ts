@@ -49,8 +49,8 @@ export const readHandoffRequests = (value: unknown): HandoffRequest[] => records
 
 export const HANDOFF_TEXT = {
   request: 'Sign in with my other device',
-  waiting: (mmss: string) => t('~4c2vvy', { mmss }),
-  hint: (server: string) => t('~1j3ca6d', { server }),
+  waiting: (mmss: string) => t('Approve on your other device. This request ends in {mmss}.', { mmss }),
+  hint: (server: string) => t('Open Kinzo on a device that is signed in to {server}.', { server }),
   cancel: 'Cancel',
   approve: 'Approve',
   deny: 'Deny',
@@ -66,7 +66,11 @@ const PLATFORM_LABELS = new Map([
 ]);
 
 export const promptText = ({ deviceName, platform }: HandoffRequest, server: string): string =>
-  t('~weux2c', { deviceName, platformLabel: PLATFORM_LABELS.get(platform) ?? platform, server });
+  t('{deviceName} ({platformLabel}) wants to sign in to {server}.', {
+    deviceName,
+    platformLabel: PLATFORM_LABELS.get(platform) ?? platform,
+    server,
+  });
 
 export function handoffCountdown(ms: number): string {
   const seconds = Math.max(0, Math.ceil(ms / 1000));

@@ -53,7 +53,14 @@ function continueRow(servers: readonly ContinueLists[]): HomeRow {
     entry.imdbId ? continueItemOf(entry, entry.imdbId, metahubPosterUrl(entry.imdbId)) : [],
   );
   const source = { catalog: 'mediaserver', addonId: 'mediaserver:all', addonName: '' };
-  return { id: SERVER_CONTINUE_ROW_ID, title: t('~xy53n4'), type: 'movie', ...source, items: [], continueItems };
+  return {
+    id: SERVER_CONTINUE_ROW_ID,
+    title: t('Continue watching on your servers'),
+    type: 'movie',
+    ...source,
+    items: [],
+    continueItems,
+  };
 }
 
 /**

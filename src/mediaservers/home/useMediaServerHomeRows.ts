@@ -40,9 +40,11 @@ export function useMediaServerHomeRowLabels(): Record<string, string> {
   const libraries = entries.flatMap(({ id, name }) => {
     const { movies, shows } = mediaServerHomeRowIds(id);
     return [
-      [movies, t('~kd09an', { name })],
-      [shows, t('~1256xm1', { name })],
+      [movies, t('{name}: Movies', { name })],
+      [shows, t('{name}: Shows', { name })],
     ];
   });
-  return entries.length > 0 ? { [SERVER_CONTINUE_ROW_ID]: t('~xy53n4'), ...Object.fromEntries(libraries) } : {};
+  return entries.length > 0
+    ? { [SERVER_CONTINUE_ROW_ID]: t('Continue watching on your servers'), ...Object.fromEntries(libraries) }
+    : {};
 }

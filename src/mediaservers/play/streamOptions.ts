@@ -53,7 +53,9 @@ export function serverStreamOptions(
       title: sources.length > 1 && source.name ? `${entry.name} · ${source.name}` : entry.name,
       addonId: `mediaserver:${entry.id}`,
       addonName: entry.name,
-      description: [source.tech, isDirect ? t('~1uek7hn') : t('~qsmof7')].filter(Boolean).join('\n'),
+      description: [source.tech, isDirect ? t('Direct play') : t('Converted by your server')]
+        .filter(Boolean)
+        .join('\n'),
       size: source.sizeBytes ?? undefined,
       behaviorHints: {
         proxyHeaders: { request: client.requestHeaders() },

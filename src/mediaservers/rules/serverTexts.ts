@@ -4,32 +4,39 @@ import { t } from '#/i18n/messages';
 import { type MediaServerStatus, MIN_VERSION } from './serverStatus';
 
 const TEXTS = {
-  invalidAddress: () => t('~hai9rq'),
-  nothingAnswers: () => t('~1bbckf6'),
-  notSetUp: () => t('~1n3dmy5'),
-  tls: () => t('~tyvuia'),
-  redirected: () => t('~1s608x0'),
-  wrongPassword: () => t('~qiii9i'),
-  quickConnectOff: () => t('~1kpozt'),
-  quickConnectExpired: () => t('~nh691q'),
-  approveUnknown: () => t('~s5k7ms'),
-  approveOtherUser: () => t('~19iv5f5'),
-  approveSignedOut: () => t('~1yei43s'),
-  offline: () => t('~kf9l3h'),
-  starting: () => t('~dxi9x2'),
-  signInAgain: () => t('~a3azr8'),
-  signInHere: () => t('~1x1l2ps'),
-  notAllowed: () => t('~gz56wu'),
-  noCompatible: () => t('~nfathw'),
-  rateLimited: () => t('~1m57ysx'),
-  httpNote: () => t('~mn9u4k'),
-  footer: () => t('~1b1ek52'),
-  awayOffer: () => t('~10n0r4y'),
-  libraryEmpty: () => t('~1giywbf'),
-  unmatchedMeta: () => t('~td3e3l'),
-  unmatchedNote: () => t('~1bq1w4p'),
-  playerNoAnswer: () => t('~muxso5'),
-  trackSwitchFailed: () => t('~cyuexv'),
+  invalidAddress: () => t('That does not look like a server address.'),
+  nothingAnswers: () => t('No server answered at that address. Check the address and that the server is on.'),
+  notSetUp: () => t('This server is not set up yet. Finish its setup first.'),
+  tls: () =>
+    t(
+      "This server's certificate is not trusted, so Kinzo will not connect to it. Use its http address on your home network, or a trusted https address.",
+    ),
+  redirected: () =>
+    t("This address sends Kinzo on to another server, so Kinzo stopped there. Use the server's own address."),
+  wrongPassword: () => t('Wrong user name or password.'),
+  quickConnectOff: () => t('Quick Connect is turned off on this server. Sign in with your user name and password.'),
+  quickConnectExpired: () => t('That code expired. Start again for a new code.'),
+  approveUnknown: () => t('That code is unknown or has expired.'),
+  approveOtherUser: () => t('That code belongs to another user of this server.'),
+  approveSignedOut: () => t('Sign in again on this device first.'),
+  offline: () => t('Server offline'),
+  starting: () => t('Server starting, try again in a moment.'),
+  signInAgain: () => t('Sign in again'),
+  signInHere: () => t('Sign in on this device'),
+  notAllowed: () => t('Your server does not allow this user to play this.'),
+  noCompatible: () => t('Your server cannot send this in a format this device can play.'),
+  rateLimited: () => t('Your server is busy. Try again in a moment.'),
+  httpNote: () =>
+    t(
+      'This address is not encrypted. Your password and what you watch travel readable over the internet. Use an https address if you can.',
+    ),
+  footer: () => t('Your password goes only to your server. Kinzo never sees it.'),
+  awayOffer: () => t('Away from home? Add the address you use outside.'),
+  libraryEmpty: () => t('Add a Movies or Shows library on your server and it appears here.'),
+  unmatchedMeta: () => t('Not linked to a title'),
+  unmatchedNote: () => t('Not linked to a title: it plays from your server and is not tracked.'),
+  playerNoAnswer: () => t('Your server did not answer. Check that it is running, or pick another source.'),
+  trackSwitchFailed: () => t('Your server could not switch that track.'),
 };
 
 /** Each is looked up when it is read, so it follows the language. */
@@ -39,33 +46,42 @@ export const MS_TEXT = Object.defineProperties(
 ) as Readonly<Record<keyof typeof TEXTS, string>>;
 
 const STATUS_LABELS: Partial<Record<MediaServerStatus, () => string>> = {
-  ONLINE: () => t('~ghqdxx'),
+  ONLINE: () => t('Online'),
   OFFLINE: TEXTS.offline,
   STARTING: TEXTS.starting,
   AUTH_REQUIRED: TEXTS.signInAgain,
   NO_TOKEN: TEXTS.signInHere,
-  FORBIDDEN: () => t('~1yabql8'),
-  TOO_OLD: () => t('~15yrzi1'),
-  UNSUPPORTED: () => t('~1iohqlc'),
-  NOT_FOUND: () => t('~14w173o'),
-  ERROR: () => t('~14w173o'),
+  FORBIDDEN: () => t('No access'),
+  TOO_OLD: () => t('Server version too old'),
+  UNSUPPORTED: () => t('Not supported'),
+  NOT_FOUND: () => t('Server error'),
+  ERROR: () => t('Server error'),
 };
 
 export const statusLabel = (state: MediaServerStatus | null): string =>
-  (state && STATUS_LABELS[state]?.()) ?? t('~p1yecx');
+  (state && STATUS_LABELS[state]?.()) ?? t('Checking');
 
 export const signInButtonLabel = (state: MediaServerStatus | null): string =>
-  state === 'AUTH_REQUIRED' ? MS_TEXT.signInAgain : t('~tz43yg');
+  state === 'AUTH_REQUIRED' ? MS_TEXT.signInAgain : t('Sign in');
 
-export const serverOfflineBody = (name: string): string => t('~cws8qh', { name });
-export const serverSignedOutBody = (name: string): string => t('~12sbzwu', { name });
+export const serverOfflineBody = (name: string): string =>
+  t('Kinzo cannot reach {name} right now. Check that it is on, then try again.', { name });
+export const serverSignedOutBody = (name: string): string =>
+  t('Sign in to {name} in Settings, Connections to see its media here.', { name });
 
 export type LinkErrorKind = MediaServerStatus | 'INVALID' | 'EMPTY' | 'WRONG_TYPE';
 
 const LINK_ERRORS: Partial<Record<LinkErrorKind, (flavor: MediaServerFlavor) => string>> = {
   INVALID: TEXTS.invalidAddress,
-  WRONG_TYPE: (flavor) => (flavor === 'jellyfin' ? t('~7rl8vu') : t('~1y0ohqq')),
-  TOO_OLD: (flavor) => t('~1ixcdu1', { name: flavorName(flavor), version: MIN_VERSION[flavor] }),
+  WRONG_TYPE: (flavor) =>
+    flavor === 'jellyfin'
+      ? t('This is an Emby server. Use Connect an Emby server.')
+      : t('This is a Jellyfin server. Use Connect a Jellyfin server.'),
+  TOO_OLD: (flavor) =>
+    t('This {name} server is too old. Update it to {name} {version} or newer.', {
+      name: flavorName(flavor),
+      version: MIN_VERSION[flavor],
+    }),
   NOT_SET_UP: TEXTS.notSetUp,
   TLS: TEXTS.tls,
   REDIRECTED: TEXTS.redirected,

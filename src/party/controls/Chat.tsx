@@ -21,7 +21,7 @@ export function ChatLog({ children }: { children: ReactNode }) {
     <ScrollView
       ref={list}
       role="log"
-      aria-label={t('~1ao1u0w')}
+      aria-label={t('Chat')}
       tabIndex={0}
       keyboardShouldPersistTaps="handled"
       onContentSizeChange={showEnd}
@@ -50,7 +50,7 @@ export function ChatInput({ placeholder }: { placeholder: string }) {
       returnKeyType="send"
       submitBehavior="submit"
       onSubmitEditing={send}
-      trailing={<RoundButton icon={Send} label={t('~5i1n69')} size={36} onPress={send} />}
+      trailing={<RoundButton icon={Send} label={t('Send')} size={36} onPress={send} />}
     />
   );
 }

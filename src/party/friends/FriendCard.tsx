@@ -28,9 +28,9 @@ import {
 import type { ShownFriend } from './friendsListRows';
 
 function statusLine({ friend, isOnline, activities }: ShownFriend): string {
-  if (friend.hostedParty) return t('~1z0vcsf');
-  if (activities.length > 0) return t('~tj3j');
-  return isOnline ? t('~ghqdxx') : lastActiveLabel(friend.lastActiveAt);
+  if (friend.hostedParty) return t('Hosting a Watch Party');
+  if (activities.length > 0) return t('Watching now');
+  return isOnline ? t('Online') : lastActiveLabel(friend.lastActiveAt);
 }
 
 interface FriendCardProps {
@@ -65,16 +65,22 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
           </Text>
           <Text style={shared.note}>{statusLine(shown)}</Text>
         </View>
-        {isMember && <LabelPill text={t('~9i5vhf')} quiet />}
+        {isMember && <LabelPill text={t('In party')} quiet />}
         {isInParty && !isMember && (
           <RoundButton
             icon={UserPlus}
             size={36}
-            label={t('~kyvtv5', { username })}
+            label={t('Invite {username}', { username })}
             onPress={() => actions.invite(friend)}
           />
         )}
-        <RoundButton icon={MoreHorizontal} size={36} bare label={t('~si8po3', { username })} onPress={onMore} />
+        <RoundButton
+          icon={MoreHorizontal}
+          size={36}
+          bare
+          label={t('More for {username}', { username })}
+          onPress={onMore}
+        />
       </View>
       {hostedParty && !isInParty && (
         <HostedPartyCard
@@ -91,7 +97,7 @@ export function FriendCard({ shown, actions, onMore }: FriendCardProps) {
       {others.length > 1 && (
         <PillButton
           kind="text"
-          label={isExpanded ? t('~wpwzpi') : t('~1q8v2ec', { value: others.length - 1 })}
+          label={isExpanded ? t('Show less') : t('+{value} more profiles', { value: others.length - 1 })}
           onPress={() => setExpanded(!isExpanded)}
         />
       )}
@@ -115,16 +121,18 @@ function HostedPartyCard({ party, username, activity, onJoin }: HostedPartyCardP
     <NimboPressable role="button" pressScale={0.99} onPress={onJoin} style={[shared.row, styles.hosted]}>
       {!!party.poster && <Poster of={party} width={42} />}
       <View style={[shared.fill, styles.facts]}>
-        <Text style={[shared.caption, shared.accent]}>{t('~1974wt7')}</Text>
+        <Text style={[shared.caption, shared.accent]}>{t('WATCH PARTY · LIVE')}</Text>
         <Text numberOfLines={2} style={shared.name}>
-          {party.title || t('~1jf7284')}
+          {party.title || t('A watch party')}
         </Text>
         <Text numberOfLines={1} style={shared.note}>
-          {profileName ? t('~1naku7t', { profileName, username }) : t('~14ek1l', { username })}
+          {profileName
+            ? t('{profileName} · Hosted by {username}', { profileName, username })
+            : t('Hosted by {username}', { username })}
         </Text>
         {progress && <ProgressBar progress={progress.fraction * 100} height={3} />}
       </View>
-      <Text style={styles.join}>{party.approvalRequired ? t('~adn3sh') : t('~ftxi3e')}</Text>
+      <Text style={styles.join}>{party.approvalRequired ? t('Ask|to join') : t('Join')}</Text>
     </NimboPressable>
   );
 }
@@ -140,7 +148,7 @@ function ActivityCard({ activity, username }: { activity: FriendActivity; userna
       <Poster of={activity} width={40} fallbackLabel={title} />
       <View style={[shared.fill, styles.facts]}>
         {!!profileName && !isSameName(profileName, username) && <Text style={shared.note}>{profileName}</Text>}
-        {watchParty && <Text style={[shared.note, shared.accent]}>{t('~17tcffd')}</Text>}
+        {watchParty && <Text style={[shared.note, shared.accent]}>{t('In a watch party')}</Text>}
         <Text numberOfLines={1} style={shared.name}>
           {title}
         </Text>

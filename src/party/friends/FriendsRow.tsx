@@ -43,15 +43,15 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
     const { isInParty, participants } = party.getState();
     const offers: SheetAction[] = [];
     if (isInParty && !participants.some(({ userId }) => userId === friend.userId)) {
-      offers.push({ label: t('~r6qu4d'), icon: UserPlus, onPress: () => actions.invite(friend) });
+      offers.push({ label: t('Invite to Watch Party'), icon: UserPlus, onPress: () => actions.invite(friend) });
     }
     if (!isInParty && friend.hostedParty) {
-      const label = friend.hostedParty.approvalRequired ? t('~bre2wf') : t('~d6ynwp');
+      const label = friend.hostedParty.approvalRequired ? t('Ask to join their party') : t('Join their party');
       offers.push({ label, icon: Play, onPress: () => actions.joinHosted(friend) });
     }
     offers.push(
-      { label: t('~ftvfvi'), icon: UserMinus, destructive: true, onPress: () => friends.remove(friend) },
-      { label: t('~11shsh9'), icon: ShieldOff, destructive: true, onPress: () => friends.block(friend) },
+      { label: t('Remove friend'), icon: UserMinus, destructive: true, onPress: () => friends.remove(friend) },
+      { label: t('Block'), icon: ShieldOff, destructive: true, onPress: () => friends.block(friend) },
     );
     showSheet({ title: friend.username, actions: offers });
   }
@@ -70,19 +70,19 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
       return (
         <Line
           who={{ name: fromUsername, avatar: fromAvatar }}
-          title={t('~ftp6ow', { fromUsername })}
-          note={mediaTitle || t('~csglgf')}
+          title={t('{fromUsername} invited you', { fromUsername })}
+          note={mediaTitle || t('Watch party')}
         >
-          <PillButton label={t('~ftxi3e')} onPress={() => actions.joinInvite(row.invite)} />
+          <PillButton label={t('Join')} onPress={() => actions.joinInvite(row.invite)} />
         </Line>
       );
     }
     case 'recentParty': {
       const { code, title, ended } = row.party;
       return (
-        <Line title={title || t('~csglgf')} note={ended ? t('~f4d999') : t('~1en8wga')}>
-          {!ended && <PillButton label={t('~1c42mvd')} onPress={() => actions.rejoin(code)} />}
-          <RoundButton icon={X} size={36} label={t('~1w6mbru')} onPress={() => party.getState().clearRecentParty()} />
+        <Line title={title || t('Watch party')} note={ended ? t('Watch party ended') : t('You left this party')}>
+          {!ended && <PillButton label={t('Rejoin')} onPress={() => actions.rejoin(code)} />}
+          <RoundButton icon={X} size={36} label={t('Dismiss')} onPress={() => party.getState().clearRecentParty()} />
         </Line>
       );
     }
@@ -96,14 +96,14 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
             icon={Check}
             color={success}
             size={36}
-            label={t('~r5r7hp', { fromUsername })}
+            label={t('Accept {fromUsername}', { fromUsername })}
             onPress={() => friends.accept(id)}
           />
           <RoundButton
             icon={X}
             color={error}
             size={36}
-            label={t('~3wqbpi', { fromUsername })}
+            label={t('Decline {fromUsername}', { fromUsername })}
             onPress={() => friends.decline(id)}
           />
         </Line>
@@ -111,15 +111,15 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
     }
     case 'sent': {
       const { friendshipId, toUsername, avatar, createdAt } = row.sent;
-      const cancel = { label: t('~1jg9k8y'), icon: X, onPress: () => friends.cancel(friendshipId) };
+      const cancel = { label: t('Cancel request'), icon: X, onPress: () => friends.cancel(friendshipId) };
       return (
         <Line who={{ name: toUsername, avatar }} title={toUsername} note={dateOf(createdAt)}>
-          <Text style={shared.note}>{t('~17zv08b')}</Text>
+          <Text style={shared.note}>{t('Pending')}</Text>
           <RoundButton
             icon={MoreHorizontal}
             size={36}
             bare
-            label={t('~1ceeztf', { toUsername })}
+            label={t('More for {toUsername}', { toUsername })}
             onPress={() => showSheet({ title: toUsername, actions: [cancel] })}
           />
         </Line>
@@ -128,17 +128,17 @@ export function FriendsRow({ row, friends, actions, showSheet }: FriendsRowProps
     case 'blocked':
       return (
         <Line who={{ name: row.user.username }} title={row.user.username} note="">
-          <PillButton kind="secondary" label={t('~1dhxvt3')} onPress={() => friends.unblock(row.user.userId)} />
+          <PillButton kind="secondary" label={t('Unblock')} onPress={() => friends.unblock(row.user.userId)} />
         </Line>
       );
     case 'sentEmpty':
-      return <Text style={shared.note}>{t('~8xy3d4')}</Text>;
+      return <Text style={shared.note}>{t('No sent requests')}</Text>;
     case 'friendsEmpty':
       return (
         <View style={styles.empty}>
           <Users size={48} color={iconInactive} />
-          <Text style={shared.name}>{t('~79yr85')}</Text>
-          <Text style={[shared.note, shared.centered]}>{t('~1k85ptr')}</Text>
+          <Text style={shared.name}>{t('No friends yet')}</Text>
+          <Text style={[shared.note, shared.centered]}>{t('Share your name or code, or add a friend above')}</Text>
         </View>
       );
   }
@@ -149,8 +149,8 @@ function OwnParty() {
   const code = useWatchParty(({ roomCode }) => roomCode);
   const openLobby = useOpenLobby();
   return (
-    <Line title={title || t('~csglgf')} note={[t('~b1farb'), code].filter(Boolean).join(' · ')}>
-      <PillButton label={t('~c2jlug')} onPress={openLobby} />
+    <Line title={title || t('Watch party')} note={[t("You're in this party"), code].filter(Boolean).join(' · ')}>
+      <PillButton label={t('Open')} onPress={openLobby} />
     </Line>
   );
 }

@@ -36,12 +36,21 @@ export function FriendsScreen() {
   useHardwareBackGoBack();
   return (
     <View style={[shared.screen, { paddingTop: insets.top }]}>
-      <PartyHeader title={t('~fmacp7')} onBack={() => navigation.goBack()} />
+      <PartyHeader title={t('Friends')} onBack={() => navigation.goBack()} />
       {user ? (
         <FriendsOfUser key={user.id} userId={user.id} username={user.username} />
       ) : (
-        <ScreenNotice icon={Lock} title={t('~1yxtxex')} text={t('~1k9xaq8')}>
-          <NimboButton label={t('~137f44q')} onPress={() => navigation.navigate('Auth', { mode: 'signup' })} />
+        <ScreenNotice
+          icon={Lock}
+          title={t('Friends need an account')}
+          text={t(
+            "You're using Kinzo without an account. Create a free one to add friends, see live friend activity and watch together.",
+          )}
+        >
+          <NimboButton
+            label={t('Create free account')}
+            onPress={() => navigation.navigate('Auth', { mode: 'signup' })}
+          />
         </ScreenNotice>
       )}
     </View>
@@ -111,7 +120,7 @@ function useFriendLink(sendRequest: (code: string) => unknown): void {
   const { showDialog } = useDialog();
   const ask = useEffectEvent((code: string, preview: FriendPreview | null) => {
     const copy = friendConfirmCopy(code, preview);
-    showDialog({ ...linkQuestion(copy, copy.cancel ?? t('~korxk4'), () => sendRequest(code)), icon: UserPlus });
+    showDialog({ ...linkQuestion(copy, copy.cancel ?? t('Cancel'), () => sendRequest(code)), icon: UserPlus });
   });
   useEffect(() => {
     const code = link?.addCode;

@@ -42,7 +42,12 @@ export function FriendsTopPanel({ username, code, isLoading, actions }: FriendsT
       {isJoinOpen ? (
         <JoinRow join={actions.joinPartyCode} />
       ) : (
-        <PillButton kind="text" icon={Users} label={t('~1qnf7lj')} onPress={() => setJoinOpen(true)} />
+        <PillButton
+          kind="text"
+          icon={Users}
+          label={t('Join a watch party with a code')}
+          onPress={() => setJoinOpen(true)}
+        />
       )}
     </View>
   );
@@ -53,26 +58,26 @@ function OwnCode({ username, code }: { username: string; code: string }) {
   const { showDialog } = useDialog();
   const copy = () =>
     writeClipboard(formatFriendCode(code)).then(
-      () => showDialog({ title: t('~1jnmzu7'), message: t('~i4q426'), icon: Copy }),
-      () => showDialog({ title: t('~1uhunhy'), message: formatFriendCode(code), icon: Copy }),
+      () => showDialog({ title: t('Copied'), message: t('Your friend code was copied to the clipboard.'), icon: Copy }),
+      () => showDialog({ title: t('Could not copy the code'), message: formatFriendCode(code), icon: Copy }),
     );
   return (
     <View style={[shared.line, styles.ownCode]}>
       <View style={shared.fill}>
         {!!username && (
           <Text numberOfLines={1} style={shared.note}>
-            {t('~1ll2m9', { username })}
+            {t('You: {username}', { username })}
           </Text>
         )}
         <Text selectable style={shared.name}>
-          {t('~19cjgcq', { formatFriendCode: formatFriendCode(code) })}
+          {t('Code: {formatFriendCode}', { formatFriendCode: formatFriendCode(code) })}
         </Text>
       </View>
-      <PillButton kind="secondary" icon={Copy} label={t('~1f66gjn')} onPress={copy} />
+      <PillButton kind="secondary" icon={Copy} label={t('Copy')} onPress={copy} />
       <RoundButton
         icon={Share2}
         size={36}
-        label={t('~1t9dx1z')}
+        label={t('Share my friend link')}
         onPress={() => shareLinkService.shareText(friendShareText(code))}
       />
     </View>
@@ -113,8 +118,8 @@ function AddRow({ add }: { add: FriendActions['add'] }) {
         </View>
         <NimboButton
           icon={UserPlus}
-          label={t('~m6ugst')}
-          accessibilityLabel={t('~1965a97')}
+          label={t('Add')}
+          accessibilityLabel={t('Add friend')}
           busy={isBusy}
           disabled={!canAdd}
           onPress={() => submit(text)}
@@ -122,7 +127,7 @@ function AddRow({ add }: { add: FriendActions['add'] }) {
         />
       </View>
       {showFriendCodeCharsLine(text) && <Text style={shared.note}>{FRIEND_CODE_BAD_CHARS_TEXT}</Text>}
-      {isAtLimit && <Text style={shared.note}>{t('~1hmjp9i')}</Text>}
+      {isAtLimit && <Text style={shared.note}>{t('Friend limit reached.')}</Text>}
     </>
   );
 }
@@ -140,8 +145,8 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
     <View style={shared.row}>
       <View style={shared.fill}>
         <FormField
-          label={t('~ax0ihr')}
-          aria-label={t('~12nft8n')}
+          label={t('Watch party code...')}
+          aria-label={t('Watch party code')}
           value={text}
           onChangeText={(typed) => setText(typed.toUpperCase())}
           maxLength={8}
@@ -153,8 +158,8 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
         />
       </View>
       <NimboButton
-        label={t('~ftxi3e')}
-        accessibilityLabel={t('~g4eus3')}
+        label={t('Join')}
+        accessibilityLabel={t('Join watch party')}
         busy={isBusy}
         disabled={!canJoin}
         onPress={joinTyped}

@@ -22,28 +22,30 @@ export function createFriendActions(
   async function request(body: object | null): Promise<true> {
     await api.post('/friends/request', body);
     await reload();
-    showDialog({ title: t('~e8286s'), message: t('~oxjg71'), icon: Check });
+    showDialog({ title: t('Request sent'), message: t('Friend request sent successfully'), icon: Check });
     return true;
   }
   function requestFailed(error: unknown, context: string): false {
-    showDialog(failureDialog(t('~n6jur8'), explainFriendsFailure('send', error, t('~2kz2ma'), context)));
+    showDialog(
+      failureDialog(t('Failed'), explainFriendsFailure('send', error, t('Could not send friend request'), context)),
+    );
     return false;
   }
   async function requestWithinLimit(body: object | null, context: string): Promise<boolean> {
     if (party.getState().friends.length < FRIEND_LIMIT)
       return request(body).catch((error) => requestFailed(error, context));
-    warn(t('~lj8cap'), t('~1vwaun1'));
+    warn(t('Friend limit'), t('You can have up to 100 friends.'));
     return false;
   }
 
-  async function join(code: string, waitingText = t('~1jdh5my')): Promise<true> {
+  async function join(code: string, waitingText = t('Waiting for the host to let you in.')): Promise<true> {
     const { pendingApproval } = await party.getState().joinRoom(code);
-    if (pendingApproval) showDialog({ title: t('~uyb58s'), message: waitingText, icon: Check });
+    if (pendingApproval) showDialog({ title: t('Asked to join'), message: waitingText, icon: Check });
     else openLobby();
     return true;
   }
-  function joinFailed(error: unknown, fallback = t('~r42coz'), context?: string): false {
-    showDialog(failureDialog(t('~iqto8g'), explainFriendsFailure('join_party', error, fallback, context)));
+  function joinFailed(error: unknown, fallback = t('That party could not be joined.'), context?: string): false {
+    showDialog(failureDialog(t("Couldn't join"), explainFriendsFailure('join_party', error, fallback, context)));
     return false;
   }
 
@@ -65,31 +67,33 @@ export function createFriendActions(
 
     joinPartyCode: (code: string): Promise<boolean> => join(code).catch((error) => joinFailed(error)),
     joinInvite: ({ roomCode, fromUsername }: PartyInvite) =>
-      join(roomCode, t('~1w90v0v', { fromUsername })).catch((error) => joinFailed(error, t('~16a4hpb'))),
+      join(roomCode, t('Waiting for {fromUsername} to let you in.', { fromUsername })).catch((error) =>
+        joinFailed(error, t('The party could not be joined.')),
+      ),
     joinHosted({ hostedParty, username }: Friend): void {
       if (!hostedParty) return;
-      join(hostedParty.code, t('~1tafzva', { username })).catch((error) => {
-        warn(t('~iqto8g'), explainFriendsFailure('join_party', error, t('~jcaxt1')));
+      join(hostedParty.code, t('Waiting for {username} to let you in.', { username })).catch((error) => {
+        warn(t("Couldn't join"), explainFriendsFailure('join_party', error, t('That party is no longer available.')));
         void reload();
       });
     },
     rejoin: (code: string) =>
-      join(code, t('~b8w156')).then(
+      join(code, t('Waiting for the host to let you back in.')).then(
         () => party.getState().isInParty && party.getState().clearRecentParty(),
         (error) => {
           party.getState().clearRecentParty();
-          const message = explainFriendsFailure('join_party', error, t('~ridmmg'));
-          showDialog(failureDialog(t('~1blk547'), message));
+          const message = explainFriendsFailure('join_party', error, t('That party is no longer running.'));
+          showDialog(failureDialog(t("Couldn't rejoin"), message));
         },
       ),
 
     async invite({ userId, username }: Friend): Promise<void> {
       const { roomCode, media, isHost, inviteFriend } = party.getState();
-      if (!roomCode) return warn(t('~kj8fo9'), t('~2677w9'));
+      if (!roomCode) return warn(t('No active party'), t('Start watching something and create a party first'));
       const outcome = await inviteFriend(userId, roomCode, media?.title ?? '');
-      if (outcome.kind === 'failed') return warn(t('~1lcvtv6'), outcome.message);
+      if (outcome.kind === 'failed') return warn(t('Could not invite'), outcome.message);
       showDialog({
-        title: t('~km45t'),
+        title: t('Invited'),
         message: inviteSentText(username, outcome.approvalRequired, isHost),
         icon: Check,
       });

@@ -21,7 +21,7 @@ export function friendProgress(progressSeconds = Number.NaN, durationSeconds = N
     return null;
   const watched = Math.min(progressSeconds, durationSeconds);
   const minutesLeft = Math.ceil((durationSeconds - watched) / 60);
-  const label = minutesLeft > 0 ? durationLeft(durationLong(minutesLeft)) : t('~1wrmgwg');
+  const label = minutesLeft > 0 ? durationLeft(durationLong(minutesLeft)) : t('Almost done');
   return { fraction: watched / durationSeconds, label };
 }
 
@@ -29,10 +29,10 @@ export function lastActiveLabel(lastActiveAt: string | null | undefined, now = D
   const minutes = Math.floor((now - (timeOf(lastActiveAt) ?? Number.NEGATIVE_INFINITY)) / 60_000);
   const hours = Math.floor(minutes / 60);
   const days = Math.floor(hours / 24);
-  if (minutes < 2) return t('~kpfdiw');
-  if (minutes < 60) return t('~g5vxtu', { minutes });
-  if (hours < 24) return t('~lcm2g7', { hours });
-  return days <= 30 ? t('~ta1zt8', { days }) : t('~r83dsx');
+  if (minutes < 2) return t('Active just now');
+  if (minutes < 60) return t('Active {minutes} min ago', { minutes });
+  if (hours < 24) return t('Active {hours} h ago', { hours });
+  return days <= 30 ? t('Active {days} d ago', { days }) : t('Offline');
 }
 
 export const activityKey = ({ imdbId, season, episode }: FriendActivity) =>

@@ -50,7 +50,7 @@ function recentPartyRows({ recentParty: party, isInParty, friends }: PartyFacts,
 function noFriendsRows({ friendsLoaded, loadError }: FriendsLists): FriendsListRow[] {
   if (!friendsLoaded) return [];
   return [
-    header('friends', t('~fmacp7')),
+    header('friends', t('Friends')),
     ...(loadError ? [] : [{ kind: 'friendsEmpty', key: 'friends-empty' } as const]),
   ];
 }
@@ -70,22 +70,22 @@ export function friendsListRows(party: PartyFacts, lists: FriendsLists, now = Da
   const blocked = lists.blocked.map((user) => ({ kind: 'blocked', key: `b-${user.userId}`, user }) as const);
 
   return [
-    ...section('invites', t('~1o4845w', { length: invites.length }), invites),
-    ...section('recent', t('~1bgcrg8'), recentPartyRows(party, now)),
-    ...section('inparty', t('~19j3u04'), party.isInParty ? [{ kind: 'inParty', key: 'in-party' }] : []),
+    ...section('invites', t('Party invites ({length})', { length: invites.length }), invites),
+    ...section('recent', t('Recent party'), recentPartyRows(party, now)),
+    ...section('inparty', t('Your party'), party.isInParty ? [{ kind: 'inParty', key: 'in-party' }] : []),
     ...section(
       'watching',
-      t('~tj3j'),
+      t('Watching now'),
       friends.filter(({ activities }) => activities.length > 0),
     ),
     ...section(
       'friends',
-      t('~prtztf', { length: friends.length }),
+      t('All friends ({length})', { length: friends.length }),
       friends.filter(({ activities }) => activities.length === 0),
     ),
     ...(friends.length === 0 ? noFriendsRows(lists) : []),
-    ...section('requests', t('~1oge6dp', { length: requests.length }), requests),
-    ...section('sent', t('~x9mce0'), sent),
-    ...section('blocked', t('~5446yc', { length: blocked.length }), blocked),
+    ...section('requests', t('Requests ({length})', { length: requests.length }), requests),
+    ...section('sent', t('Sent'), sent),
+    ...section('blocked', t('Blocked ({length})', { length: blocked.length }), blocked),
   ];
 }

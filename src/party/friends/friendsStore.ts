@@ -58,7 +58,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
 
   async function loadFriends(): Promise<void> {
     const { error } = await party.getState().loadFriends();
-    const loadError = error ? explainFriendsFailure('load', error, t('~4lhzui')) : null;
+    const loadError = error ? explainFriendsFailure('load', error, t('Could not load your friends.')) : null;
     store.setState({ friendsLoaded: true, loadError });
   }
   const reload = () => Promise.all([loadFriends(), loadSent()]);
@@ -68,7 +68,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
     const name = encodeURIComponent(id);
     const call = stage === 'remove' ? api.delete(`/friends/${name}`) : api.post(`/friends/${stage}/${name}`);
     return call.then(done, (error) =>
-      showDialog(failureDialog(t('~1tp4cr3'), explainFriendsFailure(stage, error, fallback))),
+      showDialog(failureDialog(t('Error'), explainFriendsFailure(stage, error, fallback))),
     );
   }
   const confirm = (question: DialogRequest, label: string, onPress: () => void) =>
@@ -83,28 +83,32 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
       void loadBlocked();
       void read('/friends/code', (data) => ({ code: textOrNull(asRecord(data).friendCode) }));
     },
-    accept: (id: string) => manage('accept', id, t('~p73ace'), loadFriends),
-    decline: (id: string) => manage('decline', id, t('~1dzmwrl'), loadFriends),
+    accept: (id: string) => manage('accept', id, t('Failed to accept request'), loadFriends),
+    decline: (id: string) => manage('decline', id, t('Failed to decline request'), loadFriends),
     cancel: (id: string) =>
-      manage('cancel', id, t('~n4yshz'), () =>
+      manage('cancel', id, t('Failed to cancel request'), () =>
         keep({ sent: store.getState().sent.filter(({ friendshipId }) => friendshipId !== id) }),
       ),
     unblock: (id: string) =>
-      manage('unblock', id, t('~1g0p465'), () =>
+      manage('unblock', id, t('Failed to unblock user'), () =>
         keep({ blocked: store.getState().blocked.filter((user) => user.userId !== id) }),
       ),
     remove(friend: Friend) {
       const who = friend.username.trim();
-      const title = who ? t('~7wwdm5', { who }) : t('~1xjltxb');
-      const message = t('~116667b');
-      confirm({ title, message, icon: Trash2 }, 'Remove', () => manage('remove', friend.userId, t('~1jee7ou'), reload));
+      const title = who ? t('Remove {who} as a friend?', { who }) : t('Remove this friend?');
+      const message = t('You can add each other again later with a friend code.');
+      confirm({ title, message, icon: Trash2 }, 'Remove', () =>
+        manage('remove', friend.userId, t('Failed to remove friend'), reload),
+      );
     },
     block(friend: Friend) {
       const who = friend.username.trim();
-      const title = who ? t('~1qju7s4', { who }) : t('~1qzb21n');
-      const message = t('~15nbvmd');
+      const title = who ? t('Block {who}?', { who }) : t('Block this person?');
+      const message = t(
+        "They won't be able to see your activity, invite you or contact you. You can unblock them later.",
+      );
       confirm({ title, message, icon: ShieldOff }, 'Block', () =>
-        manage('block', friend.userId, t('~15wcmka'), () => Promise.all([reload(), loadBlocked()])),
+        manage('block', friend.userId, t('Failed to block user'), () => Promise.all([reload(), loadBlocked()])),
       );
     },
   };

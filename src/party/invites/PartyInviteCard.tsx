@@ -33,20 +33,20 @@ export function PartyInviteCard({ invite, onJoin, onDismiss }: PartyInviteCardPr
       <NimboIn distance={-24} duration={320} style={styles.card}>
         <View style={styles.slot}>{!!invite.poster && <Poster of={invite} width={52} />}</View>
         <View style={[shared.fill, styles.body]}>
-          <Text style={[shared.caption, shared.accent]}>{t('~1jybbkl')}</Text>
+          <Text style={[shared.caption, shared.accent]}>{t('WATCH PARTY INVITE')}</Text>
           <Text numberOfLines={2} style={shared.name}>
-            {invite.mediaTitle || t('~1jf7284')}
+            {invite.mediaTitle || t('A watch party')}
           </Text>
           <View style={[shared.wrap, styles.from]}>
             {season !== null && episode !== null && <LabelPill text={`S${season}E${episode}`} quiet />}
             {!!fromAvatar && <FriendAvatar avatar={fromAvatar} name={fromUsername} size={18} />}
             <Text numberOfLines={1} style={shared.note}>
-              {t('~ftp6ow', { fromUsername })}
+              {t('{fromUsername} invited you', { fromUsername })}
             </Text>
           </View>
-          <PillButton label={t('~ftxi3e')} onPress={onJoin} />
+          <PillButton label={t('Join')} onPress={onJoin} />
         </View>
-        <RoundButton icon={X} label={t('~1w6mbru')} size={30} bare onPress={onDismiss} />
+        <RoundButton icon={X} label={t('Dismiss')} size={30} bare onPress={onDismiss} />
       </NimboIn>
     </View>
   );

@@ -16,7 +16,9 @@ export function LobbyChatTab() {
   return (
     <View style={[shared.fill, shared.stack]}>
       <ChatLog>
-        {messages.length === 0 && <Text style={[shared.note, shared.centered, styles.empty]}>{t('~xzusx8')}</Text>}
+        {messages.length === 0 && (
+          <Text style={[shared.note, shared.centered, styles.empty]}>{t('Say hi while everyone gets ready.')}</Text>
+        )}
         {messages.map(({ id, kind, username, text }) =>
           kind === 'system' ? (
             <Text key={id} style={[shared.note, shared.centered, styles.system]}>
@@ -37,7 +39,7 @@ export function LobbyChatTab() {
           </NimboPressable>
         ))}
       </View>
-      <ChatInput placeholder={t('~zbau1o')} />
+      <ChatInput placeholder={t('Type a message…')} />
     </View>
   );
 }

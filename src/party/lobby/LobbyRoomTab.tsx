@@ -40,16 +40,16 @@ export function useInvites() {
     const outcome = await inviteFriend(userId, roomCode, media?.title ?? '');
     if (outcome.kind === 'sent') return set(outcome.approvalRequired && !isHost ? 'waiting' : 'sent');
     set();
-    showDialog({ title: t('~1lcvtv6'), message: outcome.message, icon: Users });
+    showDialog({ title: t('Could not invite'), message: outcome.message, icon: Users });
   }
   return { invite, stateOf: (userId: string) => states[keyOf(roomCode, userId)] };
 }
 
 const settingLabels = (settings: PartySettings, isSeries: boolean): string[] => [
-  settings.pauseMode === 'everyone' ? t('~vfmni0') : t('~kwq4n6'),
-  settings.friendsOnly ? t('~135a7dx') : t('~1qpzgtq'),
-  settings.approveJoins ? t('~11bbop1') : t('~1x6vgwt'),
-  ...(isSeries ? [settings.autoplayNext ? t('~ain9p2') : t('~hwgfc0')] : []),
+  settings.pauseMode === 'everyone' ? t('Everyone can pause') : t('Host controls pause'),
+  settings.friendsOnly ? t('Friends only') : t('Anyone with the code'),
+  settings.approveJoins ? t('Approve each join') : t('Open joining'),
+  ...(isSeries ? [settings.autoplayNext ? t('Autoplay next') : t('No autoplay')] : []),
 ];
 
 export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvites> }) {
@@ -62,8 +62,14 @@ export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvite
 
   return (
     <ScrollView tabIndex={0} contentContainerStyle={shared.stack}>
-      <Section step={1} title={t('~66vapz')} aside={invitable.length > 0 && t('~8t4pe8', { length: invitable.length })}>
-        {invitable.length === 0 && <Text style={shared.note}>{t('~10hb7h4')}</Text>}
+      <Section
+        step={1}
+        title={t('Invite friends')}
+        aside={invitable.length > 0 && t('{length} online', { length: invitable.length })}
+      >
+        {invitable.length === 0 && (
+          <Text style={shared.note}>{t('No friends online right now: share the room code instead.')}</Text>
+        )}
         <ScrollView style={styles.friends}>
           {invitable.map(({ userId, username, avatar }) => {
             const state = invites.stateOf(userId);
@@ -85,27 +91,22 @@ export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvite
           })}
         </ScrollView>
       </Section>
-      <Section step={2} title={t('~hs9n2k', { length: party.participants.length })}>
+      <Section step={2} title={t('In the room ({length})', { length: party.participants.length })}>
         {party.participants.map((member) => (
           <Member key={member.userId} member={member} />
         ))}
       </Section>
       {party.isHost && party.pendingJoinRequests.length > 0 && (
-        <Section step={0} title={t('~1yp056s')}>
+        <Section step={0} title={t('Wants to join')}>
           {party.pendingJoinRequests.map(({ userId, username, avatar }) => (
             <Person key={userId} username={username} avatar={avatar}>
-              <PillButton label={t('~1fxrbtx')} onPress={() => party.emitJoinDecision(userId, true)} />
-              <PillButton
-                kind="text"
-                muted
-                label={t('~8yo4x2')}
-                onPress={() => party.emitJoinDecision(userId, false)}
-              />
+              <PillButton label={t('Admit')} onPress={() => party.emitJoinDecision(userId, true)} />
+              <PillButton kind="text" muted label={t('Deny')} onPress={() => party.emitJoinDecision(userId, false)} />
             </Person>
           ))}
         </Section>
       )}
-      <Section step={3} title={t('~1rpi682')}>
+      <Section step={3} title={t('Party settings')}>
         <View style={shared.wrap}>
           {settingLabels(party.settings, party.media?.type === 'series').map((label) => (
             <Text key={label} style={[shared.chip, shared.note]}>
@@ -126,12 +127,12 @@ function Member({ member: { userId, username, avatar, isHost } }: { member: Part
   const isReady = party.readyUserIds.includes(userId);
   const askToRemove = () =>
     showDialog({
-      title: t('~1rjn9iu', { username }),
-      message: t('~1p8iyet'),
+      title: t('Remove {username}?', { username }),
+      message: t('They leave the room straight away. They can be invited back, or join again with the room code.'),
       icon: Users,
       actions: [
-        { label: t('~korxk4') },
-        { label: t('~wl4yyy'), destructive: true, onPress: () => party.emitKick(userId) },
+        { label: t('Cancel') },
+        { label: t('Remove'), destructive: true, onPress: () => party.emitKick(userId) },
       ],
     });
   return (
@@ -139,13 +140,19 @@ function Member({ member: { userId, username, avatar, isHost } }: { member: Part
       {isHost ? (
         <View style={shared.line}>
           <Crown size={14} color={primary} />
-          <Text style={[shared.note, shared.accent]}>{t('~1o5e6oy')}</Text>
+          <Text style={[shared.note, shared.accent]}>{t('host')}</Text>
         </View>
       ) : (
-        <Text style={[shared.note, isReady && { color: success }]}>{isReady ? t('~1r602jt') : t('~1a3yfhf')}</Text>
+        <Text style={[shared.note, isReady && { color: success }]}>{isReady ? t('ready') : t('picking…')}</Text>
       )}
       {party.isHost && !isHost && (
-        <RoundButton icon={X} color={error} size={30} label={t('~1gnhhsp', { username })} onPress={askToRemove} />
+        <RoundButton
+          icon={X}
+          color={error}
+          size={30}
+          label={t('Remove {username}', { username })}
+          onPress={askToRemove}
+        />
       )}
     </Person>
   );

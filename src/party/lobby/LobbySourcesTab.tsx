@@ -42,7 +42,7 @@ export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
         </NimboIn>
         <NimboIn index={4}>
           <Text role="heading" aria-level={2} style={[shared.caption, styles.heading]}>
-            {room.isHost ? t('~zrqleg') : t('~1vrbdv9')}
+            {room.isHost ? t('Pick your source') : t('Your sources')}
           </Text>
         </NimboIn>
         {!hasAddons && <NoStreamSourceState compact />}
@@ -65,20 +65,24 @@ export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
         {hiddenSourceCount > 0 && (
           <NimboButton
             kind="secondary"
-            label={t('~1tp5c4o', { hiddenSourceCount })}
+            label={t('Show more sources ({hiddenSourceCount})', { hiddenSourceCount })}
             onPress={() => setCount(count + LOBBY_SOURCES_PAGE)}
           />
         )}
       </ScrollView>
-      {probe === 'unavailable' && <WarningBanner text={t('~1xqeeco')} />}
+      {probe === 'unavailable' && (
+        <WarningBanner text={t('That source could not be reached. Pick another to get ready.')} />
+      )}
     </View>
   );
 }
 
 function emptyCardText(isHost: boolean, probe: LobbyProbeState): string {
-  if (!isHost) return t('~1rp7729');
-  if (probe === 'idle') return t('~qw7rcv');
-  return probe === 'unavailable' ? t('~1o3a8ug') : t('~nujyka');
+  if (!isHost) return t('Host is choosing a source…');
+  if (probe === 'idle') return t('Pick a source below. It becomes the one everyone matches.');
+  return probe === 'unavailable'
+    ? t("Your source can't be reached. Pick another below.")
+    : t('Sharing your source with the room…');
 }
 
 function HostSourceCard({ isHost, probe }: { isHost: boolean; probe: LobbyProbeState }) {
@@ -110,7 +114,13 @@ function HostSourceCard({ isHost, probe }: { isHost: boolean; probe: LobbyProbeS
           {source.tags}
         </Text>
       )}
-      {!isHost && <Text style={shared.note}>{source.matchable ? t('~14wnh86') : t('~8meg34')}</Text>}
+      {!isHost && (
+        <Text style={shared.note}>
+          {source.matchable
+            ? t('Tip: installing the same addon the host is using makes the exact source appear in your list.')
+            : t("Host's source can't be matched exactly. You will be roughly in sync.")}
+        </Text>
+      )}
     </>
   );
 }
@@ -149,7 +159,7 @@ function LobbySourceRowView({ id, stream, matched, hostMatchable, probe, onPick 
         (matchLine !== undefined || !isPlayable) && (
           <View style={[shared.wrap, styles.footer]}>
             {matchLine !== undefined && <Text style={[shared.note, matched && styles.matched]}>{matchLine}</Text>}
-            {!isPlayable && <Text style={shared.note}>{t('~1utkk86')}</Text>}
+            {!isPlayable && <Text style={shared.note}>{t('not playable here')}</Text>}
           </View>
         )
       }

@@ -26,9 +26,9 @@ export function LobbyTabs({ sources }: { sources: LobbySources }) {
   const unread = chatMessages.filter(({ id, userId }) => userId !== myId && !seenIds.has(id)).length;
 
   const tabs: [LobbyTab, label: string, news: number][] = [
-    ['sources', isHost ? t('~1wxewvz') : t('~7gxw34'), 0],
-    ['room', t('~1v1z4e', { length: participants.length }), pendingJoinRequests.length],
-    ['chat', t('~1ao1u0w'), unread],
+    ['sources', isHost ? t('Pick source') : t('Sources'), 0],
+    ['room', t('Room ({length})', { length: participants.length }), pendingJoinRequests.length],
+    ['chat', t('Chat'), unread],
   ];
   function open(next: LobbyTab): void {
     if (tab === 'chat') setSeenIds(new Set(chatMessages.map(({ id }) => id)));
@@ -43,7 +43,7 @@ export function LobbyTabs({ sources }: { sources: LobbySources }) {
             key={name}
             role="tab"
             aria-selected={name === tab}
-            accessibilityHint={name !== tab && news > 0 ? t('~196rjnl', { label, count: news }) : undefined}
+            accessibilityHint={name !== tab && news > 0 ? t('{label}, {count} new', { label, count: news }) : undefined}
             onPress={() => open(name)}
             style={[shared.fill, styles.tab, name === tab && styles.active]}
           >

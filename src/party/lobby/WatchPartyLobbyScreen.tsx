@@ -64,7 +64,7 @@ export function WatchPartyLobbyScreen() {
           <NimboIn key={countdown} duration={320}>
             <Text style={styles.seconds}>{countdown}</Text>
           </NimboIn>
-          <Text style={shared.name}>{t('~1g41mew')}</Text>
+          <Text style={shared.name}>{t('Starting together…')}</Text>
         </View>
       )}
     </View>
@@ -82,43 +82,45 @@ function LobbyHeader({ media, onLeave }: { media: PartyMedia; onLeave: () => voi
       <View style={shared.row}>
         {!!media.poster && <Poster of={media} width={52} />}
         <View style={shared.fill}>
-          <Text style={[shared.caption, shared.accent]}>{t('~eqmc3l')}</Text>
+          <Text style={[shared.caption, shared.accent]}>{t('Watch Party lobby')}</Text>
           <Text role="heading" numberOfLines={2} style={styles.title}>
             {media.title}
           </Text>
           {season != null && episode != null && (
-            <Text style={shared.note}>{t('~xp7def', { season: String(season), episode: String(episode) })}</Text>
+            <Text style={shared.note}>
+              {t('S{season} · E{episode}', { season: String(season), episode: String(episode) })}
+            </Text>
           )}
         </View>
         <PillButton
           kind="secondary"
           icon={X}
-          label={party.isHost ? t('~u4z8jh') : t('~1a9rpo5')}
-          accessibilityLabel={party.isHost ? t('~1w7uej2') : t('~1bsi95f')}
+          label={party.isHost ? t('End') : t('Leave')}
+          accessibilityLabel={party.isHost ? t('End the party') : t('Leave the party')}
           onPress={onLeave}
         />
       </View>
       <View style={shared.stack}>
         <NimboPressable
           role="button"
-          accessibilityHint={t('~11pirkt', { value: party.roomCode ?? '' })}
+          accessibilityHint={t('Share party link, room code {value}', { value: party.roomCode ?? '' })}
           pressScale={0.99}
           onPress={() => shareParty(party)}
           style={[shared.card, shared.line]}
         >
           <View style={shared.fill}>
-            <Text style={shared.note}>{t('~1fpbm44')}</Text>
+            <Text style={shared.note}>{t('Room code')}</Text>
             <Text testID="room-code" style={[styles.title, styles.code]}>
               {party.roomCode}
             </Text>
           </View>
           <Share2 size={16} color={primary} />
-          <Text style={[shared.name, shared.accent]}>{t('~1bf1yb9')}</Text>
+          <Text style={[shared.name, shared.accent]}>{t('Share')}</Text>
         </NimboPressable>
         <Text style={[shared.note, shared.centered]}>{partyRulesSummary(party.settings)}</Text>
       </View>
-      {party.connectionLost && <WarningBanner text={t('~1uvnccr')} />}
-      {!party.hostConnected && <WarningBanner text={t('~xc2h6f')} />}
+      {party.connectionLost && <WarningBanner text={t('Connection lost. Reconnecting...')} />}
+      {!party.hostConnected && <WarningBanner text={t('Host disconnected. Waiting for them to return.')} />}
     </>
   );
 }
@@ -146,7 +148,11 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
   return (
     <View style={[shared.row, styles.footer]}>
       <Text role="status" numberOfLines={2} style={[shared.note, shared.fill]}>
-        {kind === 'join-now' ? t('~1kmd5kv', { formatClock: formatPlayerTime(joinedInProgressAt ?? 0) }) : note}
+        {kind === 'join-now'
+          ? t("Already playing: you'll join at {formatClock}.", {
+              formatClock: formatPlayerTime(joinedInProgressAt ?? 0),
+            })
+          : note}
       </Text>
       <NimboButton label={label} disabled={!enabled} onPress={actions[kind]} style={styles.primary} />
     </View>

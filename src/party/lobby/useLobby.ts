@@ -96,10 +96,12 @@ export function useLobby() {
       return;
     }
     showDialog({
-      title: t('~d3l3kv'),
-      message: t('~hd15ho'),
+      title: t('End the watch party?'),
+      message: t(
+        "You're hosting. Closing the room ends the party for everyone and the chat goes with it. Everyone keeps their place in what they were watching.",
+      ),
       icon: Users,
-      actions: [{ label: t('~160mkmh') }, { label: t('~1pdt7t9'), destructive: true, onPress: leaveRoom }],
+      actions: [{ label: t('Keep it open') }, { label: t('End party'), destructive: true, onPress: leaveRoom }],
     });
   }
 
@@ -132,7 +134,11 @@ export function useLobby() {
   const refuse = useEffectEvent(() => {
     party.getState().leaveRoom();
     party.getState().clearRecentParty();
-    showDialog({ title: t('~fbdk1y'), message: t('~1ph07n2'), icon: ShieldAlert });
+    showDialog({
+      title: t('Not available on this profile'),
+      message: t('This title is not available on a kid profile. Ask the account owner to switch profiles to watch it.'),
+      icon: ShieldAlert,
+    });
   });
   useEffect(() => {
     if (verdict === 'refused') refuse();

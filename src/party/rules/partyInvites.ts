@@ -15,11 +15,13 @@ export function inviteOutcome(answer: unknown): InviteOutcome {
 }
 
 export const inviteSentText = (username: string, approvalRequired: boolean, isHost: boolean): string =>
-  approvalRequired && !isHost ? t('~7lgh6q', { username }) : t('~1hlq18l', { username });
+  approvalRequired && !isHost
+    ? t('Invited {username}. The host lets them in when they arrive.', { username })
+    : t('Invited {username} to the party.', { username });
 
 export function inviteRowLabel(state: InviteState | null | undefined, inParty: boolean): string {
-  if (inParty) return t('~9i5vhf');
-  if (state === 'sending') return t('~7qec5o');
-  if (state === 'waiting') return t('~rbylee');
-  return state === 'sent' ? t('~km45t') : t('~1t933jj');
+  if (inParty) return t('In party');
+  if (state === 'sending') return t('Sending');
+  if (state === 'waiting') return t('Host approves');
+  return state === 'sent' ? t('Invited') : t('Invite');
 }

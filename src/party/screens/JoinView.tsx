@@ -22,31 +22,35 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
   const join = () => entry.joinByCode(entry.code);
 
   return (
-    <Middle mark={<Users size={64} color={primary} />} title={t('~nihehz')} text={t('~1ykif2w')}>
+    <Middle
+      mark={<Users size={64} color={primary} />}
+      title={t('Join with a code')}
+      text={t('Enter the 6-character room code the host shared with you.')}
+    >
       {invites.map(({ id, roomCode, fromUsername, mediaTitle }) => (
         <View key={id} style={[shared.card, shared.line]}>
           <View style={shared.fill}>
             <Text numberOfLines={1} style={shared.name}>
-              {t('~ftp6ow', { fromUsername })}
+              {t('{fromUsername} invited you', { fromUsername })}
             </Text>
             {!!mediaTitle && <Text style={shared.note}>{mediaTitle}</Text>}
           </View>
           <PillButton
-            label={t('~ftxi3e')}
+            label={t('Join')}
             disabled={isJoining}
             onPress={() => {
               dismissInvite(id);
               entry.joinByCode(roomCode);
             }}
           />
-          <PillButton kind="text" muted label={t('~1w6mbru')} onPress={() => dismissInvite(id)} />
+          <PillButton kind="text" muted label={t('Dismiss')} onPress={() => dismissInvite(id)} />
         </View>
       ))}
       <View style={shared.row}>
         <View style={shared.fill}>
           <FormField
-            label={t('~1plho8i')}
-            aria-label={t('~1fpbm44')}
+            label={t('Room Code')}
+            aria-label={t('Room code')}
             value={entry.code}
             onChangeText={(text) => entry.setCode(text.toUpperCase())}
             maxLength={PARTY_CODE_LENGTH}
@@ -56,21 +60,25 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
             onSubmitEditing={join}
           />
         </View>
-        <NimboButton label={t('~ftxi3e')} busy={isJoining} onPress={join} style={{ minWidth: 84 }} />
+        <NimboButton label={t('Join')} busy={isJoining} onPress={join} style={{ minWidth: 84 }} />
       </View>
       <FormNotice text={entry.error} />
-      <Text style={[shared.note, shared.centered]}>{t('~kk77wv')}</Text>
+      <Text style={[shared.note, shared.centered]}>{t('To start a party, open a title and tap Watch Party.')}</Text>
     </Middle>
   );
 }
 
 export function ApprovalWait({ onCancel }: { onCancel: () => void }) {
   const { primary } = useThemeColors();
-  const title = t('~xydg6f');
+  const title = t('Waiting for the host to let you in...');
   const spinner = <ActivityIndicator size="large" color={primary} aria-label={title} />;
   return (
-    <Middle mark={spinner} title={title} text={t('~17f4780')}>
-      <NimboButton label={t('~korxk4')} onPress={onCancel} />
+    <Middle
+      mark={spinner}
+      title={title}
+      text={t("The host has approve-each-join on. Hang tight, you'll drop into the lobby as soon as they admit you.")}
+    >
+      <NimboButton label={t('Cancel')} onPress={onCancel} />
     </Middle>
   );
 }

@@ -31,7 +31,7 @@ export function RoomView() {
       <View style={[shared.line, styles.chips]}>
         <NimboPressable
           role="button"
-          aria-label={t('~1ugse1o', { value: code })}
+          aria-label={t('Copy room code {value}', { value: code })}
           // Where the clipboard is closed, the code can still be read off the chip.
           onPress={() => writeClipboard(code).catch(() => {})}
           style={[shared.chip, shared.line]}
@@ -41,15 +41,15 @@ export function RoomView() {
         </NimboPressable>
         <NimboPressable
           role="button"
-          aria-label={labelWith(t('~1bf1yb9'), t('~1b3db9e'))}
+          aria-label={labelWith(t('Share'), t('Share party link'))}
           onPress={() => shareParty(party)}
           style={[shared.chip, shared.line]}
         >
           <Share2 size={14} color={primary} />
-          <Text style={[shared.name, shared.accent]}>{t('~1bf1yb9')}</Text>
+          <Text style={[shared.name, shared.accent]}>{t('Share')}</Text>
         </NimboPressable>
       </View>
-      {party.connectionLost && <WarningBanner text={t('~1uvnccr')} />}
+      {party.connectionLost && <WarningBanner text={t('Connection lost. Reconnecting...')} />}
       <View style={shared.wrap}>
         {party.participants.map(({ userId, username, isHost }) => (
           <View key={userId} style={[shared.chip, shared.line]}>
@@ -67,7 +67,7 @@ export function RoomView() {
           </View>
         ))}
       </ChatLog>
-      <ChatInput placeholder={t('~2kott6')} />
+      <ChatInput placeholder={t('Type a message...')} />
     </View>
   );
 }

@@ -28,11 +28,11 @@ export function WatchPartyScreen() {
   return (
     <View style={[shared.screen, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
       <PartyHeader
-        title={t('~hcm253')}
-        pill={t('~d93fvh')}
+        title={t('Watch Party')}
+        pill={t('BETA')}
         onBack={isWaiting ? entry.cancelPendingJoin : () => navigation.goBack()}
       >
-        {isInParty && <RoundButton icon={LogOut} color={error} label={t('~1bsi95f')} onPress={leaveRoom} />}
+        {isInParty && <RoundButton icon={LogOut} color={error} label={t('Leave the party')} onPress={leaveRoom} />}
       </PartyHeader>
       {isInParty && <RoomView />}
       {isWaiting && <ApprovalWait onCancel={entry.cancelPendingJoin} />}

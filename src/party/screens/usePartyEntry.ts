@@ -36,13 +36,13 @@ export function usePartyEntry() {
         },
         (failure: Error) => {
           setStage('idle');
-          setError(failure.message || t('~6dmc28'));
+          setError(failure.message || t('Failed to join room'));
         },
       );
   }
 
   const askToJoin = useEffectEvent((linkCode: string, preview: PartyPreview | null) =>
-    showDialog(linkQuestion(partyConfirmCopy(linkCode, preview), t('~korxk4'), () => joinByCode(linkCode))),
+    showDialog(linkQuestion(partyConfirmCopy(linkCode, preview), t('Cancel'), () => joinByCode(linkCode))),
   );
   /** Answers whether the user has still to be asked. */
   const follow = useEffectEvent((linkCode: string, isConfirmed: boolean): boolean => {
@@ -53,7 +53,15 @@ export function usePartyEntry() {
       return !isConfirmed;
     }
     if (roomCode?.toUpperCase() === linkCode) openLobby();
-    else showDialog({ title: t('~bxewim'), message: t('~1xf9wpr', { value: roomCode ?? '', linkCode }), icon: Users });
+    else
+      showDialog({
+        title: t('You are already in a Watch Party'),
+        message: t('Leave party {value} first, then open the link to party {linkCode} again.', {
+          value: roomCode ?? '',
+          linkCode,
+        }),
+        icon: Users,
+      });
     return false;
   });
   useEffect(() => {
@@ -75,7 +83,7 @@ export function usePartyEntry() {
   const approved = useEffectEvent(joinByCode);
   const denied = useEffectEvent(() => {
     setStage('idle');
-    showDialog({ title: t('~faqjt6'), message: t('~hovl2r'), icon: Users });
+    showDialog({ title: t('Not admitted'), message: t('The host did not let you into the party.'), icon: Users });
   });
   useEffect(() => watchPartyService.on('JOIN_APPROVED', (room) => approved(room.code ?? '')), []);
   useEffect(() => watchPartyService.on('JOIN_DENIED', () => denied()), []);

@@ -38,10 +38,13 @@ function openShareLink({ kind, code }: ShareLink, confirmed = false): void {
 
 function askGuestToSignIn({ kind }: ShareLink, { showDialog }: DialogHost): void {
   showDialog({
-    title: t('~1vdtugj'),
-    message: kind === 'party' ? t('~2ny84r') : t('~fzyzmf'),
+    title: t('Sign in to use this link'),
+    message:
+      kind === 'party'
+        ? t('Watch Party needs a Kinzo account. Sign in to continue with this link.')
+        : t('Friends need a Kinzo account. Sign in to continue with this link.'),
     icon: ICONS[kind],
-    actions: [{ label: t('~1p96j7p') }, { label: t('~tz43yg'), onPress: () => navigateFromAnywhere('Auth') }],
+    actions: [{ label: t('Not now') }, { label: t('Sign in'), onPress: () => navigateFromAnywhere('Auth') }],
   });
 }
 
@@ -49,7 +52,10 @@ async function questionFor({ kind, code }: ShareLink) {
   if (kind === 'party') return partyConfirmCopy(code, await shareLinkService.fetchPartyPreview(code));
   const preview = await shareLinkService.fetchFriendPreview(code);
   const displayName = preview?.displayName;
-  return { ...friendConfirmCopy(code, preview), ...(displayName && { title: t('~74n1wu', { displayName }) }) };
+  return {
+    ...friendConfirmCopy(code, preview),
+    ...(displayName && { title: t('Add {displayName}?', { displayName }) }),
+  };
 }
 
 /** Whoever was sent a link before they had Kinzo may still have it on the clipboard. */
@@ -67,7 +73,7 @@ async function offerCopiedLink({ userId, roomCode, showDialog }: Moment): Promis
   clipboardOfferMemory.markOffered(link);
   const { title, message, confirm, blocked } = await questionFor(link);
   if (blocked) return;
-  const actions = [{ label: t('~1p96j7p') }, { label: confirm, onPress: () => openShareLink(link, true) }];
+  const actions = [{ label: t('Not now') }, { label: confirm, onPress: () => openShareLink(link, true) }];
   showDialog({ title, message, icon: ICONS[link.kind], actions });
 }
 

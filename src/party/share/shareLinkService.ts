@@ -47,7 +47,7 @@ export const shareLinkService = {
   /** Opens the share sheet. A device without one copies the text, and the user is told so. */
   shareText(message: string, title?: string): void {
     shareText(message, title).then(
-      (result) => result === 'copied' && showSystemToast(t('~leo8cy')),
+      (result) => result === 'copied' && showSystemToast(t('Copied!')),
       // Nothing depends on a sheet that did not open.
       () => {},
     );

@@ -86,15 +86,15 @@ interface PartyFacts {
 
 const episodeSuffixOf = ({ season, episode }: PartyFacts) =>
   typeof season === 'number' && typeof episode === 'number'
-    ? ` ${t('~1ewas3a', { season: String(season), episode: String(episode) })}`
+    ? ` ${t('S{season} E{episode}', { season: String(season), episode: String(episode) })}`
     : '';
 
 export function partyShareText(party: PartyFacts & { code: string }): string {
   const tail = `on Kinzo: ${partyShareLink(party.code)} (code ${normalizeFriendCode(party.code)})`;
   const title = party.title?.trim();
-  if (!title) return t('~1gmsjbj', { tail });
+  if (!title) return t('Join my Watch Party {tail}', { tail });
   const host = party.hostName?.trim() ?? '';
-  return t('~1markka', {
+  return t('Watch {title}{episodeSuffix}{withHost, select, true { with {host}} other {}} {tail}', {
     title,
     episodeSuffix: episodeSuffixOf(party),
     host,
@@ -104,7 +104,10 @@ export function partyShareText(party: PartyFacts & { code: string }): string {
 }
 
 export const friendShareText = (code: string): string =>
-  t('~xx4vh3', { friendShareLink: friendShareLink(code), n: normalizeFriendCode(code) });
+  t('Add me on Kinzo: {friendShareLink} (friend code {n})', {
+    friendShareLink: friendShareLink(code),
+    n: normalizeFriendCode(code),
+  });
 
 /** "join": the user is about to join a party. "home": the one look after a fresh install. */
 type ClipboardContext = 'join' | 'home';
@@ -171,30 +174,39 @@ export function partyConfirmCopy(code: string, preview: PartyPreview | null): Co
   const c = normalizeFriendCode(code);
   switch (preview?.status) {
     case 'full':
-      return blockedCopy(t('~ah89jd'), t('~1dscvzy', { c }));
+      return blockedCopy(
+        t('This party is full'),
+        t('Every seat in party {c} is taken. Ask the host to make room.', { c }),
+      );
     case 'ended':
-      return blockedCopy(t('~z9l0or'), t('~1ah7jha', { c }));
+      return blockedCopy(t('This party has ended'), t('Party {c} is over. Ask the host for a new link.', { c }));
     case 'unknown':
-      return blockedCopy(t('~5ujxnd'), t('~61z0m2', { c }));
+      return blockedCopy(
+        t('Party not found'),
+        t('There is no party with code {c}. Check the code or ask for a new link.', { c }),
+      );
     default: {
       const message = preview?.title
         ? `Watch ${preview.title}${episodeSuffixOf(preview)}${preview.hostName ? ` with ${preview.hostName}` : ''}.`
         : 'Join this Watch Party?';
-      return { title: t('~10m1meu', { c }), message, confirm: 'Join', blocked: false };
+      return { title: t('Join party {c}?', { c }), message, confirm: 'Join', blocked: false };
     }
   }
 }
 
 export function friendConfirmCopy(code: string, preview: FriendPreview | null): ConfirmCopy {
   if (preview?.status === 'unknown') {
-    const copy = blockedCopy(t('~okclh3'), t('~6ovipf'));
+    const copy = blockedCopy(
+      t('Friend link not found'),
+      t('This friend code does not exist any more. Ask your friend for a new link.'),
+    );
     return { ...copy, cancel: 'Close' };
   }
   return {
     title: preview?.displayName
-      ? t('~8lwp19', { name: preview.displayName })
-      : t('~3a4ok8', { formatFriendCode: formatFriendCode(code) }),
-    message: t('~79k1xk'),
+      ? t('Add {name} as a friend?', { name: preview.displayName })
+      : t('Add friend code {formatFriendCode}?', { formatFriendCode: formatFriendCode(code) }),
+    message: t('This sends a friend request. You become friends once it is accepted.'),
     confirm: 'Send request',
     cancel: 'Cancel',
     blocked: false,

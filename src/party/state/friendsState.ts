@@ -59,7 +59,7 @@ export const withOffline = (state: FriendsState, userId: string) => ({
 export function withHostedParty({ friends }: FriendsState, userId: string, party: HostedParty | null) {
   const hostedParty = party && {
     code: party.code,
-    title: party.title || t('~1jf7284'),
+    title: party.title || t('A watch party'),
     poster: party.poster ?? null,
     mediaType: party.mediaType || 'movie',
     approvalRequired: party.approvalRequired === true,

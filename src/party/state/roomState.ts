@@ -128,5 +128,10 @@ export const withoutUser = <User extends { userId: string }>(users: User[], id: 
 
 export function endedNotice(reason: string | undefined): PartyEndedNotice {
   const said = reason?.trim() || 'The host ended the watch party.';
-  return { title: t('~f4d999'), message: t('~p13lqb', { value: /[.!?]$/.test(said) ? said : `${said}.` }) };
+  return {
+    title: t('Watch party ended'),
+    message: t('{value} Your place in what you were watching is saved.', {
+      value: /[.!?]$/.test(said) ? said : `${said}.`,
+    }),
+  };
 }

@@ -41,14 +41,14 @@ export function partyGateWaitingLabel(
   participants: readonly Named[],
   myUserId: string | null,
 ): string {
-  if (pending.length === 0) return t('~ccdtp1');
+  if (pending.length === 0) return t("Everyone's ready, starting together…");
   const others = pending.filter((id) => id !== myUserId);
-  if (others.length === 0) return t('~iu5h91');
+  if (others.length === 0) return t('Getting ready…');
   const [first, second, ...more] = namesOf(others, participants);
-  if (!first) return t('~9jz9o5');
-  if (!second) return t('~ftyltm', { value: first });
-  if (more.length === 0) return t('~1d6p2s9', { value: first, value2: second });
-  return t('~1eof88c', { names: `${first}, ${second}`, value: String(more.length) });
+  if (!first) return t('Waiting for the others to finish loading…');
+  if (!second) return t('Waiting for {value} to finish loading…', { value: first });
+  if (more.length === 0) return t('Waiting for {value} and {value2}…', { value: first, value2: second });
+  return t('Waiting for {names} and {value} more…', { names: `${first}, ${second}`, value: String(more.length) });
 }
 
 export const releaseAction = (

@@ -13,26 +13,32 @@ export function dvCapabilitiesLabel(status: Fields): string {
     return ownWords(status.capabilitiesLabel);
   }
   const shown = Object.entries(DISPLAY_FORMATS).flatMap(([fact, name]) => (status[fact] ? [name] : []));
-  const formats = shown.join(' · ') || t('~1qtuzi3');
-  const profiles = status.supportsProfile7 ? t('~1ttsxqe') : t('~tfuu2e');
-  const decoder = status.codecHasDvDecoder ? profiles : t('~1uy52ay');
-  return status.canConvertP7 ? t('~j22n2z', { formats, decoder }) : t('~1ggc3c0', { formats, decoder });
+  const formats = shown.join(' · ') || t('SDR only');
+  const profiles = status.supportsProfile7 ? t('P7-capable DV decoder') : t('P8-only DV decoder');
+  const decoder = status.codecHasDvDecoder ? profiles : t('no DV decoder');
+  return status.canConvertP7
+    ? t('{formats} ({decoder} · P7→DV8.1 ready)', { formats, decoder })
+    : t('{formats} ({decoder})', { formats, decoder });
 }
 
 /** What "Auto" does with a Dolby Vision film on this device. */
 export function dvDecisionLabel(status: Fields): string {
   if (!tells(status, 'displayHdr10', 'displayHdr10Plus', 'codecHasDvDecoder')) return ownWords(status.decisionLabel);
   const withHdr10 = (decision: string) =>
-    status.displayHdr10 || status.displayHdr10Plus ? t('~ca4ud2', { decision }) : decision;
+    status.displayHdr10 || status.displayHdr10Plus
+      ? t('{decision}; Profiles 7 and 8 as HDR10', { decision })
+      : decision;
   switch (status.decision) {
     case 'NATIVE':
-      return withHdr10(status.codecHasDvDecoder ? t('~ymw19s') : t('~10sirdo'));
+      return withHdr10(
+        status.codecHasDvDecoder ? t('Native: display + decoder support DV') : t('Native: display supports DV'),
+      );
     case 'CONVERT_TO_DV81':
-      return withHdr10(t('~1qq8rae'));
+      return withHdr10(t('Converted to DV8.1: P8 decoder, no P7'));
     case 'STRIP_TO_HDR10':
-      return t('~5jf73i');
+      return t('Stripped to HDR10: no DV display');
     case 'STRIP_AND_TONEMAP':
-      return t('~nvrsu9');
+      return t('Stripped: display caps unknown');
     default:
       return ownWords(status.decisionLabel);
   }

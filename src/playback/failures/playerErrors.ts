@@ -1,4 +1,4 @@
-import { t, te } from '#/i18n/messages';
+import { message, t, te } from '#/i18n/messages';
 import { httpStatusFromPlayerError } from '#/library/sync/syncFailureDescription';
 import type { VideoFailure } from '#/platform/video/videoView';
 import { unknownErrorToken } from './errorTokens';
@@ -83,12 +83,12 @@ function categoryOf(kind: StructuredKind | undefined, haystack: string): PlayerE
 }
 
 const MESSAGES: Record<PlayerErrorCategory, string> = {
-  network: '~tf2p74',
-  http: '~1xv5k1m',
-  timeout: '~us8plr',
-  codec: '~1fikc03',
-  format: '~1hwov0h',
-  unknown: '~1hpof80',
+  network: message('Stream connection failed: the source did not respond'),
+  http: message('Stream server returned an error'),
+  timeout: message('Stream not available'),
+  codec: message('Codec not supported on this device'),
+  format: message('Unsupported stream format'),
+  unknown: message('Playback error, try another stream'),
 };
 
 export function categorizePlayerError(error: VideoFailure): CategorizedPlayerError {
@@ -113,8 +113,8 @@ export const deadLinkPage = (category: PlayerErrorCategory, contentClass: string
 
 export const deadLinkPageError = (): CategorizedPlayerError => ({
   category: 'http',
-  message: t('~s34s55'),
-  telemetryMessage: te('~s34s55'),
+  message: t('Stream server returned an error'),
+  telemetryMessage: te('Stream server returned an error'),
   telemetryType: 'http',
 });
 

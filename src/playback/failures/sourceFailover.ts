@@ -71,5 +71,7 @@ export function noSourceLeftText(reason: string | null | undefined): string {
     .trim()
     .split(/[.!?](?:\s|$)/, 1)[0]!
     .replace(/[.\s]+$/, '');
-  return sentence ? t('~k9zp1k', { r: sentence }) : t('~13k8sly');
+  return sentence
+    ? t('{r}. No other source could play it, pick one from the list.', { r: sentence })
+    : t('No source could play this title, pick one from the list.');
 }

@@ -14,17 +14,20 @@ const PROBE_TIMEOUT_MS = 6000;
 
 /** The categories whose fault lies with the source or the device. */
 const ERROR_TEXTS = new Map([
-  ['network', () => t('~uac7r6')],
-  ['http', () => t('~10by1g4')],
-  ['timeout', () => t('~wztfyz')],
-  ['codec', () => t('~2i3g9d')],
-  ['format', () => t('~ptnjfj')],
+  ['network', () => t('This source did not respond. Try another source.')],
+  ['http', () => t('This source could not be played. Try another source.')],
+  ['timeout', () => t('This source is not available. Try another source.')],
+  ['codec', () => t('This device cannot play this source. Try another source.')],
+  ['format', () => t("This source's format is not supported. Try another source.")],
 ]);
 
 export const playerErrorText = (category: string, fallback: string): string =>
   ERROR_TEXTS.get(category)?.() ?? fallback;
 
-export const describeUnreachableAddons = (count: number): string => (count === 1 ? t('~18w3l11') : t('~1fff85h'));
+export const describeUnreachableAddons = (count: number): string =>
+  count === 1
+    ? t('Nothing playable was found for this title. One source did not respond.')
+    : t('Nothing playable was found for this title. The sources did not respond.');
 
 // A bug report is offered only for what may be the app's own fault.
 export const isOurPlayerErrorCategory = (category: string): boolean => !ERROR_TEXTS.has(category);
@@ -62,9 +65,10 @@ export async function diagnosePlaybackFailure(
   streamUrl: string | null | undefined,
 ): Promise<PlaybackFailureDiagnosis> {
   recordSourceFailure(streamUrl);
-  if (hasFailingHost()) return { cause: 'provider-unreachable', message: t('~1bwgo2z') };
+  if (hasFailingHost())
+    return { cause: 'provider-unreachable', message: t('Several sources could not be played. Try again later.') };
   if (!addonManifestUrl) return { cause: 'unknown', message };
   return (await isAddonReachable(addonManifestUrl))
-    ? { cause: 'source-unreachable', message: t('~10by1g4') }
-    : { cause: 'addon-unreachable', message: t('~uac7r6') };
+    ? { cause: 'source-unreachable', message: t('This source could not be played. Try another source.') }
+    : { cause: 'addon-unreachable', message: t('This source did not respond. Try another source.') };
 }

@@ -77,11 +77,14 @@ function Indicator({
         'aria-valuemin': 0,
         'aria-valuemax': resolved.total,
         'aria-valuenow': resolved.completed,
-        'aria-valuetext': t('~159sdsk', { completed: String(resolved.completed), total: String(resolved.total) }),
+        'aria-valuetext': t('{completed} of {total} checked', {
+          completed: String(resolved.completed),
+          total: String(resolved.total),
+        }),
       }
-    : { 'aria-valuetext': t('~d742rb') };
+    : { 'aria-valuetext': t('In progress|loading') };
   return (
-    <View role="progressbar" aria-label={label || t('~1xlvc4w')} {...value} style={styles.indicator}>
+    <View role="progressbar" aria-label={label || t('Loading')} {...value} style={styles.indicator}>
       {children}
       {label ? <Text style={styles.label}>{label}</Text> : null}
       {resolved && <Text style={styles.count}>{`${resolved.completed} / ${resolved.total}`}</Text>}

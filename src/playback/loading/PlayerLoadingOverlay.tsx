@@ -46,7 +46,7 @@ export function PlayerLoadingOverlay({
       <View style={styles.veil} />
       <View style={styles.column}>
         <LogoOrTitle key={logoUri} logoUri={logoUri} title={title} />
-        <LoadingBar label={label || t('~1mb6u1z')} progress={progress} />
+        <LoadingBar label={label || t('Opening stream')} progress={progress} />
       </View>
     </View>
   );

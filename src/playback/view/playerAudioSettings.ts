@@ -13,4 +13,4 @@ export function playerAudioProps({ audioChannels, nightMode, audioPassthrough }:
   };
 }
 
-export const NIGHT_MODE_HINT = (): string => t('~17vieiw');
+export const NIGHT_MODE_HINT = (): string => t('Quieter loud scenes, clearer dialogue.');

@@ -69,9 +69,13 @@ export function BottomDeck({ playback, controls, transport, segments, serverThum
       )}
       <View style={styles.mainRow}>
         <View style={[styles.transport, isNarrow && styles.ownLine]}>
-          {!isLive && <ControlButton label={t('~p609l1')} icon={SkipBack} onPress={() => transport.seekBy(-10)} />}
+          {!isLive && (
+            <ControlButton label={t('Back 10 seconds')} icon={SkipBack} onPress={() => transport.seekBy(-10)} />
+          )}
           <PlayButton playback={playback} onPress={transport.togglePlay} />
-          {!isLive && <ControlButton label={t('~dyls77')} icon={SkipForward} onPress={() => transport.seekBy(30)} />}
+          {!isLive && (
+            <ControlButton label={t('Forward 30 seconds')} icon={SkipForward} onPress={() => transport.seekBy(30)} />
+          )}
         </View>
         <Utilities playback={playback} controls={controls} hasEpisodes={hasEpisodes} />
       </View>
@@ -85,7 +89,7 @@ function LiveRow({ playback, canSeek }: { playback: Playback; canSeek: boolean }
   const isBehind = useEngineState(playback, (state) => shouldOfferGoLive(state.isLive, state.liveBehindSec));
   return (
     <View style={styles.liveRow}>
-      <Badge text={t('~1j1wo11')} label={t('~b2xtjp')} dotColor={colors.primary} />
+      <Badge text={t('LIVE')} label={t('Live')} dotColor={colors.primary} />
       {isBehind && canSeek && (
         <NimboPressable
           role="button"
@@ -93,7 +97,7 @@ function LiveRow({ playback, canSeek }: { playback: Playback; canSeek: boolean }
           onPress={() => playback.sendCommand({ type: 'goLive' })}
           style={styles.goLive}
         >
-          <Text style={styles.goLiveText}>{t('~pqy59b')}</Text>
+          <Text style={styles.goLiveText}>{t('Go live')}</Text>
         </NimboPressable>
       )}
     </View>
@@ -108,7 +112,7 @@ function PlayButton({ playback, onPress }: { playback: Playback; onPress: () => 
   return (
     <NimboPressable
       role="button"
-      aria-label={paused ? t('~zpz1xc') : t('~jp5348')}
+      aria-label={paused ? t('Play') : t('Pause')}
       pressScale={0.92}
       onPress={onPress}
       style={styles.play}
@@ -133,7 +137,7 @@ function Utilities({
     expanded: panel === name,
     onPress: () => controls.getState().openPanel(name),
   });
-  const speed = t('~1edyjp', { playbackRate: String(rate) });
+  const speed = t('{playbackRate}x', { playbackRate: String(rate) });
   const nextMode = nextAspectMode(mode);
 
   return (
@@ -141,19 +145,22 @@ function Utilities({
       {isInParty && <Reactions />}
       {isInParty && (
         <ControlButton
-          label={t('~ns0jrg')}
+          label={t('Watch party chat')}
           icon={MessageCircle}
           onPress={() => controls.getState().setChatOpen(true)}
         />
       )}
-      <ControlButton label={t('~e5kfmp')} icon={Sources} {...opens('sources')} />
+      <ControlButton label={t('Change source')} icon={Sources} {...opens('sources')} />
       {/* A room has one speed: at another, the guests would jump every few seconds. */}
-      {!isInParty && <ControlButton label={`${t('~1jhrlsd')}: ${speed}`} text={speed} {...opens('speed')} />}
-      <ControlButton label={t('~xbulq0')} icon={AudioLines} {...opens('audio')} />
-      <ControlButton label={t('~1ewkygb')} icon={Captions} {...opens('subtitles')} />
-      {hasEpisodes && <ControlButton label={t('~t9hccw')} icon={Episodes} {...opens('episodes')} />}
+      {!isInParty && <ControlButton label={`${t('Playback Speed')}: ${speed}`} text={speed} {...opens('speed')} />}
+      <ControlButton label={t('Audio')} icon={AudioLines} {...opens('audio')} />
+      <ControlButton label={t('Subtitles')} icon={Captions} {...opens('subtitles')} />
+      {hasEpisodes && <ControlButton label={t('Episodes')} icon={Episodes} {...opens('episodes')} />}
       <ControlButton
-        label={t('~1vq4nvq', { aspectModeLabel: aspectModeLabel(mode), aspectModeLabel2: aspectModeLabel(nextMode) })}
+        label={t('Video size: {aspectModeLabel}. Switch to {aspectModeLabel2}', {
+          aspectModeLabel: aspectModeLabel(mode),
+          aspectModeLabel2: aspectModeLabel(nextMode),
+        })}
         icon={mode === 'cover' ? Minimize2 : Maximize2}
         size={20}
         onPress={() => {
@@ -172,7 +179,7 @@ function Reactions() {
   const [open, setOpen] = useState(false);
   return (
     <>
-      <ControlButton label={t('~1vxxb0s')} icon={Smile} expanded={open} onPress={() => setOpen(!open)} />
+      <ControlButton label={t('Send a reaction')} icon={Smile} expanded={open} onPress={() => setOpen(!open)} />
       {open && (
         <View style={[styles.palette, isNarrow ? styles.aboveBothLines : styles.aboveLine]}>
           {REACTION_EMOTES.map((emote) => (

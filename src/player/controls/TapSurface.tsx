@@ -24,7 +24,7 @@ export function TapSurface({ gestures, controls }: { gestures: Gestures; control
         // Not for the Tab key, which shows the controls by itself; a screen reader needs it to bring them back.
         tabIndex={-1}
         role="button"
-        aria-label={t('~18rm1ic')}
+        aria-label={t('Show or hide the controls')}
         delayLongPress={HOLD_SPEED_DELAY_MS}
         onPress={(event) => gestures.tap(event.nativeEvent.pageX, width)}
         onLongPress={(event) => gestures.longPress(event.nativeEvent.pageX, width)}
@@ -33,8 +33,8 @@ export function TapSurface({ gestures, controls }: { gestures: Gestures; control
       />
       {boosting && (
         <NoticePill
-          text={t('~12piiqd', { HOLD_SPEED_RATE: String(HOLD_SPEED_RATE) })}
-          label={t('~1eph8ql')}
+          text={t('{HOLD_SPEED_RATE}x', { HOLD_SPEED_RATE: String(HOLD_SPEED_RATE) })}
+          label={t('Playing at 2 times speed')}
           place={{ top: Math.max(insets.top, 12) + 8 }}
         >
           <FastForward size={15} color="#fff" fill="#fff" />

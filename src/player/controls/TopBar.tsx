@@ -25,7 +25,7 @@ export function TopBar({ playback, title, episodeLine, onClose }: TopBarProps) {
   const engine = useEngineState(playback, (state) => (state.loaded && !state.error ? state.activeEngine : null));
   return (
     <View style={styles.bar}>
-      <ControlButton label={t('~1pg2cxw')} icon={ChevronDown} size={26} onPress={onClose} />
+      <ControlButton label={t('Close player')} icon={ChevronDown} size={26} onPress={onClose} />
       <View style={styles.titles}>
         <Text role="heading" numberOfLines={1} style={styles.title}>
           {title}
@@ -38,8 +38,8 @@ export function TopBar({ playback, title, episodeLine, onClose }: TopBarProps) {
       </View>
       <View style={styles.facts}>
         <PartyBadges />
-        {engine === 'exo' && <Badge text={t('~1mei5fr')} dotColor={colors.primary} />}
-        {engine === 'mpv' && <Badge text={t('~mxr8gs')} dotColor={colors.segCredits} />}
+        {engine === 'exo' && <Badge text={t('Exo')} dotColor={colors.primary} />}
+        {engine === 'mpv' && <Badge text={t('MPV')} dotColor={colors.segCredits} />}
         <Clock playback={playback} />
       </View>
     </View>
@@ -56,10 +56,10 @@ function PartyBadges() {
     <>
       <Badge
         text={String(count)}
-        label={t('~hs9n2k', { length: count })}
+        label={t('In the room ({length})', { length: count })}
         icon={<Users size={13} color={colors.primary} />}
       />
-      {isLocked && <Badge text={hostConnected ? t('~1mp3k9f') : t('~ti6rgn')} />}
+      {isLocked && <Badge text={hostConnected ? t('Host controls') : t('Host away')} />}
     </>
   );
 }
@@ -83,7 +83,7 @@ function Clock({ playback }: { playback: Playback }) {
   return (
     <View style={styles.clock}>
       <Text style={styles.time}>{playerClock(now)}</Text>
-      {end && <Text style={styles.end}>{t('~ed5hog', { playerClock: end })}</Text>}
+      {end && <Text style={styles.end}>{t('Ends at {playerClock}', { playerClock: end })}</Text>}
     </View>
   );
 }

@@ -57,12 +57,12 @@ export function EpisodePickerModal({
   const rows = history ? pickerRows(shown, { context, history, watchedIndex, isCurrent }) : [];
 
   return (
-    <PlayerSidePanel visible={visible} onClose={onClose} title={t('~t9hccw')}>
+    <PlayerSidePanel visible={visible} onClose={onClose} title={t('Episodes')}>
       {seasons.length > 1 && (
         <SegmentedPills
           dense
           scrollWhenCrowded
-          options={seasons.map((number) => ({ value: String(number), label: t('~1a92xh7', { s: String(number) }) }))}
+          options={seasons.map((number) => ({ value: String(number), label: t('Season {s}', { s: String(number) }) }))}
           value={String(season)}
           onChange={(value) => setChosenSeason(Number(value))}
           style={styles.seasons}
@@ -113,14 +113,14 @@ function EpisodeRow({ row: { video, progress, watched, current }, blurred, frost
           style={[STILL, blurred && styles.dimmed]}
         />
         {watched && (
-          <View role="img" aria-label={t('~226vjo')} style={styles.watched}>
+          <View role="img" aria-label={t('Watched')} style={styles.watched}>
             <Check size={12} color={colors.textDark} strokeWidth={3.2} />
           </View>
         )}
       </View>
       <View style={styles.texts}>
         <Text numberOfLines={1} style={[styles.numbers, current && styles.currentNumbers]}>
-          {t('~1dtqvrz', numbers)}
+          {t('S{season} · E{episode}{when, select, true { · Now Playing} other {}}', numbers)}
         </Text>
         <Text numberOfLines={1} style={styles.title}>
           {video.title}

@@ -43,12 +43,12 @@ export function PlayerErrorOverlay({ error, onPlayWith, onChooseSource, onGoBack
               />
             )}
             <NimboButton
-              label={t('~138nnhs')}
+              label={t('Choose another source')}
               icon={Sources}
               kind={otherEngine ? 'secondary' : 'primary'}
               onPress={onChooseSource}
             />
-            <NimboButton label={t('~xx908f')} kind="secondary" onPress={onGoBack} />
+            <NimboButton label={t('Go Back')} kind="secondary" onPress={onGoBack} />
           </View>
           {COMMUNITY.discord && (
             <Pressable role="link" hitSlop={8} onPress={() => openCommunityLink('discord')}>

@@ -37,7 +37,7 @@ export function LoadingCover({ playback, ...art }: LoadingCoverProps) {
   const fading = transition(waiting ? FADE_IN_MS : FADE_OUT_MS, { opacity: motion.ease }, waiting ? 0 : delay);
   return (
     <View key={cover} style={[styles.layer, { opacity: waiting ? 1 : 0 }, fading, cover === 'ring' && appearing]}>
-      <PlayerLoadingOverlay {...art} compact={cover === 'ring'} label={offline ? t('~1ny7f94') : null} />
+      <PlayerLoadingOverlay {...art} compact={cover === 'ring'} label={offline ? t('Waiting for connection') : null} />
     </View>
   );
 }

@@ -25,14 +25,14 @@ export function SyncNotice({ playback, bottom }: { playback: Playback; bottom: n
 
   if (!isDue) return null;
   return (
-    <NoticePill text={t('~1mbgehu')} place={{ bottom }}>
+    <NoticePill text={t('Subtitle timing adjusted')} place={{ bottom }}>
       <Pressable
         role="button"
-        aria-label={labelWith(t('~k7ixuk'), t('~1jdymcs'))}
+        aria-label={labelWith(t('Undo'), t('Undo subtitle timing adjustment'))}
         hitSlop={12}
         onPress={() => playback.sendCommand({ type: 'undoSubtitleSync' })}
       >
-        <Text style={styles.undo}>{t('~k7ixuk')}</Text>
+        <Text style={styles.undo}>{t('Undo')}</Text>
       </Pressable>
     </NoticePill>
   );

@@ -117,7 +117,7 @@ export function PlayerSidePanel({
         {actionsInline && headerActions}
         <Pressable
           role="button"
-          aria-label={t('~d8q3xx')}
+          aria-label={t('Close')}
           hitSlop={8}
           onPress={onClose}
           style={[styles.close, compact && styles.compactClose]}

@@ -72,7 +72,8 @@ export function PlayerSourcePanel({
     if (visible) searchIfDue();
   }, [visible, hasAddons, offline]);
 
-  const refuse = () => showDialog({ title: t('~1xchhsg'), message: t('~11uh915'), icon: TriangleAlert });
+  const refuse = () =>
+    showDialog({ title: t('Cannot play this source'), message: t('Try another source.'), icon: TriangleAlert });
 
   async function choose(stream: AddonStream, index: number): Promise<void> {
     const play = (playable: AddonStream) => {
@@ -91,15 +92,22 @@ export function PlayerSourcePanel({
       }
     } else if (kind === 'external') {
       const videoId = inAppVideoId(stream);
-      if (!videoId) showDialog({ title: t('~11130gz'), message: t('~z9lkwe'), icon: ExternalLink });
+      if (!videoId)
+        showDialog({
+          title: t('Opens outside Kinzo'),
+          message: t(
+            'This source plays in another app. Pick it from the source list before playback to open it there.',
+          ),
+          icon: ExternalLink,
+        });
       else if (!(await playVideoSiteId(videoId).catch(() => false))) refuse();
     } else play(stream);
   }
 
-  const message = state?.end?.kind === 'error' ? t('~1qf0j0g') : scanEndMessage(state?.end ?? null);
+  const message = state?.end?.kind === 'error' ? t('Could not load sources.') : scanEndMessage(state?.end ?? null);
   return (
     <>
-      <PlayerSidePanel visible={visible} onClose={onClose} title={t('~e5kfmp')} subtitle={playingTitle(route)}>
+      <PlayerSidePanel visible={visible} onClose={onClose} title={t('Change source')} subtitle={playingTitle(route)}>
         <View style={styles.body}>
           <AddonChips scan={scan} variant="panel" style={styles.chips} />
           <SourceList

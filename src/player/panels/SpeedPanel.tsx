@@ -5,8 +5,8 @@ import { PlayerSidePanel } from './PlayerSidePanel';
 const PLAYBACK_SPEEDS = [0.5, 0.75, 1, 1.25, 1.5, 2];
 
 function describe(rate: number): string {
-  if (rate === 1) return t('~1vxyzqr');
-  return rate < 1 ? t('~1ip9xkw') : t('~1md7wt3');
+  if (rate === 1) return t('Normal speed');
+  return rate < 1 ? t('Slower playback') : t('Faster playback');
 }
 
 interface SpeedPanelProps {
@@ -21,7 +21,7 @@ export function SpeedPanel({ visible, rate, onSelect, onClose }: SpeedPanelProps
     <PlayerSidePanel
       visible={visible}
       onClose={onClose}
-      title={t('~1jhrlsd')}
+      title={t('Playback Speed')}
       options={PLAYBACK_SPEEDS.map((speed) => ({
         id: String(speed),
         label: `${speed}x`,

@@ -41,7 +41,7 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
             <NimboPressable
               key={emote}
               role="button"
-              aria-label={t('~1m34zle', { e: emote })}
+              aria-label={t('React {e}', { e: emote })}
               pressScale={0.85}
               onPress={() => emitReaction(emote)}
               style={styles.emoteButton}
@@ -54,8 +54,8 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
       <View style={styles.compose}>
         <TextInput
           ref={setField}
-          aria-label={t('~fr6p18')}
-          placeholder={t('~zbau1o')}
+          aria-label={t('Message the watch party')}
+          placeholder={t('Type a message…')}
           placeholderTextColor={colors.textSecondary}
           value={typed}
           maxLength={MAX_CHAT_LENGTH}
@@ -65,7 +65,7 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
           onSubmitEditing={send}
           style={styles.field}
         />
-        <NimboPressable role="button" aria-label={t('~1u59dnr')} onPress={send} style={styles.send}>
+        <NimboPressable role="button" aria-label={t('Send message')} onPress={send} style={styles.send}>
           <Send size={18} color={colors.textDark} />
         </NimboPressable>
       </View>
@@ -77,8 +77,8 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
       visible={visible}
       onClose={onClose}
       avoidKeyboard
-      title={t('~csglgf')}
-      subtitle={t('~cj489c', { length: String(count) })}
+      title={t('Watch party')}
+      subtitle={t('{length} in the room', { length: String(count) })}
       footer={footer}
     >
       <Messages compact={compact} />
@@ -90,13 +90,13 @@ function Messages({ compact }: { compact: boolean }) {
   const styles = useThemedStyles(themedStyles);
   const messages = useWatchParty((party) => party.chatMessages);
   const list = useRef<ComponentRef<typeof ScrollView>>(null);
-  if (messages.length === 0) return <PanelNote text={t('~zm6md7')} />;
+  if (messages.length === 0) return <PanelNote text={t('No messages yet. Say something.')} />;
   return (
     <ScrollView
       ref={list}
       role="log"
       tabIndex={0}
-      aria-label={t('~ns0jrg')}
+      aria-label={t('Watch party chat')}
       keyboardShouldPersistTaps="handled"
       onLayout={() => list.current?.scrollToEnd({ animated: false })}
       onContentSizeChange={() => list.current?.scrollToEnd()}

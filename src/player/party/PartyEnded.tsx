@@ -21,7 +21,7 @@ export function PartyEnded({ notice, onLeave }: { notice: PartyEndedNotice; onLe
           {notice.title}
         </Text>
         <Text style={styles.message}>{notice.message}</Text>
-        <NimboButton label={t('~185c4ej')} onPress={onLeave} style={styles.button} />
+        <NimboButton label={t('Back to home')} onPress={onLeave} style={styles.button} />
       </NimboIn>
     </View>
   );

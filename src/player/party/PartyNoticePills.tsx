@@ -54,10 +54,10 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
   const showsRuntime = useIsFresh(comparedUri, RUNTIME_NOTICE_MS);
 
   const status = [
-    connectionLost && t('~1uvnccr'),
-    !hostConnected && t('~xc2h6f'),
+    connectionLost && t('Connection lost. Reconnecting...'),
+    !hostConnected && t('Host disconnected. Waiting for them to return.'),
     stalledUserIds.length > 0 && holdNoticeText(namesOf(stalledUserIds, participants)),
-    correcting && t('~1p936ne'),
+    correcting && t('Catching up…'),
   ].find(Boolean);
   const { width, height } = useWindowDimensions();
   // In an upright window the subtitles stand under the picture, and the room above it is free.

@@ -14,11 +14,11 @@ const shrink = animation({ from: { transform: [{ scale: 1.35 }] } }, { duration:
 
 export function CountdownView({ seconds }: { seconds: number }) {
   return (
-    <View role="timer" aria-label={t('~1g41mew')} style={styles.centre}>
+    <View role="timer" aria-label={t('Starting together…')} style={styles.centre}>
       <View key={seconds} style={shrink}>
         <Text style={styles.number}>{seconds}</Text>
       </View>
-      <Text style={styles.title}>{t('~1g41mew')}</Text>
+      <Text style={styles.title}>{t('Starting together…')}</Text>
     </View>
   );
 }
@@ -35,10 +35,10 @@ export function ArmingView({ arming, logoUri }: { arming: PartyArming; logoUri: 
       <View role="status" style={styles.words}>
         <LogoOrTitle logoUri={logoUri} title={title} />
         <ActivityIndicator aria-hidden color={colors.primary} />
-        <Text style={styles.title}>{t('~80nb32')}</Text>
+        <Text style={styles.title}>{t('Getting everyone ready…')}</Text>
         <Text style={styles.line}>{partyGateWaitingLabel(arming.pending, participants, myUserId)}</Text>
       </View>
-      {isHost && arming.waitingTooLong && <NimboButton label={t('~5wl0tk')} onPress={() => forceStart()} />}
+      {isHost && arming.waitingTooLong && <NimboButton label={t('Start without them')} onPress={() => forceStart()} />}
     </View>
   );
 }

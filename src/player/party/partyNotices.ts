@@ -14,5 +14,7 @@ export function holdNoticeText(names: readonly string[]): string {
 
 export function runtimeNoticeText(match: 'same' | 'different' | 'unknown'): string | null {
   if (match === 'unknown') return null;
-  return match === 'same' ? t('~19rhg4h') : t('~nfcctu');
+  return match === 'same'
+    ? t('Same length as the host. You should stay in step.')
+    : t('Different cut from the host: you may drift a few seconds. You can pick another source.');
 }

@@ -39,7 +39,7 @@ export function PlayerPrompts({ playback, controls, prompts, segments, autoNext,
   const controlsShown = useStore(controls, (state) => state.visibility === 'shown');
   return (
     <>
-      {skipped && <NoticePill text={t('~3ravam', { label: skipped })} place={{ bottom }} />}
+      {skipped && <NoticePill text={t('Skipped {label}', { label: skipped })} place={{ bottom }} />}
       <View style={[styles.corner, { bottom, end: Math.max(insets.left, insets.right) + 20 }]}>
         {/* Credits may be watched in peace. */}
         {offered && (controlsShown || !isOutro(offered)) && (
@@ -60,8 +60,8 @@ export function PlayerPrompts({ playback, controls, prompts, segments, autoNext,
 }
 
 function skipSegmentLabel(segment: SkipSegment): string {
-  if (isOutro(segment)) return t('~1df36e5');
-  return segment.type === 'recap' ? t('~1t1upx5') : t('~1fo85m0');
+  if (isOutro(segment)) return t('Outro');
+  return segment.type === 'recap' ? t('Recap') : t('Intro');
 }
 
 interface SkipButtonProps extends Pick<PlayerPromptsProps, 'playback' | 'segments' | 'onSeek'> {
@@ -76,8 +76,10 @@ function SkipButton({ playback, segment, segments, onSeek }: SkipButtonProps) {
     <NimboIn distance={8} duration={200}>
       <NimboPressable role="button" onPress={skip} style={styles.skip}>
         <View>
-          <Text style={styles.label}>{t('~4pg32s', { skipSegmentLabel: skipSegmentLabel(segment) })}</Text>
-          {hasScene && <Text style={styles.note}>{t('~1h0wv4m')}</Text>}
+          <Text style={styles.label}>
+            {t('Skip {skipSegmentLabel}', { skipSegmentLabel: skipSegmentLabel(segment) })}
+          </Text>
+          {hasScene && <Text style={styles.note}>{t('Scene after the credits')}</Text>}
         </View>
         <SkipForward size={17} color="#fff" />
       </NimboPressable>

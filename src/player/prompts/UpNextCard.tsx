@@ -45,13 +45,17 @@ export function UpNextCard({ playback, upNext, counts, onPlay, onDismiss }: UpNe
   return (
     <NimboIn style={styles.card}>
       <Text style={styles.heading}>
-        {seconds === null ? t('~1if53ru') : t('~7s1cne', { seconds: String(seconds) })}
+        {seconds === null ? t('Up Next') : t('Up Next in {seconds}s', { seconds: String(seconds) })}
       </Text>
       <Text numberOfLines={2} style={styles.title}>
-        {t('~1u294o3', { season: twoDigits(season), episode: twoDigits(episode), value: title ? `: ${title}` : '' })}
+        {t('S{season}E{episode}{value}', {
+          season: twoDigits(season),
+          episode: twoDigits(episode),
+          value: title ? `: ${title}` : '',
+        })}
       </Text>
-      <NimboButton label={t('~dhgqlb')} icon={Play} onPress={onPlay} style={styles.play} />
-      <Pressable role="button" aria-label={t('~1w6mbru')} hitSlop={7} onPress={onDismiss} style={styles.dismiss}>
+      <NimboButton label={t('Play Now')} icon={Play} onPress={onPlay} style={styles.play} />
+      <Pressable role="button" aria-label={t('Dismiss')} hitSlop={7} onPress={onDismiss} style={styles.dismiss}>
         <X size={15} color={colors.iconStrong} />
       </Pressable>
       {counts && (

@@ -60,7 +60,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
       <View
         role="slider"
         tabIndex={0}
-        aria-label={t('~2vupz4')}
+        aria-label={t('Position')}
         aria-disabled={!canSeek}
         aria-valuemin={0}
         aria-valuemax={Math.floor(duration)}

@@ -34,7 +34,7 @@ export function ChipRow({ languages, shownId, onChoose, menuOpen, onMenuOpen, ch
         <Pressable
           role="button"
           aria-expanded={menuOpen}
-          aria-label={t('~1messw0', { label: shown.label, count: String(shown.count) })}
+          aria-label={t('Language: {label}, {count}', { label: shown.label, count: String(shown.count) })}
           hitSlop={{ top: 4, bottom: 4 }}
           onPress={() => onMenuOpen(!menuOpen)}
           style={styles.select}

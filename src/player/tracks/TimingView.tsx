@@ -19,14 +19,20 @@ interface TimingViewProps {
 
 export function TimingView({ isOn, support, offset, onOffset }: TimingViewProps) {
   const styles = useThemedStyles(themedStyles);
-  if (!isOn) return <PanelNote text={t('~1puot3q')} />;
-  if (support === 'none') return <PanelNote text={t('~54eos8')} />;
+  if (!isOn) return <PanelNote text={t('Turn on a subtitle first, then shift it here.')} />;
+  if (support === 'none')
+    return (
+      <PanelNote text={t('This subtitle is a picture drawn by the player, so its timing cannot be changed here.')} />
+    );
   return (
     <View style={styles.view}>
       <View style={styles.heading}>
-        <Text style={styles.label}>{t('~1gnd8cw')}</Text>
+        <Text style={styles.label}>{t('Timing')}</Text>
         <Text role="status" style={styles.offset}>
-          {t('~ll3efc', { when: String(offset > 0), appliedSubtitleOffset: offset.toFixed(1) })}
+          {t('{when, select, true {+} other {}}{appliedSubtitleOffset}s', {
+            when: String(offset > 0),
+            appliedSubtitleOffset: offset.toFixed(1),
+          })}
         </Text>
       </View>
       <View style={styles.steps}>
@@ -42,13 +48,17 @@ export function TimingView({ isOn, support, offset, onOffset }: TimingViewProps)
               style={[styles.step, disabled && styles.disabled]}
             >
               <FitLabel style={styles.stepLabel}>
-                {step === 0 ? t('~1komj35') : t('~vpenwu', { when: String(step > 0), delta: String(step) })}
+                {step === 0
+                  ? t('Reset')
+                  : t('{when, select, true {+} other {}}{delta}s', { when: String(step > 0), delta: String(step) })}
               </FitLabel>
             </NimboPressable>
           );
         })}
       </View>
-      {support === 'laterOnly' && <PanelNote text={t('~yuafm1')} />}
+      {support === 'laterOnly' && (
+        <PanelNote text={t('With this player, embedded subtitles can only be shown later, not earlier.')} />
+      )}
     </View>
   );
 }

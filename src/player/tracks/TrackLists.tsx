@@ -37,7 +37,7 @@ interface ListProps<Entry> {
 export function AudioList({ entries, preferred, selected, onSelect }: ListProps<AudioPanelEntry>) {
   const [chosenLanguage, setChosenLanguage] = useState(ALL_CHIP);
   const [menuOpen, setMenuOpen] = useState(false);
-  if (entries.length === 0) return <PanelNote text={t('~1xl5tjo')} />;
+  if (entries.length === 0) return <PanelNote text={t('This video has no audio tracks to choose from.')} />;
   const languages = audioLanguageChipsShown(entries.length) ? languageChips(entries, preferred) : [];
   const language = resolveChip(languages, chosenLanguage);
   return (
@@ -94,7 +94,7 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
       >
         {view.sourceChips.length > 0 && (
           <Segmented
-            label={t('~1nhru8z')}
+            label={t('Source')}
             chips={view.sourceChips}
             chosen={view.source}
             onChoose={(id) => {
@@ -104,7 +104,7 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
           />
         )}
       </ChipRow>
-      <View role="radiogroup" aria-label={t('~1ewkygb')} style={styles.list}>
+      <View role="radiogroup" aria-label={t('Subtitles')} style={styles.list}>
         <LegendList
           data={view.rows}
           extraData={`${selected}|${syncActive}`}
@@ -122,11 +122,11 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
               />
               {showTimingAdjustedRow(item.key, selected, syncActive) && (
                 <View aria-live="polite" style={styles.adjusted}>
-                  <Text style={styles.adjustedText}>{t('~ot4ake')}</Text>
+                  <Text style={styles.adjustedText}>{t('Timing adjusted')}</Text>
                   <NimboButton
                     kind="text"
-                    label={t('~k7ixuk')}
-                    accessibilityLabel={t('~185juov')}
+                    label={t('Undo')}
+                    accessibilityLabel={t('Undo subtitle timing adjustment')}
                     onPress={onUndoSync}
                     style={styles.undo}
                   />

@@ -80,7 +80,7 @@ export function TracksPanel(props: TracksPanelProps) {
   const panel = { visible: menu !== null, onClose, scrimOpacity: GLASS.playerScrimStyleTabOpacity };
   if (opening.menu === 'audio') {
     return (
-      <PlayerSidePanel {...panel} title={t('~xbulq0')}>
+      <PlayerSidePanel {...panel} title={t('Audio')}>
         <AudioList
           key={opening.count}
           {...audioChoices(tracks, server)}
@@ -99,20 +99,20 @@ export function TracksPanel(props: TracksPanelProps) {
   };
   const isOnlyBurnedIn = choices.selected !== null && selectedSubtitleKey(tracks, undefined) === null;
   const views: { id: SubtitleView; label: string }[] = [
-    { id: 'tracks', label: t('~l859m') },
-    { id: 'timing', label: t('~1gnd8cw') },
-    { id: 'style', label: t('~1rwwe78') },
+    { id: 'tracks', label: t('Tracks') },
+    { id: 'timing', label: t('Timing') },
+    { id: 'style', label: t('Style') },
   ];
 
   return (
     <PlayerSidePanel
       {...panel}
-      title={playerSidePanelWidthFor(width, height) >= LEAST_WIDTH_FOR_TITLE ? t('~1ewkygb') : undefined}
-      aria-label={t('~1ewkygb')}
+      title={playerSidePanelWidthFor(width, height) >= LEAST_WIDTH_FOR_TITLE ? t('Subtitles') : undefined}
+      aria-label={t('Subtitles')}
       titleAccessory={
         <SubtitleSwitch key={opening.count} {...choices} onSelect={(key) => apply(subtitleChange(key, server))} />
       }
-      headerActions={<Segmented label={t('~d2xj83')} chips={views} chosen={subView} onChoose={onSubViewChange} />}
+      headerActions={<Segmented label={t('Subtitle view')} chips={views} chosen={subView} onChoose={onSubViewChange} />}
       backdrop={backdrop}
       spaceBelow={props.spaceBelow}
     >
@@ -152,7 +152,7 @@ function SubtitleSwitch({ entries, preferred, selected, onSelect }: SubtitleSwit
   if (selected !== null && selected !== lastOn) setLastOn(selected);
   return (
     <Switch
-      aria-label={t('~14urlnq')}
+      aria-label={t('Subtitles on')}
       value={selected !== null}
       disabled={selected === null && entries.length === 0}
       onValueChange={(on) => onSelect((on && subtitleToTurnOn(entries, preferred, lastOn)?.key) || OFF_KEY)}

@@ -16,7 +16,10 @@ import type { UpdateCheck } from './useUpdateCheck';
 function useReplyBadge(): Pick<RowProps, 'badge' | 'badgeLabel'> {
   const count = useFeedbackReplyCount();
   if (count === 0) return {};
-  return { badge: <CountBadge count={count} />, badgeLabel: t('~134r6pm', { count }) };
+  return {
+    badge: <CountBadge count={count} />,
+    badgeLabel: t('{count, plural, one {# new reply} other {# new replies}}', { count }),
+  };
 }
 
 export function AboutPage({ update, onOpenFeedback }: { update: UpdateCheck; onOpenFeedback: () => void }) {
@@ -24,17 +27,17 @@ export function AboutPage({ update, onOpenFeedback }: { update: UpdateCheck; onO
   const replies = useReplyBadge();
   const places = (
     [
-      { place: 'discord', icon: Discord, iconColor: '#5865F2', label: t('~g46h5q'), sublabel: COMMUNITY_COPY.discord },
-      { place: 'reddit', icon: Reddit, iconColor: '#FF4500', label: t('~1qvyh16'), sublabel: COMMUNITY_COPY.reddit },
-      { place: 'website', icon: Globe, label: t('~mq2a4f') },
+      { place: 'discord', icon: Discord, iconColor: '#5865F2', label: t('Discord'), sublabel: COMMUNITY_COPY.discord },
+      { place: 'reddit', icon: Reddit, iconColor: '#FF4500', label: t('Reddit'), sublabel: COMMUNITY_COPY.reddit },
+      { place: 'website', icon: Globe, label: t('Website') },
     ] as const
   ).filter(({ place }) => COMMUNITY[place]);
   return (
     <>
-      <SettingsGroup title={t('~ybr5r0')}>
+      <SettingsGroup title={t('Updates')}>
         <UpdateRow update={update} />
       </SettingsGroup>
-      <SettingsGroup title={t('~1skt41f')}>
+      <SettingsGroup title={t('Feedback')}>
         <Row
           {...replies}
           icon={MessageSquarePlus}
@@ -46,7 +49,7 @@ export function AboutPage({ update, onOpenFeedback }: { update: UpdateCheck; onO
         />
       </SettingsGroup>
       {places.length > 0 && (
-        <SettingsGroup title={t('~10ibl63')}>
+        <SettingsGroup title={t('Help and community')}>
           {places.map(({ place, ...row }, index) => (
             <Row
               key={place}
@@ -59,7 +62,7 @@ export function AboutPage({ update, onOpenFeedback }: { update: UpdateCheck; onO
         </SettingsGroup>
       )}
       <SettingsGroup>
-        <Row icon={FileText} label={t('~186tg95')} onPress={() => navigation.navigate('Licenses')} last />
+        <Row icon={FileText} label={t('Open-source licenses')} onPress={() => navigation.navigate('Licenses')} last />
       </SettingsGroup>
     </>
   );

@@ -24,17 +24,17 @@ export function LicensesScreen() {
   return (
     <View style={[styles.screen, { paddingTop: top }]}>
       <View style={[settingsColumn, styles.header]}>
-        <BackButton label={t('~6og9al')} />
+        <BackButton label={t('Back')} />
         <Text role="heading" numberOfLines={1} style={styles.title}>
-          {t('~1emisms')}
+          {t('Open-Source Licenses')}
         </Text>
       </View>
       <ScrollView
         showsVerticalScrollIndicator={false}
         contentContainerStyle={[settingsColumn, { paddingBottom: bottom + 40 }]}
       >
-        <Text style={[styles.text, styles.outside]}>{t('~1gkezkd')}</Text>
-        <SettingsGroup title={t('~j7cowt')}>
+        <Text style={[styles.text, styles.outside]}>{t('Kinzo is built with the open-source software below.')}</Text>
+        <SettingsGroup title={t('Libraries')}>
           {licenseEntries(hasP2p).map(({ name, license, description, sourceUrl }, place) => (
             <View key={name} style={[styles.entry, place > 0 && styles.divided]}>
               <Text style={styles.name}>{name}</Text>
@@ -49,14 +49,22 @@ export function LicensesScreen() {
             </View>
           ))}
         </SettingsGroup>
-        <Text style={[styles.license, styles.outside]}>{t('~1qikdb8')}</Text>
-        <SettingsGroup title={t('~3lh9dd')}>
+        <Text style={[styles.license, styles.outside]}>
+          {t(
+            'These libraries bring further open-source packages with them, each installed with its own license. FFmpeg is a separate program and may be replaced by the user.',
+          )}
+        </Text>
+        <SettingsGroup title={t('Ratings & data')}>
           <View style={[styles.entry, styles.paragraphs]}>
-            <Text style={styles.text}>{t('~1m6rfqh')}</Text>
-            <Text style={styles.text}>{t('~cp5ify')}</Text>
+            <Text style={styles.text}>
+              {t('IMDb, IMDb.com and the IMDb logo are trademarks of IMDb.com, Inc. or its affiliates.')}
+            </Text>
+            <Text style={styles.text}>
+              {t('This product uses the TMDB API but is not endorsed or certified by TMDB.')}
+            </Text>
           </View>
         </SettingsGroup>
-        <SettingsGroup title={t('~46nie2')}>
+        <SettingsGroup title={t('Full license texts')}>
           {licenseTextLinks().map(({ label, url }, place) => (
             <Pressable
               key={url}

@@ -42,10 +42,13 @@ export function UpdateRow({ update }: { update: UpdateCheck }) {
         <View style={[styles.available, { borderColor: primary }]}>
           <Row
             icon={CloudDownload}
-            label={t('~b26cbx')}
-            sublabel={t('~1k3hs2j', { currentVersion: info.currentVersion, latestVersion: info.latestVersion })}
+            label={t('Update available')}
+            sublabel={t('v{currentVersion} → v{latestVersion}', {
+              currentVersion: info.currentVersion,
+              latestVersion: info.latestVersion,
+            })}
             sublabelColor={primary}
-            right={<LabelPill text={t('~291szo')} />}
+            right={<LabelPill text={t('NEW')} />}
             onPress={() => prompt(info)}
             last
           />
@@ -66,8 +69,8 @@ function VersionRow({ update, onInfo }: { update: UpdateCheck; onInfo: (info: Up
     return (
       <Row
         icon={Info}
-        label={t('~9716tu')}
-        sublabel={t('~2zbkty', { getCurrentVersion })}
+        label={t('Version')}
+        sublabel={t('v{getCurrentVersion} · Checking…', { getCurrentVersion })}
         right={<ActivityIndicator aria-hidden color={textSecondary} />}
         last
       />
@@ -78,11 +81,11 @@ function VersionRow({ update, onInfo }: { update: UpdateCheck; onInfo: (info: Up
     <Row
       icon={result.kind === 'ok' ? CheckCircle : AlertCircle}
       iconColor={color}
-      label={t('~9716tu')}
+      label={t('Version')}
       sublabel={
         result.kind === 'ok'
-          ? t('~1shn1wt', { currentVersion: result.info.currentVersion })
-          : t('~1m5skt5', { getCurrentVersion })
+          ? t('v{currentVersion} · Up to date ✓', { currentVersion: result.info.currentVersion })
+          : t('v{getCurrentVersion} · Check failed, tap to retry', { getCurrentVersion })
       }
       sublabelColor={color}
       right={

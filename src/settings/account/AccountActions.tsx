@@ -20,7 +20,7 @@ export function AccountActions() {
   const mayLeave = useMayLeaveKidProfile();
   const clearHistory = useLibrary((state) => state.clearHistory);
   const [history, setHistory] = useState<'kept' | 'clearing' | 'cleared'>('kept');
-  const clearLabel = t('~18ar8in');
+  const clearLabel = t('Clear watch history');
 
   async function signOut(): Promise<void> {
     if (!(await mayLeave())) return;
@@ -34,8 +34,8 @@ export function AccountActions() {
     resetToAuth();
     if (isConfirmed) return;
     showDialog({
-      title: t('~1jeygp4'),
-      message: t('~164o5pz'),
+      title: t('Other devices may still be signed in'),
+      message: t('You are signed out here, but Kinzo could not sign out your other devices. Sign in and try again.'),
       icon: LogOut,
     });
   }
@@ -47,8 +47,8 @@ export function AccountActions() {
       setHistory('cleared');
     } catch (failure) {
       setHistory('kept');
-      const message = apiErrorMessage(failure, t('~5pjzcd'));
-      showDialog({ title: t('~1uqeqcf'), message, icon: Trash2 });
+      const message = apiErrorMessage(failure, t('Something went wrong. Check your connection and try again.'));
+      showDialog({ title: t('Could not clear your history'), message, icon: Trash2 });
     }
   }
 
@@ -56,30 +56,32 @@ export function AccountActions() {
     <View style={styles.actions}>
       <ConfirmedAction
         icon={LogOut}
-        label={t('~12vm1rc')}
-        title={t('~12vm1rc')}
-        message={t('~12cc5dw')}
+        label={t('Sign out')}
+        title={t('Sign out')}
+        message={t('Are you sure you want to sign out?')}
         run={signOut}
       />
       <ConfirmedAction
         icon={LogOut}
-        label={t('~rnmglx')}
-        title={t('~165jstt')}
-        message={t('~1oow5z1')}
+        label={t('Sign out all devices')}
+        title={t('Sign out on all devices')}
+        message={t('This signs out Kinzo on every device for this account, including this one. Are you sure?')}
         run={signOutEverywhere}
       />
       <ConfirmedAction
         icon={Trash2}
-        label={{ kept: clearLabel, clearing: t('~a06kq0'), cleared: t('~1pvbupp') }[history]}
-        title={t('~anpzv7')}
-        message={t('~1c0psi4')}
+        label={{ kept: clearLabel, clearing: t('Clearing'), cleared: t('Watch history cleared') }[history]}
+        title={t('Clear watch history?')}
+        message={t(
+          'This erases everything you have watched on this profile: Continue Watching, resume positions and the history list. It cannot be undone. Your library, favourites and watchlist are not touched.',
+        )}
         disabled={history !== 'kept'}
         run={clear}
       />
       <NimboButton
         kind="danger"
         icon={Trash2}
-        label={t('~12gq0gd')}
+        label={t('Delete account')}
         onPress={() => navigation.navigate('DeleteAccount')}
       />
     </View>

@@ -16,10 +16,10 @@ export function AccountHeaderCard() {
   const navigation = useRootNavigation();
   const user = useAuth((state) => state.user);
   const profile = useProfiles((state) => state.activeProfile);
-  const profileLine = profile?.isKid ? t('~a9149h', { name: profile.name }) : profile?.name;
+  const profileLine = profile?.isKid ? t('{name} · Kids', { name: profile.name }) : profile?.name;
   const [title, line] = user
-    ? [user.username || t('~isz31z'), profileLine || user.email || t('~16452cr')]
-    : [t('~18xko8c'), t('~1f1n29')];
+    ? [user.username || t('Account'), profileLine || user.email || t('Tap to switch profiles')]
+    : [t('Sign In'), t('Sync your data across devices.')];
   const [initial = 'A'] = user?.username || user?.email || '';
   return (
     <Pressable

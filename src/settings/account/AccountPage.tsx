@@ -20,29 +20,37 @@ export function AccountPage() {
   if (!user) {
     return (
       <SettingsGroup>
-        <Row icon={LogIn} label={t('~yztf9x')} sublabel={t('~aw68br')} onPress={resetToAuth} last />
+        <Row
+          icon={LogIn}
+          label={t('Sign in or create an account')}
+          sublabel={t('Sync your library across devices.')}
+          onPress={resetToAuth}
+          last
+        />
       </SettingsGroup>
     );
   }
   return (
     <>
-      <SettingsGroup title={t('~gxdmon')}>
+      <SettingsGroup title={t('Profiles')}>
         <Row
           icon={Users}
-          label={t('~1k58fin')}
-          sublabel={t('~c5q6u2')}
+          label={t('Manage profiles')}
+          sublabel={t('Switch profile or manage them.')}
           onPress={() => navigation.navigate('ProfileSelect', { mode: 'switch' })}
         />
         <StartModeRow isKid={profile?.isKid === true} />
         <PinRows />
       </SettingsGroup>
-      <SettingsGroup title={t('~tks02o')}>
+      <SettingsGroup title={t('Privacy')}>
         <SettingToggle
           name="errorReportingEnabled"
           icon={AlertCircle}
-          label={t('~eltomg')}
-          sublabel={t('~13c4mbj')}
-          info={t('~1wix568')}
+          label={t('Anonymous error reporting')}
+          sublabel={t('Helps us fix bugs. No account or titles.')}
+          info={t(
+            'When playback fails or the app crashes, Kinzo sends a short technical report, such as the error, app version and device model. It also counts how many videos start. It never includes your account, email or what you watch. This phone only.',
+          )}
           last
         />
       </SettingsGroup>
@@ -57,22 +65,32 @@ function StartModeRow({ isKid }: { isKid: boolean }) {
   const [mode, setMode] = useState(profileService.getStartMode);
   const row = {
     icon: UserCheck,
-    label: t('~a0hvr4'),
-    valueText: mode === 'ask' ? t('~7kt28u') : t('~11455oe'),
+    label: t('When Kinzo opens'),
+    valueText: mode === 'ask' ? t('Ask|who watches') : t('Last profile'),
     sublabelLines: 2,
   };
-  if (isKid) return <Row {...row} sublabel={t('~1ozsqrn')} />;
+  if (isKid) return <Row {...row} sublabel={t('Only a grown-up profile can change this.')} />;
   return (
     <ChoiceRow
       {...row}
-      sublabel={t('~16244vy')}
-      mayOpen={() => requirePin(t('~1jxnduh'))}
+      sublabel={t('On this device, when there is more than one profile.')}
+      mayOpen={() => requirePin(t('Enter the parental PIN to change who Kinzo opens as.'))}
       choices={{
         title: row.label,
-        subtitle: t('~1sotiwf'),
+        subtitle: t('Applies to this device only. With a single profile, Kinzo always opens in it.'),
         options: [
-          { id: 'ask', label: t('~3mx495'), description: t('~f2hkk4'), icon: Users },
-          { id: 'last', label: t('~1puzcb1'), description: t('~1senl9c'), icon: UserCheck },
+          {
+            id: 'ask',
+            label: t("Ask who's watching"),
+            description: t('Show the profile picker every time the app starts.'),
+            icon: Users,
+          },
+          {
+            id: 'last',
+            label: t('Continue with the last profile'),
+            description: t('Open in the profile used last on this device.'),
+            icon: UserCheck,
+          },
         ],
       }}
       selectedId={mode}
@@ -86,20 +104,26 @@ function StartModeRow({ isKid }: { isKid: boolean }) {
 
 function PinRows() {
   const { hasPin, canManagePin, openPinManager, openPinReset } = useParentalPin();
-  const state = hasPin ? t('~1gxcrk7') : t('~evkkeu');
+  const state = hasPin ? t('On') : t('Not set');
   return (
     <>
       <Row
         icon={Lock}
-        label={t('~vvs9oa')}
-        sublabel={canManagePin ? t('~b3q4q4') : KID_PIN_LOCKED_MESSAGE}
+        label={t('Parental PIN')}
+        sublabel={canManagePin ? t('Locks kid profiles and management.') : KID_PIN_LOCKED_MESSAGE}
         sublabelLines={2}
         valueText={hasPin === undefined ? undefined : state}
         onPress={canManagePin ? openPinManager : undefined}
         last={!hasPin}
       />
       {hasPin && (
-        <Row icon={Lock} label={pinResetLabel(canManagePin)} sublabel={t('~j8xl1z')} onPress={openPinReset} last />
+        <Row
+          icon={Lock}
+          label={pinResetLabel(canManagePin)}
+          sublabel={t('Reset the PIN with your account password.')}
+          onPress={openPinReset}
+          last
+        />
       )}
     </>
   );

@@ -72,14 +72,14 @@ function TrackerRows({ onOpen }: { onOpen: (id: TrackerId) => void }) {
   const trackers = useTrackers();
   const listed = TRACKER_LIST.filter((info) => isTrackerListed(info, trackers[info.id].status));
   return (
-    <SettingsGroup title={t('~7wdh8t')} description={t('~jb1p93')}>
+    <SettingsGroup title={t('Tracker accounts')} description={t('Keep your watch history and watchlist in sync.')}>
       {listed.map(({ id, name, showNewBadge }, place) => (
         <Row
           key={id}
           icon={TRACKER_ICONS[id]}
           bareIcon
           label={name}
-          badge={showNewBadge && <LabelPill text={t('~291szo')} />}
+          badge={showNewBadge && <LabelPill text={t('NEW')} />}
           valueText={trackerConnectionValue(trackers[id].status, trackers[id].error)}
           onPress={() => onOpen(id)}
           last={place === listed.length - 1}

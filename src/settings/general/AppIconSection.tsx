@@ -48,21 +48,21 @@ export function AppIconSection() {
   function choose(id: AppIconId): void {
     if (id === current) return;
     showDialog({
-      title: t('~xo5hei', { appIconName: appIconName(id) }),
+      title: t('Use the {appIconName} icon?', { appIconName: appIconName(id) }),
       message: APP_ICON_CHANGE_NOTE,
       icon: Smartphone,
-      actions: [{ label: t('~korxk4') }, { label: t('~1l7ie3x'), onPress: () => void apply(id) }],
+      actions: [{ label: t('Cancel') }, { label: t('Change icon'), onPress: () => void apply(id) }],
     });
   }
 
   return (
-    <ModalRow icon={Smartphone} label={t('~ko7vt5')} valueText={current ? appIconName(current) : undefined} last>
+    <ModalRow icon={Smartphone} label={t('App icon')} valueText={current ? appIconName(current) : undefined} last>
       <View style={styles.picker}>
         {suggested !== current && (
           <Pressable role="button" disabled={isApplying} onPress={() => choose(suggested)} style={styles.shortcut}>
             <Image aria-hidden source={brandImage('icon', suggested)} style={styles.smallIcon} />
             <View style={styles.words}>
-              <Text style={styles.title}>{t('~1tl72lr')}</Text>
+              <Text style={styles.title}>{t('Match my theme')}</Text>
               <Text style={styles.note}>{appIconName(suggested)}</Text>
             </View>
             <ChevronRight size={16} color={colors.textSecondary} />
@@ -77,7 +77,7 @@ export function AppIconSection() {
                 key={id}
                 {...state}
                 columns={4}
-                label={id === suggested ? t('~1jr5fnc', { name }) : t('~p0ih2w', { name })}
+                label={id === suggested ? t('{name} icon. Matches your theme.', { name }) : t('{name} icon.', { name })}
                 disabled={isApplying}
                 onPress={() => choose(id)}
                 style={styles.card}
@@ -92,7 +92,9 @@ export function AppIconSection() {
           })}
         </PickerGrid>
         <Text style={styles.note}>{`${APP_ICON_CHANGE_NOTE} ${APP_ICON_APPLY_NOTE}`}</Text>
-        {change?.hasFailed && !isApplying && <PickerFailure text={t('~1iegbt0')} />}
+        {change?.hasFailed && !isApplying && (
+          <PickerFailure text={t('The icon could not be changed. Please try again.')} />
+        )}
       </View>
     </ModalRow>
   );

@@ -13,36 +13,51 @@ export function GeneralPage() {
   const { settings, updateSettings } = useSettings();
   return (
     <>
-      <SettingsGroup title={t('~1e74dsg')}>
+      <SettingsGroup title={t('Appearance')}>
         <ThemeSection last={!I18N_DEV && !appIconSupported} />
         {I18N_DEV && <LanguageSection last={!appIconSupported} />}
         {appIconSupported && <AppIconSection />}
       </SettingsGroup>
-      <SettingsGroup title={t('~1jwecsi')}>
-        <ModalRow icon={Package} label={t('~1ymeb8q')} sublabel={t('~1rrizdn')}>
+      <SettingsGroup title={t('Home page')}>
+        <ModalRow icon={Package} label={t('Rows on Home')} sublabel={t('Reorder or hide your home rows.')}>
           <HomeRowOrderEditor />
         </ModalRow>
         <ChoiceRow
           icon={Play}
-          label={t('~1ghsz00')}
+          label={t('Continue watching layout')}
           choices={{
-            title: t('~1ff8wol'),
-            subtitle: t('~kokqt3'),
+            title: t('Continue Watching layout'),
+            subtitle: t('How Continue Watching cards look on the home screen.'),
             options: [
-              { id: 'default', label: t('~1u8qn3j'), description: t('~j125e5'), icon: Play },
-              { id: 'horizontal-poster', label: t('~3jz8ov'), description: t('~1k4yaeq'), icon: Play },
-              { id: 'horizontal-backdrop', label: t('~id2io7'), description: t('~gdmmiw'), icon: Play },
+              {
+                id: 'default',
+                label: t('Classic'),
+                description: t('Classic backdrop cards stacked vertically.'),
+                icon: Play,
+              },
+              {
+                id: 'horizontal-poster',
+                label: t('Poster and info'),
+                description: t('Poster thumbnail with show info on the right.'),
+                icon: Play,
+              },
+              {
+                id: 'horizontal-backdrop',
+                label: t('Backdrop'),
+                description: t('Full backdrop with title and progress overlay.'),
+                icon: Play,
+              },
             ],
           }}
           selectedId={settings.continueWatchingLayout}
-          unknownLabel={t('~1u8qn3j')}
+          unknownLabel={t('Classic')}
           onChoose={(continueWatchingLayout) => updateSettings({ continueWatchingLayout })}
         />
-        <SettingToggle name="showFriendsOnHome" icon={Users} label={t('~mxfe27')} last />
+        <SettingToggle name="showFriendsOnHome" icon={Users} label={t('Friends button on Home')} last />
       </SettingsGroup>
-      <SettingsGroup title={t('~m52yr0')}>
-        <SettingToggle name="showRatingsOnPosters" icon={Star} label={t('~mg2d29')} />
-        <SettingToggle name="blurUnwatchedEpisodes" icon={EyeOff} label={t('~1tatipn')} last />
+      <SettingsGroup title={t('Posters and episodes')}>
+        <SettingToggle name="showRatingsOnPosters" icon={Star} label={t('Show ratings on posters')} />
+        <SettingToggle name="blurUnwatchedEpisodes" icon={EyeOff} label={t('Blur unwatched episode thumbnails')} last />
       </SettingsGroup>
     </>
   );
@@ -50,7 +65,7 @@ export function GeneralPage() {
 
 function LanguageSection({ last }: { last: boolean }) {
   const { settings, updateSettings } = useSettings();
-  const options = [{ code: '', name: t('~xzsg1i') }, ...ENABLED_LOCALES].map(({ code, name }) => ({
+  const options = [{ code: '', name: t('System default') }, ...ENABLED_LOCALES].map(({ code, name }) => ({
     id: code,
     label: name,
     icon: Globe,
@@ -58,9 +73,9 @@ function LanguageSection({ last }: { last: boolean }) {
   return (
     <ChoiceRow
       icon={Globe}
-      label={t('~xorwp8')}
-      sublabel={t('~o5x47c')}
-      choices={{ title: t('~xorwp8'), options }}
+      label={t('Language')}
+      sublabel={t('The language Kinzo uses for this profile.')}
+      choices={{ title: t('Language'), options }}
       selectedId={settings.uiLanguage ?? ''}
       onChoose={(uiLanguage) => updateSettings({ uiLanguage })}
       last={last}

@@ -37,9 +37,9 @@ export function HomeRowOrderEditor() {
   return (
     <>
       <Text role="heading" style={styles.heading}>
-        {t('~odecr9')}
+        {t('Homepage customization')}
       </Text>
-      <Text style={styles.note}>{t('~j7s9vn')}</Text>
+      <Text style={styles.note}>{t('Order and hide the rows shown on your home screen')}</Text>
       <View role="list" style={styles.list}>
         {order.map((id, place) => {
           const label = homeRowLabel(id, titles);
@@ -63,13 +63,13 @@ export function HomeRowOrderEditor() {
               />
               <MoveButton
                 icon={ChevronUp}
-                label={t('~1rcz537', { label })}
+                label={t('Move {label} up', { label })}
                 disabled={place === 0}
                 onPress={() => move(id, -1)}
               />
               <MoveButton
                 icon={ChevronDown}
-                label={t('~1oo7lc0', { label })}
+                label={t('Move {label} down', { label })}
                 disabled={place === order.length - 1}
                 onPress={() => move(id, 1)}
               />

@@ -35,8 +35,8 @@ export function ThemeSection({ last }: { last: boolean }) {
   return (
     <ModalRow
       icon={Palette}
-      label={t('~11xwdvm')}
-      valueText={render ? t('~tl0llc') : THEME_CATALOG[shownId].name}
+      label={t('Theme')}
+      valueText={render ? t('Christmas') : THEME_CATALOG[shownId].name}
       last={last}
     >
       <View style={styles.picker}>
@@ -66,7 +66,7 @@ export function ThemeSection({ last }: { last: boolean }) {
             );
           })}
         </PickerGrid>
-        {hasFailed && <PickerFailure text={t('~zyobk4')} />}
+        {hasFailed && <PickerFailure text={t('That theme could not be saved. Check your connection and try again.')} />}
       </View>
     </ModalRow>
   );

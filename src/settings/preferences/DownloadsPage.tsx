@@ -10,11 +10,16 @@ export function DownloadsPage() {
   return (
     <>
       <SettingsGroup>
-        <SettingToggle name="downloadsEnabled" icon={CloudDownload} label={t('~1a0hwzp')} sublabel={t('~1ujmc4u')} />
-        <SettingToggle name="downloadWifiOnly" icon={Wifi} label={t('~1ozmmll')} last />
+        <SettingToggle
+          name="downloadsEnabled"
+          icon={CloudDownload}
+          label={t('Offline downloads')}
+          sublabel={t('Show the Download button.')}
+        />
+        <SettingToggle name="downloadWifiOnly" icon={Wifi} label={t('Download on Wi-Fi only')} last />
       </SettingsGroup>
       <SettingsGroup>
-        <Row icon={HardDrive} label={t('~3q7t1i')} onPress={() => navigation.navigate('Downloads')} last />
+        <Row icon={HardDrive} label={t('Manage downloads')} onPress={() => navigation.navigate('Downloads')} last />
       </SettingsGroup>
     </>
   );

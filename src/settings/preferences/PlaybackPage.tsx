@@ -19,55 +19,83 @@ import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { ChoiceRow, ModalRow, SettingToggle } from '../settingControls';
 
 function badgesValue(ruleset: BadgeRuleset | null): string {
-  if (!ruleset) return t('~1x3ah2c');
+  if (!ruleset) return t('None');
   // A record from another device is not checked on its way in.
   const count = ruleset.enabled === false ? 0 : ruleset.rules?.length;
-  return count ? t('~1tv3dg2', { badgeRuleCount: String(count) }) : t('~fxhfhn');
+  return count ? t('{badgeRuleCount} active', { badgeRuleCount: String(count) }) : t('Off');
 }
 
 export function PlaybackPage() {
   const { settings, updateSettings } = useSettings();
   return (
     <>
-      <SettingsGroup title={t('~1tdmdek')}>
-        <SettingToggle name="autoPlay" icon={Play} label={t('~si4kkh')} sublabel={t('~u6f924')} info={t('~qupmpe')} />
+      <SettingsGroup title={t('Autoplay')}>
+        <SettingToggle
+          name="autoPlay"
+          icon={Play}
+          label={t('Auto play')}
+          sublabel={t('Play the best source by itself.')}
+          info={t('Play the best source by itself as soon as no other addon can beat it. Off: you pick from the list.')}
+        />
         <SettingToggle
           name="autoSwitchSource"
           sublabelLines={2}
           icon={RefreshCw}
-          label={t('~1mi19bo')}
-          sublabel={t('~16zjo9e')}
-          info={t('~1kwfr8w')}
+          label={t('Try another source automatically')}
+          sublabel={t('When the source it picked does not play.')}
+          info={t(
+            'When a source the app picked does not play, the next one is tried. A source you pick yourself is never switched; you get the choice.',
+          )}
         />
-        <SettingToggle name="autoPlayNext" icon={SkipForward} label={t('~1oshjbp')} />
-        <SettingToggle name="skipIntro" icon={FastForward} label={t('~fv6tyt')} sublabel={t('~1g66sjn')} last />
+        <SettingToggle name="autoPlayNext" icon={SkipForward} label={t('Auto play next episode')} />
+        <SettingToggle
+          name="skipIntro"
+          icon={FastForward}
+          label={t('Auto skip intro')}
+          sublabel={t('Skips intros when their timing is known.')}
+          last
+        />
       </SettingsGroup>
-      <SettingsGroup title={t('~7gxw34')}>
+      <SettingsGroup title={t('Sources')}>
         <ChoiceRow
           icon={SlidersHorizontal}
-          label={t('~1kb2kdm')}
-          sublabel={t('~unutt0')}
+          label={t('Source ordering')}
+          sublabel={t('The order sources are listed in.')}
           sublabelLines={2}
           choices={{
-            title: t('~1kb2kdm'),
-            subtitle: t('~1fyl3y5'),
+            title: t('Source ordering'),
+            subtitle: t(
+              'How sources are ordered. Best quality first ranks them; Addon order shows them exactly as your addons send them.',
+            ),
             options: [
-              { id: 'quality', label: t('~12n4c85'), description: t('~ez3vio'), icon: SlidersHorizontal },
-              { id: 'addon', label: t('~1n9xjtd'), description: t('~42hnak'), icon: Package },
+              {
+                id: 'quality',
+                label: t('Best quality first'),
+                description: t('Ranked with the best on top.'),
+                icon: SlidersHorizontal,
+              },
+              {
+                id: 'addon',
+                label: t('Addon order'),
+                description: t('Shown exactly as your addons provide them.'),
+                icon: Package,
+              },
             ],
           }}
           selectedId={settings.streamSorting}
-          unknownLabel={t('~12n4c85')}
+          unknownLabel={t('Best quality first')}
           onChoose={(streamSorting) => updateSettings({ streamSorting })}
         />
         <ChoiceRow
           icon={HardDrive}
-          label={t('~mhw39g')}
-          sublabel={t('~1b2x1lx')}
+          label={t('Max file size')}
+          sublabel={t('Larger sources are tried last on this device.')}
           sublabelLines={2}
           choices={{
-            title: t('~mhw39g'),
-            subtitle: t('~wwkd'),
+            title: t('Max file size'),
+            subtitle: t(
+              'Applies to this device only. Larger sources stay in the list but sort last, and are only played when nothing smaller is available.',
+            ),
             options: MAX_FILE_SIZE_OPTIONS_GB.map((gb) => ({
               id: String(gb),
               label: maxFileSizeLabel(gb),
@@ -79,8 +107,8 @@ export function PlaybackPage() {
         />
         <ModalRow
           icon={Tag}
-          label={t('~1v4rky9')}
-          sublabel={t('~1g1g4lo')}
+          label={t('Custom badges')}
+          sublabel={t('Add custom labels to sources.')}
           valueText={badgesValue(settings.badgeRuleset)}
           last
         >

@@ -22,41 +22,44 @@ export function SubtitlesPage() {
   const { settings, updateSettings } = useSettings();
   const { subtitlesOffByDefault, subtitles, secondarySubtitleLanguage } = settings;
   const startMode = subtitleStartModeFromFlags({ subtitlesOffByDefault, autoLoad: readSubtitleAutoLoad(subtitles) });
-  const languages = languageChoices(t('~1gugxtb'), MessageSquare);
+  const languages = languageChoices(t('Subtitle language'), MessageSquare);
   return (
     <>
-      <SettingsGroup title={t('~126q7d1')}>
+      <SettingsGroup title={t('Languages')}>
         <ChoiceRow
           icon={Globe}
-          label={t('~1gugxtb')}
+          label={t('Subtitle language')}
           choices={languages}
           selectedId={settings.subtitleLanguage}
           onChoose={(subtitleLanguage) => updateSettings({ subtitleLanguage })}
         />
         <ChoiceRow
           icon={Globe}
-          label={t('~xsg9io')}
+          label={t('Second subtitle language')}
           choices={{
-            title: t('~xsg9io'),
-            subtitle: t('~kkzy5s'),
-            options: [
-              { id: SECONDARY_SUBTITLE_NONE_ID, label: t('~1x3ah2c'), icon: MessageSquare },
-              ...languages.options,
-            ],
+            title: t('Second subtitle language'),
+            subtitle: t('Loads automatically when a video has no subtitles in your main language.'),
+            options: [{ id: SECONDARY_SUBTITLE_NONE_ID, label: t('None'), icon: MessageSquare }, ...languages.options],
           }}
           selectedId={secondarySubtitlePickerId(secondarySubtitleLanguage)}
           unknownLabel={secondarySubtitleLanguage}
           onChoose={(id) => updateSettings({ secondarySubtitleLanguage: id === SECONDARY_SUBTITLE_NONE_ID ? '' : id })}
         />
-        <SettingToggle name="preferHearingImpaired" icon={Ear} label={t('~khmnkd')} sublabel={t('~e7dmjy')} last />
+        <SettingToggle
+          name="preferHearingImpaired"
+          icon={Ear}
+          label={t('Prefer hearing impaired (SDH)')}
+          sublabel={t('Prefer subtitles that describe sounds.')}
+          last
+        />
       </SettingsGroup>
-      <SettingsGroup title={t('~1qodduu')}>
+      <SettingsGroup title={t('Behaviour')}>
         <ChoiceRow
           icon={startIcon(startMode)}
-          label={t('~1m1bcoq')}
+          label={t('When a video starts')}
           choices={{
-            title: t('~1m1bcoq'),
-            subtitle: t('~ck9bw5'),
+            title: t('When a video starts'),
+            subtitle: t("Best match picks the file's own subtitle or an addon subtitle in your language."),
             options: subtitleStartOptions().map((option) => ({ ...option, icon: startIcon(option.id) })),
           }}
           selectedId={startMode}
@@ -66,17 +69,19 @@ export function SubtitlesPage() {
           name="subtitleAutoSync"
           sublabelLines={2}
           icon={RefreshCw}
-          label={t('~ffnxz5')}
-          sublabel={t('~dfcmw8')}
-          info={t('~qoissm')}
+          label={t('Sync addon subtitles automatically')}
+          sublabel={t('Lines up addon subtitles with the video.')}
+          info={t(
+            'Works when the video has its own subtitle track to line up with. You can undo it from the subtitle list.',
+          )}
           last
         />
       </SettingsGroup>
-      <SettingsGroup title={t('~12atjvc')}>
+      <SettingsGroup title={t('Look')}>
         <Row
           icon={Type}
-          label={t('~oqvkf1')}
-          sublabel={t('~13w4d4l')}
+          label={t('Subtitle appearance')}
+          sublabel={t('Size, height, text, outline and background.')}
           onPress={() => navigation.navigate('SubtitleSettings')}
           last
         />

@@ -11,6 +11,6 @@ const PICKER_LANGUAGES = SUBTITLE_LANGUAGES.filter(({ family }) => !family).map(
 
 export const languageChoices = (title: string, icon: Icon): Choices<string> => ({
   title,
-  subtitle: t('~6yxk6a'),
+  subtitle: t('Kinzo picks this language automatically whenever a stream offers it.'),
   options: PICKER_LANGUAGES.map(({ code, name }) => ({ id: code, label: name, value: code.toUpperCase(), icon })),
 });

@@ -17,52 +17,52 @@ export function SocialPage() {
   const openFriends = () => navigation.navigate('Friends');
   return (
     <>
-      <SettingsGroup title={t('~vgm9nn')}>
+      <SettingsGroup title={t('You')}>
         <Row
           icon={AtSign}
-          label={t('~1szuc1f')}
-          sublabel={t('~1y0jryi')}
+          label={t('Account username')}
+          sublabel={t('The name friends see. It cannot be changed.')}
           sublabelLines={2}
-          valueText={user?.username ? `@${user.username}` : t('~evkkeu')}
+          valueText={user?.username ? `@${user.username}` : t('Not set')}
           last={!code}
         />
         {code && <AppFriendCodeRow code={code} />}
       </SettingsGroup>
-      <SettingsGroup title={t('~fmacp7')}>
-        <Row icon={Users} label={t('~fmacp7')} onPress={openFriends} />
+      <SettingsGroup title={t('Friends')}>
+        <Row icon={Users} label={t('Friends')} onPress={openFriends} />
         {user && (
           <>
             <PrivacyRow
               name="activity_visible"
               owners={[user.id, profileId]}
               icon={Eye}
-              label={t('~cl2yf6')}
-              sublabel={t('~po44of')}
-              info={t('~qik74r')}
+              label={t('Show activity to friends')}
+              sublabel={t('Friends see what you are watching.')}
+              info={t('Let your friends see what you are currently watching.')}
             />
             <PrivacyRow
               name="findable_by_name"
               owners={[user.id]}
               icon={AtSign}
-              label={t('~nheb0m')}
-              sublabel={t('~1c0othf')}
-              info={t('~1fjxqso')}
+              label={t('Others can add me by name')}
+              sublabel={t('Friends can find you by account name.')}
+              info={t('People who know your account name can send you a friend request.')}
             />
             <PrivacyRow
               name="kids_activity"
               owners={[user.id, profileId]}
               icon={Eye}
-              label={t('~1ki38cu')}
-              sublabel={t('~v7xbgx')}
-              info={t('~1ggf81c')}
+              label={t('Kids activity sharing')}
+              sublabel={t('Off by default: kids stay hidden.')}
+              info={t('When off (default), what a kids profile watches is never shown to friends.')}
             />
           </>
         )}
         <Row
           icon={Tv}
-          label={t('~hcm253')}
-          badge={<LabelPill quiet text={t('~d93fvh')} />}
-          sublabel={t('~48lfxy')}
+          label={t('Watch Party')}
+          badge={<LabelPill quiet text={t('BETA')} />}
+          sublabel={t('Start or join from Friends. Invites and the room code live there.')}
           sublabelLines={2}
           onPress={openFriends}
           last

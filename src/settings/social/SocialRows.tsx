@@ -32,12 +32,12 @@ export function AppFriendCodeRow({ code }: { code: string }) {
   return (
     <Row
       icon={AtSign}
-      label={t('~82qltx')}
+      label={t('Friend code')}
       sublabel={formatFriendCode(code)}
       onPress={() => void copy()}
       right={
         <Text role="status" style={styles.copy}>
-          {isCopied ? t('~leo8cy') : t('~1f66gjn')}
+          {isCopied ? t('Copied!') : t('Copy')}
         </Text>
       }
       last
@@ -59,7 +59,7 @@ export function PrivacyRow({ name, owners, ...row }: RowProps & { name: PrivacyS
   const { position, isOffered, isRefused, read, move } = useStore(switchOf(name, owners));
   useEffect(() => void read(), [read]);
   if (!isOffered) return null;
-  if (isRefused) return <Row icon={EyeOff} label={row.label} sublabel={t('~jnvc1t')} />;
+  if (isRefused) return <Row icon={EyeOff} label={row.label} sublabel={t('Main profile only.')} />;
   return (
     <ToggleRow {...row} value={position ?? false} pending={position === null} onToggle={(isOn) => void move(isOn)} />
   );

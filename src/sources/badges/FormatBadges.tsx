@@ -25,12 +25,12 @@ export function FormatBadges({ info }: { info: ParsedStreamInfo }) {
   const hasNamedHdr = hasDolbyVision || hasHDR10Plus || hasHDR10 || hasHLG;
   const badges: [label: string | false | null, style?: TextStyle][] = [
     [info.source, info.isJunk ? pills.junk : pills.amber],
-    [info.isRemux && t('~1t9zbdb'), pills.amber],
+    [info.isRemux && t('Remux'), pills.amber],
     [hasDolbyVision && 'Dolby Vision', pills.dolbyVision],
     [hasHDR10Plus && 'HDR10+', pills.amber],
-    [hasHDR10 && t('~1u2y5uh'), pills.amber],
-    [hasHLG && t('~xqzfdz'), pills.hlg],
-    [info.isHDR && !hasNamedHdr && t('~ngmp4g'), pills.amber],
+    [hasHDR10 && t('HDR10'), pills.amber],
+    [hasHLG && t('HLG'), pills.hlg],
+    [info.isHDR && !hasNamedHdr && t('HDR'), pills.amber],
     [hasAtmos && 'Atmos', pills.atmos],
     [info.videoCodec],
     [!hasAtmos && info.audioCodec],

@@ -29,14 +29,20 @@ export function StreamBadgesCard() {
     const { length } = badgeRuleset.rules;
     updateSettings({ badgeRuleset });
     setInput('');
-    setOutcome({ kind: 'good', text: t('~q56lor', { length: String(length), lengthCount: length }) });
+    setOutcome({
+      kind: 'good',
+      text: t('Imported {lengthCount, plural, one {{length} badge rule} other {{length} badge rules}}.', {
+        length: String(length),
+        lengthCount: length,
+      }),
+    });
   };
   const startImport = async () => {
-    if (!input.trim()) return setOutcome({ kind: 'error', text: t('~1a25tra') });
+    if (!input.trim()) return setOutcome({ kind: 'error', text: t('Paste a ruleset URL or JSON to import.') });
     setBusy(true);
     setOutcome(null);
     await importRuleset(input.trim(), httpRequest).then(onImported, (error: Error) =>
-      setOutcome({ kind: 'error', text: error.message || t('~19h42cf') }),
+      setOutcome({ kind: 'error', text: error.message || t('Failed to import ruleset.') }),
     );
     setBusy(false);
   };
@@ -47,20 +53,24 @@ export function StreamBadgesCard() {
 
   return (
     <View style={styles.card}>
-      <Text style={styles.note}>{t('~27a591')}</Text>
+      <Text style={styles.note}>
+        {t(
+          'Import a custom badge ruleset (URL or JSON) to show extra badges on sources. The default badges stay on when no ruleset is active.',
+        )}
+      </Text>
       {ruleset ? (
         <>
           <RulesetSwitch
             ruleset={ruleset}
             onToggle={(enabled) => updateSettings({ badgeRuleset: { ...ruleset, enabled } })}
           />
-          <NimboButton kind="danger" label={t('~199ir8f')} onPress={remove} />
+          <NimboButton kind="danger" label={t('Remove Ruleset')} onPress={remove} />
           <BadgePreview ruleset={ruleset} />
         </>
       ) : (
         <>
           <FormField
-            label={t('~dclzcn')}
+            label={t('Paste a ruleset URL or JSON')}
             multiline
             autoCapitalize="none"
             autoCorrect={false}
@@ -69,7 +79,11 @@ export function StreamBadgesCard() {
             onChangeText={setInput}
             style={styles.input}
           />
-          <NimboButton label={isBusy ? t('~13eimfi') : t('~1kvt7q4')} disabled={isBusy} onPress={startImport} />
+          <NimboButton
+            label={isBusy ? t('Importing...') : t('Import Ruleset')}
+            disabled={isBusy}
+            onPress={startImport}
+          />
         </>
       )}
       {outcome && <FormNotice {...outcome} />}
@@ -83,13 +97,16 @@ function RulesetSwitch({ ruleset, onToggle }: { ruleset: BadgeRuleset; onToggle:
   return (
     <View style={styles.line}>
       <View style={styles.texts}>
-        <Text style={styles.title}>{t('~1v4rky9')}</Text>
+        <Text style={styles.title}>{t('Custom badges')}</Text>
         <Text style={styles.note}>
-          {t('~lquwzu', { ruleCount: String(count), ruleCountCount: count, when: String(!!ruleset.source) })}
+          {t(
+            '{ruleCountCount, plural, one {{ruleCount} rule} other {{ruleCount} rules}} imported{when, select, true { from a URL} other {}}. Turn off to fall back to the default badges without removing your ruleset.',
+            { ruleCount: String(count), ruleCountCount: count, when: String(!!ruleset.source) },
+          )}
         </Text>
       </View>
       <Switch
-        aria-label={t('~1v4rky9')}
+        aria-label={t('Custom badges')}
         value={ruleset.enabled !== false}
         onValueChange={onToggle}
         thumbColor="#fff"
@@ -102,9 +119,9 @@ function RulesetSwitch({ ruleset, onToggle }: { ruleset: BadgeRuleset; onToggle:
 function BadgePreview({ ruleset }: { ruleset: BadgeRuleset }) {
   return badgePreviewRows(ruleset).map(({ label, badges }) => (
     <View key={label} style={styles.line}>
-      <Text style={[styles.note, styles.sample]}>{t('~s3qa9o', { label })}</Text>
+      <Text style={[styles.note, styles.sample]}>{t('{label} sample', { label })}</Text>
       <View style={styles.badges}>
-        {badges.length === 0 && <Text style={styles.note}>{t('~1bz2rti')}</Text>}
+        {badges.length === 0 && <Text style={styles.note}>{t('Built-in labels')}</Text>}
         {badges.map((rule, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id
           <CustomBadge key={place} rule={rule} />

@@ -49,12 +49,12 @@ export function AllChip({ count, variant, selected, onPress }: ChipProps & { cou
   return (
     <Pressable
       role="button"
-      accessibilityHint={addonChipA11yLabel({ name: t('~b2ixgd'), state: 'ready', count })}
+      accessibilityHint={addonChipA11yLabel({ name: t('All'), state: 'ready', count })}
       {...{ 'aria-pressed': selected }}
       onPress={onPress}
       style={look.frame}
     >
-      <Text style={look.name}>{t('~b2ixgd')}</Text>
+      <Text style={look.name}>{t('All')}</Text>
       <Text style={look.count}>{count}</Text>
     </Pressable>
   );

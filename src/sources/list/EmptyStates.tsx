@@ -47,7 +47,7 @@ export function ScanEndBlock({ onRetry, ...texts }: Omit<EmptyBlockProps, 'icon'
   const styles = useThemedStyles(themedStyles);
   return (
     <EmptyBlock icon={AlertCircle} {...texts}>
-      <NimboButton label={t('~1gk1epg')} onPress={onRetry} style={styles.retry} />
+      <NimboButton label={t('Retry')} onPress={onRetry} style={styles.retry} />
     </EmptyBlock>
   );
 }

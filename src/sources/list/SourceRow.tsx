@@ -155,7 +155,7 @@ function SourceTags({ stream, badgeRuleset, showsP2p, isExternal }: SourceTagsPr
   return (
     <View style={tagStyles.tags}>
       {showsP2p && <FormatPill label={P2P_CHIP_LABEL} style={pills.atmos} />}
-      {isExternal && <IconTag icon={ExternalLink} label={t('~1v7z0u7')} look={pills.amber} />}
+      {isExternal && <IconTag icon={ExternalLink} label={t('External')} look={pills.amber} />}
       {custom ? (
         // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id
         custom.map((rule, place) => <CustomBadge key={place} rule={rule} />)

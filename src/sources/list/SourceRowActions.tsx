@@ -16,10 +16,10 @@ export function DownloadControl({ state, onPress }: { state: RowDownloadState; o
   const { primary, iconStrong } = useThemeColors();
   const label =
     state.kind === 'progress'
-      ? t('~1nqidk1', { label: state.label })
+      ? t('Downloading {label}. Open Downloads', { label: state.label })
       : state.kind === 'saved'
-        ? t('~15gyni2')
-        : t('~1ubdbco');
+        ? t('Saved. Open Downloads')
+        : t('Download');
   return (
     <Pressable role="button" aria-label={label} hitSlop={8} onPress={onPress} style={[styles.round, styles.download]}>
       {state.kind === 'idle' && <Download size={16} color={iconStrong} />}

@@ -34,13 +34,43 @@ export function rowDownloadState(
 }
 
 const RESULT_NOTICES: Record<DownloadStartResult | 'already-saved', () => SourceNotice> = {
-  started: () => ({ title: t('~obroyo'), message: t('~111i5iw'), mark: 'download' }),
-  queued: () => ({ title: t('~f3981c'), message: t('~13nq4zh'), mark: 'download' }),
-  'already-saved': () => ({ title: t('~mm4dm0'), message: t('~dioe5l'), mark: 'download' }),
-  'already-this-source': () => ({ title: t('~185lxu3'), message: t('~vyio4m'), mark: 'download' }),
-  'exists-other-source': () => ({ title: t('~1wru4le'), message: t('~1qw7fyf'), mark: 'alert' }),
-  'no-space': () => ({ title: t('~1bab04i'), message: t('~11rr75q'), mark: 'alert' }),
-  unavailable: () => ({ title: 'Downloads unavailable', message: t('~10ezpdz'), mark: 'alert' }),
+  started: () => ({
+    title: t('Saving offline'),
+    message: t('It’s downloading. When it finishes you can play it offline from this screen.'),
+    mark: 'download',
+  }),
+  queued: () => ({
+    title: t('Added to the queue'),
+    message: t('Two downloads are already running. This one starts by itself when one of them finishes.'),
+    mark: 'download',
+  }),
+  'already-saved': () => ({
+    title: t('Already saved'),
+    message: t('This source is already saved offline.'),
+    mark: 'download',
+  }),
+  'already-this-source': () => ({
+    title: t('Already downloading'),
+    message: t('This source is already downloading.'),
+    mark: 'download',
+  }),
+  'exists-other-source': () => ({
+    title: t('A different source is downloading'),
+    message: t(
+      'Only one saved file per episode is supported. Remove the other download in Downloads before saving this source.',
+    ),
+    mark: 'alert',
+  }),
+  'no-space': () => ({
+    title: t('Not enough space'),
+    message: t('There is not enough free storage on this device to download this. Free some space and try again.'),
+    mark: 'alert',
+  }),
+  unavailable: () => ({
+    title: 'Downloads unavailable',
+    message: t('Offline downloads need the downloads module enabled in this build.'),
+    mark: 'alert',
+  }),
 };
 
 interface DownloadFacts {
@@ -53,11 +83,27 @@ interface DownloadFacts {
 /** Saves a row for offline use. The answer is what to tell the viewer. */
 export async function downloadFromList(row: AddonStream, index: number, facts: DownloadFacts): Promise<SourceNotice> {
   const { params, settings, network, downloads } = facts;
-  if (!network.isConnected) return { title: t('~vfm978'), message: t('~1uh4ymd'), mark: 'offline' };
+  if (!network.isConnected)
+    return {
+      title: t('No connection'),
+      message: t('Connect to the internet to save this for offline.'),
+      mark: 'offline',
+    };
   if (settings.downloadWifiOnly && !network.isWifi)
-    return { title: t('~y93284'), message: t('~16rkr4z'), mark: 'no-wifi' };
+    return {
+      title: t('Wi-Fi only'),
+      message: t(
+        'Downloads are set to Wi-Fi only. Connect to Wi-Fi, or turn off “Download on Wi-Fi only” in Settings.',
+      ),
+      mark: 'no-wifi',
+    };
   const primary = resolvePlayerSession(row, settings)?.primary;
-  if (primary?.videoType !== 'progressive') return { title: t('~1memh1l'), message: t('~lwwxjj'), mark: 'alert' };
+  if (primary?.videoType !== 'progressive')
+    return {
+      title: t('Can’t save this source'),
+      message: t('This source can only be streamed. Pick a direct (progressive) source to make it available offline.'),
+      mark: 'alert',
+    };
 
   const key = downloadKeyOf(params);
   const identity = titleIdentity(params);
@@ -67,9 +113,9 @@ export async function downloadFromList(row: AddonStream, index: number, facts: D
     key,
     ...identity,
     type: params.type,
-    title: params.title || row.name || t('~o8aycm'),
+    title: params.title || row.name || t('Untitled'),
     ...(episode !== undefined && {
-      subtitle: t('~1ewas3a', { season: String(season), episode: String(episode) }),
+      subtitle: t('S{season} E{episode}', { season: String(season), episode: String(episode) }),
       episodeTitle: params.episodeTitle,
     }),
     poster: params.poster,

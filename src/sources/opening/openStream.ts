@@ -37,14 +37,15 @@ interface OpenRequest {
 /** When it has "ended", the viewer was told why, or the row has opened outside the app. */
 type OpenOutcome = { kind: 'player'; params: PlayerRouteParams } | { kind: 'no-sharers' | 'ended' };
 
-const cannotPlay = () => ({ title: t('~zjxr0b'), message: t('~1csw4yu'), mark: 'alert' }) as const;
+const cannotPlay = () =>
+  ({ title: t('Cannot play this source'), message: t('Try another source.'), mark: 'alert' }) as const;
 
 async function openOutside(row: AddonStream, { playVideoSiteId, openLink, showNotice }: OpenStreamServices) {
   const videoId = inAppVideoId(row);
   const address = externalOpenUrl(row);
   if (address && !videoId) {
     await openLink(address).catch(() =>
-      showNotice({ title: t('~1tp4cr3'), message: t('~1l5vtba'), destructive: true }),
+      showNotice({ title: t('Error'), message: t('Could not open external link.'), destructive: true }),
     );
   } else if (!videoId || !(await playVideoSiteId(videoId))) {
     showNotice(cannotPlay());
@@ -78,7 +79,11 @@ export async function openStream(request: OpenRequest, services: OpenStreamServi
   const session = resolvePlayerSession(stream, settings);
   if (!session) {
     endPlayAttempt('unsupported');
-    services.showNotice({ title: t('~267po6'), message: t('~18ch87n'), mark: 'alert' });
+    services.showNotice({
+      title: t('Not supported'),
+      message: t('This stream has no direct HTTP video URL for the built-in players.'),
+      mark: 'alert',
+    });
     return { kind: 'ended' };
   }
   const mediaServer = 'mediaServer' in row ? row.mediaServer : undefined;

@@ -29,7 +29,7 @@ export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
           {line ?? P2P_CONNECTING}
         </Text>
       </View>
-      <NimboButton kind="secondary" label={t('~korxk4')} testID="p2p-connecting-cancel" onPress={pick.cancel} />
+      <NimboButton kind="secondary" label={t('Cancel')} testID="p2p-connecting-cancel" onPress={pick.cancel} />
     </NimboOverlay>
   );
 }

@@ -37,11 +37,19 @@ export function StreamingSettings() {
     if (!isOn || (await askP2pConsent(showNotice))) p2pService.saveP2pSettings({ enabled: isOn });
   };
   return (
-    <SettingsGroup title={t('~u9c0pu')} description={t('~8l671v')}>
+    <SettingsGroup
+      title={t('Streaming')}
+      description={t('Use a streaming server you run on this device, your computer or your home network.')}
+    >
       {servers.map((server) => (
         <ServerRow key={server} server={server} status={serverStatus[server]} />
       ))}
-      <Row icon={Plus} label={t('~gj54vu')} last={isAdding || !engineAvailable} onPress={() => setAdding(!isAdding)} />
+      <Row
+        icon={Plus}
+        label={t('Add server')}
+        last={isAdding || !engineAvailable}
+        onPress={() => setAdding(!isAdding)}
+      />
       {isAdding && <AddServerForm onAdded={() => setAdding(false)} />}
       {engineAvailable && (
         <ToggleRow
@@ -61,13 +69,13 @@ export function StreamingSettings() {
 function ServerRow({ server, status }: { server: string; status: StreamingServerStatus | undefined }) {
   const [hasSheet, setHasSheet] = useState(false);
   const name = server.replace(/^https?:\/\//, '');
-  const statusText = status === 'online' ? t('~ghqdxx') : status === 'offline' ? t('~r83dsx') : t('~un3ukn');
+  const statusText = status === 'online' ? t('Online') : status === 'offline' ? t('Offline') : t('Not checked');
   return (
     <>
       <Row
         icon={Monitor}
         label={name}
-        sublabel={t('~1pskelx')}
+        sublabel={t('Streaming server')}
         valueText={statusText}
         onPress={() => setHasSheet(true)}
       />
@@ -76,8 +84,8 @@ function ServerRow({ server, status }: { server: string; status: StreamingServer
         onClose={() => setHasSheet(false)}
         title={name}
         actions={[
-          { label: t('~9ofd2'), icon: RefreshCw, onPress: () => p2pService.checkServer(server) },
-          { label: t('~wl4yyy'), icon: Trash2, destructive: true, onPress: () => p2pService.removeServer(server) },
+          { label: t('Check again'), icon: RefreshCw, onPress: () => p2pService.checkServer(server) },
+          { label: t('Remove'), icon: Trash2, destructive: true, onPress: () => p2pService.removeServer(server) },
         ]}
       />
     </>
@@ -96,8 +104,8 @@ function AddServerForm({ onAdded }: { onAdded: () => void }) {
   return (
     <View style={styles.form}>
       <FormField
-        label={t('~1932chk')}
-        aria-label={t('~1biorab')}
+        label={t('Address, for example 192.168.1.10:11470')}
+        aria-label={t('Streaming server address')}
         testID="streaming-server-address"
         autoFocus
         autoCapitalize="none"
@@ -109,18 +117,20 @@ function AddServerForm({ onAdded }: { onAdded: () => void }) {
         onSubmitEditing={add}
         style={styles.address}
       />
-      <NimboButton label={t('~m6ugst')} testID="streaming-server-add" onPress={add} />
-      <FormNotice text={isRefused ? t('~1ixju3w') : undefined} />
+      <NimboButton label={t('Add')} testID="streaming-server-add" onPress={add} />
+      <FormNotice text={isRefused ? t('That address does not work. Example: 192.168.1.10:11470') : undefined} />
     </View>
   );
 }
 
 function clearingNotice(freed: number | 'busy' | 'failed'): SourceNotice {
-  if (freed === 'busy') return { title: t('~oqwser'), message: P2P_CLEAR_CACHE_BUSY };
-  if (freed === 'failed') return { title: t('~oqwser'), message: t('~s7gd05'), mark: 'alert' };
+  if (freed === 'busy') return { title: t('Clear cache'), message: P2P_CLEAR_CACHE_BUSY };
+  if (freed === 'failed')
+    return { title: t('Clear cache'), message: t('The cache could not be cleared. Try again.'), mark: 'alert' };
   return {
-    title: t('~1j83ifs'),
-    message: freed > 0 ? t('~i2g4fe', { formatBytes: formatBytes(freed) }) : t('~1nvxogj'),
+    title: t('Cache cleared'),
+    message:
+      freed > 0 ? t('{formatBytes} removed.', { formatBytes: formatBytes(freed) }) : t('The cache was already empty.'),
   };
 }
 
@@ -141,25 +151,25 @@ function EngineRows({ state }: { state: P2pState }) {
   };
   return (
     <>
-      <Row icon={Cpu} label={t('~1559awt')} valueText={profile} onPress={() => setSheet('profile')} />
+      <Row icon={Cpu} label={t('P2P profile')} valueText={profile} onPress={() => setSheet('profile')} />
       <Row
         icon={HardDrive}
-        label={t('~7fvl3g')}
-        sublabel={t('~14p0fxp')}
+        label={t('Cache')}
+        sublabel={t('Cleared after you finish watching.')}
         valueText={cache}
         onPress={() => setSheet('cache')}
       />
       <ToggleRow
         icon={Wifi}
-        label={t('~cm5orn')}
-        sublabel={t('~1174lqz')}
-        info={t('~1d9zomz')}
+        label={t('Use mobile data')}
+        sublabel={t('P2P streams can use a lot of data.')}
+        info={t('Off: P2P streams play on Wi-Fi only.')}
         value={settings.useMobileData}
         onToggle={(useMobileData) => save({ useMobileData })}
       />
       <Row
         icon={Trash2}
-        label={t('~1tmrhqr')}
+        label={t('Clear cache')}
         valueText={usage === undefined ? undefined : formatBytes(usage)}
         onPress={clear}
         last
@@ -167,8 +177,8 @@ function EngineRows({ state }: { state: P2pState }) {
       <KinzoActionSheet
         visible={sheet === 'profile'}
         onClose={() => setSheet(null)}
-        title={t('~x1mbvh', { value: profile })}
-        subtitle={t('~rjju1b')}
+        title={t('P2P profile: {value}', { value: profile })}
+        subtitle={t('Fast uses more connections and may slow other devices on your network.')}
         actions={(options?.profiles ?? []).map((id) => ({
           label: profileLabel(id),
           onPress: () => save({ profile: id }),
@@ -177,8 +187,8 @@ function EngineRows({ state }: { state: P2pState }) {
       <KinzoActionSheet
         visible={sheet === 'cache'}
         onClose={() => setSheet(null)}
-        title={t('~1f7hz2y', { value: cache })}
-        subtitle={t('~1m2mmec')}
+        title={t('Cache: {value}', { value: cache })}
+        subtitle={t('Space used while you watch. It is cleared after you finish watching.')}
         actions={(options?.caches ?? []).map((id) => ({ label: cacheLabel(id), onPress: () => save({ cache: id }) }))}
       />
     </>

@@ -54,7 +54,7 @@ export function createP2pPick(service: P2pService, showNotice: ShowNotice) {
     if (token.cancelled) return { kind: 'cancelled' };
     store.setState({ connecting: null });
     if (outcome.kind === 'play') return { kind: 'play', stream: { ...stream, url: outcome.url } };
-    const title = t('~4dpxyb');
+    const title = t('Cannot play this source');
     if (outcome.kind === 'failed') showNotice({ title, message: P2P_FAILED_MESSAGE, mark: 'alert' });
     if (outcome.kind === 'no-sharers' && !quiet) showNotice({ title, message: P2P_NO_SHARERS_MESSAGE });
     return { kind: outcome.kind };

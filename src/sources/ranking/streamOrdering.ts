@@ -125,7 +125,7 @@ export function streamSizeBytes(stream: AddonStream): number | undefined {
 export const isOverSizeLimit = (stream: AddonStream, limitGb: number): boolean =>
   limitGb > 0 && (streamSizeMb(stream) ?? 0) > limitGb * 1024;
 
-export const maxFileSizeLabel = (gb: number): string => (gb > 0 ? t('~196fbqj', { gb: String(gb) }) : t('~fxhfhn'));
+export const maxFileSizeLabel = (gb: number): string => (gb > 0 ? t('{gb} GB', { gb: String(gb) }) : t('Off'));
 
 const bingeGroups = new Map<string, string>();
 

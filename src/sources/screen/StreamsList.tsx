@@ -86,7 +86,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
       header={
         <View style={{ paddingTop: gap }}>
           {canDownload && record?.status === 'completed' && (
-            <NimboButton label={t('~1h4cqqv')} icon={Play} onPress={playOffline} style={styles.offline} />
+            <NimboButton label={t('Play offline')} icon={Play} onPress={playOffline} style={styles.offline} />
           )}
           {serverProblem && serverOptions.length === 0 && <Notice text={serverProblem} />}
           {params.deadLinkUrl ? (

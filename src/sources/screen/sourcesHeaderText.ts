@@ -47,14 +47,14 @@ export function sourcesHeaderTexts(params: StreamsRouteParams, meta: AddonMeta |
   const runtime = minutes && durationLong(minutes);
   const genres = (meta?.genres ?? []).flatMap((genre) => String(genre).trim() || []).slice(0, 2);
   return {
-    title: params.title || meta?.name || t('~7gxw34'),
+    title: params.title || meta?.name || t('Sources'),
     episodeLine: isFilm
       ? line(year)
       : label && line(label, !/^episode\s*\d+$/i.test(episodeTitle ?? '') && episodeTitle),
     metaLine: line(runtime, !isFilm && year, genres.join(', ')),
     phoneMetaLine: line(label, runtime, year),
     synopsis: (!isFilm && episodeId ? video?.overview : meta?.description)?.trim() ?? '',
-    resumeText: resumeTime >= 1 ? t('~11cr10r', { value: formatPlayerTime(resumeTime) }) : '',
+    resumeText: resumeTime >= 1 ? t('Resumes at {value}', { value: formatPlayerTime(resumeTime) }) : '',
   };
 }
 
@@ -66,12 +66,16 @@ export function sentencePrefixes(text: string): string[] {
 
 function resumeStatusLine(params: StreamsRouteParams): string {
   const { type, resumeTime = 0 } = params;
-  if (resumeTime < 1) return t('~1ffay3q');
+  if (resumeTime < 1) return t('Resuming');
   const clock = formatPlayerTime(resumeTime);
   const hasNumbers = params.season !== undefined && params.episode !== undefined;
   const numbers = type === 'series' && (hasNumbers ? params : episodeNumbersFromId(params.episodeId));
-  if (!numbers) return t('~1wo41nz', { clock });
-  return t('~1ub1uhr', { season: String(numbers.season), episode: String(numbers.episode), clock });
+  if (!numbers) return t('Resuming at {clock}', { clock });
+  return t('Resuming S{season} E{episode} at {clock}', {
+    season: String(numbers.season),
+    episode: String(numbers.episode),
+    clock,
+  });
 }
 
 /** What the cover says while the viewer waits for a pick. */
@@ -82,5 +86,5 @@ export function streamsLoadingLabel(
   if (!params.advanceFrom && (resumesSavedSource(params) || isResumeLaunch(params))) {
     return { label: resumeStatusLine(params), showProgress: false };
   }
-  return { label: scanning ? FINDING_BEST_SOURCE : t('~1dm27wm'), showProgress: scanning };
+  return { label: scanning ? FINDING_BEST_SOURCE : t('Opening stream'), showProgress: scanning };
 }

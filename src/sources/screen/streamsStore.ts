@@ -183,7 +183,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
         else {
           sessionBreadcrumbs.gaveUp('all-tried');
           dependencies.showNotice({
-            title: t('~1ka3bh7'),
+            title: t('Could not play'),
             message: noSourceLeftText(step.failed.reason),
             mark: 'alert',
           });

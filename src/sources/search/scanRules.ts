@@ -37,7 +37,7 @@ export function scanEndMessage(end: ScanEnd | null): string | null {
     empty: NOTHING_PLAYABLE_MESSAGE,
     unreachable: describeUnreachableAddons(end.failures.length),
     offline: NO_CONNECTION_MESSAGE,
-    error: t('~e2rjzx'),
+    error: t('Could not load sources.'),
   }[end.kind];
 }
 

@@ -17,7 +17,7 @@ function playerTrack(track: VideoTrack, unnamed: string): PlayerAudioTrack {
 }
 
 export const playerAudioTrack = (track: VideoTrack): PlayerAudioTrack =>
-  playerTrack(track, t('~86462d', { value: String(track.index + 1) }));
+  playerTrack(track, t('Track {value}', { value: String(track.index + 1) }));
 
 /** `cueCounts` are those of the file's index, by track number. */
 export function playerSubtitleTrack(
@@ -26,7 +26,7 @@ export function playerSubtitleTrack(
 ): PlayerSubtitleTrack {
   const indexed = cueCounts && track.srcId ? (cueCounts.get(track.srcId) ?? 0) : null;
   return {
-    ...playerTrack(track, t('~a2teya', { value: String(track.index + 1) })),
+    ...playerTrack(track, t('Subtitle {value}', { value: String(track.index + 1) })),
     isBitmap: track.isBitmap,
     frames: parseTagCount(track.framesTag),
     lastCueSec: parseTagDuration(track.durationTag),

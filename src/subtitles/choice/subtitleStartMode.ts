@@ -11,9 +11,9 @@ type StartSettings = Pick<TrackSettings, 'subtitlesOffByDefault' | 'subtitles'>;
 export const SECONDARY_SUBTITLE_NONE_ID = 'none';
 
 export const subtitleStartOptions = (): { id: SubtitleStartMode; label: string }[] => [
-  { id: 'off', label: t('~fxhfhn') },
-  { id: 'builtin', label: t('~1wzny8z') },
-  { id: 'best', label: t('~regccl') },
+  { id: 'off', label: t('Off') },
+  { id: 'builtin', label: t('Built-in only') },
+  { id: 'best', label: t('Best match') },
 ];
 
 export const readSubtitleAutoLoad = (subtitles: unknown): boolean => asRecord(subtitles).autoLoad !== false;

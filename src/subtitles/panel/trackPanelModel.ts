@@ -90,11 +90,11 @@ export function audioLine1(entry: AudioPanelEntry): string {
 
 export function subtitleBadges(entry: SubtitlePanelEntry): SubtitleBadge[] {
   const badges: SubtitleBadge[] = [
-    { kind: 'source', text: entry.source === 'embedded' ? t('~bxj8os') : collapsed(entry.addonName) || t('~ghqdxx') },
+    { kind: 'source', text: entry.source === 'embedded' ? t('Embedded') : collapsed(entry.addonName) || t('Online') },
     { kind: 'format', text: isImage(entry) ? 'Image' : '' },
-    { kind: 'forced', text: entry.forced ? t('~1d57l1f') : '' },
-    { kind: 'sdh', text: entry.hearingImpaired ? t('~ef4m0z') : '' },
-    { kind: 'default', text: entry.default ? t('~57vjgz') : '' },
+    { kind: 'forced', text: entry.forced ? t('Forced') : '' },
+    { kind: 'sdh', text: entry.hearingImpaired ? t('SDH') : '' },
+    { kind: 'default', text: entry.default ? t('Default') : '' },
     { kind: 'tag', text: collapsed(entry.tag) },
   ];
   return badges.filter(({ text }) => text);
@@ -123,7 +123,7 @@ export function languageChips(entries: readonly LanguageFacts[], preferred: Lang
   if (groups.size < 2) return [];
   const byLabel = [...groups.values()].sort((a, b) => Number(a.label > b.label) - Number(a.label < b.label));
   return [
-    { id: ALL_CHIP, label: t('~wjqtpc'), count: entries.length },
+    { id: ALL_CHIP, label: t('All languages'), count: entries.length },
     ...sortedBy(byLabel, ({ id, count }) => [
       Number(id === 'und'),
       subtitleLanguagePreferenceRank(id, preferred),
@@ -157,10 +157,10 @@ export function subtitlePanelView(request: {
   const { entries, preferred } = request;
   const from = (source: string) => entries.filter((entry) => source === ALL_CHIP || entry.source === source);
   const sources = [
-    { id: 'embedded', label: t('~bxj8os'), count: from('embedded').length },
-    { id: 'online', label: t('~araic1'), count: from('online').length },
+    { id: 'embedded', label: t('Embedded'), count: from('embedded').length },
+    { id: 'online', label: t('Addons'), count: from('online').length },
   ];
-  const sourceChips = sources.every(({ count }) => count) ? [{ id: ALL_CHIP, label: t('~b2ixgd') }, ...sources] : [];
+  const sourceChips = sources.every(({ count }) => count) ? [{ id: ALL_CHIP, label: t('All') }, ...sources] : [];
   const source = resolveChip(sourceChips, request.source);
   const chips = languageChips(from(source), preferred);
   const language = resolveChip(chips, request.language);

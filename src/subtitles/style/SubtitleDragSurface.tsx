@@ -65,8 +65,8 @@ export function SubtitleDragSurface(props: SubtitleDragSurfaceProps) {
         {draft.active && draft.layout && (
           <Text style={[styles.label, { top: labelTop }]}>
             {draft.active === 'size'
-              ? `${t('~1p5yy0i')} ${formatSubtitlePercent(draft.layout.sizePercent)}`
-              : `${t('~2tn9zu')} ${formatSubtitlePercent(draft.layout.positionPercent)}`}
+              ? `${t('Size')} ${formatSubtitlePercent(draft.layout.sizePercent)}`
+              : `${t('Height above bottom')} ${formatSubtitlePercent(draft.layout.positionPercent)}`}
           </Text>
         )}
       </View>

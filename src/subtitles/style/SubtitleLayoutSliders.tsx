@@ -34,12 +34,16 @@ export function SubtitleLayoutSliders({ store, layout, onSave, dense }: Subtitle
   return (
     <>
       <SubtitleSlider
-        label={t('~1p5yy0i')}
+        label={t('Size')}
         // By the stored size, or the scale would shift under the finger.
         range={{ ...SUBTITLE_SIZE_RANGE, min: subtitleSizeSliderMin(layout.sizePercent) }}
         {...slider('sizePercent', 'size')}
       />
-      <SubtitleSlider label={t('~2tn9zu')} range={SUBTITLE_POSITION_RANGE} {...slider('positionPercent', 'position')} />
+      <SubtitleSlider
+        label={t('Height above bottom')}
+        range={SUBTITLE_POSITION_RANGE}
+        {...slider('positionPercent', 'position')}
+      />
     </>
   );
 }

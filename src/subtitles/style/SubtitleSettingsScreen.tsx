@@ -76,9 +76,9 @@ export function SubtitleSettingsScreen() {
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
       <View style={[styles.header, column]}>
-        <BackButton label={t('~6og9al')} reach={12} />
+        <BackButton label={t('Back')} reach={12} />
         <Text role="heading" style={styles.title}>
-          {t('~1ewkygb')}
+          {t('Subtitles')}
         </Text>
       </View>
       <ScrollView
@@ -87,35 +87,35 @@ export function SubtitleSettingsScreen() {
         contentContainerStyle={[column, { paddingBottom: insets.bottom + 40 }]}
       >
         <View style={styles.previewPlace}>
-          <View role="img" aria-label={t('~at11id')} style={[styles.preview, { height: previewHeight }]}>
+          <View role="img" aria-label={t('Preview')} style={[styles.preview, { height: previewHeight }]}>
             <Image source={{ uri: previewPicture }} fadeDuration={0} style={StyleSheet.absoluteFill} />
             <LiveSubtitleLayer store={draft} cue={SUBTITLE_SAMPLE_CUE()} style={style} layout={layout} />
           </View>
         </View>
-        <SettingsGroup title={t('~10oc0bk')}>
+        <SettingsGroup title={t('Size and position')}>
           <Field>
             <SubtitleLayoutSliders store={draft} layout={layout} onSave={setLayout} />
           </Field>
         </SettingsGroup>
-        <SettingsGroup title={t('~128tkq5')}>
+        <SettingsGroup title={t('Text')}>
           <ChoiceRow
-            label={t('~3dajkq')}
+            label={t('Font')}
             options={subtitleFontOptions(style.fontFamily)}
             value={style.fontFamily}
             onChoose={(fontFamily) => setStyle({ fontFamily })}
           />
           <View style={styles.divider} />
-          <Field label={t('~i93nsr')}>
+          <Field label={t('Text color')}>
             <SubtitleSwatches
-              label={t('~i93nsr')}
+              label={t('Text color')}
               value={style.textColor}
               onSelect={(textColor) => setStyle({ textColor })}
             />
-            <SubtitleSlider label={t('~1lem8qp')} range={SUBTITLE_TEXT_OPACITY_RANGE} {...opacity('textOpacity')} />
+            <SubtitleSlider label={t('Text opacity')} range={SUBTITLE_TEXT_OPACITY_RANGE} {...opacity('textOpacity')} />
           </Field>
           <View style={styles.divider} />
           <ChoiceRow
-            label={t('~a5dww0')}
+            label={t('Outline')}
             options={subtitleEdgeOptions()}
             value={style.edgeStyle}
             onChoose={(edgeStyle) => setStyle({ edgeStyle })}
@@ -123,17 +123,17 @@ export function SubtitleSettingsScreen() {
           {subtitleEdgeHasThickness(style.edgeStyle) && (
             <View style={styles.underRow}>
               <SegmentedPills
-                aria-label={t('~367ekv')}
+                aria-label={t('Outline thickness')}
                 options={subtitleEdgeThicknessOptions()}
                 {...pills('edgeThickness')}
               />
             </View>
           )}
         </SettingsGroup>
-        <SettingsGroup title={t('~dyh8vj')}>
+        <SettingsGroup title={t('Background')}>
           <Field>
             <SegmentedPills
-              aria-label={t('~dyh8vj')}
+              aria-label={t('Background')}
               options={subtitleBackgroundOptions()}
               scrollWhenCrowded
               {...pills('backgroundStyle')}
@@ -142,14 +142,14 @@ export function SubtitleSettingsScreen() {
           {style.backgroundStyle !== 'none' && (
             <>
               <View style={styles.divider} />
-              <Field label={t('~9l9wv2')}>
+              <Field label={t('Background color')}>
                 <SubtitleSwatches
-                  label={t('~9l9wv2')}
+                  label={t('Background color')}
                   value={style.backgroundColor}
                   onSelect={(backgroundColor) => setStyle({ backgroundColor })}
                 />
                 <SubtitleSlider
-                  label={t('~1owh3j0')}
+                  label={t('Background opacity')}
                   range={SUBTITLE_BACKGROUND_OPACITY_RANGE}
                   {...opacity('backgroundOpacity')}
                 />
@@ -157,7 +157,7 @@ export function SubtitleSettingsScreen() {
             </>
           )}
         </SettingsGroup>
-        <NimboButton kind="secondary" label={t('~p0lqs0')} onPress={reset} style={styles.reset} />
+        <NimboButton kind="secondary" label={t('Reset to default')} onPress={reset} style={styles.reset} />
       </ScrollView>
     </View>
   );

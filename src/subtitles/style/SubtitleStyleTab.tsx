@@ -13,7 +13,7 @@ export function SubtitleStyleTab({ store }: { store: SubtitleDraftStore }) {
   return (
     <ScrollView showsVerticalScrollIndicator={false} contentContainerStyle={styles.content}>
       <SubtitleLayoutSliders store={store} layout={layout} onSave={setLayout} dense />
-      <Text style={styles.hint}>{t('~lt8ukl')}</Text>
+      <Text style={styles.hint}>{t('You can also drag the subtitle up or down. More options are in Settings.')}</Text>
     </ScrollView>
   );
 }

@@ -13,49 +13,52 @@ export interface StyleOption<Value extends string = string> {
 
 // Functions, so that the labels follow the app's language.
 
-export const SUBTITLE_SAMPLE_CUE = (): CueText => ({ bottom: `${t('~d7ux5y')}\n${t('~cxvbgz')}`, top: null });
+export const SUBTITLE_SAMPLE_CUE = (): CueText => ({
+  bottom: `${t('This is how your subtitles will look.')}\n${t('A second line, as in a real film.')}`,
+  top: null,
+});
 
 /** A family chosen on another device is offered beside the usual ones. */
 export function subtitleFontOptions(current: string): StyleOption[] {
   const usual = [
-    { value: 'sans-serif', label: t('~11ui7g6') },
-    { value: 'bold', label: t('~yktk0p') },
-    { value: 'serif', label: t('~liq0sr') },
-    { value: 'monospace', label: t('~iw4hwx') },
-    { value: 'condensed', label: t('~12uqy9z') },
-    { value: 'script', label: t('~1x9mw0t') },
+    { value: 'sans-serif', label: t('Sans serif') },
+    { value: 'bold', label: t('Bold') },
+    { value: 'serif', label: t('Serif') },
+    { value: 'monospace', label: t('Monospace') },
+    { value: 'condensed', label: t('Condensed') },
+    { value: 'script', label: t('Script') },
   ];
   if (!current || usual.some(({ value }) => value === current)) return usual;
   return [...usual, { value: current, label: current.split(',')[0]!.replace(/['"]/g, '').trim() || current }];
 }
 
 export const subtitleColorSwatches = (): StyleOption[] => [
-  { value: '#FFFFFF', label: t('~1g44523') },
-  { value: '#FFFF00', label: t('~hikp86') },
-  { value: '#00FFFF', label: t('~134qnt9') },
-  { value: '#00FF00', label: t('~n09vp5') },
-  { value: '#FF00FF', label: t('~gni8g9') },
-  { value: '#FF0000', label: t('~1aj3tmt') },
-  { value: '#0000FF', label: t('~n5mrsm') },
-  { value: '#000000', label: t('~1dbt5g9') },
+  { value: '#FFFFFF', label: t('White') },
+  { value: '#FFFF00', label: t('Yellow') },
+  { value: '#00FFFF', label: t('Cyan') },
+  { value: '#00FF00', label: t('Green') },
+  { value: '#FF00FF', label: t('Magenta') },
+  { value: '#FF0000', label: t('Red') },
+  { value: '#0000FF', label: t('Blue') },
+  { value: '#000000', label: t('Black') },
 ];
 
 export const subtitleEdgeOptions = (): StyleOption<SubtitleEdgeStyle>[] => [
-  { value: 'none', label: t('~1x3ah2c') },
-  { value: 'outline', label: t('~a5dww0') },
-  { value: 'dropShadow', label: t('~zcuaqr') },
-  { value: 'raised', label: t('~iipci') },
-  { value: 'depressed', label: t('~1jc2lfl') },
+  { value: 'none', label: t('None') },
+  { value: 'outline', label: t('Outline') },
+  { value: 'dropShadow', label: t('Drop shadow') },
+  { value: 'raised', label: t('Raised') },
+  { value: 'depressed', label: t('Depressed') },
 ];
 
 export const subtitleEdgeThicknessOptions = (): StyleOption<SubtitleEdgeThickness>[] => [
-  { value: 'thin', label: t('~lvvk71') },
-  { value: 'normal', label: t('~1nynae5') },
-  { value: 'thick', label: t('~18prztj') },
+  { value: 'thin', label: t('Thin') },
+  { value: 'normal', label: t('Normal') },
+  { value: 'thick', label: t('Thick') },
 ];
 
 export const subtitleBackgroundOptions = (): StyleOption<SubtitleBackgroundStyle>[] => [
-  { value: 'none', label: t('~fxhfhn') },
-  { value: 'box', label: t('~10qysal') },
-  { value: 'window', label: t('~ta9ulv') },
+  { value: 'none', label: t('Off') },
+  { value: 'box', label: t('Behind each line') },
+  { value: 'window', label: t('One box') },
 ];

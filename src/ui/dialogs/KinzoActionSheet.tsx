@@ -66,7 +66,7 @@ export function KinzoActionSheet({ visible, onClose, title, subtitle, actions }:
               }}
             />
           ))}
-          <ChoiceButton kind="cancel" label={t('~korxk4')} style={styles.cancel} onPress={onClose} />
+          <ChoiceButton kind="cancel" label={t('Cancel')} style={styles.cancel} onPress={onClose} />
         </View>
       </ContentScroll>
     </NimboOverlay>

@@ -41,7 +41,7 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
   const styles = useThemedStyles(themedStyles);
   const { height } = useWindowDimensions();
   const DialogIcon = icon ?? (destructive ? AlertTriangle : Info);
-  const choices = actions?.length ? actions : [{ label: t('~1fjer3c') }];
+  const choices = actions?.length ? actions : [{ label: t('OK') }];
   const [decline, confirm] = choices.length > 1 ? [choices[0], choices.slice(1)] : [undefined, choices];
 
   const choose = (action: DialogAction) => {

@@ -99,7 +99,7 @@ export function KinzoDropdown({
       <Pressable
         ref={pill}
         role="combobox"
-        aria-label={selected?.label ?? t('~1v3ye50')}
+        aria-label={selected?.label ?? t('Select option')}
         aria-expanded={isOpen}
         aria-disabled={options.length === 0}
         disabled={options.length === 0}
@@ -122,7 +122,7 @@ export function KinzoDropdown({
         visible={isOpen}
         onRequestClose={close}
         variant="raw"
-        aria-label={t('~1v3ye50')}
+        aria-label={t('Select option')}
         surfaceStyle={[styles.menu, frame, { maxHeight }]}
       >
         <ScrollView

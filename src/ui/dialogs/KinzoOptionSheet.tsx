@@ -68,7 +68,7 @@ export function KinzoOptionSheet(props: KinzoOptionSheetProps) {
             </Text>
             {subtitle ? <Text style={styles.subtitle}>{subtitle}</Text> : null}
           </View>
-          <Pressable role="button" aria-label={t('~8dh0d6')} style={styles.close} onPress={onClose}>
+          <Pressable role="button" aria-label={t('Close')} style={styles.close} onPress={onClose}>
             <X size={18} strokeWidth={2} color={iconStrong} />
           </Pressable>
         </View>

@@ -5,5 +5,5 @@ import type { DialogRequest } from './KinzoDialog';
 export const confirmation = (question: DialogRequest, label: string, onPress: () => void): DialogRequest => ({
   ...question,
   destructive: true,
-  actions: [{ label: t('~korxk4') }, { label, destructive: true, onPress }],
+  actions: [{ label: t('Cancel') }, { label, destructive: true, onPress }],
 });

@@ -70,7 +70,7 @@ export function PosterGridSkeleton({
 }: PosterGridSkeletonProps) {
   const cell = itemWidth === undefined ? styles.sharingCell : { width: itemWidth };
   return (
-    <View role="progressbar" aria-label={t('~1xlvc4w')} style={style}>
+    <View role="progressbar" aria-label={t('Loading')} style={style}>
       {places(rows).map((row) => (
         <View key={row} style={[styles.row, { columnGap: gap }]}>
           {places(columns).map((column) => (

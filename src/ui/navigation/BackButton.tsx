@@ -10,7 +10,7 @@ interface BackButtonProps {
 }
 
 /** The arrow in a screen's heading. It leaves the screen, unless the screen has a way back of its own. */
-export function BackButton({ label = t('~1ccas5j'), onPress, ...more }: BackButtonProps) {
+export function BackButton({ label = t('Go back'), onPress, ...more }: BackButtonProps) {
   const navigation = useRootNavigation();
   return <RoundButton icon={ArrowLeft} label={label} {...more} onPress={onPress ?? (() => navigation.goBack())} />;
 }

@@ -120,7 +120,7 @@ function Sublabel({ label, text, lines, color, info }: SublabelProps) {
       {(info !== undefined || isClipped) && (
         <Pressable
           role="button"
-          aria-label={t('~znvxo1', { title: label })}
+          aria-label={t('About {title}', { title: label })}
           hitSlop={10}
           onPress={() => showDialog({ title: label, message: info ?? text })}
           style={styles.info}

@@ -58,7 +58,7 @@ export function SettingsModal({
         <Text role="heading" style={styles.title}>
           {title}
         </Text>
-        <RoundButton icon={X} size={32} label={t('~8dh0d6')} onPress={onClose} />
+        <RoundButton icon={X} size={32} label={t('Close')} onPress={onClose} />
       </View>
       {fullHeight ? (
         children

@@ -66,7 +66,7 @@ export function DetailAccountCard(props: DetailAccountCardProps) {
             <Pressable
               role="button"
               aria-label={labelWith(
-                trailing.busy ? t('~nqnf0g') : trailing.label,
+                trailing.busy ? t('Checking…') : trailing.label,
                 trailing.accessibilityLabel ?? trailing.label,
               )}
               disabled={trailing.busy}
@@ -74,7 +74,7 @@ export function DetailAccountCard(props: DetailAccountCardProps) {
               onPress={trailing.onPress}
               style={styles.trailing}
             >
-              <Text style={styles.trailingText}>{trailing.busy ? t('~nqnf0g') : trailing.label}</Text>
+              <Text style={styles.trailingText}>{trailing.busy ? t('Checking…') : trailing.label}</Text>
             </Pressable>
           )}
           {onOpen && (

@@ -1,4 +1,4 @@
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 
 /** The themes in the order that pickers show them. */
 export const THEME_IDS = ['nimbo', 'graphite', 'aurora', 'prism', 'ember', 'grove', 'blossom', 'gilded'] as const;
@@ -59,7 +59,7 @@ export function repaintPalette(palette: ThemePalette, colors: PaletteColors): Th
 }
 
 export const THEME_CATALOG: Readonly<Record<ThemeId, ThemePalette>> = {
-  nimbo: makePalette('nimbo', '~1jgrdzu', '~ihhpo6', {
+  nimbo: makePalette('nimbo', message('Nimbo'), message('The original Kinzo look'), {
     background0: '#05080f',
     background1: '#0a1220',
     surface0: '#0c111b',
@@ -70,7 +70,7 @@ export const THEME_CATALOG: Readonly<Record<ThemeId, ThemePalette>> = {
     onPrimary: '#041014',
     focus: '#7befff',
   }),
-  graphite: makePalette('graphite', '~jqire', '~1rmiqzo', {
+  graphite: makePalette('graphite', message('Graphite'), message('Quiet slate and crisp white'), {
     background0: '#0a0b0e',
     background1: '#161a20',
     surface0: '#13161b',
@@ -81,7 +81,7 @@ export const THEME_CATALOG: Readonly<Record<ThemeId, ThemePalette>> = {
     onPrimary: '#0a0c0f',
     focus: '#f8fafc',
   }),
-  aurora: makePalette('aurora', '~p22bom', '~16aziix', {
+  aurora: makePalette('aurora', message('Aurora'), message('Northern lights in teal and emerald'), {
     background0: '#04100f',
     background1: '#071c1d',
     surface0: '#0e181a',
@@ -92,7 +92,7 @@ export const THEME_CATALOG: Readonly<Record<ThemeId, ThemePalette>> = {
     onPrimary: '#07110f',
     focus: '#82f2e3',
   }),
-  prism: makePalette('prism', '~1kzp3p9', '~qti3vu', {
+  prism: makePalette('prism', message('Nebula'), message('Deep indigo drifting into violet'), {
     background0: '#0a0818',
     background1: '#14112c',
     surface0: '#121222',
@@ -103,7 +103,7 @@ export const THEME_CATALOG: Readonly<Record<ThemeId, ThemePalette>> = {
     onPrimary: '#080914',
     focus: '#a5b4fc',
   }),
-  ember: makePalette('ember', '~1rrjyz9', '~rqadwn', {
+  ember: makePalette('ember', message('Ember'), message('Warm orange glowing into coral'), {
     background0: '#130806',
     background1: '#20100b',
     surface0: '#18100f',
@@ -114,7 +114,7 @@ export const THEME_CATALOG: Readonly<Record<ThemeId, ThemePalette>> = {
     onPrimary: '#160a03',
     focus: '#fdba74',
   }),
-  grove: makePalette('grove', '~fxvhup', '~yort8v', {
+  grove: makePalette('grove', message('Grove'), message('Forest green with fresh lime'), {
     background0: '#05110a',
     background1: '#0a1d13',
     surface0: '#101812',
@@ -125,7 +125,7 @@ export const THEME_CATALOG: Readonly<Record<ThemeId, ThemePalette>> = {
     onPrimary: '#061109',
     focus: '#86efac',
   }),
-  blossom: makePalette('blossom', '~pomlkr', '~1hgb1im', {
+  blossom: makePalette('blossom', message('Blossom'), message('Soft pink fading into orchid'), {
     background0: '#12070e',
     background1: '#1f0d1a',
     surface0: '#180e15',
@@ -136,7 +136,7 @@ export const THEME_CATALOG: Readonly<Record<ThemeId, ThemePalette>> = {
     onPrimary: '#16040d',
     focus: '#f9a8d4',
   }),
-  gilded: makePalette('gilded', '~1ps4wuk', '~1c2wnyt', {
+  gilded: makePalette('gilded', message('Gold'), message('Warm gold on deep amber'), {
     background0: '#0f0b04',
     background1: '#1b1408',
     surface0: '#16120a',

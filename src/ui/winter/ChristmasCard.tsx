@@ -25,8 +25,8 @@ export function ChristmasCard() {
       <Pressable role="button" aria-pressed={render} onPress={choose} style={[styles.card, render && styles.selected]}>
         <Image source={brandImage('mark', 'winter')} style={styles.mark} aria-hidden />
         <View style={styles.words}>
-          <Text style={styles.title}>{t('~tl0llc')}</Text>
-          <Text style={styles.description}>{t('~ckxpek')}</Text>
+          <Text style={styles.title}>{t('Christmas')}</Text>
+          <Text style={styles.description}>{t('A cozy Christmas look for the holidays.')}</Text>
         </View>
         {render ? <CheckCircle size={22} color={WINTER_PALETTE.primary} /> : <View style={styles.ring} />}
       </Pressable>
@@ -43,11 +43,11 @@ function SnowSwitch() {
   return (
     <View style={styles.row}>
       <View style={styles.words}>
-        <Text style={styles.title}>{t('~r5y0ip')}</Text>
-        <Text style={styles.description}>{t('~1a510l0')}</Text>
+        <Text style={styles.title}>{t('Snow')}</Text>
+        <Text style={styles.description}>{t('Light snowfall behind Home and the browsing screens.')}</Text>
       </View>
       <Switch
-        aria-label={t('~r5y0ip')}
+        aria-label={t('Snow')}
         value={snows}
         onValueChange={(seasonSnow) => updateSettings({ seasonSnow })}
         trackColor={{ false: colors.buttonSlate, true: colors.primary }}

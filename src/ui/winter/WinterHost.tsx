@@ -39,10 +39,12 @@ function WinterToast() {
   return (
     <View style={[styles.place, { bottom: insets.bottom + ABOVE_TAB_BAR }]}>
       <EnteringView entrance={reducedMotion ? null : RISE} style={styles.width}>
-        <Pressable role="alert" accessibilityHint={t('~1981amf')} onPress={dismissWinterToast} style={styles.toast}>
+        <Pressable role="alert" accessibilityHint={t('Tap to close')} onPress={dismissWinterToast} style={styles.toast}>
           <Image source={brandImage('mark', 'winter')} style={styles.mark} aria-hidden />
-          <Text style={styles.text}>{t('~1liyoud')}</Text>
-          <X size={16} color={textSecondary} aria-label={t('~8dh0d6')} />
+          <Text style={styles.text}>
+            {t('The Christmas theme is on for the holidays. Change it any time in Themes.')}
+          </Text>
+          <X size={16} color={textSecondary} aria-label={t('Close')} />
         </Pressable>
       </EnteringView>
     </View>

@@ -37,7 +37,7 @@ export function ExportAddonsDialog({ visible, onClose }: ExportAddonsDialogProps
   // Where the browser refuses either, the text can still be marked and copied by hand.
   const copy = () => writeClipboard(text).then(showCopied, () => {});
   const share = () =>
-    shareText(text, t(format === 'urls' ? '~fcxf4k' : '~u5eq0p')).then(
+    shareText(text, t(format === 'urls' ? 'Kinzo Addon URLs' : 'Kinzo Addons (Addon JSON)')).then(
       (result) => result === 'copied' && showCopied(),
       () => {},
     );
@@ -45,7 +45,7 @@ export function ExportAddonsDialog({ visible, onClose }: ExportAddonsDialogProps
   return (
     <ListDialog
       visible={visible}
-      title={t('~1eyr1x7')}
+      title={t('Export Addons')}
       format={format}
       onFormat={(next) => {
         setFormat(next);
@@ -56,7 +56,12 @@ export function ExportAddonsDialog({ visible, onClose }: ExportAddonsDialogProps
         setCopied(0);
       }}
       head={
-        <Text style={styles.hint}>{t('~8xppsf', { length: String(addons.length), lengthCount: addons.length })}</Text>
+        <Text style={styles.hint}>
+          {t(
+            '{lengthCount, plural, one {{length} addon} other {{length} addons}}. Export to import on another device or compatible app.',
+            { length: String(addons.length), lengthCount: addons.length },
+          )}
+        </Text>
       }
     >
       <ScrollView style={styles.box} contentContainerStyle={styles.boxContent}>
@@ -68,11 +73,11 @@ export function ExportAddonsDialog({ visible, onClose }: ExportAddonsDialogProps
         <NimboButton
           kind="secondary"
           icon={copied ? Check : Copy}
-          label={t(copied ? '~leo8cy' : '~1f66gjn')}
+          label={t(copied ? 'Copied!' : 'Copy')}
           onPress={copy}
           style={[styles.button, copied > 0 && styles.copied]}
         />
-        <NimboButton icon={Share2} label={t('~1bf1yb9')} onPress={share} style={styles.button} />
+        <NimboButton icon={Share2} label={t('Share')} onPress={share} style={styles.button} />
       </View>
     </ListDialog>
   );

@@ -38,7 +38,8 @@ export function ImportAddonsDialog({ visible, onClose }: ImportAddonsDialogProps
   const importList = async () => {
     setResult(undefined);
     const list = parseAddonList(text);
-    if (list.urls.length + list.invalid.length === 0) return setResult(t('~64x1s9'));
+    if (list.urls.length + list.invalid.length === 0)
+      return setResult(t('No addon links found. Paste one link per line, or a list of addons.'));
     setImporting(true);
     const outcomes = await installAddonBatch(list, installAddonWithOutcome);
     setImporting(false);
@@ -48,7 +49,7 @@ export function ImportAddonsDialog({ visible, onClose }: ImportAddonsDialogProps
   return (
     <ListDialog
       visible={visible}
-      title={t('~1p827us')}
+      title={t('Import Addons')}
       format={format}
       onFormat={(next) => {
         setFormat(next);
@@ -56,14 +57,20 @@ export function ImportAddonsDialog({ visible, onClose }: ImportAddonsDialogProps
       }}
       onClose={close}
     >
-      <Text style={styles.hint}>{t(format === 'urls' ? '~1p6t9b1' : '~1suj9ev')}</Text>
+      <Text style={styles.hint}>
+        {t(
+          format === 'urls'
+            ? 'One manifest URL per line. Works with any app that uses the standard addon format.'
+            : 'Paste the addon export JSON from any app that uses the standard addon format. Look for its export option in Settings.',
+        )}
+      </Text>
       <TextInput
         multiline
         numberOfLines={8}
-        aria-label={t(format === 'urls' ? '~1x3sk6c' : '~1tjnr8a')}
+        aria-label={t(format === 'urls' ? 'URLs' : 'Addon JSON')}
         value={text}
         onChangeText={setText}
-        placeholder={format === 'urls' ? EXAMPLE_LINKS : t('~1wzs4n6')}
+        placeholder={format === 'urls' ? EXAMPLE_LINKS : t('[\'{\'"transportUrl": "https://…"\'}\']')}
         placeholderTextColor={textMuted}
         selectionColor={withAlpha(primary, 0.35)}
         autoCapitalize="none"
@@ -78,7 +85,7 @@ export function ImportAddonsDialog({ visible, onClose }: ImportAddonsDialogProps
           </ScrollView>
         )}
       </View>
-      <NimboButton label={t('~1xav2b')} busy={isImporting} disabled={text.trim() === ''} onPress={importList} />
+      <NimboButton label={t('Import')} busy={isImporting} disabled={text.trim() === ''} onPress={importList} />
     </ListDialog>
   );
 }

@@ -39,7 +39,7 @@ export function ListDialog({ visible, title, format, onFormat, onClose, head, ch
         <Text role="heading" style={styles.title}>
           {title}
         </Text>
-        <RoundButton icon={X} label={t('~8dh0d6')} size={32} reach={8} onPress={onClose} />
+        <RoundButton icon={X} label={t('Close')} size={32} reach={8} onPress={onClose} />
       </View>
       <ScrollView
         bounces={false}
@@ -52,8 +52,8 @@ export function ListDialog({ visible, title, format, onFormat, onClose, head, ch
           dense
           aria-label={title}
           options={[
-            { value: 'urls', label: t('~1x3sk6c') },
-            { value: 'json', label: t('~1tjnr8a') },
+            { value: 'urls', label: t('URLs') },
+            { value: 'json', label: t('Addon JSON') },
           ]}
           value={format}
           commitOnPress={() => true}

@@ -37,20 +37,29 @@ export function ContinueMenu({ entry, onClose }: ContinueMenuProps) {
     }
   };
   const confirmRemoval = (removed: ContinueWatchingItem) => {
-    const question = { title: t('~52e9kw'), message: t('~135vf2z'), icon: Trash2 };
-    showDialog(confirmation(question, t('~wl4yyy'), () => remove(removed)));
+    const question = {
+      title: t('Remove from Continue Watching?'),
+      message: t('Your watched episodes are kept.'),
+      icon: Trash2,
+    };
+    showDialog(confirmation(question, t('Remove'), () => remove(removed)));
   };
 
   const actions = shown
     ? [
-        { label: t('~11xkwyv'), icon: Info, onPress: () => navigation.navigate('Metadata', detailsOf(shown)) },
-        { label: t('~2axueq'), icon: Trash2, destructive: true, onPress: () => confirmRemoval(shown) },
+        { label: t('Open details'), icon: Info, onPress: () => navigation.navigate('Metadata', detailsOf(shown)) },
+        {
+          label: t('Remove from Continue Watching'),
+          icon: Trash2,
+          destructive: true,
+          onPress: () => confirmRemoval(shown),
+        },
       ]
     : [];
   return (
     <KinzoActionSheet
       visible={entry !== null}
-      title={shown?.title || t('~vwzvo4')}
+      title={shown?.title || t('Continue Watching')}
       actions={actions}
       onClose={onClose}
     />

@@ -144,7 +144,7 @@ function TitleBlock(props: TitleBlockProps) {
           tmdbPending={enrichPending}
           blurSource={blurSource}
         />
-        {[item.year, item.type === 'movie' ? t('~1gl2ila') : t('~6toeqf'), genres].map(
+        {[item.year, item.type === 'movie' ? t('Movie') : t('Series'), genres].map(
           (fact) =>
             !!fact && (
               <BadgePlate key={fact} blurSource={blurSource}>
@@ -160,7 +160,7 @@ function TitleBlock(props: TitleBlockProps) {
       )}
       <NimboPressable role="button" onPress={() => props.onPress(item)} style={styles.more}>
         <Info size={17} color={text} />
-        <Text style={styles.moreLabel}>{t('~hz5hj')}</Text>
+        <Text style={styles.moreLabel}>{t('More info')}</Text>
       </NimboPressable>
     </View>
   );

@@ -22,10 +22,10 @@ export function PartyButton({ title }: { title: ShownTitle }) {
 
   const askToSignIn = () =>
     showDialog({
-      title: t('~1g2hio3'),
-      message: t('~1qiyqbk'),
+      title: t('Sign in to start a party'),
+      message: t('Watch parties need an account, so that your friends can join you.'),
       icon: Users,
-      actions: [{ label: t('~korxk4') }, { label: t('~tz43yg'), onPress: () => navigation.navigate('Auth') }],
+      actions: [{ label: t('Cancel') }, { label: t('Sign in'), onPress: () => navigation.navigate('Auth') }],
     });
 
   const create = async (settings: PartySettings) => {
@@ -33,7 +33,7 @@ export function PartyButton({ title }: { title: ShownTitle }) {
     const media = await partyMediaFor(title, catalogService.getMetadata);
     if (!media) {
       setSheet('closed');
-      showDialog({ title: t('~1yx5s14'), message: t('~1vgm74d') });
+      showDialog({ title: t('Nothing to watch'), message: t('No episode is available to start a party with.') });
       return;
     }
     try {
@@ -42,7 +42,11 @@ export function PartyButton({ title }: { title: ShownTitle }) {
       navigation.navigate('WatchPartyLobby');
     } catch {
       setSheet('open');
-      showDialog({ title: t('~1uz7xxh'), message: t('~10twxkz'), destructive: true });
+      showDialog({
+        title: t('Could not start party'),
+        message: t('Something went wrong starting the party. Please try again.'),
+        destructive: true,
+      });
     }
   };
 
@@ -50,8 +54,8 @@ export function PartyButton({ title }: { title: ShownTitle }) {
     <>
       <ActionPill
         icon={Users}
-        text={t('~150slql')}
-        label={t('~turyat')}
+        text={t('Party')}
+        label={t('Start a Watch Party')}
         onPress={isSignedIn ? () => setSheet('open') : askToSignIn}
       />
       <WatchPartyCreateSheet

@@ -68,8 +68,8 @@ export function TitleActions({ title }: { title: ShownTitle }) {
       {(isFilmOrSeries || trackingId !== null) && (
         <ActionPill
           icon={inLibrary ? Check : Plus}
-          text={inLibrary ? t('~bo2yhf') : t('~ngwso1')}
-          label={inLibrary ? t('~1x190sh') : t('~1gy201i')}
+          text={inLibrary ? t('In Library') : t('Library')}
+          label={inLibrary ? t('Remove from Library') : t('Add to Library')}
           isOn={inLibrary}
           disabled={trackingId === null}
           onPress={toggleSaved}
@@ -78,7 +78,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
       {isFilmOrSeries && <PartyButton title={title} />}
       <NimboPressable
         role="button"
-        aria-label={t('~kpu23n')}
+        aria-label={t('More title actions')}
         onPress={() => setMenuOpen(true)}
         style={[shapes.menu, styles.button]}
       >

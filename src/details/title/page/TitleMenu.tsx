@@ -27,7 +27,7 @@ interface TitleMenuProps {
 /** Nothing depends on it: a window that does not open is left at that. */
 const ignore = () => {};
 
-const share = (name: string) => shareLinkService.shareText(t('~hijzed', { name }), name);
+const share = (name: string) => shareLinkService.shareText(t('Check out {name} on Kinzo!', { name }), name);
 
 const offer = (isOffered: unknown, label: string, icon: Icon, onPress: () => void): SheetAction[] =>
   isOffered ? [{ label, icon, onPress }] : [];
@@ -67,14 +67,14 @@ export function TitleMenu({ title, target, saved, visible, onClose }: TitleMenuP
   };
 
   const actions = [
-    ...offer(canBeMarked, saved?.isFavorite ? t('~1m09k8j') : t('~1kzcnl'), Star, toggleFavorite),
-    { label: t('~1m3u9v7'), icon: Sources, onPress: () => launch(chooseSourceLaunch(title, target)) },
-    ...offer(target, t('~1o22hos'), RotateCcw, startOver),
-    ...offer(isFilm && isWatched && !target, t('~1v25nbb'), RotateCcw, watchAgain),
-    ...offer(canBeMarked, isWatched ? t('~109w4lw') : t('~1d02gvf'), CheckCircle, toggleWatched),
-    { label: t('~1bf1yb9'), icon: Share2, onPress: () => share(meta.name) },
-    ...linkTo(links.simkl, t('~e1f6r5')),
-    ...linkTo(links.pindle, t('~7clnbl')),
+    ...offer(canBeMarked, saved?.isFavorite ? t('Remove from favorites') : t('Add to favorites'), Star, toggleFavorite),
+    { label: t('Choose source'), icon: Sources, onPress: () => launch(chooseSourceLaunch(title, target)) },
+    ...offer(target, t('Start from beginning'), RotateCcw, startOver),
+    ...offer(isFilm && isWatched && !target, t('Watch again'), RotateCcw, watchAgain),
+    ...offer(canBeMarked, isWatched ? t('Mark as unwatched') : t('Mark as watched'), CheckCircle, toggleWatched),
+    { label: t('Share'), icon: Share2, onPress: () => share(meta.name) },
+    ...linkTo(links.simkl, t('View on Simkl')),
+    ...linkTo(links.pindle, t('View on Pindle')),
   ];
   return <KinzoActionSheet visible={visible} title={meta.name} actions={actions} onClose={onClose} />;
 }

@@ -78,7 +78,7 @@ export function TitlePage({ route, meta, topExtra, state, images, transitionDone
             {similar.length > 0 && (
               <View style={styles.section}>
                 <MediaRow
-                  title={t('~1uftprc')}
+                  title={t('More Like This')}
                   items={similar}
                   edgePadding={edge}
                   onItemPress={(item) => navigation.push('Metadata', { id: item.id, type: item.type ?? type })}

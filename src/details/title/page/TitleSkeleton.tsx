@@ -15,7 +15,7 @@ export function TitleSkeleton({ type }: { type: string }) {
   const actions = actionShapes(isTablet);
   const pill = isMovieOrSeriesType(type) && <NimboSkeleton borderRadius={radius.full} style={actions.pill} />;
   return (
-    <View role="progressbar" aria-label={t('~1xlvc4w')}>
+    <View role="progressbar" aria-label={t('Loading')}>
       <LoadingHeroBase height={heroHeight} background={darkBackground}>
         <View style={pageShapes.name}>
           <NimboSkeleton width={logoWidth} height={LOGO_HEIGHT} />

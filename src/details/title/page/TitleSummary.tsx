@@ -72,7 +72,11 @@ export function TitleSummary({ title, state, topExtra, todayYmd }: TitleSummaryP
               ))}
             </View>
           )}
-          {statusText && <Text style={styles.small}>{t.rich('~om5s1p', { statusText, text: emphasised })}</Text>}
+          {statusText && (
+            <Text style={styles.small}>
+              {t.rich('Status <text>{statusText}</text>', { statusText, text: emphasised })}
+            </Text>
+          )}
         </NimboIn>
       )}
     </View>

@@ -22,7 +22,7 @@ function TrackerLogoTile({ info: { logo } }: { info: TrackerDescriptor }) {
 }
 
 function stateOf(status: TrackerStatus | null): string {
-  if (!status?.connected) return t('~4enfz2');
+  if (!status?.connected) return t('Not connected');
   const state = status.needsReauth ? 'Reconnect needed' : status.enabled ? 'Active' : 'Paused';
   return [state, status.accountType].filter(Boolean).join(' · ');
 }
@@ -30,7 +30,10 @@ function stateOf(status: TrackerStatus | null): string {
 function warningsOf({ copy }: TrackerDescriptor, status: TrackerStatus): string[] {
   if (status.needsReauth) return [copy.reauth];
   const { reconnectSuggested, lastError } = status;
-  return [...(reconnectSuggested ? [t('~1xtgnh4')] : []), ...(lastError ? [t('~1s126hk', { lastError })] : [])];
+  return [
+    ...(reconnectSuggested ? [t('Reconnect to keep syncing.')] : []),
+    ...(lastError ? [t('Last sync failed: {lastError}', { lastError })] : []),
+  ];
 }
 
 /** Whose account is linked, and how the link stands. */
@@ -58,7 +61,7 @@ export function TrackerAccountCard({ info, status }: { info: TrackerDescriptor; 
           </View>
           <Pressable
             role="link"
-            aria-label={t('~eij7kk', { name })}
+            aria-label={t('Open {name}', { name })}
             hitSlop={14}
             // A page that does not open is no trouble: nothing waits for it.
             onPress={() => openLink(info.accountUrl(status)).catch(() => {})}
@@ -67,7 +70,9 @@ export function TrackerAccountCard({ info, status }: { info: TrackerDescriptor; 
           </Pressable>
         </View>
         {linked?.lastSyncAt && (
-          <Text style={styles.note}>{t('~tfo2cd', { formatRelativeTime: formatRelativeTime(linked.lastSyncAt) })}</Text>
+          <Text style={styles.note}>
+            {t('Last synced {formatRelativeTime}', { formatRelativeTime: formatRelativeTime(linked.lastSyncAt) })}
+          </Text>
         )}
         {linked &&
           warningsOf(info, linked).map((warning) => (

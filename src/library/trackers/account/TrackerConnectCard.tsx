@@ -32,20 +32,26 @@ export function TrackerConnectCard({ info, status, page, connect }: ConnectCardP
           <PinEntry info={info} pin={pin} page={page} connect={connect} />
         ) : isWaitingForApproval ? (
           <>
-            <Text style={styles.title}>{t('~df8siq', { name })}</Text>
+            <Text style={styles.title}>{t('Approve Kinzo on {name}', { name })}</Text>
             <ActivityIndicator color={primary} />
-            <Text style={styles.hint}>{t('~bxb38p')}</Text>
+            <Text style={styles.hint}>
+              {t('Finish in the browser page that just opened. This screen updates by itself.')}
+            </Text>
           </>
         ) : (
           <>
             <NimboButton
               icon={Link2}
-              label={isStarting ? t('~1q3kf76') : connectLabel}
+              label={isStarting ? t('Starting…') : connectLabel}
               disabled={isStarting}
               onPress={connect}
               style={styles.button}
             />
-            <Text style={styles.hint}>{sawNoApproval ? t('~1vca15o', { name }) : copy.connectHint}</Text>
+            <Text style={styles.hint}>
+              {sawNoApproval
+                ? t('Kinzo did not see an approval yet. If you approved it, tap Connect {name} again.', { name })
+                : copy.connectHint}
+            </Text>
           </>
         )}
       </View>
@@ -64,22 +70,26 @@ function PinEntry({ info, pin, page, connect }: PinEntryProps) {
   const expiresIn = String(pin.expiresIn ?? USUAL_CODE_LIFE_SECONDS);
   return (
     <>
-      <Text style={styles.title}>{t('~1umufgn', { name })}</Text>
+      <Text style={styles.title}>{t('Enter this code on {name}', { name })}</Text>
       <Text selectable style={[styles.code, hasCodeExpired && styles.expired]}>
         {pin.userCode}
       </Text>
       <NimboButton
         kind={hasCodeExpired ? 'secondary' : 'primary'}
         icon={ExternalLink}
-        label={copy.pinOpenLabel ?? t('~eij7kk', { name })}
+        label={copy.pinOpenLabel ?? t('Open {name}', { name })}
         // The address can be typed by hand as well.
         onPress={() => openLink(pin.verificationUrl).catch(() => {})}
         style={styles.button}
       />
-      <Text style={styles.hint}>{hasCodeExpired ? t('~80oyks') : t('~1reql3', { expiresIn })}</Text>
+      <Text style={styles.hint}>
+        {hasCodeExpired
+          ? t('That code expired. Start again for a fresh one.')
+          : t('Kinzo is waiting for you to approve the code ({expiresIn}s window).', { expiresIn })}
+      </Text>
       {hasCodeExpired && (
         <NimboButton
-          label={isStarting ? t('~1q3kf76') : t('~5nixfr')}
+          label={isStarting ? t('Starting…') : t('Get a new code')}
           disabled={isStarting}
           onPress={connect}
           style={styles.button}

@@ -74,7 +74,13 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
   if (status && !status.configured) {
     return (
       <SettingsGroup>
-        <Row icon={Link2} label={t('~a1bibs')} sublabel={t('~8b3zgf')} sublabelLines={3} last />
+        <Row
+          icon={Link2}
+          label={t('Not available yet')}
+          sublabel={t('This tracker cannot be connected right now. Try again later.')}
+          sublabelLines={3}
+          last
+        />
       </SettingsGroup>
     );
   }
@@ -133,17 +139,21 @@ function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGrou
       void tracker.disconnect();
       onBack();
     };
-    const question = { title: t('~t2bmup', { name }), message: copy.disconnectMessage };
-    showDialog(confirmation(question, t('~14mf628'), disconnect));
+    const question = { title: t('Disconnect {name}?', { name }), message: copy.disconnectMessage };
+    showDialog(confirmation(question, t('Disconnect'), disconnect));
   }
 
   return (
     <>
-      <SettingsGroup title={t('~13gwyh6')}>
+      <SettingsGroup title={t('Connection')}>
         <Row
           icon={RefreshCw}
-          label={t('~1a5n1vz')}
-          sublabel={lastSyncAt ? t('~1sg1pu4', syncedAgo) : t('~bpesms', { name, dataNoun })}
+          label={t('Sync now')}
+          sublabel={
+            lastSyncAt
+              ? t('Last synced {formatRelativeTime}. Pulls your {name} {dataNoun}.', syncedAgo)
+              : t('Pull your {name} {dataNoun} into Kinzo.', { name, dataNoun })
+          }
           sublabelLines={2}
           onPress={() => void tracker.syncNow()}
           right={tracker.isSyncing ? <ActivityIndicator color={primary} /> : undefined}
@@ -156,27 +166,27 @@ function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGrou
           {catchUpError}
         </Text>
       )}
-      <SettingsGroup title={t('~rz8irx')}>
+      <SettingsGroup title={t('Sync')}>
         <ToggleRow
           icon={RefreshCw}
-          label={t('~rz8irx')}
-          sublabel={t('~1bh0pit', { name })}
+          label={t('Sync')}
+          sublabel={t('Two-way sync with {name}.', { name })}
           value={status.enabled}
           onToggle={(isOn) => void tracker.setEnabled(isOn)}
         />
         <ToggleRow
           icon={ListChecks}
-          label={t('~q41zi0')}
-          sublabel={t('~q5rh5n', { name })}
+          label={t('Sync watchlist')}
+          sublabel={t('Mirror {name} into the Library tab.', { name })}
           value={settings?.syncWatchlist !== false}
           onToggle={(syncWatchlist) => void tracker.setSettings({ syncWatchlist })}
           last
         />
       </SettingsGroup>
-      <SettingsGroup title={t('~lak04s')}>
+      <SettingsGroup title={t('On Home')}>
         <ToggleRow
           icon={Home}
-          label={t('~10xe2zc', { name })}
+          label={t('Show {name} Continue Watching on Home', { name })}
           value={isShownOnHome && settings?.importWatchedHistory !== false}
           onToggle={(isOn) => {
             updateSettings({ [cwToggleKey]: isOn });
@@ -185,7 +195,7 @@ function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGrou
           last
         />
       </SettingsGroup>
-      <DetailDangerButton label={t('~1g751ie', { name })} onPress={askToDisconnect} />
+      <DetailDangerButton label={t('Disconnect {name}', { name })} onPress={askToDisconnect} />
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { Text, View } from 'react-native';
 import { formatLocale } from '#/i18n/localeState';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { TrackerSummary } from '../trackerRegistry';
@@ -20,12 +20,12 @@ function TrackerStatChip({ label, value }: { label: string; value: number }) {
 }
 
 const STATS: readonly [keyof TrackerSummary, string][] = [
-  ['savedMovies', '~1q4qdh8'],
-  ['savedShows', '~u90sth'],
-  ['watchedMovies', '~1v3drt'],
-  ['watchedShows', '~1nq2bsq'],
-  ['watchedEpisodes', '~t9hccw'],
-  ['watchedHours', '~5g70r1'],
+  ['savedMovies', message('Saved movies')],
+  ['savedShows', message('Saved shows')],
+  ['watchedMovies', message('Watched movies')],
+  ['watchedShows', message('Watched shows')],
+  ['watchedEpisodes', message('Episodes')],
+  ['watchedHours', message('Hours')],
 ];
 
 /** What the linked account holds, in figures. */

@@ -103,10 +103,14 @@ export function createTrackerPage(services: TrackerPageServices) {
       if (!isOpen) return;
       await openLink(authorizationUrl);
       if (info.pollAfterBrowserConnect) return waitForApproval();
-      showDialog({ title: t('~2g52dy'), message: t('~16wstj8', { name }) });
+      showDialog({
+        title: t('Continue in your browser'),
+        message: t('Authorize Kinzo on the {name} page that just opened, then return here and tap Sync Now.', { name }),
+      });
     } catch (failure) {
-      const message = backendWords(failure) || apiErrorMessage(earlierFailure ?? failure, t('~ocnowv'));
-      if (isOpen) showDialog({ title: t('~1543oc3'), message });
+      const message =
+        backendWords(failure) || apiErrorMessage(earlierFailure ?? failure, t('Something went wrong. Try again.'));
+      if (isOpen) showDialog({ title: t('Could not start connection'), message });
     }
   }
 

@@ -18,7 +18,7 @@ async function checkAwayAddress(text: string, entry: MediaServerEntry): Promise<
   if (!address.ok) return { problem: MS_TEXT.invalidAddress };
   const found = await mediaServerRegistry.detectServer(address.url);
   if ('error' in found) return { problem: found.error === 'STARTING' ? MS_TEXT.starting : MS_TEXT.nothingAnswers };
-  return found.serverId && found.serverId !== entry.serverId ? { problem: t('~mvvx0u') } : address;
+  return found.serverId && found.serverId !== entry.serverId ? { problem: t('That is a different server.') } : address;
 }
 
 /** For a server that does not answer at the only address that it is known by. */
@@ -51,7 +51,7 @@ export function AwayAddressOffer({ entry }: { entry: MediaServerEntry }) {
       <FormField
         autoFocus
         label="https://media.example.com"
-        aria-label={t('~r9g017')}
+        aria-label={t('Address outside your home')}
         inputMode="url"
         autoCapitalize="none"
         autoCorrect={false}
@@ -63,8 +63,8 @@ export function AwayAddressOffer({ entry }: { entry: MediaServerEntry }) {
       <FormNotice text={problem} />
       <NimboButton
         kind="secondary"
-        label={isChecking ? t('~nqnf0g') : t('~26tki3')}
-        accessibilityLabel={t('~1quu4vv')}
+        label={isChecking ? t('Checking…') : t('Save')}
+        accessibilityLabel={t('Save address')}
         onPress={save}
       />
     </View>

@@ -58,7 +58,7 @@ export function ServerProgressRow({ client, entries, onOpen }: ServerProgressRow
   });
   return (
     <ContinueWatchingRow
-      title={t('~1la3ifu')}
+      title={t('In progress')}
       items={cards}
       layout={layout}
       edgePadding={16}

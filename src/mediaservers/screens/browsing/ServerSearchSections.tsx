@@ -33,7 +33,7 @@ export function ServerSearchSections({ sections }: { sections: readonly SearchSe
   return (
     <>
       {sections.map(({ entry, client, items }) => {
-        const title = t('~1yc2z1r', { name: entry.name });
+        const title = t('On {name}', { name: entry.name });
         const itemOf = (id: string) => items.find((item) => cardId(item) === id)!;
         return (
           <View key={entry.id} role="group" aria-label={title} style={styles.section}>

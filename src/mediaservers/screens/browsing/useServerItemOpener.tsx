@@ -24,7 +24,7 @@ interface Sheet {
 }
 
 const episodeLabel = ({ IndexNumber = 0, IndexNumberEnd = 0, Name = '' }: ServerItem) =>
-  t('~14ztku6', {
+  t('E{start}{hasEnd, select, true {-{end}} other {}}{hasName, select, true {  {name}} other {}}', {
     start: IndexNumber,
     end: IndexNumberEnd,
     hasEnd: String(IndexNumberEnd !== 0),
@@ -35,7 +35,7 @@ const episodeLabel = ({ IndexNumber = 0, IndexNumberEnd = 0, Name = '' }: Server
 const episodeOf = (item: ServerItem, seriesName: string | undefined) =>
   ({
     type: 'series',
-    title: seriesName || t('~165b4p9'),
+    title: seriesName || t('Video'),
     season: item.ParentIndexNumber,
     episode: item.IndexNumber,
     episodeTitle: item.Name,
@@ -55,8 +55,8 @@ export function useServerItemOpener() {
   const show = (sheet: Sheet) => setContent({ ...sheet, visible: true });
   const playItem = useServerPlay((options, play) =>
     show({
-      title: t('~1265iez'),
-      actions: options.map((option) => ({ label: option.title || t('~9716tu'), onPress: () => play(option) })),
+      title: t('Choose a version'),
+      actions: options.map((option) => ({ label: option.title || t('Version'), onPress: () => play(option) })),
     }),
   );
   const failed = (error: unknown) => {
@@ -67,7 +67,7 @@ export function useServerItemOpener() {
   async function seasonsSheet(opening: Opening, series: ServerItem): Promise<Sheet> {
     const seasons = await opening.client.seasons(series.Id);
     const sheet: Sheet = {
-      title: series.Name || t('~1vaq68o'),
+      title: series.Name || t('Seasons'),
       actions: seasons.map((season) => ({ label: season.name, onPress: () => showSeason(season).catch(failed) })),
     };
     async function showSeason({ index, name }: ServerSeason) {
@@ -75,7 +75,7 @@ export function useServerItemOpener() {
         label: episodeLabel(episode),
         onPress: () => playItem(opening, episode, episodeOf(episode, series.Name)),
       }));
-      const back = { label: t('~1vaq68o'), icon: ChevronLeft, onPress: () => show(sheet) };
+      const back = { label: t('Seasons'), icon: ChevronLeft, onPress: () => show(sheet) };
       if (opening.isCurrent()) show({ title: `${series.Name || 'Show'}: ${name}`, actions: [back, ...episodes] });
     }
     return sheet;
@@ -83,11 +83,11 @@ export function useServerItemOpener() {
 
   async function filmSheet(opening: Opening, item: ServerItem): Promise<Sheet> {
     const film = (await opening.client.item(item.Id).catch(() => null)) ?? item;
-    const title = item.Name || t('~165b4p9');
+    const title = item.Name || t('Video');
     return {
       title,
       subtitle: [serverDetailsLine(film), MS_TEXT.unmatchedNote].filter(Boolean).join('\n\n'),
-      actions: [{ label: t('~zpz1xc'), icon: Play, onPress: () => playItem(opening, film, { type: 'movie', title }) }],
+      actions: [{ label: t('Play'), icon: Play, onPress: () => playItem(opening, film, { type: 'movie', title }) }],
     };
   }
 
@@ -95,7 +95,7 @@ export function useServerItemOpener() {
     const query = { parentId: collection.Id, types: ['Movie', 'Series'], limit: MOST_MEMBERS };
     const members = await allowedItems(client, (await askItems(client, query)).items);
     return {
-      title: collection.Name || t('~onrona'),
+      title: collection.Name || t('Collection'),
       actions: members.map((member) => ({
         label: [member.Name, member.ProductionYear].filter(Boolean).join('  '),
         onPress: () => openServerItem(client, entry, member),
@@ -116,7 +116,7 @@ export function useServerItemOpener() {
       const sheet = await { Movie: filmSheet, Series: seasonsSheet, BoxSet: collectionSheet }[Type](opening, item);
       return opening.isCurrent() ? show(sheet) : undefined;
     }
-    const film = { type: 'movie', title: Name || t('~165b4p9') } as const;
+    const film = { type: 'movie', title: Name || t('Video') } as const;
     const played = Type === 'Episode' ? episodeOf(item, item.SeriesName || Name) : film;
     // The card may be hours old, and the episode watched on since on another device.
     const fresh = await opening.client.item(item.Id).catch(() => null);

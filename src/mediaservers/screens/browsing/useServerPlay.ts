@@ -44,7 +44,11 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
     const session = resolvePlayerSession(option, settings.getState().settings);
     if (!session) {
       reportMediaServerFailure('playback', 'UNSUPPORTED', 'step=open');
-      return showDialog({ title: t('~13sanla'), message: t('~6zlxn'), icon: TriangleAlert });
+      return showDialog({
+        title: t('Cannot play this file'),
+        message: t('Kinzo cannot play this file directly.'),
+        icon: TriangleAlert,
+      });
     }
     const { url: uri, headers, responseHeaders, videoType } = session.primary;
     const { imdbId, season, episode } = title;
@@ -67,7 +71,7 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
       reportMediaServerFailure('playback', error, 'step=playback_info');
       // A server that says why it refuses is not offline.
       const words = errorCode
-        ? { title: t('~13sanla'), message: playbackErrorMessage(errorCode) }
+        ? { title: t('Cannot play this file'), message: playbackErrorMessage(errorCode) }
         : { title: MS_TEXT.offline, message: MS_TEXT.playerNoAnswer };
       if (isCurrent()) showDialog({ ...words, icon: TriangleAlert });
     };

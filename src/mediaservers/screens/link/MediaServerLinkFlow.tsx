@@ -32,7 +32,7 @@ interface LinkFlowProps {
 }
 
 export const connectLabel = (flavor: MediaServerFlavor): string =>
-  flavor === 'jellyfin' ? t('~1n0gbr9') : t('~a6wr3r');
+  flavor === 'jellyfin' ? t('Connect a Jellyfin server') : t('Connect an Emby server');
 
 function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
   const settings = useSettingsStore();
@@ -57,12 +57,12 @@ function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
         confirmPlainHttp: () =>
           new Promise((resolve) =>
             showDialog({
-              title: t('~hekp88'),
+              title: t('Not encrypted'),
               message: MS_TEXT.httpNote,
               icon: ShieldAlert,
               actions: [
-                { label: t('~korxk4'), onPress: () => resolve(false) },
-                { label: t('~q60omf'), onPress: () => resolve(true) },
+                { label: t('Cancel'), onPress: () => resolve(false) },
+                { label: t('Continue'), onPress: () => resolve(true) },
               ],
               onUnanswered: () => resolve(false),
             }),
@@ -92,16 +92,19 @@ export function MediaServerLinkFlow(props: LinkFlowProps) {
   };
 
   const name = server?.serverName ?? entry?.name;
-  const lead = server ? waiting?.kind === 'quick' && t('~1uw7ldy', { name: flavorName(flavor) }) : t('~nqhags');
+  const lead = server
+    ? waiting?.kind === 'quick' &&
+      t('Approve this code in {name}: Dashboard or your profile > Quick Connect.', { name: flavorName(flavor) })
+    : t('Watch the movies and shows on your own server in Kinzo.');
   return (
     <SettingsGroup>
       <View style={styles.card}>
         <View style={styles.line}>
           <MediaServerLogo flavor={flavor} size={40} />
           <View style={styles.titles}>
-            {!entry && <Text style={styles.step}>{t('~1ud0oha', { value: server ? 2 : 1 })}</Text>}
+            {!entry && <Text style={styles.step}>{t('Step {value} of 2', { value: server ? 2 : 1 })}</Text>}
             <Text role="heading" aria-level={2} numberOfLines={2} style={styles.title}>
-              {name ? t('~nv1mav', { name }) : connectLabel(flavor)}
+              {name ? t('Sign in to {name}', { name }) : connectLabel(flavor)}
             </Text>
           </View>
         </View>
@@ -110,8 +113,8 @@ export function MediaServerLinkFlow(props: LinkFlowProps) {
           {server && !waiting && !entry && (
             <NimboButton
               kind="text"
-              label={t('~nn71mi')}
-              accessibilityLabel={t('~p2ane8')}
+              label={t('Change')}
+              accessibilityLabel={t('Change server address')}
               onPress={link.changeAddress}
               style={styles.change}
             />

@@ -80,7 +80,7 @@ export function SignInStep({
       )}
       {users.length > 0 && (
         <View style={step.field}>
-          <Text style={step.label}>{t('~t4pi6j')}</Text>
+          <Text style={step.label}>{t('Who is signing in?')}</Text>
           <View style={styles.tiles}>
             {users.map(({ id, name }) => (
               <UserTile
@@ -93,7 +93,7 @@ export function SignInStep({
             ))}
             <UserTile
               isOther
-              name={t('~2zoq5r')}
+              name={t('Other user')}
               isChosen={isOtherUser}
               disabled={isBusy}
               onPress={() => choose(null)}
@@ -103,11 +103,11 @@ export function SignInStep({
       )}
       {(users.length === 0 || isOtherUser) && (
         <View style={step.field}>
-          <Text style={step.label}>{t('~1lnx2sa')}</Text>
+          <Text style={step.label}>{t('User name')}</Text>
           <FormField
             {...AS_TYPED}
             label=""
-            aria-label={t('~1lnx2sa')}
+            aria-label={t('User name')}
             readOnly={isBusy}
             value={userName}
             onChangeText={setUserName}
@@ -118,12 +118,12 @@ export function SignInStep({
         </View>
       )}
       <View style={step.field}>
-        <Text style={step.label}>{t('~jec6b7')}</Text>
+        <Text style={step.label}>{t('Password')}</Text>
         <FormField
           {...AS_TYPED}
           ref={passwordField}
           label=""
-          aria-label={t('~jec6b7')}
+          aria-label={t('Password')}
           secureTextEntry
           readOnly={isBusy}
           value={password}
@@ -134,7 +134,7 @@ export function SignInStep({
       </View>
       <NimboButton
         kind={offersHandoff ? 'secondary' : 'primary'}
-        label={t('~tz43yg')}
+        label={t('Sign in')}
         icon={LogIn}
         busy={busy === 'password'}
         disabled={isBusy}
@@ -143,7 +143,7 @@ export function SignInStep({
       {server.hasQuickConnect && (
         <NimboButton
           kind="secondary"
-          label={t('~1g2hmvq')}
+          label={t('Use Quick Connect')}
           icon={KeyRound}
           busy={busy === 'quick'}
           disabled={isBusy}

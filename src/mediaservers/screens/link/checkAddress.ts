@@ -50,6 +50,7 @@ export async function checkAddress(
   if (found.flavor !== flavor) return refuse('WRONG_TYPE');
   const gate = versionGate(flavor, found.version);
   if (!gate.ok) return refuse(gate.code, gate.code === 'TOO_OLD' ? gate.code : 'VERSION');
-  if (isAnother(found.serverId)) return { problem: t('~1218ens') };
+  if (isAnother(found.serverId))
+    return { problem: t('That address now points to a different server. Unlink this one and connect the new server.') };
   return { address: home.url, away, reachedAt, serverName: found.serverName, serverId: found.serverId };
 }

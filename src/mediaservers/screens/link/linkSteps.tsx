@@ -43,9 +43,9 @@ export function FoundServers({ found, disabled, onPick }: FoundServersProps) {
   const { textMuted } = useThemeColors();
   return (
     <View style={step.field}>
-      <Text style={step.label}>{t('~qthfmy')}</Text>
-      {!found && <Waiting text={t('~1pqh41o')} />}
-      {found?.length === 0 && <Text style={step.note}>{t('~mbo046')}</Text>}
+      <Text style={step.label}>{t('Servers on your network')}</Text>
+      {!found && <Waiting text={t('Looking...')} />}
+      {found?.length === 0 && <Text style={step.note}>{t('None found. Type the address below.')}</Text>}
       {found?.map(({ address, name, flavor }) => (
         <Pressable
           key={address}
@@ -85,11 +85,11 @@ export function AddressStep({ link, address, onChange }: AddressStepProps) {
   return (
     <>
       <View style={step.field}>
-        <Text style={step.label}>{t('~16gteuv')}</Text>
+        <Text style={step.label}>{t('Server address')}</Text>
         <FormField
           {...AS_TYPED}
-          label={t('~xav92d')}
-          aria-label={t('~16gteuv')}
+          label={t('Like 192.168.1.10:8096')}
+          aria-label={t('Server address')}
           inputMode="url"
           readOnly={isBusy}
           value={address}
@@ -98,7 +98,7 @@ export function AddressStep({ link, address, onChange }: AddressStepProps) {
           onSubmitEditing={submit}
         />
       </View>
-      <NimboButton label={t('~q60omf')} busy={isBusy} onPress={submit} />
+      <NimboButton label={t('Continue')} busy={isBusy} onPress={submit} />
     </>
   );
 }
@@ -107,13 +107,13 @@ export function QuickStep({ code, onCancel }: { code: string; onCancel: () => vo
   const styles = useThemedStyles(themedStyles);
   return (
     <>
-      <View role="status" aria-label={t('~7athvw', { split: [...code].join(' ') })} style={styles.codeBox}>
+      <View role="status" aria-label={t('Code {split}', { split: [...code].join(' ') })} style={styles.codeBox}>
         <Text selectable style={styles.code}>
           {code}
         </Text>
       </View>
-      <Waiting text={t('~15k62nu')} />
-      <NimboButton kind="secondary" label={t('~9c5ydp')} onPress={onCancel} />
+      <Waiting text={t('Waiting for approval...')} />
+      <NimboButton kind="secondary" label={t('Sign in with user name and password')} onPress={onCancel} />
     </>
   );
 }

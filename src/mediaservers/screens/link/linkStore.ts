@@ -103,7 +103,8 @@ export function createLinkStore(
     try {
       await services.saveLink({ ...known, id, type: flavor, ...where, ...who }, { token, userId, deviceId });
     } catch (error) {
-      if (error instanceof TooManyServers) return t('~pv4vmi', { count: MAX_MEDIA_SERVERS });
+      if (error instanceof TooManyServers)
+        return t('A profile can have {count} servers. Unlink one to connect another.', { count: MAX_MEDIA_SERVERS });
       throw error;
     }
     if (isCurrent()) services.onLinked(id);
@@ -161,7 +162,7 @@ export function createLinkStore(
   const signInByPassword = (server: SignInOffer, userName: string, password: string) =>
     attempt('password', async (isCurrent) => {
       const name = userName.trim();
-      if (!name) return t('~jj81df');
+      if (!name) return t('Enter your user name.');
       try {
         return await save(server, await server.client.authenticateByName(name, password), isCurrent, name);
       } catch (error) {

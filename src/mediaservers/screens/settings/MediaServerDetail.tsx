@@ -50,14 +50,17 @@ function ServerCard({ server, onSignInAgain }: { server: LinkedServer } & Pick<D
     <DetailAccountCard
       logo={<MediaServerLogo flavor={entry.type} size={24} />}
       name={entry.name}
-      status={isShown ? statusLabel(state) : t('~24vmz2')}
+      status={isShown ? statusLabel(state) : t('Hidden')}
       statusTone={(isShown && state && TONES[state]) || 'muted'}
       trailing={
         signedIn
-          ? { label: t('~19tdva6'), accessibilityLabel: t('~1026oai'), busy: isChecking, onPress: check }
+          ? { label: t('Check'), accessibilityLabel: t('Check connection'), busy: isChecking, onPress: check }
           : undefined
       }
-      notes={[signedIn ? t('~11jhrv0', who) : t('~1val2pb', who), entry.awayAddress ? t('~2dnyu3') : t('~glxikb')]}
+      notes={[
+        signedIn ? t('Signed in as {userName} · {flavor}', who) : t('{userName} on {flavor}', who),
+        entry.awayAddress ? t('Reachable at home and away.') : t('Known at one address.'),
+      ]}
       action={needsSignIn ? { label: signInButtonLabel(state), onPress: () => onSignInAgain(entry) } : undefined}
     />
   );
@@ -87,11 +90,14 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
   };
   const askToUnlink = () =>
     showDialog({
-      title: t('~105dsf5', { name }),
-      message: t('~yzodrr', { name: flavorName(entry.type) }),
+      title: t('Unlink {name}?', { name }),
+      message: t(
+        'Everything from this {name} server disappears from Kinzo on this profile. Your server and its files are not changed.',
+        { name: flavorName(entry.type) },
+      ),
       icon: Unlink,
       destructive: true,
-      actions: [{ label: t('~1vhtoxy') }, { label: t('~1ki1aox'), destructive: true, onPress: unlinkNow }],
+      actions: [{ label: t('Keep') }, { label: t('Unlink'), destructive: true, onPress: unlinkNow }],
     });
 
   return (
@@ -99,11 +105,11 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
       <ServerCard server={server} onSignInAgain={onSignInAgain} />
       {signedIn && <SignInRequests entry={entry} />}
       {signedIn && <ServerLibraries entry={entry} isOnline={state === 'ONLINE'} />}
-      <SettingsGroup title={t('~cyrvkz')}>
+      <SettingsGroup title={t('Options')}>
         <ToggleRow
           icon={Power}
-          label={t('~nxklew')}
-          sublabel={t('~1hn5t93')}
+          label={t('Show this server')}
+          sublabel={t('Off hides it everywhere. It stays linked.')}
           sublabelLines={2}
           value={isEntryEnabled(entry)}
           onToggle={(enabled) => updateEntry(entryId, { enabled })}
@@ -112,8 +118,8 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
         {canApprove && (
           <Row
             icon={KeyRound}
-            label={t('~lhu99w')}
-            sublabel={t('~8337e0')}
+            label={t('Approve a sign-in')}
+            sublabel={t('Type the code another device shows.')}
             sublabelLines={2}
             onPress={() => setApproving(!isApproving)}
             last={!isApproving}
@@ -122,7 +128,7 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
         {canApprove && isApproving && <CodeApproval entry={entry} />}
       </SettingsGroup>
       <DetailDangerButton
-        label={isUnlinking ? t('~scrqyo') : t('~zve6q6', { name })}
+        label={isUnlinking ? t('Unlinking…') : t('Unlink {name}', { name })}
         onPress={isUnlinking ? undefined : askToUnlink}
       />
       <DetailFooter text={MS_TEXT.footer} />

@@ -15,7 +15,7 @@ export function MediaServerRows({ onOpen }: { onOpen: (page: MediaServerPage) =>
   // A server that nothing has asked yet would read "Checking" for good.
   useEffect(() => void refreshStatus(), [refreshStatus]);
   return (
-    <SettingsGroup title={t('~1fpwepa')} description={t('~17j06ue')}>
+    <SettingsGroup title={t('Media servers')} description={t('Play your own media from your server.')}>
       {servers.map(({ entry, state }) => (
         <Row
           key={entry.id}
@@ -23,7 +23,7 @@ export function MediaServerRows({ onOpen }: { onOpen: (page: MediaServerPage) =>
           icon={ROW_ICONS[entry.type]}
           label={entry.name}
           sublabel={`${flavorName(entry.type)} · ${entry.userName}`}
-          valueText={isEntryEnabled(entry) ? statusLabel(state) : t('~bqsqtg')}
+          valueText={isEntryEnabled(entry) ? statusLabel(state) : t('Off')}
           onPress={() => onOpen({ kind: 'linked', entryId: entry.id })}
         />
       ))}

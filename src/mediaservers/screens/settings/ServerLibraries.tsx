@@ -54,7 +54,7 @@ export function ServerLibraries({ entry, isOnline }: { entry: MediaServerEntry; 
 
   if (libraries.length === 0) return null;
   return (
-    <SettingsGroup title={t('~j7cowt')} description={t('~31lvw6', { name: entry.name })}>
+    <SettingsGroup title={t('Libraries')} description={t('Shown in the {name} tab and on Home.', { name: entry.name })}>
       {libraries.map(({ id, name, itemType }) => (
         <ToggleRow
           key={id}
@@ -71,7 +71,7 @@ export function ServerLibraries({ entry, isOnline }: { entry: MediaServerEntry; 
       <Row
         last
         icon={RefreshCw}
-        label={isRefreshing ? t('~1vgrh4b') : t('~gy718x')}
+        label={isRefreshing ? t('Refreshing…') : t('Refresh libraries')}
         sublabel={message}
         onPress={refresh}
       />

@@ -87,7 +87,7 @@ export function SignInRequests({ entry }: { entry: MediaServerEntry }) {
 
   if (requests.length === 0) return null;
   return (
-    <SettingsGroup title={t('~u1om0b')}>
+    <SettingsGroup title={t('Sign-in requests')}>
       {requests.map((request) => (
         <RequestCard
           key={request.requestId}
@@ -123,7 +123,11 @@ export function CodeApproval({ entry }: { entry: MediaServerEntry }) {
     setApproving(true);
     setResult(undefined);
     const problem = await approvalProblem(await getClient(entry.id), code);
-    setResult(problem ? { kind: 'error', text: problem } : { kind: 'good', text: t('~1jib485') });
+    setResult(
+      problem
+        ? { kind: 'error', text: problem }
+        : { kind: 'good', text: t('Approved. The other device is signing in now.') },
+    );
     if (!problem) setText('');
     setApproving(false);
   };
@@ -131,8 +135,8 @@ export function CodeApproval({ entry }: { entry: MediaServerEntry }) {
     <View style={styles.card}>
       <FormField
         autoFocus
-        label={t('~c3dd03')}
-        aria-label={t('~v6mb1')}
+        label={t('Code')}
+        aria-label={t('Quick Connect code')}
         inputMode="numeric"
         maxLength={12}
         value={text}
@@ -140,9 +144,14 @@ export function CodeApproval({ entry }: { entry: MediaServerEntry }) {
         submitBehavior="submit"
         onSubmitEditing={approve}
       />
-      <NimboButton label={t('~14kqyl3')} busy={isApproving} onPress={approve} />
+      <NimboButton label={t('Approve')} busy={isApproving} onPress={approve} />
       {result && <FormNotice {...result} />}
-      <Text style={styles.hint}>{t('~1pj1noz', { userName: entry.userName })}</Text>
+      <Text style={styles.hint}>
+        {t(
+          "The other device signs in as {userName} with its own sign-in. You can remove it any time in your server's settings.",
+          { userName: entry.userName },
+        )}
+      </Text>
     </View>
   );
 }
