@@ -2,12 +2,13 @@ import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
 import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
-import { watchNetwork } from '#/core/network';
 import { reportError } from '#/core/reports/telemetry';
+import { accountReach } from '#/core/requests/accountReach';
 import { apiClient } from '#/core/requests/apiClient';
 import { authService } from '#/core/session/authService';
 import { guestSession } from '#/core/session/guestSession';
-import { getAccessToken, subscribeAccessToken } from '#/core/session/tokenStore';
+import { freshAccessToken } from '#/core/session/tokenRefresh';
+import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { keyValueStorage } from '#/core/storage';
 import { emitAddonSync, emitProfileSync, emitSettingsSync } from '#/core/syncBuses';
 import { onAppStateChange } from '#/platform/device/appState';
@@ -41,16 +42,17 @@ const createStore = () =>
         storage: keyValueStorage,
         clock: systemClock,
         openSocket: openSyncSocket,
-        getAccessToken,
+        getToken: freshAccessToken,
         getUserId: () => authService.getStoredUser()?.id ?? null,
         getProfileId,
         emitHandoff: tellHandoffNotice,
+        noteConnected: accountReach.noteSocketConnected,
         appVersion: deviceFacts.appVersion,
       }),
     isSignedIn: authService.isAuthenticated,
     subscribeAccessToken,
     onAppStateChange,
-    watchNetwork,
+    reach: accountReach,
     emitAddonSync,
     emitSettingsSync,
     emitProfileSync,

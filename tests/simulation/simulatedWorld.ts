@@ -1,9 +1,12 @@
+import type { NetworkState } from '#/core/network';
+import { createAccountReach } from '#/core/requests/accountReach';
 import { createGuestSession } from '#/core/session/guestSession';
 import { createStorage } from '#/core/storage';
 import { createLibraryStore } from '#/library/holder/libraryStore';
 import { createSyncEngine } from '#/library/sync/syncEngine';
 import { createSyncService } from '#/library/sync/syncService';
-import type { SocketListeners } from '#/library/sync/syncSocket';
+import type { OpenSyncSocket, SocketListeners } from '#/library/sync/syncSocket';
+import type { AppStateValue } from '#/platform/device/appState';
 import { createMemoryStore } from '#/platform/storage/store';
 import { Refusal } from '../../backend/http/refusal';
 import {
@@ -64,9 +67,9 @@ export function createSimulatedWorld(random: Random) {
       let isOver = false;
       let isSignedIn = isOnline;
       const tokenListeners = new Set<(isHeld: boolean) => void>();
-      const networkListeners = new Set<(state: { isConnected: boolean }) => void>();
-      const appStateListeners = new Set<(state: string) => void>();
-      const sockets = new Set<{ listeners: SocketListeners; isConnected: boolean }>();
+      const networkListeners = new Set<(state: NetworkState) => void>();
+      const appStateListeners = new Set<(state: AppStateValue) => void>();
+      let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;
       /** What the app waits for ends with the app. */
       const ownClock: typeof clock = {
         now,
@@ -76,7 +79,10 @@ export function createSimulatedWorld(random: Random) {
       const send = (request: SimulatedRequest) =>
         new Promise<SimulatedAnswer>((resolve, reject) => {
           const back = (settle: () => void, ms = delay()) => ownClock.after(ms, settle);
-          const fail = (error: unknown) => reject(failureOf(error));
+          const fail = (error: unknown) => {
+            reach.noteRequest(error instanceof Refusal);
+            reject(failureOf(error));
+          };
           if (!isOnline) return back(() => fail('offline'), 5);
           if (!arrives()) return back(() => fail('lost'), 30_000);
           const process = () => {
@@ -85,7 +91,11 @@ export function createSimulatedWorld(random: Random) {
               const status = refuse(request);
               if (status) throw new Refusal(status as 500, {});
               const answer = account.answer(name, request);
-              if (isOnline && arrives()) back(() => resolve(answer));
+              const succeed = () => {
+                reach.noteRequest(true);
+                resolve(answer);
+              };
+              if (isOnline && arrives()) back(succeed);
               else back(() => fail('lost'), 30_000);
             } catch (error) {
               if (error instanceof TypeError) console.error(error);
@@ -104,6 +114,38 @@ export function createSimulatedWorld(random: Random) {
           return () => void listeners.delete(listener);
         };
       const ignore = async () => {};
+      const reach = createAccountReach({
+        clock: ownClock,
+        watchNetwork: listen(networkListeners),
+        subscribeAccessToken: listen(tokenListeners),
+        onAppStateChange: listen(appStateListeners),
+      });
+
+      const openSocket: OpenSyncSocket = (_auth, listeners, onEnd) => {
+        const opened = {
+          listeners,
+          isConnected: false,
+          drop() {
+            if (socket !== opened) return;
+            socket = null;
+            onEnd(false);
+          },
+        };
+        socket = opened;
+        ownClock.after(delay(), () => {
+          if (socket !== opened) return;
+          if (!isOnline || !arrives()) return opened.drop();
+          opened.isConnected = true;
+          listeners.connect?.(undefined);
+        });
+        return {
+          isConnected: () => opened.isConnected,
+          send: () => {},
+          close: () => {
+            if (socket === opened) socket = null;
+          },
+        };
+      };
 
       const { store, setProfile, connect } = createLibraryStore({
         storage,
@@ -122,39 +164,24 @@ export function createSimulatedWorld(random: Random) {
             clock: ownClock,
             getProfileId,
             getUserId: () => 'account',
-            getAccessToken: () => 'token',
+            getToken: async () => (isOnline ? 'token' : null),
             emitHandoff: () => {},
-            openSocket(_auth, listeners) {
-              const socket = { listeners, isConnected: false };
-              sockets.add(socket);
-              ownClock.after(delay(), () => reconnect());
-              return {
-                isConnected: () => socket.isConnected,
-                send: () => {},
-                close: () => void sockets.delete(socket),
-              };
-            },
+            noteConnected: reach.noteSocketConnected,
+            openSocket,
           }),
         isSignedIn: () => isSignedIn,
         subscribeAccessToken: listen(tokenListeners),
         onAppStateChange: listen(appStateListeners),
-        watchNetwork: listen(networkListeners),
+        reach,
         emitAddonSync: ignore,
         emitSettingsSync: async ({ values }) => void settings.push(values),
         emitProfileSync: ignore,
         report: () => {},
       });
 
-      function reconnect(): void {
-        for (const socket of isOnline ? sockets : []) {
-          if (socket.isConnected) continue;
-          socket.isConnected = true;
-          socket.listeners.connect?.(undefined);
-        }
-      }
-
       setProfile(profileId);
       connect();
+      reach.connect();
       return {
         store,
         setProfile,
@@ -162,15 +189,14 @@ export function createSimulatedWorld(random: Random) {
           isOver = true;
         },
         hear(event: string, payload: unknown): void {
-          for (const socket of isOver ? [] : sockets) if (socket.isConnected) socket.listeners[event]?.(payload);
+          if (!isOver && socket?.isConnected) socket.listeners[event]?.(payload);
         },
-        appState(state: string): void {
+        appState(state: AppStateValue): void {
           for (const listener of appStateListeners) listener(state);
         },
         networkChanged(): void {
-          for (const listener of networkListeners) listener({ isConnected: isOnline });
-          if (!isOnline) for (const socket of sockets) socket.isConnected = false;
-          else ownClock.after(delay(), reconnect);
+          for (const listener of networkListeners) listener({ isConnected: isOnline, isWifi: true });
+          if (!isOnline) socket?.drop();
           if (isOnline && !isSignedIn) {
             isSignedIn = true;
             for (const listener of tokenListeners) listener(true);
@@ -189,7 +215,7 @@ export function createSimulatedWorld(random: Random) {
       library: () => app.store.getState(),
       isOnline: () => isOnline,
       hear: (event: string, payload: unknown) => app.hear(event, payload),
-      appState: (state: string) => app.appState(state),
+      appState: (state: AppStateValue) => app.appState(state),
       goOnline(next: boolean): void {
         if (next === isOnline) return;
         isOnline = next;

@@ -56,6 +56,17 @@ test.each([
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test.each([
+  ['a token that lasts', 10 * MINUTE, false, 0],
+  ['one that ran out', -MINUTE, false, 1],
+  ['one that was refused', 10 * MINUTE, true, 1],
+])('a line that is opened with %s', async (_, life, wasRefused, times) => {
+  const { refresh, tryRefreshToken } = createWorld(life);
+  const token = await refresh.freshAccessToken(wasRefused);
+  expect(tryRefreshToken).toHaveBeenCalledTimes(times);
+  expect(decodeExp(token!)! * 1000).toBeGreaterThan(Date.now());
+});
+
 test.each(['', 'a.b.c', `x.${btoa('{"exp":"soon"}')}.x`])('"%s" has no end that can be read', (token) => {
   expect(decodeExp(token)).toBeNull();
 });

@@ -58,6 +58,12 @@ export function createTokenRefresh({ tokens, deviceId, onAppStateChange }: Token
     return true;
   }
 
+  /** A token for a line that stays open: the one that is held, unless it runs out soon or was refused. */
+  async function freshAccessToken(wasRefused = false): Promise<string | null> {
+    const isGood = !wasRefused && !isTokenStale(tokens.getAccessToken());
+    return isGood || (await restoreSession()) ? tokens.getAccessToken() : null;
+  }
+
   function startForegroundRefresh(): Unsubscribe {
     const end = onAppStateChange((state) => {
       if (state === 'active' && isTokenStale(tokens.getAccessToken())) void restoreSession();
@@ -69,10 +75,10 @@ export function createTokenRefresh({ tokens, deviceId, onAppStateChange }: Token
     };
   }
 
-  return { scheduleProactiveRefresh, restoreSession, startForegroundRefresh };
+  return { scheduleProactiveRefresh, restoreSession, freshAccessToken, startForegroundRefresh };
 }
 
-export const { restoreSession, startForegroundRefresh } = createTokenRefresh({
+export const { restoreSession, freshAccessToken, startForegroundRefresh } = createTokenRefresh({
   tokens: tokenStore,
   deviceId: getOrCreateSyncDeviceId,
   onAppStateChange,

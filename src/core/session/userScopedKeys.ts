@@ -15,6 +15,7 @@ const FIXED_KEYS = [
   'addonsListUpdatedAt',
   'addonsListUnsent',
   'kinzo.sync.lastSyncAt',
+  'kinzo.sync.datedAhead',
 ];
 
 const PREFIXES = [

@@ -1,18 +1,28 @@
 import type { Clock } from '#/core/clock';
-import { isoTime } from '#/core/values/times';
+import type { KeyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
+import { isoTime, timeOf } from '#/core/values/times';
+import type { LibraryLists } from './libraryLists';
+
+const KEY = 'kinzo.sync.datedAhead';
 
 /**
- * Says when an edit of a title counts as made: now, but after the records that it changes. Those may come from a device
- * whose clock is ahead of this one's, and the account would drop an edit that seems older than what it replaces.
+ * Says when an edit of a title counts as made: now, but after the records that it changes and after the title was taken
+ * off a list. Those may come from a device whose clock is ahead of this one's, and the account would drop an edit that
+ * seems older than what it replaces.
  */
-export function createEditClock(clock: Clock) {
+export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: LibraryLists) {
   /** Edits that were dated ahead, by title. One that removed its records leaves nothing else to go by. */
-  const datedAhead = new Map<string, number>();
+  const readAhead = () => asRecord(storage.getJSON(KEY)) as Record<string, number>;
 
   return function editTime(imdbId: string, changedTimes: readonly (number | undefined)[], now = clock.now()): string {
-    const latest = Math.max(datedAhead.get(imdbId) ?? 0, ...changedTimes.map((at) => at ?? 0));
+    const dismissal = lists.of(lists.loadedId()).cwDismissals.find((other) => other.imdbId === imdbId);
+    const ahead = readAhead();
+    const known = [ahead[imdbId], timeOf(dismissal?.dismissedAt), ...changedTimes];
+    const latest = Math.max(0, ...known.map((at) => at ?? 0));
     if (latest <= now) return isoTime(now);
-    datedAhead.set(imdbId, latest + 1);
+    const stillAhead = Object.entries(ahead).filter(([, at]) => at > now);
+    storage.setJSON(KEY, { ...Object.fromEntries(stillAhead), [imdbId]: latest + 1 });
     return isoTime(latest + 1);
   };
 }

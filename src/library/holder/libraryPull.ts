@@ -1,6 +1,7 @@
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
+import type { AccountReach } from '#/core/requests/accountReach';
 import { failureWords } from '#/core/requests/requestClient';
-import type { Unsubscribe } from '#/platform/subscription';
+import { createTimer } from '#/core/timer';
 import { mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import type { SyncEngine } from '../sync/syncEngine';
 import { describeSyncFailure, syncPullFailureReport } from '../sync/syncFailureDescription';
@@ -8,16 +9,15 @@ import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
 
-/** The least time between two runs, and how long a run that came too early waits. */
-const PULL_THROTTLE_MS = 10_000;
-/** How long after a failure it is tried again. */
-const RETRY_MS = 60_000;
+/** The least time between the starts of two runs. */
+const GAP_MS = 10_000;
 
 interface LibraryPullServices {
   delivery: LibraryDelivery;
   push: LibraryPush;
   /** While someone is signed in. */
   engine(): SyncEngine | null;
+  reach: Pick<AccountReach, 'tryLater'>;
   showLoading(isLoading: boolean): void;
   report(event: TelemetryEvent): void;
 }
@@ -25,15 +25,22 @@ interface LibraryPullServices {
 /**
  * Brings the active profile and the account together: first the deletions that wait here, then what is new there, then
  * all else that waits. It never fails; what did not arrive waits for the next run.
+ *
+ * It also decides when the next run begins: as soon as the one before is over and has begun a while ago. After a failure
+ * it waits for the signal that the account can be reached.
  */
 export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
   const { lists, queues, snapshots, sync, clock, accountProfileId } = dependencies;
-  const { delivery, push, engine, showLoading, report } = services;
+  const { delivery, push, engine, reach, showLoading, report } = services;
+  const timer = createTimer(clock);
+  /** The run that counts; one for a profile that is no longer shown ends without a word. */
+  let current: object | null = null;
   let startedAt = Number.NEGATIVE_INFINITY;
-  let runs = 0;
+  /** Another run is to follow the present one. */
+  let isWanted = false;
   let isSnapshotWanted = false;
-  let endTrailing: Unsubscribe | null = null;
-  let endRetry: Unsubscribe | null = null;
+  /** Something was not sent or not heard since the last run began. */
+  let hasFailed = false;
   /** Each kind of failure is reported once in a run of the app. */
   const reported = new Set<string>();
 
@@ -75,7 +82,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     if (!isActive()) return;
     await pullDismissals(profileId);
     // What is not sent stays marked.
-    await push.pushLibrary(profileId).catch(() => {});
+    await push.pushLibrary(profileId).catch(retryLater);
     for (const entry of queues.libraryDeletes.read(profileId)) await delivery.deliverLibraryDelete(profileId, entry);
     await deliverSimklWrites(profileId);
     const { isAccepted, failure } = await delivery.deliverSaves(profileId);
@@ -87,70 +94,79 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     if (isAccepted && isActive()) await source.pullRevisions();
   }
 
-  const hasQueuedWrites = (profileId: string) =>
-    queues.isLibraryDirty(profileId) ||
-    [queues.history, queues.historyDeletes, queues.libraryDeletes].some(
-      (queue) => Object.keys(queue.read(profileId)).length > 0,
+  function retryLater(): void {
+    hasFailed = true;
+    reach.tryLater();
+  }
+
+  function reportFailure(error: unknown): void {
+    console.warn('[Library] Pull sync failed:', failureWords(error));
+    const fields = syncPullFailureReport(error);
+    if (fields) reportOnce('pull_failed', fields);
+  }
+
+  async function start(profileId: string, source: SyncEngine): Promise<void> {
+    const own = {};
+    timer.cancel();
+    current = own;
+    startedAt = clock.now();
+    const takesSnapshot = isSnapshotWanted || snapshots.isNeeded(profileId);
+    isSnapshotWanted = false;
+    isWanted = false;
+    hasFailed = false;
+    showLoading(true);
+    const failure = await run(profileId, source, takesSnapshot).then(
+      () => undefined,
+      (error) => ({ error }),
     );
+    if (current !== own) return;
+    current = null;
+    showLoading(false);
+    if (failure) {
+      isSnapshotWanted ||= takesSnapshot;
+      reportFailure(failure.error);
+      retryLater();
+    } else if (snapshots.isNeeded(profileId)) isWanted = true;
+    if (isWanted) pull();
+  }
+
+  /** There may be news. Several reasons at the same time are one. */
+  function pull(): void {
+    const profileId = accountProfileId();
+    const source = engine();
+    if (!profileId || !source) return;
+    isWanted = true;
+    if (current) return;
+    const wait = startedAt + GAP_MS - clock.now();
+    if (wait > 0) timer.start(wait, pull);
+    else void start(profileId, source);
+  }
+
+  function pullAtOnce(): void {
+    startedAt = Number.NEGATIVE_INFINITY;
+    pull();
+  }
 
   function cancel(): void {
-    endTrailing?.();
-    endRetry?.();
-    endTrailing = null;
-    endRetry = null;
-  }
-
-  function pullSoon(): void {
-    endTrailing ??= clock.after(PULL_THROTTLE_MS, () => {
-      endTrailing = null;
-      void pullFromServer();
-    });
-  }
-
-  /** While something could not be sent. */
-  function retryLater(): void {
-    endRetry ??= clock.after(RETRY_MS, () => void pullFromServer());
-  }
-
-  async function pullFromServer({ snapshot = false } = {}): Promise<void> {
-    const profileId = accountProfileId();
-    if (!profileId) return;
-    isSnapshotWanted ||= snapshot;
-    const now = clock.now();
-    if (now - startedAt < PULL_THROTTLE_MS) return pullSoon();
-    const source = engine();
-    if (!source) return;
-    cancel();
-    startedAt = now;
-    const takesSnapshot = isSnapshotWanted || !snapshots.isDeltaReady(profileId);
-    isSnapshotWanted = false;
-    runs += 1;
-    showLoading(true);
-    try {
-      await run(profileId, source, takesSnapshot);
-    } catch (error) {
-      isSnapshotWanted ||= takesSnapshot;
-      if (accountProfileId() === profileId) {
-        console.warn('[Library] Pull sync failed:', failureWords(error));
-        const fields = syncPullFailureReport(error);
-        if (fields) reportOnce('pull_failed', fields);
-      }
-    }
-    runs -= 1;
-    showLoading(runs > 0);
-    if (accountProfileId() !== profileId) return;
-    if (hasQueuedWrites(profileId)) retryLater();
-    else if (!snapshots.isDeltaReady(profileId)) pullSoon();
+    timer.cancel();
+    if (current) showLoading(false);
+    current = null;
   }
 
   return {
-    pullFromServer,
+    pull,
     /** For news that can't wait. */
-    pullAtOnce(): void {
-      startedAt = Number.NEGATIVE_INFINITY;
-      void pullFromServer();
+    pullAtOnce,
+    /** Another profile is shown, or somebody signed in. */
+    begin({ snapshot = false } = {}): void {
+      cancel();
+      isSnapshotWanted = snapshot;
+      pullAtOnce();
     },
-    pullSoon,
+    /** The account can be reached. What the live line told since the last run need not be asked for. */
+    resume(): void {
+      if (hasFailed || !(current || engine()?.isLiveSince(startedAt + GAP_MS))) pull();
+    },
     retryLater,
     cancel,
   };

@@ -34,16 +34,44 @@ const episodes = [1, 2, 3].map((episode) => ({ season: 1, episode }));
 const add = (device: SimulatedDevice, imdbId: string) =>
   device.library().addToLibrary({ imdbId, type: 'movie', title: imdbId, addedAt: isoTime(world.clock.now()) });
 
-test('many reasons to ask at once are one question now and one later, and a wanted snapshot is not lost', async () => {
-  phone.appState('active');
-  await world.pass(1000);
-  phone.show('ben');
-  phone.appState('active');
+const reads = () => asked().filter((request) => /revisions|snapshot/.test(request));
+
+test('many reasons to ask at once are one pull now and one later, and another profile is asked for at once', async () => {
+  const pulls = () => asked().filter((request) => request.endsWith('/dismissals')).length;
+  for (const state of ['active', 'background', 'active'] as const) phone.appState(state);
   await world.pass(8000);
-  expect(asked().filter((request) => /revisions|snapshot/.test(request))).toEqual(['GET /sync/revisions']);
-  await world.pass(2000);
-  expect(asked().filter((request) => request.includes('snapshot'))).toHaveLength(1);
+  expect(pulls()).toBe(1);
+  await world.pass(10_000);
+  expect(pulls()).toBe(2);
+  phone.show('ben');
+  await world.pass(1000);
+  expect([pulls(), reads().at(-1)]).toEqual([3, 'GET /sync/snapshot']);
 });
+
+test('a start asks for the changes once', async () => {
+  phone.restart();
+  await world.pass(25_000);
+  expect(reads()).toEqual(['GET /sync/revisions']);
+});
+
+test.each([500, 422])(
+  'a write that is refused with %i again and again is tried ever more rarely, without snapshots',
+  async (status) => {
+    world.refuseWhen(({ path }) => (/\/(history|library)$/.test(path) ? status : undefined));
+    play(phone, 'tt1', 600);
+    add(phone, 'tt2');
+    phone.library().removeFromContinueWatching('tt3');
+    for (const profileId of ['ben', 'anna']) phone.show(profileId);
+    await world.pass(600_000);
+    world.requests.length = 0;
+    await world.pass(600_000);
+    expect(asked().filter((request) => request.includes('snapshot'))).toEqual([]);
+    expect(asked().filter((request) => request === 'POST /sync/library').length).toBeLessThanOrEqual(10);
+    world.refuseWhen(() => undefined);
+    await world.pass(70_000);
+    expect(world.account.library.list('anna')).toHaveLength(1);
+  },
+);
 
 test('a save while watching touches nothing but the history, and an edit sends only its own title', async () => {
   add(phone, 'tt1');

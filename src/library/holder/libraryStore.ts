@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
+import type { AccountReach } from '#/core/requests/accountReach';
 import { GUEST_PROFILE_ID, serverProfileId } from '#/core/session/guestProfile';
 import type { GuestSession } from '#/core/session/guestSession';
 import type { KeyValueStorage } from '#/core/storage';
@@ -42,7 +43,7 @@ interface LibraryStoreServices extends SyncEmitters {
   subscribeAccessToken(listener: (isHeld: boolean) => void): Unsubscribe;
   /** Told "active" when the user comes back and "background" when they leave. */
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
-  watchNetwork(listener: (state: { isConnected: boolean }) => void): Unsubscribe;
+  reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
   report(event: TelemetryEvent): void;
 }
 
@@ -58,7 +59,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const lists = createLibraryLists(storage, clock, (shown) => store.setState(shown));
   const queues = createLibraryQueues(storage, clock);
   const accountProfileId = () => serverProfileId(lists.loadedId());
-  const snapshots = createSnapshotNeed(storage, clock, () => pull.pullSoon());
+  const snapshots = createSnapshotNeed({ storage, clock, queues }, () => pull.pull());
   const dependencies: LibraryDependencies = {
     lists,
     queues,
@@ -67,7 +68,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     listeners,
     storage,
     clock,
-    editTime: createEditClock(clock),
+    editTime: createEditClock(clock, storage, lists),
     accountProfileId,
   };
   // The pull is made last, of all the others.
@@ -78,13 +79,14 @@ export function createLibraryStore(services: LibraryStoreServices) {
     ...services,
     activeProfileId: lists.loadedId,
     push,
-    pull: () => void pull.pullFromServer(),
+    pull: () => pull.pull(),
     pullRevisions: async () => engine?.pullRevisions(),
   });
   const pull = createLibraryPull(dependencies, {
     delivery,
     push,
     engine: () => engine,
+    reach: services.reach,
     showLoading: (isLoading) => store.setState({ isLoading }),
     report,
   });
@@ -113,11 +115,12 @@ export function createLibraryStore(services: LibraryStoreServices) {
     const before = lists.loadedId();
     if (profileId === before) return;
     push.cancel();
+    pull.cancel();
     lists.load(profileId);
     if (!profileId) return;
     adoptGuestData(profileId);
     if (!queues.isLibraryDirty(profileId)) push.remember(lists.of(profileId).library);
-    void pull.pullFromServer({ snapshot: before !== null });
+    pull.begin({ snapshot: before !== null });
   }
 
   function followSession(): void {
@@ -128,23 +131,19 @@ export function createLibraryStore(services: LibraryStoreServices) {
     engine = services.createEngine(accountProfileId);
     engine.subscribe(handleSyncEvent);
     engine.connect();
-    void pull.pullFromServer();
+    pull.begin();
   }
 
   /** Follows the account, the device's network and the user's presence until the answer is called. */
   function connect(): Unsubscribe {
     followSession();
-    let wasConnected = true;
     const ends = [
       services.subscribeAccessToken(followSession),
       services.onAppStateChange((state) => {
-        if (state === 'active') void pull.pullFromServer();
+        if (state === 'active') pull.pull();
         if (state === 'background') void push.pushLocalChanges();
       }),
-      services.watchNetwork(({ isConnected }) => {
-        if (isConnected && !wasConnected) void pull.pullFromServer();
-        wasConnected = isConnected;
-      }),
+      services.reach.subscribe(pull.resume),
     ];
     return () => {
       for (const end of ends) end();

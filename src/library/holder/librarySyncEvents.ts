@@ -93,6 +93,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     if (reset) push.forgetAll();
     push.remember(accountLibrary);
     const unconfirmed = queues.unconfirmedKeys(profileId, askedAt);
+    const isAnySetAside = accountHistory.length < (data.history ?? []).length;
     const accountKeys = new Set(accountHistory.map(historyItemKey));
     // The merge goes by the row's time, and would keep one that a clock ahead of the account's has dated.
     const isDeletedSince = (row: HistoryItem) =>
@@ -115,13 +116,12 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
       };
     });
     storage.setItem(lastSyncKey(profileId), at);
-    // What is still on its way can't be told from what was deleted elsewhere, and a first snapshot deletes nothing.
-    // Another one decides.
+    // A first snapshot deletes nothing, and neither does one while something is on its way. Another one decides.
     const isFinal = lastSyncAt
-      ? isComplete && [...unconfirmed].every((key) => accountKeys.has(key))
+      ? isComplete && !isAnySetAside && [...unconfirmed].every((key) => accountKeys.has(key))
       : before.library.length + before.history.length === 0;
-    if (isFinal) snapshots.satisfy(profileId, askedAt);
-    else snapshots.require(profileId);
+    snapshots.satisfy(profileId, askedAt);
+    if (!isFinal) snapshots.require(profileId, { isAfterSending: true });
   }
 
   function applyRevisions(profileId: string, { changes = [], hasMore }: Revisions, at: string, askedAt: number): void {
@@ -134,8 +134,10 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     const lastSyncAt = storage.getItem(lastSyncKey(profileId));
     push.remember(delta.libraryUpserts);
     const unsent = unsentRows(profileId);
-    // Such a row stays for now, though the account may have taken its save before the deletion and only the answer is late.
-    if (unsent.some((row) => isDeletedBy(delta, row))) snapshots.require(profileId);
+    // Such rows stay as they are here for now, though the account may have heard of them already and only the answer is late.
+    const isAnySetAside =
+      delta.historyUpserts.length < changed.historyUpserts.length || unsent.some((row) => isDeletedBy(delta, row));
+    if (isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
     if (!isEmptyDelta(delta)) {
       lists.change(profileId, ({ library, history: own, watchedIndex }) => {
         const unconfirmed = queues.unconfirmedKeys(profileId, askedAt);

@@ -1,29 +1,44 @@
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
+import type { LibraryQueues } from '../queues/libraryQueues';
 
 const deltaReadyKey = (profileId: string) => `kinzo.sync.deltaReady.${profileId}`;
 
+interface Need {
+  since: number;
+  /** What waits to be sent can't be told from what was deleted elsewhere: until it is sent, a snapshot decides nothing. */
+  isAfterSending: boolean;
+}
+
 /**
  * Whether the numbered changes are enough to keep a profile up to date. Each of them comes only once: when the lists here
- * may have parted from the account's, it takes a snapshot.
+ * may have parted from the account's, a snapshot is needed.
  */
-export function createSnapshotNeed(storage: KeyValueStorage, clock: Clock, pullSoon: () => void) {
-  const requiredAt = new Map<string, number>();
+export function createSnapshotNeed(
+  { storage, clock, queues }: { storage: KeyValueStorage; clock: Clock; queues: LibraryQueues },
+  onNeed: () => void,
+) {
+  /** Of this run of the app. One from an earlier run is only known as a profile that is not ready. */
+  const needs = new Map<string, Need>();
   const isDeltaReady = (profileId: string) => storage.getItem(deltaReadyKey(profileId)) === '1';
+  const isNeeded = (profileId: string) =>
+    !isDeltaReady(profileId) && !(needs.get(profileId)?.isAfterSending && queues.hasUnsent(profileId));
+
+  function require(profileId: string, { isAfterSending = false } = {}): void {
+    needs.set(profileId, { since: clock.now(), isAfterSending: isAfterSending && !isNeeded(profileId) });
+    storage.removeItem(deltaReadyKey(profileId));
+    if (isNeeded(profileId)) onNeed();
+  }
 
   /** Unless another one became necessary after `askedAt`. */
   function satisfy(profileId: string, askedAt: number): void {
-    if ((requiredAt.get(profileId) ?? 0) < askedAt) storage.setItem(deltaReadyKey(profileId), '1');
+    if ((needs.get(profileId)?.since ?? 0) < askedAt) storage.setItem(deltaReadyKey(profileId), '1');
   }
 
   return {
-    isDeltaReady,
+    isNeeded,
     satisfy,
-    require(profileId: string): void {
-      requiredAt.set(profileId, clock.now());
-      storage.removeItem(deltaReadyKey(profileId));
-      pullSoon();
-    },
+    require,
     /** For a write that no queue keeps: should the app end before the answer is called, a snapshot tells what came of it. */
     requireForNow(profileId: string): () => void {
       const [wasReady, since] = [isDeltaReady(profileId), clock.now()];

@@ -57,8 +57,14 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const edits = new Map<string, number>();
   const cleanedAt = new Map<string, number>();
 
+  const historyDeletes = createQueue<readonly HistoryDelete[]>(
+    storage,
+    'pending_history_deletes_',
+    parseHistoryDeletes,
+  );
+
   return {
-    historyDeletes: createQueue<readonly HistoryDelete[]>(storage, 'pending_history_deletes_', parseHistoryDeletes),
+    historyDeletes,
     libraryDeletes,
     simklWrites: createQueue<SimklWriteQueue>(storage, 'pending_simkl_writes_', parseSimklQueue),
     history,
@@ -125,6 +131,11 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       const answered = answeredRemovals.get(`${profileId} ${imdbId}`);
       return answered && answered.answeredAt >= askedAt ? answered.removal : undefined;
     },
+
+    /** Whether the account has not heard of all yet. Trackers do not count. */
+    hasUnsent: (profileId: string) =>
+      isDirty(profileId) ||
+      [history, historyDeletes, libraryDeletes].some((queue) => Object.keys(queue.read(profileId)).length > 0),
 
     isLibraryDirty: isDirty,
     markLibraryDirty(profileId: string): void {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { wait } from '#/core/clock';
 import { createStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
@@ -19,9 +20,11 @@ function createWorld(cursor?: string) {
   const notices: HandoffNotice[] = [];
   let listeners: SocketListeners = {};
   let pages: object[] = [];
+  let answersAfterMs = 0;
   const api = {
     async get(path: string, { params = {} }: { params?: Record<string, unknown> } = {}) {
       asked.push(`${path.slice(6)} ${params.afterRevision ?? ''}`.trim());
+      if (answersAfterMs > 0) await wait(time.clock, answersAfterMs);
       if (path === '/sync/snapshot') {
         return { headers: {}, data: { data: {}, serverTime: '2026-03-01T12:00:00.000Z', highWaterRevision: 50 } };
       }
@@ -38,7 +41,8 @@ function createWorld(cursor?: string) {
       listeners = given;
       return { isConnected: () => true, send: (event) => void sent.push(event), close: () => {} };
     },
-    getAccessToken: () => 'token',
+    getToken: async () => 'token',
+    noteConnected: () => {},
     getUserId: () => 'user',
     getProfileId: () => 'anna',
     emitHandoff: (notice) => void notices.push(notice),
@@ -55,6 +59,9 @@ function createWorld(cursor?: string) {
     hear: (event: string, payload?: unknown) => listeners[event]?.(payload),
     answer: (...next: object[]) => {
       pages = next;
+    },
+    delay: (ms: number) => {
+      answersAfterMs = ms;
     },
     cursor: () => storage.getItem(CURSOR),
   };
@@ -131,13 +138,33 @@ test('a run ends after twenty pages, and whoever asks during one shares the next
   answer(...Array.from({ length: 21 }, (_, at) => page(at + 1, [change(at + 1, 'library')], true)));
   await engine.pullRevisions();
   expect(asked).toHaveLength(20);
-  await Promise.all([engine.pullRevisions(), engine.pullRevisions(), engine.pullRevisions()]);
+  const first = engine.pullRevisions();
+  await null;
+  await Promise.all([first, engine.pullRevisions(), engine.pullRevisions()]);
   expect(asked.slice(20)).toEqual(['revisions 20', 'revisions 21', 'revisions 21']);
+});
+
+test('a snapshot that is slow is not overtaken by the changes after it, and nobody hears it once the session is over', async () => {
+  const { engine, asked, events, time, delay } = createWorld('1');
+  delay(1000);
+  void engine.bootstrap();
+  await time.pass(10);
+  void engine.pullRevisions();
+  await time.pass(900);
+  expect(asked).toEqual(['snapshot']);
+  await time.pass(1200);
+  expect([asked, events.length]).toEqual([['snapshot', 'revisions 50'], 1]);
+  void engine.bootstrap();
+  await time.pass(10);
+  engine.disconnect();
+  await time.pass(2000);
+  expect(events).toHaveLength(1);
 });
 
 test("the live line brings others' news, not this device's own, and asks again while it stands", async () => {
   const { engine, time, sent, events, notices, hear, asked } = createWorld('1');
   engine.connect();
+  await time.pass(0);
   hear('connect');
   hear('sync:event', { resource: 'library', senderDeviceId: 'phone' });
   hear('sync:event', { resource: 'library', senderDeviceId: 'tablet' });
@@ -147,8 +174,11 @@ test("the live line brings others' news, not this device's own, and asks again w
   expect(events.map(({ resource }) => resource)).toEqual(['library', 'history']);
   expect(notices).toEqual([{ kind: 'request', requestId: 'r' }]);
   await time.pass(60_000);
-  expect([asked.length, sent]).toEqual([3, ['keepalive', 'keepalive']]);
+  expect([asked, sent]).toEqual([
+    ['revisions 1', 'revisions 1'],
+    ['keepalive', 'keepalive'],
+  ]);
   engine.disconnect();
   await time.pass(60_000);
-  expect(asked).toHaveLength(3);
+  expect(asked).toHaveLength(2);
 });

@@ -2,10 +2,11 @@ import type { Clock } from '#/core/clock';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
 import type { ApiClient } from '#/core/requests/apiClient';
 import type { KeyValueStorage } from '#/core/storage';
+import { createTimer } from '#/core/timer';
 import { isoTime } from '#/core/values/times';
 import type { Unsubscribe } from '#/platform/subscription';
+import { createSyncLine, type SyncLineServices } from './syncLine';
 import type { SyncEvent, SyncRevision, SyncSnapshot } from './syncRecords';
-import type { OpenSyncSocket, SyncSocket } from './syncSocket';
 
 /** One that fails has not applied the event. */
 type SyncHandler = (event: SyncEvent) => void | Promise<void>;
@@ -14,17 +15,23 @@ type SyncHandler = (event: SyncEvent) => void | Promise<void>;
 export type HandoffNotice =
   { kind: 'request'; requestId: string } | { kind: 'update'; requestId: string; status: unknown };
 
-interface SyncEngineServices {
+interface SyncEngineServices extends Pick<SyncLineServices, 'openSocket' | 'getToken'> {
   api: ApiClient;
   storage: KeyValueStorage;
   clock: Clock;
-  openSocket: OpenSyncSocket;
-  getAccessToken(): string | null;
   getUserId(): string | null;
   /** The active profile as the account knows it. */
   getProfileId(): string | null;
   emitHandoff(notice: HandoffNotice): void;
+  /** Told each time that the live line stands. */
+  noteConnected(): void;
   appVersion?: string | undefined;
+}
+
+/** What is to be asked of the account once it is its turn. */
+interface Read {
+  isSnapshot: boolean;
+  done: Promise<void>;
 }
 
 interface RevisionPage {
@@ -84,19 +91,18 @@ function accountEvents(profileId: string, revisions: readonly SyncRevision[]): S
  * that was applied here. That number only moves on once everybody who follows has applied a page; until then the same
  * page comes again.
  *
- * Work is shared by those who ask for it at the same time, as long as they ask for the same user and profile.
+ * It asks for one thing at a time, since an answer that overtakes another would take back what that one brought. Those
+ * who ask meanwhile share the next question, as long as they ask for the same user and profile.
  */
 export function createSyncEngine(services: SyncEngineServices) {
-  const { api, storage, clock, openSocket, getAccessToken, getUserId, getProfileId, emitHandoff, appVersion } =
-    services;
+  const { api, storage, clock, getUserId, getProfileId, emitHandoff, appVersion } = services;
   const deviceId = getOrCreateSyncDeviceId(storage);
   const handlers = new Set<SyncHandler>();
-  const bootstraps = new Map<string, Promise<boolean>>();
-  const runs = new Map<string, Promise<void>>();
-  const followUps = new Map<string, Promise<void>>();
-  let socket: SyncSocket | null = null;
-  let endKeepAlive: Unsubscribe = () => {};
-  let endGapPoll: Unsubscribe = () => {};
+  /** By user and profile: when the last one is over, and the one that has not begun. */
+  const reads = new Map<string, { last: Promise<void>; next: Read | null }>();
+  const gapPoll = createTimer(clock);
+  const keepAlive = createTimer(clock);
+  let isOver = false;
 
   const scopeKey = () => `${getUserId() ?? '?'}:${getProfileId() ?? 'none'}`;
 
@@ -114,12 +120,15 @@ export function createSyncEngine(services: SyncEngineServices) {
     for (const handler of handlers) void (async () => handler(event))().catch(() => {});
   }
 
-  async function takeSnapshot(reset: boolean): Promise<boolean> {
+  const isCurrent = (profileId: string) => !isOver && getProfileId() === profileId;
+
+  /** All that the account has of the profile. With `reset` the account no longer knows where this device stood. */
+  async function takeSnapshot(reset = false): Promise<void> {
     const profileId = getProfileId();
-    if (!profileId) return false;
+    if (!profileId) return;
     const askedAt = clock.now();
     const answer = await api.get('/sync/snapshot', { params: { profileId } });
-    if (getProfileId() !== profileId) return false;
+    if (!isCurrent(profileId)) return;
     const { data, serverTime, highWaterRevision } = answer.data as unknown as SyncSnapshot;
     const event = {
       resource: 'snapshot',
@@ -131,15 +140,6 @@ export function createSyncEngine(services: SyncEngineServices) {
     await dispatch([event]);
     storage.setItem(lastSyncKey(profileId), serverTime);
     storage.setItem(cursorKey(profileId), String(highWaterRevision));
-    return true;
-  }
-
-  /** All that the account has of the profile. With `reset` the account no longer knows where this device stood. */
-  function bootstrap({ reset = false } = {}): Promise<boolean> {
-    const scope = scopeKey();
-    const running = bootstraps.get(scope) ?? takeSnapshot(reset).finally(() => bootstraps.delete(scope));
-    bootstraps.set(scope, running);
-    return running;
   }
 
   async function takeRevisions(): Promise<void> {
@@ -147,13 +147,13 @@ export function createSyncEngine(services: SyncEngineServices) {
     if (!profileId) return;
     let cursor = Number.parseInt(storage.getItem(cursorKey(profileId)) ?? '', 10);
     for (let pages = 0; pages < MAX_PAGES; pages++) {
-      if (!(cursor >= 0)) return void (await bootstrap());
+      if (!(cursor >= 0)) return takeSnapshot();
       const askedAt = clock.now();
       const params = { afterRevision: String(cursor), limit: String(PAGE_SIZE), profileId };
       const { data: answer, headers } = await api.get('/sync/revisions', { params });
-      if (getProfileId() !== profileId) return;
+      if (!isCurrent(profileId)) return;
       const { data: revisions = [], nextRevision, hasMore = false, code } = answer as RevisionPage;
-      if (code === 'full_snapshot_required') return void (await bootstrap({ reset: true }));
+      if (code === 'full_snapshot_required') return takeSnapshot(true);
       const changes = revisions.filter(({ resource }) => LIST_RESOURCES.includes(resource));
       const answeredAt = Date.parse(headers.date ?? '');
       const at = Number.isFinite(answeredAt) ? isoTime(answeredAt) : changes.at(-1)?.changedAt;
@@ -168,24 +168,22 @@ export function createSyncEngine(services: SyncEngineServices) {
     }
   }
 
-  function startRun(scope: string): Promise<void> {
-    const run = takeRevisions().finally(() => runs.delete(scope));
-    runs.set(scope, run);
-    return run;
-  }
-
-  /** What changed since. Whoever asks during a run gets the one after it, which is sure to have all until now. */
-  function pullRevisions(): Promise<void> {
+  function read(isSnapshot: boolean): Promise<void> {
     const scope = scopeKey();
-    const running = runs.get(scope);
-    if (!running) return startRun(scope);
-    const next = () => {
-      followUps.delete(scope);
-      return startRun(scope);
-    };
-    const followUp = followUps.get(scope) ?? running.then(next, next);
-    followUps.set(scope, followUp);
-    return followUp;
+    const queue = reads.get(scope) ?? { last: Promise.resolve(), next: null };
+    reads.set(scope, queue);
+    if (queue.next) {
+      queue.next.isSnapshot ||= isSnapshot;
+      return queue.next.done;
+    }
+    const own: Read = { isSnapshot, done: Promise.resolve() };
+    queue.next = own;
+    own.done = queue.last.then(async () => {
+      queue.next = null;
+      if (scopeKey() === scope) await (own.isSnapshot ? takeSnapshot() : takeRevisions());
+    });
+    queue.last = own.done.catch(() => {});
+    return own.done;
   }
 
   /** Tells which kinds of things changed, for a profile of which nothing has been applied yet. */
@@ -194,7 +192,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     if (!profileId) return;
     const since = storage.getItem(lastSyncKey(profileId));
     const answer = (await api.get('/sync/changes', { params: { profileId, since } })).data as ChangesAnswer;
-    if (getProfileId() !== profileId) return;
+    if (!isCurrent(profileId)) return;
     const { data = {}, serverTime: at = isoTime(clock.now()) } = answer;
     storage.setItem(lastSyncKey(profileId), at);
     const deleted = new Set(data.deletions?.map(({ resource }) => resource));
@@ -210,44 +208,19 @@ export function createSyncEngine(services: SyncEngineServices) {
     }
   }
 
-  function catchUp(): void {
-    // What fails is asked for again in a moment, or when the socket is back.
-    const later = () => {};
-    if (!hasStoredCursor()) pullChanges().catch(later);
-    pullRevisions().catch(later);
+  function heardHandoff(payload: unknown) {
+    const { requestId, status } = (payload ?? {}) as Record<string, unknown>;
+    return typeof requestId === 'string' ? { requestId, status } : undefined;
   }
 
-  function every(ms: number, run: () => void): Unsubscribe {
-    let end = clock.after(ms, function again() {
-      if (socket?.isConnected()) run();
-      end = clock.after(ms, again);
-    });
-    return () => end();
-  }
-
-  function stopTimers(): void {
-    endKeepAlive();
-    endGapPoll();
-  }
-
-  /** Without an access token there is no socket; asking still works. */
-  function connect(): void {
-    if (socket || !getAccessToken()) return;
-    const auth = () => ({
-      token: getAccessToken() ?? '',
-      platform: 'mobile',
-      deviceId,
-      ...(appVersion && { appVersion }),
-    });
-    const handoff = (payload: unknown) => {
-      const { requestId, status } = (payload ?? {}) as Record<string, unknown>;
-      return typeof requestId === 'string' ? { requestId, status } : undefined;
-    };
-    const opened = openSocket(auth, {
+  const line = createSyncLine({
+    ...services,
+    deviceId,
+    auth: { platform: 'mobile', deviceId, ...(appVersion && { appVersion }) },
+    listeners: {
       connect() {
-        catchUp();
-        endKeepAlive();
-        endKeepAlive = every(KEEP_ALIVE_MS, () => opened.send('keepalive'));
+        keepAlive.repeat(KEEP_ALIVE_MS, () => line.send('keepalive'));
+        services.noteConnected();
       },
       'sync:event'(payload) {
         const event = payload as SyncEvent;
@@ -255,32 +228,44 @@ export function createSyncEngine(services: SyncEngineServices) {
         if (!event?.senderDeviceId || event.senderDeviceId !== deviceId) tell(event);
       },
       media_server_signin_request(payload) {
-        const notice = handoff(payload);
+        const notice = heardHandoff(payload);
         if (notice) emitHandoff({ kind: 'request', requestId: notice.requestId });
       },
       media_server_signin_update(payload) {
-        const notice = handoff(payload);
+        const notice = heardHandoff(payload);
         if (notice) emitHandoff({ kind: 'update', ...notice });
       },
-    });
-    socket = opened;
-    endGapPoll = every(GAP_POLL_MS, catchUp);
+    },
+  });
+
+  function closeGap(): void {
+    if (!line.isConnected()) return;
+    // What fails is asked for again in a moment, or when the socket is back.
+    const later = () => {};
+    if (!hasStoredCursor()) pullChanges().catch(later);
+    read(false).catch(later);
   }
 
   return {
-    connect,
+    connect(): void {
+      line.open();
+      gapPoll.repeat(GAP_POLL_MS, closeGap);
+    },
     disconnect(): void {
-      stopTimers();
-      socket?.close();
-      socket = null;
+      isOver = true;
+      gapPoll.cancel();
+      keepAlive.cancel();
+      line.close();
     },
     subscribe(handler: SyncHandler): Unsubscribe {
       handlers.add(handler);
       return () => handlers.delete(handler);
     },
-    hasStoredCursor,
-    bootstrap,
-    pullRevisions,
+    isLiveSince: line.isLiveSince,
+    /** All that the account has of the profile. */
+    bootstrap: () => read(true),
+    /** What changed since. */
+    pullRevisions: () => read(false),
   };
 }
 

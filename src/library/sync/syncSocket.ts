@@ -1,45 +1,65 @@
+import type { Socket } from 'socket.io-client';
 import { API_BASE_URL } from '#/core/constants';
 
 export type SocketListeners = Readonly<Record<string, (payload: unknown) => void>>;
 
-/** A line to the account over which it tells news at once. It comes back by itself when it drops. */
+/** One connection to the account, over which it tells news at once. */
 export interface SyncSocket {
   isConnected(): boolean;
   send(event: string): void;
   close(): void;
 }
 
-/** `auth` is asked before each attempt to connect, since tokens do not last. */
-export type OpenSyncSocket = (auth: () => Record<string, unknown>, listeners: SocketListeners) => SyncSocket;
+/**
+ * `onEnd` is told once when the connection is lost or can't be had, and whether the account hung up on the handshake, as
+ * it does on a token that ran out.
+ */
+export type OpenSyncSocket = (
+  auth: Record<string, unknown>,
+  listeners: SocketListeners,
+  onEnd: (wasRefused: boolean) => void,
+) => SyncSocket;
 
-export const openSyncSocket: OpenSyncSocket = (auth, listeners) => {
-  let isClosed = false;
-  // Loaded when it is first needed: the first screen does without it.
-  const opening = import('socket.io-client').then(({ io }) => {
-    if (isClosed) return undefined;
-    // A path in the address would be taken for a namespace.
-    const socket = io(new URL(API_BASE_URL).origin, {
-      transports: ['polling', 'websocket'],
-      reconnectionDelay: 1000,
-      reconnectionDelayMax: 20_000,
-      auth: (give) => give(auth()),
-    });
-    for (const [event, listener] of Object.entries(listeners)) socket.on(event, listener);
-    return socket;
-  });
-  let socket: Awaited<typeof opening>;
-  opening.then(
-    (opened) => {
-      socket = opened;
-    },
-    () => console.warn('[sync] the live line could not be opened'),
-  );
-  return {
-    isConnected: () => socket?.connected ?? false,
-    send: (event) => void socket?.emit(event),
-    close() {
-      isClosed = true;
+export const syncSocketTo =
+  (address: string): OpenSyncSocket =>
+  (auth, listeners, onEnd) => {
+    let socket: Socket | undefined;
+    let isOver = false;
+
+    function end(wasRefused: boolean): void {
+      if (isOver) return;
+      isOver = true;
       socket?.disconnect();
-    },
+      onEnd(wasRefused);
+    }
+
+    function connect({ io }: typeof import('socket.io-client')): void {
+      if (isOver) return;
+      // A path in the address would be taken for a namespace.
+      const options = { forceNew: true, reconnection: false, transports: ['polling', 'websocket'], auth };
+      socket = io(new URL(address).origin, options);
+      let isWaiting = false;
+      socket.io.on('open', () => {
+        isWaiting = true;
+      });
+      socket.on('connect', () => {
+        isWaiting = false;
+      });
+      for (const [event, listener] of Object.entries(listeners)) socket.on(event, listener);
+      socket.on('disconnect', () => end(isWaiting));
+      socket.on('connect_error', () => end(isWaiting));
+    }
+
+    // Loaded when it is first needed: the first screen does without it.
+    import('socket.io-client').then(connect, () => end(false));
+    return {
+      isConnected: () => socket?.connected ?? false,
+      send: (event) => void socket?.emit(event),
+      close() {
+        isOver = true;
+        socket?.disconnect();
+      },
+    };
   };
-};
+
+export const openSyncSocket = syncSocketTo(API_BASE_URL);

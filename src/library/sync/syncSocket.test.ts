@@ -1,0 +1,41 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Sessions } from '../../../backend/accounts/sessions';
+import { createLiveSockets } from '../../../backend/sync/liveSockets';
+import { syncSocketTo } from './syncSocket';
+
+/** The backend's own sockets, which take one token. */
+async function startAccount() {
+  const http = createServer();
+  const sockets = createLiveSockets(() => true);
+  const check = (token: string) => {
+    if (token !== 'good') throw new Error('This token ran out');
+    return { accountId: 'account', sessionId: 'session' };
+  };
+  sockets.attach(http, { check } as unknown as Sessions, () => {});
+  await new Promise<void>((resolve) => http.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void sockets.close());
+  return { sockets, address: `http://127.0.0.1:${(http.address() as AddressInfo).port}` };
+}
+
+test('a socket tells once how it ended: refused, lost, or not to be had', async () => {
+  const { sockets, address } = await startAccount();
+  const ends: boolean[] = [];
+  const heard: unknown[] = [];
+  const open = (token: string, to = address) => {
+    const listeners = { connect: () => heard.push('connect'), news: (payload: unknown) => heard.push(payload) };
+    return syncSocketTo(to)({ token, deviceId: 'phone' }, listeners, (wasRefused) => ends.push(wasRefused));
+  };
+  open('old');
+  await vi.waitFor(() => expect(ends).toEqual([true]));
+  const socket = open('good');
+  await vi.waitFor(() => expect(socket.isConnected()).toBe(true));
+  sockets.send('account', 'news', 'something');
+  await vi.waitFor(() => expect(heard).toEqual(['connect', 'something']));
+  sockets.drop();
+  await vi.waitFor(() => expect(ends).toEqual([true, false]));
+  expect(socket.isConnected()).toBe(false);
+  open('good', 'http://127.0.0.1:1');
+  await vi.waitFor(() => expect(ends).toEqual([true, false, false]));
+});
