@@ -51,6 +51,7 @@ export function fetchTabsLater(...tabs: TabRoute[]): Unsubscribe {
     cancel = whenIdle(() => {
       // A failure is told by the screen itself, when it is opened.
       for (const tab of tabs) tabScreens[tab].fetchCode?.().catch(() => {});
+      import('#/platform/views/text/emojiFonts').catch(() => {});
     });
   }, SHOWN_FIRST_MS);
   return () => {

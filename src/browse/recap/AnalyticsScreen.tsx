@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { t } from '#/i18n/messages';
 import { deviceTimeZone } from '#/platform/device/locales';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -36,7 +37,7 @@ function Recap() {
     setFailure(null);
     backendReads.insights(range, deviceTimeZone()).then(
       (data) => isCurrent && setReport(readInsightsReport(data)),
-      (error: Error) => isCurrent && setFailure(error?.message || t('Failed to load your recap')),
+      (error) => isCurrent && setFailure(apiErrorMessage(error, t('Failed to load your recap'))),
     );
     return () => {
       isCurrent = false;

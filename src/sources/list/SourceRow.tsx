@@ -10,6 +10,7 @@ import { EnteringView, type Entrance } from '#/platform/views/MovingView';
 import { classifyStreamSource, detectStreamType } from '#/playback/session/streamKinds';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ArrowUpRight, ExternalLink, Play, Users, X } from '#/ui/icons/icons';
+import { TABLET_UI_SCALE } from '#/ui/layout/tabletUiScale';
 import { mix, withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
@@ -183,13 +184,13 @@ function IconTag({ icon: TagIcon, label, look: { color, backgroundColor } }: Ico
 }
 
 const tagStyles = StyleSheet.create({
-  // Two rows at most.
   tags: {
     flexDirection: 'row',
     flexWrap: 'wrap',
     alignItems: 'center',
     gap: 5,
-    maxHeight: 44,
+    // Two rows at most. They grow with their text on a tablet, where a style sheet leaves heights as they are.
+    maxHeight: Math.round(44 * TABLET_UI_SCALE),
     marginTop: 6,
     overflow: 'hidden',
   },

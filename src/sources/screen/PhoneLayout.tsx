@@ -9,6 +9,8 @@ import { FadingArt, MetaLine, type TitleHeader, TitleSlot } from './SourcesTitle
 const HERO = { height: 300, overlap: 116 };
 const HERO_WITHOUT_ART = { height: 150, overlap: 40 };
 const FILTER_ROW_HEIGHT = 70;
+/** A lower window has room for the art or for the list. */
+const LOWEST_WITH_ART = 560;
 const COLLAPSED_TITLE = { middle: 30, height: 40, smallestScale: 0.45 };
 
 export interface LayoutProps {
@@ -20,13 +22,14 @@ export interface LayoutProps {
 
 /** The title's art over the list. As that scrolls, the header goes with it until only the title and the chips are left. */
 export function PhoneLayout({ header, filterRow, renderList }: LayoutProps) {
-  const { width } = useWindowDimensions();
+  const { width, height } = useWindowDimensions();
   const safeTop = useSafeAreaInsets().top;
   const [infoHeight, setInfoHeight] = useState(0);
   const [titleHeight, setTitleHeight] = useState(0);
   const scrollY = useSharedValue(0);
 
-  const hero = header.art ? HERO : HERO_WITHOUT_ART;
+  const art = height >= LOWEST_WITH_ART ? header.art : undefined;
+  const hero = art ? HERO : HERO_WITHOUT_ART;
   const infoTop = hero.height - hero.overlap;
   const pinnedLine = safeTop + 40;
   const distance = Math.max(1, infoTop + infoHeight - pinnedLine);
@@ -48,9 +51,9 @@ export function PhoneLayout({ header, filterRow, renderList }: LayoutProps) {
     <>
       <Animated.View style={[styles.header, headerMotion]}>
         <Animated.View style={[styles.untouchable, { height: hero.height, marginBottom: -hero.overlap }, heroMotion]}>
-          {header.art && (
+          {art && (
             <View style={StyleSheet.absoluteFill}>
-              <FadingArt key={header.art} uri={header.art} style={StyleSheet.absoluteFill} />
+              <FadingArt key={art} uri={art} style={StyleSheet.absoluteFill} />
               <View style={styles.veil} />
               <KinzoFadeEraser solid={0.4} />
             </View>

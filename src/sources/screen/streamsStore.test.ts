@@ -299,6 +299,16 @@ describe('searching again', () => {
     expect(screen.names()).toEqual(['a2', 'b1']);
   });
 
+  test('over a refresh the media servers are asked too, and keep what they had until they answer', async () => {
+    const screen = openScreen();
+    await screen.servers([row('at home')] as ServerStreamOption[]);
+    await screen.answerAll([]);
+    screen.streams.refresh();
+    expect(screen.names()).toEqual(['at home']);
+    await screen.servers([row('new at home')] as ServerStreamOption[]);
+    expect(screen.names()).toEqual(['new at home']);
+  });
+
   test('a new add-on is asked once, and what the older search still brings is dropped', async () => {
     const screen = openScreen();
     screen.addons.setState(({ activeAddons }) => ({ activeAddons: [...activeAddons, addon('c', 2)] }));

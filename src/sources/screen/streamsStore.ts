@@ -96,6 +96,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     console.log(`[Streams] search start reason=${reason} addons=${last.streamAddons.length}`);
     const { id: titleId, title, type } = params;
     const request = { titleId, title, type, videoId: searchKeyOf(params), trace: attemptBreadcrumbs };
+    void servers.start(params, getState().settings.audioLanguage, reason !== 'open');
     void scan.start({ ...request, keepsRows: reason === 'refresh' }, (end, asked) => reportScanEnd(end, asked, params));
     if (last.streamAddons.length === 0) endPlayAttempt('no_stream_addon');
     // Not before the old rows are gone: they would be picked from.
@@ -119,7 +120,6 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       navigation.replace('Player', playerParamsForLink(params, link));
       return;
     }
-    void servers.start(params, getState().settings.audioLanguage);
     search('open');
   }
 

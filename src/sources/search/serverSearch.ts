@@ -20,21 +20,27 @@ export function createServerSearch(
 ) {
   const runs = createNewestRun();
 
-  async function start(params: StreamsRouteParams, audioLanguage: string): Promise<void> {
+  /** With `keepsOptions` what is listed stays until all servers have answered anew. */
+  async function start(params: StreamsRouteParams, audioLanguage: string, keepsOptions: boolean): Promise<void> {
     const isCurrent = runs.begin();
     const identity = titleIdentity(params);
     const type = params.type === 'series' ? 'series' : 'movie';
     const canAsk = /^tt\d+$/.test(identity.imdbId) && !params.untracked && (type === 'movie' || 'episode' in identity);
-    onChange({ ...NO_SERVER_SEARCH, serverSearchDone: !canAsk });
+    if (!keepsOptions) onChange({ ...NO_SERVER_SEARCH, serverSearchDone: !canAsk });
     if (!canAsk) return;
 
     let listed: readonly ServerStreamOption[] = [];
     const add = (options: ServerStreamOption[]) => {
       listed = [...listed, ...options.filter(({ url }) => !listed.some((other) => other.url === url))];
-      if (isCurrent()) onChange({ serverOptions: listed, serverSearchDone: true });
+      if (isCurrent() && !keepsOptions) onChange({ serverOptions: listed, serverSearchDone: true });
     };
-    const onProblem = (serverProblem: string) => isCurrent() && onChange({ serverProblem });
+    let serverProblem: string | null = null;
+    const onProblem = (problem: string) => {
+      serverProblem = problem;
+      if (isCurrent() && !keepsOptions) onChange({ serverProblem });
+    };
     add(await find({ ...identity, type, title: params.title, audioLanguage }, add, onProblem));
+    if (isCurrent() && keepsOptions) onChange({ serverOptions: listed, serverSearchDone: true, serverProblem });
   }
 
   return { start, stop: runs.end };

@@ -1,6 +1,9 @@
 import type { TextStyle } from 'react-native';
 import { StyleSheet } from 'react-native-web';
 
+/** The system's own before those that `emojiFonts.ts` brings, but for the flags that Windows lacks. */
+const EMOJI = '"Apple Color Emoji", "Noto Color Emoji", "Kinzo Flags", "Segoe UI Emoji", "Kinzo Emoji"';
+
 let font: TextStyle = {};
 
 /**
@@ -8,7 +11,7 @@ let font: TextStyle = {};
  * scripts, the device's own typeface steps in; without a name for that a browser takes one with serifs.
  */
 export function setTextFont(fontFamily: string): void {
-  font = StyleSheet.create({ font: { fontFamily: `${fontFamily}, system-ui, sans-serif` } }).font;
+  font = StyleSheet.create({ font: { fontFamily: `${fontFamily}, system-ui, sans-serif, ${EMOJI}` } }).font;
 }
 
 export const textFont = (): TextStyle => font;
