@@ -93,6 +93,13 @@ export const licenseEntries = (hasP2p: boolean): LicenseEntry[] => [
     '@fontsource-variable/figtree',
   ),
   library(
+    'Noto Color Emoji font',
+    'OFL-1.1',
+    'googlefonts/noto-emoji',
+    t('Copyright 2021 Google Inc. Emoji for systems that have none.'),
+    '@fontsource/noto-color-emoji',
+  ),
+  library(
     'Jellyfin logo',
     'CC-BY-SA-4.0',
     'jellyfin/jellyfin-ux',
