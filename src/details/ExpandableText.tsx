@@ -1,27 +1,25 @@
 import { useState } from 'react';
-import { Pressable, type StyleProp, StyleSheet, Text, type TextStyle, View, type ViewStyle } from 'react-native';
+import { Pressable, type StyleProp, StyleSheet, Text, type TextStyle, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { useClippedText } from '#/platform/views/text/clippedText';
 import { colors } from '#/ui/theme/colors';
 
 interface ExpandableTextProps {
   text: string;
-  lines?: number;
   style?: StyleProp<TextStyle>;
-  containerStyle?: StyleProp<ViewStyle>;
-  toggleInset?: number;
 }
 
+const CLIPPED_LINES = 4;
 const TOGGLE_REACH = { top: 8, bottom: 8, left: 12, right: 12 };
 
 /** A text of a few lines, with "More" only when there is more. */
-export function ExpandableText({ text, lines = 4, style, containerStyle, toggleInset = 0 }: ExpandableTextProps) {
+export function ExpandableText({ text, style }: ExpandableTextProps) {
   const { ref, isClipped } = useClippedText();
   // Once pressed the toggle stays: while the text is measured anew it would go, and the keyboard's focus with it.
   const [expanded, setExpanded] = useState<boolean>();
   return (
-    <View style={containerStyle}>
-      <Text ref={ref} numberOfLines={expanded ? undefined : lines} style={style}>
+    <View>
+      <Text ref={ref} numberOfLines={expanded ? undefined : CLIPPED_LINES} style={style}>
         {text}
       </Text>
       {(isClipped || expanded !== undefined) && (
@@ -30,7 +28,7 @@ export function ExpandableText({ text, lines = 4, style, containerStyle, toggleI
           aria-expanded={expanded ?? false}
           hitSlop={TOGGLE_REACH}
           onPress={() => setExpanded(!expanded)}
-          style={[styles.toggle, { marginStart: toggleInset }]}
+          style={styles.toggle}
         >
           <Text style={styles.label}>{expanded ? t('Less') : t('More')}</Text>
         </Pressable>

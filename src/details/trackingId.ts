@@ -3,16 +3,15 @@ import { isFullImdbId } from '#/library/titles/fullImdbId';
 
 interface TrackingChoice {
   imdbId: string | null;
-  source: 'route' | 'meta' | null;
   /** The title has an id of some catalogue, and only the backend can tell its IMDb id. */
   needsLookup: boolean;
 }
 
 /** The IMDb id under which a title's progress and library entry are kept. */
 export function trackingIdFor(routeId: string | null | undefined, metaImdbId?: string | null): TrackingChoice {
-  if (isFullImdbId(routeId)) return { imdbId: routeId, source: 'route', needsLookup: false };
-  if (isFullImdbId(metaImdbId)) return { imdbId: metaImdbId, source: 'meta', needsLookup: false };
-  return { imdbId: null, source: null, needsLookup: Boolean(routeId) };
+  if (isFullImdbId(routeId)) return { imdbId: routeId, needsLookup: false };
+  if (isFullImdbId(metaImdbId)) return { imdbId: metaImdbId, needsLookup: false };
+  return { imdbId: null, needsLookup: Boolean(routeId) };
 }
 
 export const trackingUnavailableReason = (): string =>

@@ -43,7 +43,7 @@ export function sourceOfRoute(route: PlayerRouteParams, cachedHeaders: () => Hea
     mediaServer: route.mediaServer,
     resumeTime: route.resumeTime,
     appPick: route.sourcePick?.byViewer === false,
-    isSwitch: route.sourceSwitch === true,
+    isSwitch: false,
   };
 }
 

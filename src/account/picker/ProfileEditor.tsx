@@ -16,7 +16,7 @@ import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
 import { useParentalPin } from '../pin/ParentalPinProvider';
 import type { Profile } from '../profileService';
-import { DorbyPicker } from './DorbyPicker';
+import { DorbyColours, DorbyIcons } from './dorbyPickers';
 import { avatarFields, describeNameProblem, MAX_NAME_LENGTH, type ProfileDraft } from './profileDraft';
 
 interface ProfileEditorProps {
@@ -122,12 +122,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
           <View style={styles.preview}>
             <ProfileAvatar profile={{ avatarImage: avatarKey }} size={104} borderRadius={52} />
           </View>
-          <DorbyPicker
-            part="colours"
-            value={avatarKey}
-            keepKey={profile?.avatarImage}
-            onChange={(key) => change({ avatarKey: key })}
-          />
+          <DorbyColours value={avatarKey} onChange={(key) => change({ avatarKey: key })} />
           <View>
             <Text style={styles.label}>{t('Name')}</Text>
             <FormField
@@ -151,8 +146,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
           </View>
           <View>
             <Text style={styles.label}>{t('Profile Picture')}</Text>
-            <DorbyPicker
-              part="icons"
+            <DorbyIcons
               value={avatarKey}
               keepKey={profile?.avatarImage}
               width={width - 2 * EDGE}

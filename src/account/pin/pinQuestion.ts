@@ -42,7 +42,7 @@ export function createPinQuestion(verifyPin: PinService['verifyPin']) {
     let error = t('Incorrect PIN. Try again.');
     try {
       // Whoever typed the right PIN may go on, even if it was for a question that they closed meanwhile.
-      if ((await verifyPin(pin)).valid) return answer(true);
+      if (await verifyPin(pin)) return answer(true);
     } catch (failure) {
       // After too many wrong ones even the right PIN is refused, and "try again" would be bad advice.
       const isThrottled = failure instanceof RequestFailure && failure.response?.status === 429;

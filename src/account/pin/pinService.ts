@@ -21,9 +21,9 @@ export function createPinService(api: ApiClient) {
       const { data } = await api.get<{ hasPin?: unknown }>('/profiles/pin');
       return Boolean(data.data?.hasPin);
     },
-    async verifyPin(pin: string): Promise<{ valid: boolean; hasPin: boolean }> {
-      const { data } = await api.post<{ valid?: unknown; hasPin?: unknown }>('/profiles/pin/verify', { pin });
-      return { valid: Boolean(data.data?.valid), hasPin: Boolean(data.data?.hasPin) };
+    async verifyPin(pin: string): Promise<boolean> {
+      const { data } = await api.post<{ valid?: unknown }>('/profiles/pin/verify', { pin });
+      return Boolean(data.data?.valid);
     },
     async setPin(pin: string, proof: PinProof = {}, profileId?: string): Promise<void> {
       await api.post('/profiles/pin', { pin, ...proofBody(proof) }, spokenFor(profileId));

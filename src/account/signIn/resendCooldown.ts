@@ -92,10 +92,6 @@ export function createResendCooldown(now: () => number = Date.now, tickMs = TICK
       tell();
       followNeed();
     },
-    clear(key: string): void {
-      deadlines.delete(key);
-      tell();
-    },
     subscribe(listener: () => void): Unsubscribe {
       const own = () => listener();
       listeners.add(own);

@@ -50,7 +50,7 @@ const canServeCatalog = (extras: readonly CatalogExtra[], allowed: readonly stri
 const SAYS_WHAT_IT_HOLDS = /\b(?:movies?|films?|series|shows?|tv(?!\+))\b/i;
 
 /** "Popular" alone would stand on the screen twice, so films and series say which they are. */
-export function catalogRowTitle(_addonId: string, type: string, { name, id }: Pick<ManifestCatalog, 'name' | 'id'>) {
+export function catalogRowTitle(type: string, { name, id }: Pick<ManifestCatalog, 'name' | 'id'>) {
   const isFilmOrSeries = type === 'movie' || type === 'series';
   const kind = type === 'movie' ? t('Movies') : type === 'series' ? t('TV Shows') : t('Catalog');
   const title = (name || id || '').trim();
@@ -76,7 +76,7 @@ export function buildCatalogRows(
       baseUrl,
       type: catalog.type,
       catalogId: catalog.id,
-      title: catalogRowTitle(addonId, catalog.type, catalog),
+      title: catalogRowTitle(catalog.type, catalog),
       extras,
       genreOptions: extras.find(({ name }) => name === 'genre')?.options ?? [],
       supportsGenre: takes('genre'),

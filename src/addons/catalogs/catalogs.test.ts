@@ -73,7 +73,7 @@ test('titles of rows and types', () => {
     ['movie', ' ', ''],
     ['anime', undefined, 'new'],
   ];
-  expect(titles.map(([type, name, id]) => catalogRowTitle('a', type, { name, id }))).toEqual([
+  expect(titles.map(([type, name, id]) => catalogRowTitle(type, { name, id }))).toEqual([
     'Top TV Shows',
     'Apple TV+ TV Shows',
     'TV Favourites',

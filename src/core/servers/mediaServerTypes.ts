@@ -29,8 +29,6 @@ export interface ServerPlayRef {
   playSessionId: string | null;
   serverName: string;
   method: 'direct' | 'transcode';
-  /** The server was made to convert, for another try or another track. */
-  retried?: true;
   /** Text subtitles that the server gives as files of their own. */
   subtitles: { url: string; language: string | null; title: string | null }[];
   audioStreams: { index: number; label: string }[];

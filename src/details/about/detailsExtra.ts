@@ -14,9 +14,7 @@ interface MakerLogo {
 
 /** What the backend knows of a film or series beyond the add-ons. Days are YYYY-MM-DD. */
 export interface DetailsExtra {
-  tmdbId: number;
   certification: string | null;
-  tagline: string | null;
   /** In TMDB's words. */
   status: string | null;
   /** A series that is still on the air. */
@@ -65,9 +63,7 @@ export function detailsExtraOutcome(status: number | null, body: unknown): Detai
   return {
     kind: 'ok',
     data: {
-      tmdbId: data.tmdbId,
       certification: textOrNull(data.certification),
-      tagline: textOrNull(data.tagline),
       status: textOrNull(data.status),
       running: data.running === true,
       firstAired: textOrNull(data.firstAired),

@@ -6,8 +6,6 @@ import { isEpisodeDone, isStartedHistoryItem } from '#/library/history/historyPr
 interface EntryPoint {
   season: number;
   episode: number;
-  /** It is in progress, not the next one to begin. */
-  resume: boolean;
 }
 
 type EpisodeRow = HistoryItem & { season: number; episode: number };
@@ -20,13 +18,12 @@ export function detailsEntryPoint(history: readonly HistoryItem[], imdbId: strin
   );
   const inProgress = rows.filter((row) => !isEpisodeDone(row) && (row.progress ?? 0) > 0 && isStartedHistoryItem(row));
   const [latest] = newestFirst(inProgress, (row) => row.watchedAt);
-  if (latest) return { season: latest.season, episode: latest.episode, resume: true };
+  if (latest) return { season: latest.season, episode: latest.episode };
 
   const furthest = rows.filter(isEpisodeDone).sort(bySeasonAndEpisode).at(-1);
   if (!furthest || furthest.isSeriesFinale || furthest.nextEp === null) return null;
   return {
     season: furthest.nextSeas ?? furthest.season,
     episode: furthest.nextEp ?? furthest.episode + 1,
-    resume: false,
   };
 }

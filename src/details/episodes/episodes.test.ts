@@ -64,14 +64,14 @@ test('seasons: their order, the one to open on, and its place in the strip', () 
 });
 
 test.each([
-  ['after the furthest finished', [row(1, 8, 100), row(1, 2, 100)], { season: 1, episode: 9, resume: false }],
-  ['where its row says', [row(1, 8, 100, { nextSeas: 2, nextEp: 1 })], { season: 2, episode: 1, resume: false }],
+  ['after the furthest finished', [row(1, 8, 100), row(1, 2, 100)], { season: 1, episode: 9 }],
+  ['where its row says', [row(1, 8, 100, { nextSeas: 2, nextEp: 1 })], { season: 2, episode: 1 }],
   ['nowhere after the last', [row(1, 8, 100, { nextEp: null })], null],
   ['nowhere for rows of a film', [row(1, 1, 40, { type: 'movie' })], null],
   [
     'in the episode left last',
     [row(2, 3, 40), row(1, 5, 40, { watchedAt: '2026-02-01T00:00:00Z' })],
-    { season: 1, episode: 5, resume: true },
+    { season: 1, episode: 5 },
   ],
 ])('a series is entered %s', (_, history, entry) => expect(detailsEntryPoint(history, SHOW)).toEqual(entry));
 

@@ -4,7 +4,7 @@ import { type DetailsExtraOutcome, detailsExtraOutcome } from '../about/detailsE
 import { createTitleStore, type TitleStoreServices } from './titleStore';
 
 const ID = 'tt1000001';
-const FACTS = detailsExtraOutcome(200, { success: true, data: { tmdbId: 1 } });
+const FACTS = detailsExtraOutcome(200, { success: true, data: { tmdbId: 1, status: 'Ended' } });
 const FAILED: DetailsExtraOutcome = { kind: 'failed', reason: 'network' };
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const after =
@@ -43,7 +43,7 @@ test('the page waits for facts that come soon, and shows them at its top', async
   await pass(999);
   expect(state().phase.kind).toBe('waitingForFacts');
   await pass(1);
-  expect(state().phase).toMatchObject({ kind: 'shown', topExtra: { tmdbId: 1 } });
+  expect(state().phase).toMatchObject({ kind: 'shown', topExtra: { status: 'Ended' } });
 });
 
 test('facts that come late do not hold the page up, nor change its top', async () => {
@@ -51,7 +51,7 @@ test('facts that come late do not hold the page up, nor change its top', async (
   await pass(1200);
   expect(state().phase.kind).toBe('shown');
   await pass(5000);
-  expect(state()).toMatchObject({ phase: { topExtra: null }, extra: { tmdbId: 1 } });
+  expect(state()).toMatchObject({ phase: { topExtra: null }, extra: { status: 'Ended' } });
 });
 
 test('facts that fail are asked for once more, unless the page has closed', async () => {

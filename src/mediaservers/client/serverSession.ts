@@ -15,18 +15,15 @@ export interface MediaServerAuth {
 export interface ServerPublicUser {
   id: string;
   name: string;
-  /** Undefined when the server does not tell. */
-  hasPassword: boolean | undefined;
 }
 
 /** Signing in and out. */
 export class ServerSession extends ServerTransport {
   async publicUsers(): Promise<ServerPublicUser[]> {
     return recordsIn(await this.call('GET', '/Users/Public'))
-      .map(({ Id, Name, HasPassword }) => ({
+      .map(({ Id, Name }) => ({
         id: serverText(Id),
         name: serverText(Name),
-        hasPassword: typeof HasPassword === 'boolean' ? HasPassword : undefined,
       }))
       .filter(({ id, name }) => id && name);
   }

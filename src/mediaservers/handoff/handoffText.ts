@@ -54,7 +54,6 @@ export const HANDOFF_TEXT = {
   cancel: 'Cancel',
   approve: 'Approve',
   deny: 'Deny',
-  success: 'Signed in.',
   failure: 'Not approved. Try again or sign in another way.',
 };
 

@@ -93,7 +93,6 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
       if (!client || !info) return null;
       const sources = [info.sources.find(({ id }) => id === mediaSourceId) ?? info.sources.slice(0, 1)].flat();
       const asked = {
-        retried: true,
         ...presentFields({ audioStreamIndex: audio, subtitleStreamIndex: subtitle }),
       } as const;
       const [option] = serverStreamOptions(client, { id: entryId, name: serverName }, { ...info, sources }, asked);

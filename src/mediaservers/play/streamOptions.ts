@@ -8,7 +8,7 @@ import type { ServerMediaSource } from '../client/mediaSources';
 export type ServerStreamOption = AddonStream & { url: string; mediaServer: ServerPlayRef };
 
 /** What the server was asked for. */
-type Asked = Pick<ServerPlayRef, 'retried' | 'audioStreamIndex' | 'subtitleStreamIndex'>;
+type Asked = Pick<ServerPlayRef, 'audioStreamIndex' | 'subtitleStreamIndex'>;
 
 /** The first stream in the preferred language, unless the server would take that one anyway. */
 export function preferredAudioIndex(source: ServerMediaSource, language: string | undefined): number | undefined {

@@ -29,7 +29,7 @@ export function playerParamsForRow(
   const torrent = p2pResumeIdentity(row);
   return {
     ...titleParams(params),
-    ...{ uri, headers, responseHeaders, videoType, preferredEngine: session.preferredEngine, sourceSwitch: false },
+    ...{ uri, headers, responseHeaders, videoType, preferredEngine: session.preferredEngine },
     ...presentFields({
       torrentInfoHash: streamInfoHash(row) ?? torrent.infoHash,
       torrentFileIdx: row.fileIdx ?? torrent.fileIdx,

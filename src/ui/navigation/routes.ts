@@ -83,7 +83,6 @@ export interface StreamsRouteParams extends EpisodeTracking, TitleArt, TrackChoi
   /** The player goes on to the next episode. */
   continuityOnly?: boolean;
   preferServer?: boolean;
-  sourceSwitch?: boolean;
 }
 
 /** Which row of the sources list plays. */
@@ -121,8 +120,6 @@ export interface PlayerRouteParams extends EpisodeTracking, TitleArt, TrackChoic
   fromLinkCache?: boolean;
   /** After a failure the same release is looked for again. */
   recoverWithSourceHints?: boolean;
-  /** Another source of what was being watched. */
-  sourceSwitch?: boolean;
   failedSources?: FailedSources;
   sourcePick?: SourcePick;
   mediaServer?: ServerPlayRef;

@@ -1,0 +1,158 @@
+import { useState } from 'react';
+import { Pressable, Text, View } from 'react-native';
+import {
+  DORBY_GROUPS,
+  dorbyIconsByGroup,
+  dorbyLabel,
+  iconId,
+  iconKey,
+  lookupDorby,
+} from '#/cards/avatars/dorbyAvatars';
+import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
+import { t } from '#/i18n/messages';
+import { radius, spacing } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { keyOfIcon } from './profileDraft';
+
+interface DorbyPickerProps {
+  /** The avatar chosen now. Older avatars are no icon of the catalogue: then nothing is selected. */
+  value: string;
+  onChange: (key: string) => void;
+}
+
+interface DorbyIconsProps extends DorbyPickerProps {
+  /** The avatar that the edited profile has: going back to its icon brings back its colour. */
+  keepKey: string | undefined;
+  width: number;
+}
+
+const IN_ROW = 5;
+const GAP = 10;
+/** The colours stand in a strip of small ones. */
+const STRIP = { option: 42, inset: 6, gap: 8 };
+
+/** Five in a row. Not in the style sheet: that would widen the gaps on a tablet and push the fifth into the next row. */
+const rowOfFive = (size: number, gap: number) => ({ width: IN_ROW * size + (IN_ROW - 1) * gap, gap });
+
+export function DorbyIcons({ value, onChange, keepKey, width }: DorbyIconsProps) {
+  const styles = useThemedStyles(themedStyles);
+  const [groups] = useState(() =>
+    DORBY_GROUPS.map((group) => ({ ...group, icons: dorbyIconsByGroup(group.id) })).filter(
+      ({ icons }) => icons.length > 0,
+    ),
+  );
+  const current = lookupDorby(value);
+  const optionSize = Math.min(72, Math.floor((Math.max(200, width) - (IN_ROW - 1) * GAP) / IN_ROW));
+  return (
+    <View style={styles.picker}>
+      {groups.map(({ id, label, icons }) => (
+        <View key={id}>
+          <Text role="heading" style={styles.header}>
+            {label}
+          </Text>
+          <View role="radiogroup" aria-label={label} style={[styles.options, rowOfFive(optionSize, GAP)]}>
+            {icons.map((icon) => {
+              const isSelected = current !== null && iconId(current.icon) === iconId(icon);
+              return (
+                <AvatarOption
+                  key={iconId(icon)}
+                  avatarKey={isSelected ? value : iconKey(icon)}
+                  label={icon.label}
+                  isSelected={isSelected}
+                  size={optionSize}
+                  inset={GAP}
+                  onPress={() => {
+                    if (!isSelected) onChange(keyOfIcon(icon, value, keepKey));
+                  }}
+                />
+              );
+            })}
+          </View>
+        </View>
+      ))}
+    </View>
+  );
+}
+
+/** The colours of the icon chosen now, where it has several. */
+export function DorbyColours({ value, onChange }: DorbyPickerProps) {
+  const styles = useThemedStyles(themedStyles);
+  const current = lookupDorby(value);
+  const colours = current?.icon.colours ?? [];
+  if (!current || colours.length < 2) return null;
+  return (
+    <View>
+      <Text role="heading" style={[styles.header, styles.stripHeader]}>
+        {t('Colour')}
+      </Text>
+      <View
+        role="radiogroup"
+        aria-label={t('Colour')}
+        style={[styles.options, styles.strip, rowOfFive(STRIP.option, STRIP.gap)]}
+      >
+        {colours.map((colour) => {
+          const key = iconKey(current.icon, colour);
+          return (
+            <AvatarOption
+              key={key}
+              avatarKey={key}
+              label={dorbyLabel(key)}
+              isSelected={key === value}
+              size={STRIP.option}
+              inset={STRIP.inset}
+              onPress={() => onChange(key)}
+            />
+          );
+        })}
+      </View>
+    </View>
+  );
+}
+
+interface AvatarOptionProps {
+  avatarKey: string;
+  label: string;
+  isSelected: boolean;
+  size: number;
+  /** By how much the avatar is smaller than its option. */
+  inset: number;
+  onPress: () => void;
+}
+
+function AvatarOption({ avatarKey, label, isSelected, size, inset, onPress }: AvatarOptionProps) {
+  const styles = useThemedStyles(themedStyles);
+  const avatarSize = size - inset;
+  return (
+    <Pressable
+      role="radio"
+      aria-label={label}
+      aria-checked={isSelected}
+      onPress={onPress}
+      style={({ pressed }) => [
+        styles.option,
+        { width: size, height: size },
+        isSelected && styles.selected,
+        pressed && styles.pressed,
+      ]}
+    >
+      <ProfileAvatar profile={{ avatarImage: avatarKey }} size={avatarSize} borderRadius={avatarSize / 2} />
+    </Pressable>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  picker: { gap: spacing.lg },
+  header: { marginBottom: spacing.sm, color: colors.textSecondary, fontSize: 13, fontWeight: '700' },
+  stripHeader: { textAlign: 'center' },
+  options: { flexDirection: 'row', flexWrap: 'wrap', alignSelf: 'center' },
+  strip: { justifyContent: 'center' },
+  option: {
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderWidth: 1.5,
+    borderColor: 'transparent',
+    borderRadius: radius.full,
+  },
+  selected: { borderColor: colors.primary, backgroundColor: colors.primaryMuted },
+  pressed: { opacity: 0.6 },
+}));
