@@ -6,7 +6,7 @@ import type { SavedTrackChoices, TrackCommand, TrackState } from '#/subtitles/tr
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { SourcePick } from '#/ui/navigation/routes';
 import type { StreamFileHints } from '#/ui/navigation/streamFileHints';
-import type { AfterErrorPlan } from './failures/afterErrorPlan';
+import type { AfterFailure, SourceFacts } from './failures/afterFailure';
 import type { PlayerErrorCode } from './failures/playerErrors';
 import type { FileChapter } from './segments/chapterTitles';
 import type { SkipSegments } from './segments/skipSegments';
@@ -48,8 +48,8 @@ export interface PlayerEngineInput {
   lockedResume?: boolean | undefined;
   sourcePick?: SourcePick | undefined;
   failedSources?: FailedSources | undefined;
-  /** What the screen will do about a final error. */
-  afterErrorPlan?(bothEnginesFailed: boolean, deadAtStart: boolean, deadLink: boolean): AfterErrorPlan;
+  /** What a failure of this source is followed by depends on them. */
+  sourceFacts: SourceFacts;
   /** The playing video's segments, for the point from which it counts as watched. */
   creditsSegmentsRef?: { readonly current: SkipSegments } | undefined;
 }
@@ -57,11 +57,9 @@ export interface PlayerEngineInput {
 export interface PlayerError {
   code: PlayerErrorCode;
   message: string;
+  /** What the screen does about it. */
+  next: AfterFailure;
   bothEnginesFailed?: boolean;
-  /** The host refused or was silent before anything played. */
-  deadAtStart?: boolean;
-  /** The screen goes back to the sources, with this one marked. */
-  deadLinkPicker?: boolean;
   /** How the failure was reported. */
   reportedType?: string;
   /** The engine to offer in this one's place. */
@@ -90,6 +88,12 @@ export interface PlayerEngineState extends TrackState {
   /** From a change of engine until the new one shows a picture. */
   switchCoverHeld: boolean;
   buffering: boolean;
+  /** The source does not answer, or brings nothing; it is asked again and again, and at once with "reconnect". */
+  reconnecting: boolean;
+  /** The film stands at its end, and `paused` is what it was before. A seek goes on from elsewhere. */
+  ended: boolean;
+  /** After a seek nothing follows from being near the end, until the film has played on to here. */
+  settledFrom: number;
   isLive: boolean;
   playbackRate: number;
   /** A watch party's correction, on top of the viewer's speed. */
@@ -102,6 +106,7 @@ export interface PlayerEngineState extends TrackState {
 export type PlayerCommand =
   | { type: 'play' }
   | { type: 'pause' }
+  | { type: 'reconnect' }
   | { type: 'goLive' }
   | { type: 'seek'; time: number; exact?: boolean }
   | { type: 'setPlaybackRate'; rate: number }

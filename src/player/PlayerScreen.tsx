@@ -39,7 +39,7 @@ export function PlayerScreen() {
   const [route] = useState(useRouteParams<'Player'>());
   const identity = usePlayerIdentity(route);
   useKidContentGuard(identity.contentId ?? '', route.type ?? '');
-  const { engine, playback, source, segments, failureFacts, switchSource, server } = usePlayback(route, identity);
+  const { engine, playback, source, segments, switchSource, server } = usePlayback(route, identity);
   usePresence(route, playback);
   const exit = usePlayerExit(playback, route.fromAutoResume === true);
   const { controls, transport, gestures } = useControls(playback);
@@ -100,7 +100,13 @@ export function PlayerScreen() {
       {!isGated && (
         <LoadingCover playback={playback} title={playingTitle(route)} imageUri={background} logoUri={getLogoUrl(art)} />
       )}
-      <PlayerFailure playback={playback} facts={failureFacts} serverMessage={server.serverMessage} exit={exit} />
+      <PlayerFailure
+        playback={playback}
+        route={route}
+        source={source}
+        serverMessage={server.serverMessage}
+        exit={exit}
+      />
       <PlayerNotices playback={playback} controls={controls} />
       <PlayerPrompts
         playback={playback}

@@ -9,8 +9,8 @@ import { stopActiveServerPlay } from '#/mediaservers/play/serverPlay';
 import { useMediaServerReporting } from '#/mediaservers/play/useMediaServerReporting';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { createListeners } from '#/platform/subscription';
+import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerCommand } from '#/playback/engineTypes';
-import { afterErrorPlan } from '#/playback/failures/afterErrorPlan';
 import { resetSourceFailures } from '#/playback/failures/sourceFailureDiagnosis';
 import { cachedHeadersForUrl } from '#/playback/linkCache';
 import { isFinishedPosition, type SkipSegments } from '#/playback/segments/skipSegments';
@@ -23,7 +23,7 @@ import { rememberBingeGroup } from '#/sources/ranking/streamOrdering';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { AlertCircle } from '#/ui/icons/icons';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
-import { advanceContext, type FailureFacts } from './failures/failureRoutes';
+import { sourceFacts } from './failures/failureRoutes';
 import { playsWithParty } from './party/partyRole';
 import { type Playback, positionToCarry } from './playback';
 import { type CurrentSource, sourceOfConversion, sourceOfRoute, sourceOfStream } from './playerSource';
@@ -51,7 +51,6 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
   // Only Continue Watching hands the choices of the last time over. Any other way here would lose them at the first save.
   const library = useLibraryStore();
   const [lastTime] = useState(() => library.getState().getProgress(identity.trackingId ?? '', season, episode));
-  const failureFacts: FailureFacts = { route, source, inParty, autoSwitch: settings.autoSwitchSource };
   const creditsSegmentsRef = useRef<SkipSegments>([]);
 
   useEffect(resetSourceFailures, []);
@@ -91,16 +90,18 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     sourceSwitchSave: source.isSwitch,
     mediaServer: source.mediaServer,
     creditsSegmentsRef,
-    afterErrorPlan: (bothEnginesFailed, deadAtStart, deadLink) =>
-      afterErrorPlan({ ...advanceContext(failureFacts, { bothEnginesFailed, deadAtStart }), deadLink }),
+    sourceFacts: sourceFacts(route, source, { autoSwitch: settings.autoSwitchSource, inParty }),
   });
 
   // Before it has got there, the place that it was sent to: a report of 0 would wipe the server's resume point.
   const position = () => positionToCarry(engine, source.resumeTime);
   const { noteSeek } = useMediaServerReporting(source.mediaServer, {
     position,
-    paused: engine.getPaused,
-    finished: () => isFinishedPosition(position(), engine.store.getState().duration, creditsSegmentsRef.current),
+    paused: () => !isRunning(engine.store.getState()),
+    finished() {
+      const { duration, settledFrom } = engine.store.getState();
+      return position() >= settledFrom && isFinishedPosition(position(), duration, creditsSegmentsRef.current);
+    },
   });
   const server = useServerConversions(source.mediaServer, engine, position, (conversion) => {
     engine.saveProgressFinal();
@@ -150,5 +151,5 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     }
   }
 
-  return { engine, playback, source, segments, failureFacts, switchSource, server };
+  return { engine, playback, source, segments, switchSource, server };
 }

@@ -6,6 +6,7 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { watchPartyService } from '#/party/watchPartyService';
 import { onPageEnd } from '#/platform/device/appState';
+import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import type { Playback } from './playback';
 import { routeIdentity } from './playerRoute';
@@ -38,8 +39,7 @@ export function usePresence(route: PlayerRouteParams, playback: Playback): void 
       { contentId, type, title, season, episode, profileId },
       {
         clock: systemClock,
-        // Nobody watches an error message.
-        getPaused: () => playback.getPaused() || Boolean(playback.store.getState().error),
+        getPaused: () => !isRunning(playback.store.getState()),
         onPageEnd,
         // A lost checkpoint costs half a minute of a recap, and is not worth a queue.
         send: (checkpoint) =>

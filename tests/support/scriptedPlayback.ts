@@ -8,6 +8,7 @@ import type { VideoEvents, VideoFailure } from '#/platform/video/videoView';
 import type { EngineServices } from '#/playback/engine/engineContext';
 import { createPlayerEngine } from '#/playback/engine/playerEngine';
 import type { EngineViewHandlers, PlayerEngineInput } from '#/playback/engineTypes';
+import type { SourceFacts } from '#/playback/failures/afterFailure';
 import type { PlaybackFailureDiagnosis } from '#/playback/failures/sourceFailureDiagnosis';
 import { buildPlayerSession, type EngineName, type PlayerSourceParams } from '#/playback/session/playerSession';
 import type { TrackState } from '#/subtitles/trackTypes';
@@ -16,6 +17,18 @@ import { createSimulatedTime } from '../simulation/simulatedTime';
 export const FILM_URL = 'https://host.test/film.mkv?ticket=1';
 export const FILM_S = 5400;
 const REPORT_MS = 250;
+
+const VIEWERS_PICK: SourceFacts = {
+  autoSwitch: true,
+  appPick: false,
+  isLocal: false,
+  fromMediaServer: false,
+  inParty: false,
+  canFindAgain: false,
+  failedBefore: 0,
+};
+export const IN_PARTY: SourceFacts = { ...VIEWERS_PICK, inParty: true };
+export const FOURTH_PICK_OF_APP: SourceFacts = { ...VIEWERS_PICK, appPick: true, failedBefore: 3 };
 
 export const refusal = (status: number): VideoFailure => ({
   errorCode: 'ERROR_CODE_IO_BAD_HTTP_STATUS',
@@ -28,6 +41,9 @@ export const NO_DECODER: VideoFailure = { errorCode: 'ERROR_CODE_DECODING_FAILED
 export const sessionOf = (source: Partial<PlayerSourceParams> = {}, videoPlayerEngine: VideoPlayerEngine = 'auto') =>
   buildPlayerSession({ uri: FILM_URL, addonId: 'addon', ...source }, { videoPlayerEngine });
 
+/** `Partial` would also take an undefined for what must be there. */
+type InputChanges = { [Name in keyof PlayerEngineInput]?: PlayerEngineInput[Name] };
+
 /** What a view meets: data, nothing at all, or an error. */
 type Host = (opened: { uri: string; engine: EngineName }) => 'plays' | 'silent' | VideoFailure;
 
@@ -35,7 +51,7 @@ type Host = (opened: { uri: string; engine: EngineName }) => 'plays' | 'silent' 
  * An engine with a scripted view, a clock that is moved by hand, and a record of all that it did to the world. Like the
  * real views, this one goes on reporting while it waits for data, and says nothing more after an error.
  */
-export function scriptedPlayback(first: Partial<PlayerEngineInput> = {}, host: Host = () => 'plays') {
+export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'plays') {
   const time = createSimulatedTime(Date.parse('2026-01-01'));
   const startedAt = time.clock.now();
   const seconds = () => (time.clock.now() - startedAt) / 1000;
@@ -114,6 +130,7 @@ export function scriptedPlayback(first: Partial<PlayerEngineInput> = {}, host: H
     settings: DEFAULT_SETTINGS,
     imdbId: 'tt0000001',
     type: 'movie',
+    sourceFacts: VIEWERS_PICK,
     ...first,
   };
   const { player, setInput, open } = createPlayerEngine(input, services);
@@ -150,6 +167,7 @@ export function scriptedPlayback(first: Partial<PlayerEngineInput> = {}, host: H
       view.position = Math.min(view.position + REPORT_MS / 1000, duration ?? Number.POSITIVE_INFINITY);
     }
     emit('onProgress', { currentTime: view.position, playableDuration: view.position, hasRenderedFrame: true });
+    if (view.position === duration && !state().ended) emit('onEnd', {});
   }
 
   let stopView = ignore;
@@ -176,7 +194,7 @@ export function scriptedPlayback(first: Partial<PlayerEngineInput> = {}, host: H
     state,
     emit,
     pass: (span: number) => time.pass(span * 1000),
-    setInput(changes: Partial<PlayerEngineInput>) {
+    setInput(changes: InputChanges) {
       input = { ...input, ...changes };
       setInput(input);
     },

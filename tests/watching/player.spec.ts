@@ -70,10 +70,20 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await expectPlaying(page);
   expect((await film(page)).time).toBeGreaterThan(69);
 
-  // At its end the player closes by itself, and there is nothing left to continue.
-  await pauseAt(page, 177);
+  // A slip on the seek bar leaves the film at its end, with a way back to the place.
+  await showControls(page);
+  const track = (await seekTrack(page).boundingBox())!;
+  await page.touchscreen.tap(track.x + track.width - 1, track.y + track.height / 2);
+  await expect(button(page, 'Play again')).toBeVisible();
+  await pressControl(page, 'Close player');
+  await continueCard(page).click();
+  await expectPlaying(page);
+  expect(Math.round((await film(page)).time)).toBeLessThan(90);
+
+  // Where it runs to its end, the player closes by itself, and there is nothing left to continue.
+  await pauseAt(page, 166);
   await pressControl(page, 'Play');
-  await expect(page.getByRole('tab', { name: 'Home' })).toBeVisible();
+  await expect(page.getByRole('tab', { name: 'Home' })).toBeVisible({ timeout: 40_000 });
   await expect(continueCard(page)).toBeHidden();
 });
 

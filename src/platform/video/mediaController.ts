@@ -8,8 +8,6 @@ import type { EmitVideoEvent, VideoEvents, VideoFailure, VideoProps } from './vi
 const PROGRESS_MS = 250;
 const SPARSE_PROGRESS_MS = 500;
 const BANDWIDTH_MS = 1000;
-/** The keys for media would stop the element behind the app's back, and a film that stands still looks like a lost one. */
-const MEDIA_KEYS = ['play', 'pause', 'stop', 'seekto', 'seekbackward', 'seekforward'] as const;
 
 /**
  * The video element and what every way of feeding it has in common: it applies the props for pause, rate, size
@@ -54,7 +52,6 @@ export function createMediaController(
 ): MediaController {
   const sound = createSound(element);
   element.preload = 'auto';
-  for (const key of MEDIA_KEYS) navigator.mediaSession?.setActionHandler(key, () => {});
   const ends = new AbortController();
   const holdPicture = createHeldPicture(element, canvas, ends.signal);
   let film: OpenFilm | null = null;
@@ -96,7 +93,7 @@ export function createMediaController(
     sound.wake();
     element.play().catch((error: unknown) => {
       // Any other refusal only says that a pause or the next source came first.
-      if (error instanceof DOMException && error.name === 'NotAllowedError') emit('onPlayRefused', {});
+      if (error instanceof DOMException && error.name === 'NotAllowedError') emit('onPausedByDevice', { paused: true });
     });
   }
 
@@ -264,7 +261,6 @@ export function createMediaController(
       clearInterval(clock);
       clearTimeout(cueTimer);
       sound.close();
-      for (const key of MEDIA_KEYS) navigator.mediaSession?.setActionHandler(key, null);
       element.removeAttribute('src');
       element.load();
     },
@@ -291,8 +287,19 @@ export function createMediaController(
     if (isPlaying() && !isLive && duration === 0 && Number.isFinite(element.duration)) duration = element.duration;
   });
   on('ended', () => {
-    if (isPlaying() && !isNearEnd(reached, pictureEnd)) onFault('endedEarly');
+    if (!isPlaying()) return;
+    if (isNearEnd(reached, pictureEnd)) emit('onEnd', {});
+    else onFault('endedEarly');
   });
+  for (const name of ['pause', 'play'] as const) {
+    on(name, () => {
+      const { paused = false } = controller.props;
+      // What the element is told by the props, and what it does by itself at the end, is no news.
+      if (isPlaying() && !element.ended && element.paused !== paused) {
+        emit('onPausedByDevice', { paused: element.paused });
+      }
+    });
+  }
   // A film that is fed in another way from now on begins anew for the element, which then stands still.
   on('loadeddata', () => {
     if (isLoaded && !isOver) controller.applyProps();

@@ -88,6 +88,8 @@ export interface VideoEvents {
   };
   onBuffer: { isBuffering: boolean };
   onError: { error: VideoFailure };
+  /** The film stands at its end, whether it ran there or was taken there. A seek goes on from elsewhere. */
+  onEnd: Record<string, never>;
   onAudioTracks: { audioTracks: VideoTrack[] };
   onTextTracks: { textTracks: VideoTextTrack[] };
   /** Bits a second. */
@@ -101,8 +103,11 @@ export interface VideoEvents {
   onChapters: { chapters: { title?: string; start: number }[] };
   onPlayerLog: { level: 'error' | 'warn'; source: string; text: string };
   onAudioOutput: { bitstream: boolean };
-  /** The browser starts no sound on a page that nobody has touched yet. The view stands until it is told to play again. */
-  onPlayRefused: Record<string, never>;
+  /**
+   * The device has stopped the film by itself, or lets it go on: a call came in, a headset was pulled out, or the
+   * browser starts no sound on a page that nobody has touched yet.
+   */
+  onPausedByDevice: { paused: boolean };
 }
 
 export type EmitVideoEvent = <Name extends keyof VideoEvents>(name: Name, payload: VideoEvents[Name]) => void;

@@ -1,9 +1,8 @@
 import type { LiveVerdict } from '#/addons/streams/liveSource';
 import { ASSUMED_NETWORK, type NetworkState } from '#/core/network';
-import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
-import type { VideoFailure } from '#/platform/video/videoView';
 import type { PlayerEngineInput, PlayerError, ProgressTick } from '../engineTypes';
 import type { LinkRefreshTrail } from '../failures/linkRefresh';
+import { NO_RECOVERY, type Recovery } from '../failures/recovery';
 import { initialResumeGuard, resumeTargetForSource } from '../progress/resumeRules';
 import type { ContentTypeClass } from '../reports/failureTokens';
 import type { FileChapter } from '../segments/chapterTitles';
@@ -25,15 +24,13 @@ interface ScreenCells {
   resumeGuard: number | undefined;
   /** The least that the title must last; 0 when nobody knows. */
   lengthFloor: number;
-  /** Once past the watched point, going back does not make the title unwatched. */
+  /** Once finished by playing, going back does not make the title unwatched. */
   finishedReached: boolean;
   /** From this time on the title may be marked as finished: never again once it is, later after a failed try. */
   finishMarkFrom: number;
   nowPlayingDue: boolean;
   /** Unknown until the title's id is. */
   isRewatch: boolean | undefined;
-  /** The first engine's failure, while the second one is being tried. */
-  pendingFailover: PlaybackErrorReport | null;
 }
 
 /** Begins anew with every source. */
@@ -51,18 +48,17 @@ interface SourceCells {
   liveVerdict: LiveVerdict;
   firstPosition: number | undefined;
   liveBehindSec: number;
-  endReached: boolean;
   /** To be reached after the next load. */
   pendingResume: number | undefined;
+  /** A seek that the view has not reported yet. One that is opening may never hear of it. */
+  pendingSeek: number | undefined;
+  /** From here on the film has played for a while since the last seek. */
+  settledFrom: number;
   switchSaveDue: boolean;
   lastAutosave: { at: number; position: number | undefined };
   autosaves: number;
   refreshTrail: LinkRefreshTrail;
-  startRefreshTried: boolean;
-  /** The failure that a refresh before the start answered, until the fresh link loads. */
-  startRefreshFrom: string | undefined;
-  /** The first error that the watchdog took upon itself. */
-  heldError: { error: VideoFailure; telemetryType: string } | null;
+  recovery: Recovery;
   contentClass: ContentTypeClass | undefined;
   /** Data has come since the start-up watch last looked. */
   dataSeen: boolean;
@@ -88,8 +84,8 @@ interface AttemptCells {
   bufferedTime: number;
   rebuffers: number;
   lastBytesAt: number | undefined;
-  /** An error is being dealt with, and the view's further ones are only its echoes. */
-  errorTaken: boolean;
+  /** The film stands at its end. */
+  ended: boolean;
   /** The final one. */
   error: PlayerError | null;
 }
@@ -107,7 +103,7 @@ export const NEW_ATTEMPT: AttemptCells = {
   bufferedTime: 0,
   rebuffers: 0,
   lastBytesAt: undefined,
-  errorTaken: false,
+  ended: false,
   error: null,
 };
 
@@ -122,15 +118,14 @@ export const sourceCells = (input: PlayerEngineInput, now: number): SourceCells 
   liveVerdict: 'unknown',
   firstPosition: undefined,
   liveBehindSec: 0,
-  endReached: false,
   pendingResume: input.resumeTime,
+  pendingSeek: undefined,
+  settledFrom: 0,
   switchSaveDue: input.sourceSwitchSave === true,
   lastAutosave: { at: 0, position: undefined },
   autosaves: 0,
   refreshTrail: 'none',
-  startRefreshTried: false,
-  startRefreshFrom: undefined,
-  heldError: null,
+  recovery: NO_RECOVERY,
   contentClass: undefined,
   dataSeen: false,
   timeToLoadMs: undefined,
@@ -157,7 +152,6 @@ export const firstCells = (input: PlayerEngineInput, now: number): EngineCells =
   finishMarkFrom: 0,
   nowPlayingDue: true,
   isRewatch: undefined,
-  pendingFailover: null,
   ...sourceCells(input, now),
   ...NEW_ATTEMPT,
   // A source that replaces another may be shorter, so it seeks only once its length is known.

@@ -2,6 +2,7 @@ import { type LiveObservation, liveVerdict, nextLiveBehindSec } from '#/addons/s
 import type { VideoEvents, VideoSource } from '#/platform/video/videoView';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
+import { NO_RECOVERY, type Recovery } from '../failures/recovery';
 import { initialResumeGuard, resumeGuardAfterProgress } from '../progress/resumeRules';
 import type { EngineName, PrimaryStream } from '../session/playerSession';
 import { DEFAULT_HEADERS, mergeHeaders } from '../session/streamHeaders';
@@ -19,6 +20,8 @@ const START_S = 0.25;
 /** A position below this is not worth carrying over. */
 const RESUMABLE_S = 1;
 const AT_END_S = 1.5;
+/** After so many seconds of playing, a film is where the viewer wants it. A jump of no more is no change of place. */
+const SETTLING_S = 10;
 const RECEIVING_MS = 3000;
 const MAX_EXTRAPOLATION_MS = 1000;
 
@@ -28,6 +31,16 @@ export const isFileUrl = (url: string): boolean => url.startsWith('file://');
 export const isBeforeStart = (cells: EngineCells): boolean => !cells.loaded && cells.time <= START_S;
 export const effectiveRate = ({ playbackRate, syncRate }: Pick<EngineCells, 'playbackRate' | 'syncRate'>): number =>
   (playbackRate > 0 ? playbackRate : 1) * syncRate;
+
+/** The film runs, or waits for data to do so. It does not in a pause, at its end and after a failure. */
+export const isRunning = ({ paused, ended, error }: Pick<EngineCells, 'paused' | 'ended' | 'error'>): boolean =>
+  !paused && !ended && !error;
+
+/**
+ * The position from which being near the end means anything. Before it somebody may have slipped on the seek bar, unless
+ * the film had been finished already.
+ */
+export const settledFrom = (cells: EngineCells): number => (cells.finishedReached ? 0 : cells.settledFrom);
 
 /** The address that is open: the source's own, or the one that has replaced it. */
 export const playingUrl = ({ freshLink }: EngineCells, { url }: PrimaryStream): string =>
@@ -49,18 +62,18 @@ export const viewSource = (cells: EngineCells, stream: PrimaryStream): VideoSour
 export function livePosition(cells: EngineCells, monotonic: number): number {
   const { position, at } = cells.tick;
   if (at === 0) return cells.time;
-  if (cells.paused || cells.buffering) return position;
+  if (!isRunning(cells) || cells.buffering) return position;
   return position + (Math.min(Math.max(0, monotonic - at), MAX_EXTRAPOLATION_MS) / 1000) * effectiveRate(cells);
 }
 
 export function watchdogSnapshot(cells: EngineCells, stream: PrimaryStream, now: Moment): WatchdogSnapshot {
   const { time, duration, lastBytesAt } = cells;
-  const isAtEnd = cells.endReached || (duration > 0 && !isLive(cells) && time >= duration - AT_END_S);
+  const isAtEnd = duration > 0 && !isLive(cells) && time >= duration - AT_END_S;
   return {
     now: now.monotonic,
     position: time,
     started: hasStarted(cells),
-    wantsPlayback: !cells.paused && !cells.error && !isAtEnd,
+    wantsPlayback: isRunning(cells) && !isAtEnd,
     online: isOnline(cells, stream),
     buffered: cells.bufferedTime,
     receiving: cells.activeEngine === 'mpv' && lastBytesAt !== undefined && now.wall - lastBytesAt < RECEIVING_MS,
@@ -81,6 +94,7 @@ export const forEngineSwitch = (cells: EngineCells, activeEngine: EngineName): C
   activeEngine,
   aspectMode: 'fit',
   switchCoverHeld: true,
+  recovery: { ...NO_RECOVERY, firstEngineReport: cells.recovery.firstEngineReport },
   ...(cells.time > RESUMABLE_S && !isLive(cells) && { openAt: cells.time, pendingResume: cells.time }),
 });
 
@@ -88,13 +102,17 @@ export const forEngineSwitch = (cells: EngineCells, activeEngine: EngineName): C
 export const forReconnect = (cells: EngineCells): CellChanges => ({
   reconnect: (cells.reconnect ?? 0) + 1,
   ...((cells.time > RESUMABLE_S || cells.loaded) && { openAt: isLive(cells) ? undefined : cells.time }),
-  errorTaken: false,
+  ended: false,
   buffering: true,
 });
 
 /** The first clear verdict stays. */
 const withLiveVerdict = (cells: EngineCells, observation: LiveObservation): CellChanges =>
   cells.liveVerdict === 'unknown' ? { liveVerdict: liveVerdict(observation) } : {};
+
+/** Of what the watchdog has opened again it wants to see that it moves. */
+const recoveryAfterLoad = (recovery: Recovery): Recovery =>
+  recovery.state === 'reconnecting' ? { ...recovery, firstEngineReport: null } : NO_RECOVERY;
 
 export function afterLoad(cells: EngineCells, event: VideoEvents['onLoad'], now: Moment): CellChanges {
   const duration = Math.max(cells.duration, event.duration ?? 0);
@@ -108,8 +126,8 @@ export function afterLoad(cells: EngineCells, event: VideoEvents['onLoad'], now:
     nowPlayingDue: true,
     rebuffers: 0,
     buffering: false,
-    errorTaken: false,
     error: null,
+    recovery: recoveryAfterLoad(cells.recovery),
     ...withLiveVerdict(cells, {
       engineReportsLive: event.isLive,
       durationSec: duration,
@@ -155,12 +173,35 @@ export function afterBuffer(cells: EngineCells, isBuffering: boolean, now: Momen
   };
 }
 
+/** The viewer has sent the film to another moment. */
+export function forSeek(cells: EngineCells, time: number, now: Moment): CellChanges {
+  const jump = time - cells.time;
+  return {
+    time,
+    tick: { position: time, at: now.monotonic },
+    pendingSeek: time,
+    settledFrom: Math.abs(jump) > SETTLING_S ? time + SETTLING_S : cells.settledFrom + jump,
+    // Only this ends a resume, not a seek that the view reports: it also seeks by itself, to its first picture.
+    pendingResume: undefined,
+    resumeGuard: undefined,
+  };
+}
+
 export const afterSeek = (time: number, now: Moment): CellChanges => ({
   time,
+  pendingSeek: undefined,
   liveBehindSec: 0,
   lastAutosave: { at: now.wall, position: time },
-  endReached: false,
+  ended: false,
   seeking: true,
+});
+
+/** Whoever waits for the end looks for the duration. */
+export const afterEnd = (cells: EngineCells): CellChanges => ({
+  ended: true,
+  buffering: false,
+  bufferingSince: undefined,
+  time: Math.max(cells.time, cells.duration),
 });
 
 export function afterBandwidth(bitrate: number, now: Moment): CellChanges {

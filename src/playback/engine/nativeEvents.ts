@@ -5,16 +5,25 @@ import type { ProgressSaving } from '../progress/progressSaving';
 import type { PlaybackReports } from '../reports/playbackReports';
 import type { CellChanges } from './engineCells';
 import type { EngineContext } from './engineContext';
-import { afterBandwidth, afterBuffer, afterLoad, afterProgress, afterSeek, isBeforeStart } from './engineTransitions';
+import {
+  afterBandwidth,
+  afterBuffer,
+  afterEnd,
+  afterLoad,
+  afterProgress,
+  afterSeek,
+  isBeforeStart,
+} from './engineTransitions';
 
 interface EngineParts {
   progress: ProgressSaving;
   reports: PlaybackReports;
   errors: ErrorPipeline;
+  setPaused(paused: boolean): void;
 }
 
 /** Each event first changes the cells; then the parts that care are told. */
-export function createNativeEvents(engine: EngineContext, { progress, reports, errors }: EngineParts) {
+export function createNativeEvents(engine: EngineContext, { progress, reports, errors, setPaused }: EngineParts) {
   function changeByReport(changes: CellChanges, { isLive = false }: VideoEvents['onLoad' | 'onProgress']): void {
     engine.change(changes);
     if (changes.liveVerdict !== 'live') return;
@@ -24,10 +33,10 @@ export function createNativeEvents(engine: EngineContext, { progress, reports, e
   return {
     ...engine.tracks.handlers,
     onLoad({ nativeEvent: event }) {
-      const isFirst = engine.cells.timeToLoadMs === undefined;
+      const { timeToLoadMs, recovery } = engine.cells;
       engine.cancel('finalError');
       changeByReport(afterLoad(engine.cells, event, engine.now()), event);
-      reports.onLoad(isFirst);
+      reports.onLoad(timeToLoadMs === undefined, recovery);
       progress.onLoad(event.currentTime);
     },
     onProgress({ nativeEvent: event }) {
@@ -41,6 +50,7 @@ export function createNativeEvents(engine: EngineContext, { progress, reports, e
       progress.onSeek();
     },
     onBuffer: ({ nativeEvent }) => engine.change(afterBuffer(engine.cells, nativeEvent.isBuffering, engine.now())),
+    onEnd: () => engine.change(afterEnd(engine.cells)),
     onError: ({ nativeEvent }) => errors.handlePlaybackError(nativeEvent.error),
     onBandwidthUpdate: ({ nativeEvent }) => engine.change(afterBandwidth(nativeEvent.bitrate, engine.now())),
     onDecoderInit: ({ nativeEvent }) =>
@@ -53,7 +63,6 @@ export function createNativeEvents(engine: EngineContext, { progress, reports, e
           .filter(({ start }) => Number.isFinite(start))
           .map(({ title = '', start }) => ({ title, start })),
       }),
-    // No failure: the film stands at its first picture until someone presses Play.
-    onPlayRefused: () => engine.change({ paused: true }),
+    onPausedByDevice: ({ nativeEvent }) => setPaused(nativeEvent.paused),
   } satisfies EngineViewHandlers;
 }

@@ -83,6 +83,26 @@ describe('finishing', () => {
     expect(world.saves.at(-1)).toMatchObject({ progress: 100, currentTime: FILM_S, reason: 'pause' });
   });
 
+  test('a slip into the credits or to the end costs nothing, and whoever plays on there has finished', async () => {
+    const { world, pass, send, state } = scriptedPlayback({ resumeTime: 3000 });
+    await pass(6);
+    for (const time of [5200, FILM_S]) {
+      send({ type: 'seek', time });
+      await pass(2);
+      send({ type: 'pause' });
+      expect(world.library).toEqual([]);
+      expect(world.saves.at(-1)?.currentTime).toBeLessThan(3020);
+      send({ type: 'seek', time: 3006 });
+      send({ type: 'play' });
+      await pass(12);
+      expect(world.saves.at(-1)).toMatchObject({ progress: expect.closeTo(56, 0) });
+    }
+    expect(state().ended).toBe(false);
+    send({ type: 'seek', time: 5200 });
+    await pass(11);
+    expect(world.library).toContainEqual(['watched', 'tt0000001']);
+  });
+
   test('the credits of a shorter cut do not finish a film that is resumed behind them', async () => {
     const creditsSegmentsRef = { current: [{ type: 'outro' as const, startTime: 150, endTime: 180 }] };
     const { world, pass } = scriptedPlayback({ resumeTime: 600, creditsSegmentsRef });
@@ -143,6 +163,29 @@ test('another source begins clean, on the engine that had taken over, and goes o
   expect([world.seeks, world.starts, world.links.at(-1)]).toEqual([[609], ['mpv', 'mpv'], OTHER]);
 });
 
+test('a film at its end lets the screen sleep, and goes on from wherever it is taken back to', async () => {
+  const { world, pass, send, state } = scriptedPlayback({ resumeTime: FILM_S - 20 });
+  await pass(600);
+  expect([state(), world.screenHolds]).toMatchObject([{ ended: true, paused: false, time: FILM_S }, 0]);
+  const saves = world.saves.length;
+  await pass(600);
+  expect([world.saves.length, world.opened.length]).toEqual([saves, 1]);
+  send({ type: 'seek', time: 100 });
+  await pass(1);
+  expect([state(), world.screenHolds]).toMatchObject([{ ended: false, time: 101 }, 1]);
+});
+
+test('a seek holds, though the engine is changing and its new view has not heard of it', async () => {
+  const { world, pass, send, state } = scriptedPlayback({ resumeTime: 600 });
+  await pass(10);
+  world.host = ({ engine }) => (engine === 'exo' ? NO_DECODER : 'plays');
+  await pass(0.25);
+  send({ type: 'seek', time: 0 });
+  await pass(2);
+  expect(state().activeEngine).toBe('mpv');
+  expect(state().time).toBeLessThan(3);
+});
+
 test('the position between two reports runs at the rate, for a second at most, and not in a pause', async () => {
   const { pass, emit, send, getLivePosition } = scriptedPlayback({}, () => 'silent');
   await pass(1);
@@ -174,7 +217,7 @@ test('a stream without a length is live, falls behind in a pause, and catches up
 test('a start that the browser refuses is a pause and no failure', async () => {
   const { world, pass, emit, state } = scriptedPlayback();
   await pass(0.25);
-  emit('onPlayRefused', {});
+  emit('onPausedByDevice', { paused: true });
   await pass(120);
   expect(state()).toMatchObject({ paused: true, buffering: false, error: null, activeEngine: 'exo' });
   expect([world.opened.length, world.reports]).toEqual([1, []]);

@@ -10,6 +10,7 @@ import type { TrackInput } from '#/subtitles/trackTypes';
 import type { PlayerCommand, PlayerEngine, PlayerEngineInput, PlayerEngineState } from '../engineTypes';
 import { createErrorPipeline } from '../failures/errorPipeline';
 import { PlaybackWatchdog } from '../failures/playbackWatchdog';
+import { NO_RECOVERY } from '../failures/recovery';
 import { createProgressSaving } from '../progress/progressSaving';
 import { resumeGuardBlocksSave } from '../progress/resumeRules';
 import { createPlaybackReports } from '../reports/playbackReports';
@@ -22,8 +23,11 @@ import {
   forEngineSwitch,
   forNewSource,
   forReconnect,
+  forSeek,
   isLive,
+  isRunning,
   livePosition,
+  settledFrom,
   viewSource,
 } from './engineTransitions';
 import { createNativeEvents } from './nativeEvents';
@@ -51,6 +55,9 @@ const shownCells = (cells: EngineCells) => ({
   syncRate: cells.syncRate,
   aspectMode: cells.aspectMode,
   fileChapters: cells.chapters,
+  ended: cells.ended,
+  settledFrom: settledFrom(cells),
+  reconnecting: cells.recovery.state === 'reconnecting',
   error: cells.error,
 });
 
@@ -110,9 +117,10 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     const before = engine.cells;
     engine.cells = { ...before, ...changes };
     if (SOURCE_CELLS.some((name) => before[name] !== engine.cells[name])) followSource();
-    const { time, duration, paused, buffering, error } = engine.cells;
-    keepAwake(isOpen && !paused && !error);
-    tracks.setPlayback({ time, duration, paused: paused || buffering, rate: effectiveRate(engine.cells) });
+    const { time, duration, buffering } = engine.cells;
+    const runs = isRunning(engine.cells);
+    keepAwake(isOpen && runs);
+    tracks.setPlayback({ time, duration, paused: !runs || buffering, rate: effectiveRate(engine.cells) });
     publish();
   }
 
@@ -189,23 +197,28 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
 
   function seek(time: number, exact = false): void {
     if (!Number.isFinite(time)) return;
-    // Only this ends a resume, not a seek that the view reports: it also seeks by itself, to its first picture.
     cancel('resumeSeek');
-    change({ resumeGuard: undefined, time, tick: { position: time, at: monotonicNow() } });
+    change(forSeek(engine.cells, time, engine.now()));
     // A view that failed in the last seconds takes no more commands.
-    if (engine.cells.endReached) change({ ...forReconnect(engine.cells), endReached: false });
+    const { ended, recovery } = engine.cells;
+    if (ended && recovery.state === 'stopped') change({ ...forReconnect(engine.cells), recovery: NO_RECOVERY });
     else view?.command('seek', exact ? [time, true] : [time]);
+  }
+
+  function setPaused(paused: boolean): void {
+    if (paused === engine.cells.paused) return;
+    change({ paused });
+    if (paused) progress.onInterrupted('pause');
   }
 
   function send(command: PlayerCommand): void {
     switch (command.type) {
       case 'play':
-        change({ paused: false });
-        break;
       case 'pause':
-        if (engine.cells.paused) return;
-        change({ paused: true });
-        progress.onInterrupted('pause');
+        setPaused(command.type === 'pause');
+        break;
+      case 'reconnect':
+        errors.reconnect();
         break;
       case 'goLive':
         view?.command('seekToLive', []);
@@ -288,7 +301,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
       attach(handle) {
         view = handle;
       },
-      handlers: createNativeEvents(engine, { progress, reports, errors }),
+      handlers: createNativeEvents(engine, { progress, reports, errors, setPaused }),
     },
   };
   return { player, setInput, open };

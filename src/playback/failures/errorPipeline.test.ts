@@ -3,6 +3,8 @@ import type { AddonStream } from '#/addons/addonTypes';
 import {
   FILM_S,
   FILM_URL,
+  FOURTH_PICK_OF_APP,
+  IN_PARTY,
   LOST,
   NO_DECODER,
   refusal,
@@ -35,22 +37,17 @@ describe('a file that the first engine cannot play', () => {
   });
 
   test('fails for good when the second cannot either', async () => {
-    const plans: unknown[] = [];
-    const afterErrorPlan = (...facts: boolean[]) => {
-      plans.push(facts);
-      return 'all-tried' as const;
-    };
-    const { world, pass, state } = scriptedPlayback({ afterErrorPlan }, ({ engine }) =>
+    const { world, pass, state } = scriptedPlayback({ sourceFacts: FOURTH_PICK_OF_APP }, ({ engine }) =>
       engine === 'exo' ? NO_DECODER : { errorCode: 'ODD', errorString: 'odd' },
     );
     await pass(2);
     expect(state().error).toBeNull();
     await pass(1);
     expect(state().error).toMatchObject({
-      bothEnginesFailed: true,
+      next: 'toldNoneLeft',
       message: 'This source could not be opened. No other source could play it, pick one from the list.',
     });
-    expect([plans, world.screenHolds]).toEqual([[[true, false, false]], 0]);
+    expect(world.screenHolds).toBe(0);
     expect(world.reports).toMatchObject([
       { errorType: 'codec', errorCode: 'mpv_failover_failed', engine: 'exoplayer' },
       { errorType: 'link_failed', errorCode: 'ODD: odd', engine: 'mpv' },
@@ -97,20 +94,20 @@ describe('a link that is dead before the start', () => {
     ['remembered, and the add-on fails', FILM_URL, 1, 'refresh=failed cached=1 status=404'],
     ['just picked', undefined, 0, 'refresh=none status=404'],
   ])('leads back to the sources when it was %s', async (_, cachedLinkUrl, queries, tokens) => {
-    const { world, pass, state } = scriptedPlayback(
-      { cachedLinkUrl, afterErrorPlan: (_both, _atStart, deadLink) => (deadLink ? 'picker' : 'surface') },
-      () => refusal(404),
-    );
+    const { world, pass, state } = scriptedPlayback({ cachedLinkUrl }, () => refusal(404));
     world.streams = () => Promise.reject(new Error('no answer'));
     await pass(3);
-    expect(state().error).toMatchObject({ deadAtStart: true, deadLinkPicker: true, reportedType: 'source_gone' });
+    expect(state().error).toMatchObject({ next: 'markedInList', reportedType: 'source_gone' });
     expect([world.streamQueries, world.opened.length]).toEqual([queries, 1]);
     expect(world.reports[0]?.context).toContain(tokens);
   });
 
   test('is known by the page that stands in its place, and is no matter for the second engine', async () => {
     const page = { errorCode: 'ERROR_CODE_PARSING_CONTAINER_UNSUPPORTED', errorString: '', contentType: 'text/html' };
-    const { world, pass, state } = scriptedPlayback({}, () => ({ ...page, bodySnippet: '<p>Sign in, key=abc' }));
+    const { world, pass, state } = scriptedPlayback({ sourceFacts: IN_PARTY }, () => ({
+      ...page,
+      bodySnippet: '<p>Sign in, key=abc',
+    }));
     world.diagnosis = { ...world.diagnosis, cause: 'addon-unreachable', message: 'The add-on is down.' };
     await pass(3);
     expect(state()).toMatchObject({ activeEngine: 'exo', error: { code: 'http', message: 'The add-on is down.' } });
@@ -140,7 +137,7 @@ describe('a link that is dead before the start', () => {
     await pass(33);
     expect(state().error).toBeNull();
     await pass(1);
-    expect(state().error).toMatchObject({ code: 'source_unreachable', deadAtStart: true });
+    expect(state().error).toMatchObject({ code: 'source_unreachable', next: 'told' });
     close();
     expect(world.reports).toEqual([]);
   });
@@ -160,13 +157,16 @@ describe('a film that stops', () => {
     expect(world.reports).toMatchObject([{ errorType: 'recovered', stage: 'playback', message: 'stall' }]);
   });
 
-  test('by a lost connection is opened again at once, and then not for every error', async () => {
-    const { world, pass, state } = await running();
+  test('by a lost connection is opened again at once, then every few seconds, and when the viewer asks for it', async () => {
+    const { world, pass, state, send } = await running();
     world.host = () => LOST;
-    await pass(30);
-    expect([world.opened.length, state().buffering, state().error]).toEqual([2, true, null]);
+    await pass(25);
+    expect(state()).toMatchObject({ buffering: true, reconnecting: true, error: null });
+    expect(world.opened.slice(1).map(({ at }) => at - 10)).toEqual([0, 3, 7, 13, 21]);
     world.host = () => 'plays';
-    await pass(15);
+    send({ type: 'reconnect' });
+    await pass(3);
+    expect(state()).toMatchObject({ buffering: false, reconnecting: false });
     expect(state().time).toBeGreaterThan(611);
     expect(world.reports).toMatchObject([{ errorType: 'recovered', message: 'network' }]);
   });
@@ -179,7 +179,7 @@ describe('a film that stops', () => {
     expect([world.opened.at(-1), state().error]).toMatchObject([{ uri: FRESH, from: 610 }, null]);
     world.host = () => refusal(403);
     await pass(3);
-    expect([world.streamQueries, state().error]).toMatchObject([2, { code: 'http', deadAtStart: false }]);
+    expect([world.streamQueries, state().error]).toMatchObject([2, { code: 'http', next: 'told' }]);
     expect(world.reports.at(-1)?.context).toContain('recover=link_refresh refresh=failed');
   });
 
@@ -224,11 +224,24 @@ describe('a film that stops', () => {
     expect(state().error).not.toBeNull();
   });
 
+  test('by a link that runs out after the device was offline is reported as that', async () => {
+    const { world, pass, state, setNetwork } = await running();
+    world.host = () => LOST;
+    setNetwork(false);
+    await pass(5);
+    world.host = () => 'plays';
+    setNetwork(true);
+    await pass(5);
+    world.host = () => refusal(403);
+    await pass(3);
+    expect(state().error).toMatchObject({ code: 'http' });
+  });
+
   test('in its last ten seconds has ended, and can still be taken back', async () => {
     const { world, pass, state, send } = await running({ resumeTime: FILM_S - 19 });
     world.host = () => LOST;
     await pass(120);
-    expect([state(), world.opened.length]).toMatchObject([{ error: null, buffering: false, time: FILM_S }, 1]);
+    expect([state(), world.opened.length]).toMatchObject([{ error: null, ended: true, time: FILM_S }, 1]);
     world.host = () => 'plays';
     send({ type: 'seek', time: 100 });
     await pass(1.25);

@@ -1,7 +1,7 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import type { VideoFailure } from '#/platform/video/videoView';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';
-import { forReconnect, isFileUrl, isOnline, playingUrl, watchdogSnapshot } from '../engine/engineTransitions';
+import { afterEnd, forReconnect, isFileUrl, isOnline, playingUrl, watchdogSnapshot } from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { ProgressSaving } from '../progress/progressSaving';
 import type { PlaybackContextFields } from '../reports/playbackContext';
@@ -11,6 +11,7 @@ import { type Failure, planForError, readFailure } from './errorPlan';
 import { createFinalErrors } from './finalErrors';
 import { type PlayingLink, pickFreshLink, pickStartRefreshLink, trailAfterStart } from './linkRefresh';
 import { END_GRACE_S, type WatchdogAction } from './playbackWatchdog';
+import { isEcho, NO_RECOVERY, type Recovery } from './recovery';
 import { StartupNoDataWatch } from './startupWatch';
 
 /** Time for the view to recover by itself, and for the device to notice that it has gone offline. */
@@ -35,10 +36,13 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   const snapshot = () => watchdogSnapshot(engine.cells, stream(), engine.now());
   const askWatchdog = (failure: Failure) => engine.watchdog.onError(snapshot(), failure.watchdogKind);
 
+  const setRecovery = (changes: Partial<Recovery>) =>
+    engine.change({ recovery: { ...engine.cells.recovery, ...changes } });
+
   /** Reopens the view on another address of the same file, or tells how many streams had none. */
   async function refreshLink(
     addonsToAsk: 'own' | 'any',
-    onFound: () => void,
+    whenFound: Recovery['state'],
     onMissing: (answers: number) => void,
   ): Promise<void> {
     const { input } = engine;
@@ -57,27 +61,25 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const pick = addonsToAsk === 'any' ? pickStartRefreshLink : pickFreshLink;
     const fresh = pick(playing, answers.filter(isPlayableInternally))?.url;
     if (!fresh) return onMissing(answers.length);
-    onFound();
+    log('fresh link found for the same file');
+    setRecovery({ state: whenFound });
     engine.change({ ...forReconnect(engine.cells), freshLink: { forUrl, url: fresh }, refreshTrail: 'found' });
   }
 
   function refreshBeforeStart({ error, httpStatus, telemetryType }: Failure): void {
     const asked = stream().addonId ? 'the addon' : 'the addons';
     log(`start refresh: HTTP ${httpStatus} before the first frame, asking ${asked} for the same file`);
-    engine.change({ startRefreshTried: true });
-    void refreshLink(
-      'any',
-      () => engine.change({ startRefreshFrom: telemetryType }),
-      (answers) => {
-        log(`start refresh: no fresh link for the same file (${answers} answers)`);
-        takeError(error);
-      },
-    );
+    setRecovery({ state: 'askingForLink', failure: { error, telemetryType } });
+    void refreshLink('any', 'openingFreshLink', (answers) => {
+      log(`start refresh: no fresh link for the same file (${answers} answers)`);
+      takeError(error);
+    });
   }
 
   function applyWatchdogAction(action: WatchdogAction): void {
     if (action.kind === 'none') return;
-    const { time, activeEngine, heldError, refreshTrail } = engine.cells;
+    const { time, activeEngine, recovery, refreshTrail } = engine.cells;
+    const { failure, firstEngineReport } = recovery;
     const at = `at=${Math.round(time)}s`;
     const onEngine = `engine=${reportedEngine(activeEngine)}`;
     switch (action.kind) {
@@ -91,45 +93,43 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
       case 'reconnect':
         log(`watchdog: reconnect reason=${action.reason} attempt=${action.attempt} ${at} ${onEngine}`);
         engine.cancel('finalError');
+        setRecovery({ state: 'reconnecting' });
         engine.change(forReconnect(engine.cells));
         break;
       case 'refresh_link':
         log(`watchdog: link expired, asking the addon for a fresh link ${at}`);
-        void refreshLink(
-          'own',
-          () => log('watchdog: fresh link found, resuming at the position'),
-          (answers) => {
-            log(`watchdog: no fresh link for the same file (${answers} answers)`);
-            applyWatchdogAction(engine.watchdog.refreshFailed());
-          },
-        );
+        void refreshLink('own', 'reconnecting', (answers) => {
+          log(`watchdog: no fresh link for the same file (${answers} answers)`);
+          applyWatchdogAction(engine.watchdog.refreshFailed());
+        });
         break;
       case 'recovered': {
-        const from = heldError?.telemetryType ?? 'stall';
+        const from = failure?.telemetryType ?? 'stall';
         log(`watchdog: recovered reason=${action.reason} from=${from} ${onEngine}`);
-        engine.change({ heldError: null, refreshTrail: trailAfterStart(refreshTrail), buffering: false });
-        reports.reportWatchdogRecovery(from, action.reason);
+        engine.change({ recovery: NO_RECOVERY, refreshTrail: trailAfterStart(refreshTrail), buffering: false });
+        // That a device was offline says nothing of the source.
+        if (action.reason !== 'offline_wait') reports.reportWatchdogRecovery(from, action.reason);
         break;
       }
       case 'give_up':
         log(`watchdog: giving up reason=${action.reason} ${onEngine}`);
-        engine.change({ heldError: null });
-        takeError(heldError?.error ?? NO_DATA);
+        engine.change({ recovery: { ...NO_RECOVERY, firstEngineReport } });
+        takeError(failure?.error ?? NO_DATA);
         break;
     }
   }
 
   function leaveToWatchdog({ error, telemetryType, category }: Failure, action: WatchdogAction, remark = ''): void {
-    const { heldError, activeEngine } = engine.cells;
+    const { recovery, activeEngine } = engine.cells;
     log(`watchdog: ${action.kind} after ${category} error${remark} engine=${activeEngine}`);
-    engine.change({ heldError: heldError ?? { error, telemetryType }, errorTaken: false });
+    setRecovery({ state: 'reconnecting', failure: recovery.failure ?? { error, telemetryType } });
     applyWatchdogAction(action);
   }
 
   function handOverToMpv(failure: Failure): void {
     // What a downloaded file needs is no news about a source.
     if (!isFileUrl(stream().url)) {
-      engine.change({ pendingFailover: finalErrors.failureReport(failure, false) });
+      setRecovery({ firstEngineReport: finalErrors.failureReport(failure, false) });
       reports.noteFailure(failure.telemetryType);
     }
     engine.switchEngine('mpv', { mpvTried: true });
@@ -145,24 +145,20 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     progress.saveFinal();
     const failure = readFailure(error, engine.cells);
     const { activeEngine, firstByteMs = error.firstByteMs } = engine.cells;
-    engine.change({ errorTaken: true, contentClass: failure.contentClass, firstByteMs });
+    engine.change({ contentClass: failure.contentClass, firstByteMs });
     const plan = planForError(failure, engine.cells, engine.input, () => askWatchdog(failure));
     switch (plan.kind) {
       case 'backToExo':
         engine.switchEngine('exo');
         break;
       case 'mpvUnavailable':
+        setRecovery({ state: 'stopped' });
         finalErrors.showMpvUnavailable(error);
         break;
       case 'end':
         log(`error in the last ${END_GRACE_S} s treated as the end engine=${activeEngine}`);
-        // The view says nothing more, and whoever waits for the end looks for the duration.
-        engine.change({
-          endReached: true,
-          buffering: false,
-          bufferingSince: undefined,
-          time: engine.cells.duration,
-        });
+        setRecovery({ state: 'stopped' });
+        engine.change(afterEnd(engine.cells));
         break;
       case 'startRefresh':
         refreshBeforeStart(failure);
@@ -176,6 +172,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
       case 'surface': {
         const { noSwitch, recover } = plan;
         log(`no engine switch: reason=${noSwitch} engine=${activeEngine} category=${failure.category}`);
+        setRecovery({ state: 'stopped' });
         engine.after('finalError', ERROR_FINAL_DELAY_MS, () => finishPlaybackError(failure, { noSwitch, recover }));
       }
     }
@@ -196,8 +193,9 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
   return {
     watchStartup,
     handlePlaybackError(error: VideoFailure): void {
-      if (!engine.cells.errorTaken) takeError(error);
+      if (!isEcho(engine.cells.recovery)) takeError(error);
     },
+    reconnect: () => applyWatchdogAction(engine.watchdog.retry(engine.now().monotonic)),
     onSecond: () => applyWatchdogAction(engine.watchdog.tick(snapshot())),
     onNetworkChange: () => applyWatchdogAction(engine.watchdog.onNetworkChange(snapshot())),
   };

@@ -64,7 +64,7 @@ export function planForError(
   }
   const needsFreshLink = startLinkRefresh({
     started: hasStarted(cells),
-    alreadyTried: cells.startRefreshTried,
+    alreadyTried: cells.refreshTrail !== 'none',
     canAsk: !!(primary.addonId || primary.infoHash),
     cachedLink: playingUrl(cells, primary) === input.cachedLinkUrl,
     lockedResume: !!input.lockedResume,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { afterErrorPlan } from './afterErrorPlan';
+import { afterFailure } from './afterFailure';
 import { scrubErrorToken, unknownErrorToken } from './errorTokens';
 import { pickFreshLink, pickStartRefreshLink } from './linkRefresh';
 import { categorizePlayerError } from './playerErrors';
@@ -46,16 +46,22 @@ test("an unknown error's token is its code and as many of its words as fit", () 
 });
 
 test.each([
-  [{ reResolveFirst: true, isLocal: true }, 'continue'],
-  [{ bothEnginesFailed: true, appPick: true, failedBefore: 2 }, 'continue'],
-  [{ deadAppPick: true, deadLink: true, failedBefore: 3 }, 'all-tried'],
-  [{ bothEnginesFailed: true }, 'surface'],
-  [{ deadAppPick: true, deadLink: true, autoSwitch: false }, 'picker'],
-  [{ deadAppPick: true, deadLink: true, fromMediaServer: true }, 'surface'],
-])('after an error with %j: %s', (facts, plan) => {
-  const failure = { bothEnginesFailed: false, appPick: false, deadAppPick: false, failedBefore: 0 };
-  const source = { isLocal: false, fromMediaServer: false, inParty: false, reResolveFirst: false };
-  expect(afterErrorPlan({ autoSwitch: true, ...failure, ...source, ...facts })).toBe(plan);
+  [{}, {}, 'nextSource'],
+  [{}, { deadAtStart: false, deadLink: false, bothEnginesFailed: true }, 'nextSource'],
+  [{}, { deadAtStart: false, deadLink: false }, 'told'],
+  [{ failedBefore: 3 }, {}, 'toldNoneLeft'],
+  [{ autoSwitch: false }, {}, 'markedInList'],
+  [{ appPick: false }, {}, 'markedInList'],
+  [{ appPick: false }, { deadLink: false }, 'told'],
+  [{ canFindAgain: true, isLocal: true }, {}, 'findAgain'],
+  [{ isLocal: true }, {}, 'told'],
+  [{ fromMediaServer: true }, {}, 'told'],
+  [{ inParty: true }, {}, 'told'],
+])("the third dead link in a row of the app's picks, but with %j and %j: %s", (source, failure, next) => {
+  const where = { isLocal: false, fromMediaServer: false, inParty: false, canFindAgain: false };
+  const dead = { bothEnginesFailed: false, deadAtStart: true, deadLink: true };
+  const picked = { autoSwitch: true, appPick: true, failedBefore: 2 };
+  expect(afterFailure({ ...picked, ...where, ...source }, { ...dead, ...failure })).toBe(next);
 });
 
 test.each([

@@ -8,7 +8,7 @@ import { engineFallbackVerdict, failureFields, mpvErrorToken, urlPathExtension }
 import type { PlaybackContextFields } from '../reports/playbackContext';
 import { formatEvidenceStack } from '../reports/playbackEvidence';
 import type { PlaybackReports } from '../reports/playbackReports';
-import { type AfterErrorPlan, gaveUpReason, otherPlayerOffer, reportedTypeAfterFailure } from './afterErrorPlan';
+import { afterFailure, gaveUpReason, otherPlayerOffer, reportedTypeAfterFailure } from './afterFailure';
 import { isDeadLinkAtStart } from './deadLink';
 import type { Failure } from './errorPlan';
 import { playbackErrorCode } from './errorTokens';
@@ -31,14 +31,13 @@ const statusOf = ({ error, httpStatus }: Failure) => error.httpStatus ?? (httpSt
 export function createFinalErrors(engine: EngineContext, reports: PlaybackReports) {
   const { clock, reportPlaybackError, diagnose } = engine.services;
 
-  const isDeadAtStart = (code: PlayerErrorCode) => isDeadLinkCategory(code) && !hasStarted(engine.cells);
-
-  function planAfterError(code: PlayerErrorCode, { bothFailed = false, deadLink = false, reason = '' } = {}) {
-    const { afterErrorPlan, session } = engine.input;
-    const plan: AfterErrorPlan = afterErrorPlan?.(bothFailed, isDeadAtStart(code), deadLink) ?? 'surface';
-    if (plan === 'all-tried') sessionBreadcrumbs.gaveUp(plan);
-    if (plan === 'surface') sessionBreadcrumbs.gaveUp(reason || gaveUpReason(code, session.engineMode !== 'auto'));
-    return plan;
+  function decideNext(code: PlayerErrorCode, { bothEnginesFailed = false, deadLink = false, reason = '' } = {}) {
+    const { sourceFacts, session } = engine.input;
+    const deadAtStart = isDeadLinkCategory(code) && !hasStarted(engine.cells);
+    const next = afterFailure(sourceFacts, { bothEnginesFailed, deadAtStart, deadLink });
+    if (next === 'toldNoneLeft') sessionBreadcrumbs.gaveUp('all-tried');
+    if (next === 'told') sessionBreadcrumbs.gaveUp(reason || gaveUpReason(code, session.engineMode !== 'auto'));
+    return next;
   }
 
   /** `mpvAttempted` is whether the second engine had its turn at this source. */
@@ -77,7 +76,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     const { addonId, url } = engine.input.session.primary;
     const isCurrent = engine.beginWait();
     const { cause, message } = await diagnose(failure.message, addonId, url);
-    if (cause === 'unknown' || shown.deadLinkPicker || !isCurrent() || engine.cells.error !== shown) return;
+    if (cause === 'unknown' || shown.next === 'markedInList' || !isCurrent() || engine.cells.error !== shown) return;
     engine.change({ error: { ...shown, message: wrap(message), reportable: canOfferReport(cause) } });
   }
 
@@ -85,27 +84,27 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     const { error, category, telemetryType, httpStatus, rawToken } = failure;
     const { cells, input } = engine;
     const isMpv = cells.activeEngine === 'mpv';
-    const bothFailed = isMpv && cells.pendingFailover !== null;
+    const bothEnginesFailed = isMpv && cells.recovery.firstEngineReport !== null;
     const mpvToken = isMpv ? mpvErrorToken(error.errorString) : undefined;
-    const reportedType = reportedTypeAfterFailure(telemetryType, bothFailed, mpvToken);
+    const reportedType = reportedTypeAfterFailure(telemetryType, bothEnginesFailed, mpvToken);
     reports.flushFailedFailover();
     sessionBreadcrumbs.playbackFailed(telemetryType, httpStatus);
     const facts = { started: hasStarted(cells), httpStatus: statusOf(failure), contentTypeClass: failure.contentClass };
-    const plan = planAfterError(category, { bothFailed, deadLink: !bothFailed && isDeadLinkAtStart(facts) });
+    const deadLink = !bothEnginesFailed && isDeadLinkAtStart(facts);
+    const next = decideNext(category, { bothEnginesFailed, deadLink });
     reportPlaybackError({
-      ...failureReport(failure, isMpv ? bothFailed : cells.mpvTried, extra),
+      ...failureReport(failure, isMpv ? bothEnginesFailed : cells.mpvTried, extra),
       errorType: reportedType,
       errorCode: playbackErrorCode({ category, httpStatus, rawToken, nativeCode: error.errorCode }),
     });
     reports.noteFailure(reportedType);
-    if (plan === 'picker') sessionBreadcrumbs.deadLinkPicker();
-    const wrap = (text: string) => (plan === 'all-tried' ? noSourceLeftText(text) : text);
+    if (next === 'markedInList') sessionBreadcrumbs.deadLinkPicker();
+    const wrap = (text: string) => (next === 'toldNoneLeft' ? noSourceLeftText(text) : text);
     const shown: PlayerError = {
       code: category,
       message: wrap(reportedType === 'link_failed' ? LINK_FAILED_MESSAGE : playerErrorText(category, failure.message)),
-      bothEnginesFailed: bothFailed,
-      deadAtStart: isDeadAtStart(category),
-      deadLinkPicker: plan === 'picker',
+      next,
+      bothEnginesFailed,
       reportedType,
       otherEngine: otherPlayerOffer(input.session.engineMode, category, cells.activeEngine),
       reportable: isOurPlayerErrorCategory(category),
@@ -118,17 +117,16 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
   function showMpvUnavailable({ errorCode: nativeCode }: VideoFailure): void {
     const message = MPV_UNAVAILABLE_MESSAGE;
     reports.flushFailedFailover();
-    planAfterError('unknown', { reason: 'engine' });
+    const next = decideNext('unknown', { reason: 'engine' });
     const errorCode = playbackErrorCode({ category: 'unknown', nativeCode });
     reportPlaybackError({ errorType: 'unknown', errorCode, engine: 'mpv', stage: 'load', message });
     reports.noteFailure('unknown');
-    engine.change({ error: { code: 'unknown', message, otherEngine: 'exo', reportable: true } });
+    engine.change({ error: { code: 'unknown', message, next, otherEngine: 'exo', reportable: true } });
   }
 
   function showNeverStarted(): void {
     const code = 'source_unreachable';
-    planAfterError(code);
-    engine.change({ error: { code, message: SOURCE_NEVER_STARTED_MESSAGE, deadAtStart: true } });
+    engine.change({ error: { code, message: SOURCE_NEVER_STARTED_MESSAGE, next: decideNext(code) } });
   }
 
   return { failureReport, showFailure, showMpvUnavailable, showNeverStarted };

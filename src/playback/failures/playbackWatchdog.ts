@@ -25,8 +25,12 @@ export type WatchdogAction =
   | { kind: 'reconnect'; reason: RecoveryReason; attempt: number }
   | { kind: 'recovered' | 'give_up'; reason: RecoveryReason };
 
+/** A view that is silent may still go on by itself, and loses its place in the host's queue when it is opened anew. */
 const STUCK_MS = 20_000;
 const MAX_STUCK_GAP_MS = 60_000;
+/** One that has failed does not, so the host is asked again soon. */
+const RETRY_MS = 2000;
+const MAX_RETRY_GAP_MS = 10_000;
 const STILL_MS = 2000;
 /** Less than this is no movement, of the position or of the buffer. */
 const STEP_S = 0.5;
@@ -49,6 +53,8 @@ export class PlaybackWatchdog {
   /** Why it is intervening, until the film moves again. */
   private pending: RecoveryReason | null = null;
   private heldError = false;
+  /** The connection failed again after the last try. */
+  private isRefused = false;
   private wasOffline = false;
   private refreshTried = false;
   private gaveUp = false;
@@ -88,7 +94,10 @@ export class PlaybackWatchdog {
       this.heldError = true;
       return this.waitOffline();
     }
-    if (kind === 'connection') return this.tries > 0 && !this.isOverdue(now) ? { kind: 'hold' } : this.attempt(now);
+    if (kind === 'connection') {
+      this.isRefused = this.tries > 0;
+      return this.isRefused && !this.isOverdue(now) ? { kind: 'hold' } : this.attempt(now);
+    }
     if (this.refreshTried) return this.refreshFailed();
     this.refreshTried = true;
     this.pending = 'link_refresh';
@@ -102,6 +111,11 @@ export class PlaybackWatchdog {
     if (!snapshot.started) return this.heldError && this.wasOffline ? this.reconnectNow(snapshot.now) : NONE;
     if (this.wasOffline) return this.networkBack(snapshot);
     return !this.reopening && this.starved(snapshot) ? this.reconnectNow(snapshot.now) : NONE;
+  }
+
+  /** The viewer does not want to wait for the next try. */
+  retry(now: number): WatchdogAction {
+    return this.pending && !this.gaveUp ? this.attempt(now) : NONE;
   }
 
   refreshFailed(): WatchdogAction {
@@ -125,16 +139,19 @@ export class PlaybackWatchdog {
   private moved({ now, position, buffered }: WatchdogSnapshot): WatchdogAction {
     const reason = this.pending;
     this.takeBaseline(now, position, Math.max(this.lastBuffered, buffered));
-    this.heldError = this.wasOffline = this.gaveUp = this.reopening = false;
+    this.heldError = this.isRefused = this.wasOffline = this.gaveUp = this.reopening = false;
     this.tries = 0;
     if (!reason) return NONE;
     this.pending = null;
     this.refreshTried = false;
-    return reason === 'offline_wait' ? NONE : { kind: 'recovered', reason };
+    return { kind: 'recovered', reason };
   }
 
   private isOverdue(now: number): boolean {
-    return now - this.lastAdvanceAt >= Math.min(STUCK_MS * (this.tries + 1), MAX_STUCK_GAP_MS);
+    const gap = this.isRefused
+      ? Math.min(RETRY_MS * this.tries, MAX_RETRY_GAP_MS)
+      : Math.min(STUCK_MS * (this.tries + 1), MAX_STUCK_GAP_MS);
+    return now - this.lastAdvanceAt >= gap;
   }
 
   private starved(snapshot: WatchdogSnapshot): boolean {
@@ -162,6 +179,7 @@ export class PlaybackWatchdog {
   }
 
   private attempt(now: number): WatchdogAction {
+    this.isRefused = false;
     this.tries += 1;
     this.pending ??= 'stuck_reconnect';
     this.lastAdvanceAt = now;

@@ -1,32 +1,6 @@
 import { t } from '#/i18n/messages';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 
-/** So many times in a row the app goes on to another source by itself. */
-const MAX_SOURCE_ADVANCES = 3;
-
-export interface SourceAdvanceContext {
-  /** The profile's setting. */
-  autoSwitch: boolean;
-  bothEnginesFailed: boolean;
-  /** The app picked the source, not the viewer. */
-  appPick: boolean;
-  /** The app's pick was a dead link before the first frame. */
-  deadAppPick: boolean;
-  isLocal: boolean;
-  fromMediaServer: boolean;
-  inParty: boolean;
-  /** The same release is looked for again instead. */
-  reResolveFirst: boolean;
-  /** How many sources failed before this one. */
-  failedBefore: number;
-}
-
-export function shouldAdvanceSource(facts: SourceAdvanceContext): boolean {
-  const failedForGood = (facts.bothEnginesFailed && facts.appPick) || facts.deadAppPick;
-  const mustStay = facts.isLocal || facts.fromMediaServer || facts.inParty || facts.reResolveFirst;
-  return facts.autoSwitch && failedForGood && !mustStay && facts.failedBefore < MAX_SOURCE_ADVANCES;
-}
-
 /** Names a file of a torrent, under whichever address it is offered. */
 export const sourceKey = (infoHash: string | null | undefined, fileIdx: number | null | undefined): string | null =>
   infoHash ? `${infoHash.toLowerCase()}:${fileIdx ?? ''}` : null;

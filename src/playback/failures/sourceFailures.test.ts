@@ -1,27 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { httpRequest } from '#/platform/http';
 import { isDeadLinkAtStart } from './deadLink';
-import { noSourceLeftText, shouldAdvanceSource, withFailedSource } from './sourceFailover';
+import { noSourceLeftText, withFailedSource } from './sourceFailover';
 import { diagnosePlaybackFailure, recordSourceFailure, resetSourceFailures } from './sourceFailureDiagnosis';
 
 vi.mock('#/platform/http', () => ({ httpRequest: vi.fn() }));
-
-test.each<[object, boolean]>([
-  [{}, true],
-  [{ failedBefore: 3 }, false],
-  [{ autoSwitch: false }, false],
-  [{ deadAppPick: false }, false],
-  [{ deadAppPick: false, bothEnginesFailed: true }, true],
-  [{ deadAppPick: false, bothEnginesFailed: true, appPick: false }, false],
-  ...['isLocal', 'fromMediaServer', 'inParty', 'reResolveFirst'].map((fact): [object, boolean] => [
-    { [fact]: true },
-    false,
-  ]),
-])('the third dead pick in a row, with %j, leads to the next source: %s', (facts, expected) => {
-  const dead = { autoSwitch: true, appPick: true, deadAppPick: true, bothEnginesFailed: false, failedBefore: 2 };
-  const plain = { isLocal: false, fromMediaServer: false, inParty: false, reResolveFirst: false };
-  expect(shouldAdvanceSource({ ...dead, ...plain, ...facts })).toBe(expected);
-});
 
 test('a chain of failures keeps each source once, the first type and the latest reason', () => {
   const first = withFailedSource(undefined, { url: 'a', infoHash: 'AB', fileIdx: 0 }, 'One.', 'http');

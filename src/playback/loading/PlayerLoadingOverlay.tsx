@@ -28,7 +28,7 @@ export function PlayerLoadingOverlay({
   if (compact) {
     return (
       <View style={[styles.layer, styles.compact]}>
-        <LoadingSpinner progress={progress} />
+        <LoadingSpinner label={label} progress={progress} />
       </View>
     );
   }

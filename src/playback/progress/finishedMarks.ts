@@ -5,14 +5,7 @@ import { findCurrentEpisodeIndex, nextEpisodeKeyForHistory } from '#/library/epi
 import { MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import { shouldAutoMarkSeriesWatched } from '#/library/items/libraryRemoval';
 import type { EngineContext } from '../engine/engineContext';
-import {
-  isPastWatchedPoint,
-  isTitlePosition,
-  positionRow,
-  sourceFields,
-  type TrackedVideo,
-  trackedVideo,
-} from './historyRow';
+import { isTitlePosition, positionRow, sourceFields, type TrackedVideo, trackedVideo } from './historyRow';
 
 const LOOK_UP_AGAIN_MS = 5000;
 /** What has been seen is no plan to watch, whatever a tracker makes of other additions. */
@@ -23,7 +16,7 @@ const inPlayingOrder = (videos: readonly AddonVideo[]) =>
     .filter(({ season = 0, episode = 0 }) => season > 0 && episode > 0)
     .sort((a, b) => a.season! - b.season! || a.episode! - b.episode!);
 
-/** Marks the film or the episode as seen, once, when it has passed its watched point. */
+/** Marks the film or the episode as seen, once, when it has been finished. */
 export function createFinishedMarks(engine: EngineContext) {
   const { library, clock, getSeries, activeProfileId } = engine.services;
 
@@ -75,11 +68,11 @@ export function createFinishedMarks(engine: EngineContext) {
 
   return function markIfFinished(): void {
     const { input, cells } = engine;
-    if (cells.error || clock.now() < cells.finishMarkFrom || cells.duration < MIN_HISTORY_DURATION_SECONDS) return;
-    if (!isPastWatchedPoint(input, cells, cells.time)) return;
+    if (!cells.finishedReached || cells.duration < MIN_HISTORY_DURATION_SECONDS) return;
+    if (clock.now() < cells.finishMarkFrom) return;
     const video = trackedVideo(input);
     if (!video || video.type !== input.type || !isTitlePosition(cells, cells.time)) return;
-    engine.change({ finishMarkFrom: Number.POSITIVE_INFINITY, finishedReached: true });
+    engine.change({ finishMarkFrom: Number.POSITIVE_INFINITY });
     if (video.type === 'movie') markMovie(video);
     else {
       void markEpisode(video)

@@ -4,7 +4,7 @@ import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/libr
 import type { EngineContext } from '../engine/engineContext';
 import { isLive, playingUrl } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
-import { isPastWatchedPoint, isTitlePosition, positionRow, sourceFields, trackedVideo } from './historyRow';
+import { isTitlePosition, positionRow, progressAt, sourceFields, trackedVideo } from './historyRow';
 import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
 
 const AUTOSAVE_MS = 5000;
@@ -32,9 +32,9 @@ export function createProgressSaving(engine: EngineContext) {
     const video = trackedVideo(input);
     warnOfMissingId();
     if (!video || !isTitlePosition(cells, position)) return;
-    const isFinished = cells.finishedReached || isPastWatchedPoint(input, cells, position);
-    if (isFinished) engine.change({ finishedReached: true });
-    else if (!isSaveablePlaybackProgress(position, duration)) return;
+    const progress = progressAt(input, cells, position);
+    const isFinished = progress === 'finished';
+    if (progress === 'unclear' || (!isFinished && !isSaveablePlaybackProgress(position, duration))) return;
     const row = positionRow(video, input, { position: isFinished ? duration : position, duration, now: clock.now() });
     library.updateProgress({ ...row, ...sourceFields(input, cells, engine.tracks.savedChoices()) }, skipPush, reason);
   }
@@ -69,12 +69,22 @@ export function createProgressSaving(engine: EngineContext) {
   }
 
   function resume(loadedAt: number): void {
-    const { pendingResume, duration } = engine.cells;
-    if (pendingResume === undefined) return;
-    const target = resumeTargetForSource(pendingResume, duration);
-    engine.change({ pendingResume: undefined, ...(target === undefined && { resumeGuard: undefined }) });
+    const { pendingResume, pendingSeek, duration } = engine.cells;
+    if (pendingResume === undefined && pendingSeek === undefined) return;
+    const target = pendingSeek ?? resumeTargetForSource(pendingResume, duration);
+    engine.change({
+      pendingResume: undefined,
+      pendingSeek: undefined,
+      ...(target === undefined && { resumeGuard: undefined }),
+    });
     if (target === undefined || isLive(engine.cells) || isAlreadyAtResume(loadedAt, target)) return;
     engine.after('resumeSeek', RESUME_SEEK_MS, () => engine.seekView(target));
+  }
+
+  function noteFinished(): void {
+    const { input, cells } = engine;
+    if (cells.finishedReached || !isTitlePosition(cells, cells.time)) return;
+    if (progressAt(input, cells, cells.time) === 'finished') engine.change({ finishedReached: true });
   }
 
   /** So that the history names the new source even if the viewer leaves at once. */
@@ -100,6 +110,7 @@ export function createProgressSaving(engine: EngineContext) {
     },
     onProgress(): void {
       if (engine.cells.error) return;
+      noteFinished();
       reportNowPlayingIfDue();
       autosaveIfDue();
       markIfFinished();

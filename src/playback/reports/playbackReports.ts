@@ -8,6 +8,7 @@ import { playingUrl } from '../engine/engineTransitions';
 import { failedFailover, withFailoverContext } from '../failures/engineFallback';
 import { refreshOutcome, trailAfterStart } from '../failures/linkRefresh';
 import type { RecoveryReason } from '../failures/playbackWatchdog';
+import type { Recovery } from '../failures/recovery';
 import { startTimeFields, startTiming } from '../startTiming';
 import {
   classifySourceKind,
@@ -111,12 +112,10 @@ export function createPlaybackReports(engine: EngineContext) {
     );
   }
 
-  function reportRecoveriesAtLoad(): void {
-    const { startRefreshFrom, refreshTrail, pendingFailover: held } = engine.cells;
-    engine.change({ pendingFailover: null, startRefreshFrom: undefined });
-    if (startRefreshFrom) {
-      engine.change({ refreshTrail: trailAfterStart(refreshTrail) });
-      reportPlaybackError(recovered('load', startRefreshFrom, 'link_refresh'));
+  function reportRecoveriesAtLoad({ state, failure, firstEngineReport: held }: Recovery): void {
+    if (state === 'openingFreshLink' && failure) {
+      engine.change({ refreshTrail: trailAfterStart(engine.cells.refreshTrail) });
+      reportPlaybackError(recovered('load', failure.telemetryType, 'link_refresh'));
     }
     const firstFailure = recovery.frameRendered();
     if (!firstFailure) return;
@@ -133,10 +132,10 @@ export function createPlaybackReports(engine: EngineContext) {
   }
 
   function flushFailedFailover(): void {
-    const held = engine.cells.pendingFailover;
-    if (!held) return;
-    engine.change({ pendingFailover: null });
-    reportPlaybackError(failedFailover(held));
+    const { recovery } = engine.cells;
+    if (!recovery.firstEngineReport) return;
+    engine.change({ recovery: { ...recovery, firstEngineReport: null } });
+    reportPlaybackError(failedFailover(recovery.firstEngineReport));
   }
 
   function reportStallOnLeave(): void {
@@ -188,10 +187,10 @@ export function createPlaybackReports(engine: EngineContext) {
       }
       recovery.failed(failedSources?.firstType);
     },
-    /** A source starts once, however often it loads. */
-    onLoad(isFirst: boolean): void {
+    /** A source starts once, however often it loads. `recovery` is what the load has brought to its end. */
+    onLoad(isFirst: boolean, recovery: Recovery): void {
       if (isFirst) reportStart(engine.cells.timeToLoadMs ?? 0);
-      reportRecoveriesAtLoad();
+      reportRecoveriesAtLoad(recovery);
     },
     onSourceLeft(): void {
       reportStallOnLeave();

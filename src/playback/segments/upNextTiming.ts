@@ -6,7 +6,7 @@ const OUTRO_END_ALIGN_TOLERANCE_S = 10;
 const UP_NEXT_NO_OUTRO_WINDOW_S = 60;
 const UP_NEXT_UNTRUSTED_OUTRO_WINDOW_S = 90;
 const UP_NEXT_COUNTDOWN_S = 10;
-const UP_NEXT_ADVANCE_BEFORE_END_S = 1.5;
+export const UP_NEXT_ADVANCE_BEFORE_END_S = 1.5;
 
 interface UpNextCountdownInput {
   position: number;

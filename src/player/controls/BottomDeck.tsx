@@ -6,6 +6,7 @@ import { t } from '#/i18n/messages';
 import type { ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
 import { REACTION_EMOTES } from '#/party/partyDefaults';
 import { useWatchParty } from '#/party/WatchPartyProvider';
+import { isRunning } from '#/playback/engine/engineTransitions';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { aspectModeLabel, nextAspectMode } from '#/playback/view/aspectModes';
@@ -107,12 +108,13 @@ function LiveRow({ playback, canSeek }: { playback: Playback; canSeek: boolean }
 function PlayButton({ playback, onPress }: { playback: Playback; onPress: () => void }) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
-  const paused = useEngineState(playback, (state) => state.paused);
-  const Icon = paused ? Play : Pause;
+  const runs = useEngineState(playback, isRunning);
+  const ended = useEngineState(playback, (state) => state.ended);
+  const Icon = runs ? Pause : Play;
   return (
     <NimboPressable
       role="button"
-      aria-label={paused ? t('Play') : t('Pause')}
+      aria-label={ended ? t('Play again') : runs ? t('Pause') : t('Play')}
       pressScale={0.92}
       onPress={onPress}
       style={styles.play}

@@ -55,7 +55,7 @@ type Controls = ReturnType<ReturnType<typeof player>['controls']>;
 
 describe('the controls', () => {
   test.each<[string, (controls: Controls) => void, (controls: Controls) => void]>([
-    ['a pause', (c) => c.setPaused(true), (c) => c.setPaused(false)],
+    ['a pause', (c) => c.setStill(true), (c) => c.setStill(false)],
     ['a panel', (c) => c.openPanel('speed'), (c) => c.closePanel()],
     ['a drag', (c) => c.setScrubbing(true), (c) => c.setScrubbing(false)],
   ])('stay during %s, whatever the mouse does, and go four seconds after it', async (_, begin, end) => {
@@ -76,7 +76,7 @@ describe('the controls', () => {
   test('that are called back while they fade stay', async () => {
     const { controls, pass } = player();
     await pass(4100);
-    controls().setPaused(true);
+    controls().setStill(true);
     await pass(10_000);
     expect(controls().visibility).toBe('shown');
   });

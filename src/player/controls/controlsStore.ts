@@ -23,7 +23,8 @@ interface ControlsState {
   /** Also starts the time until they hide anew. */
   showControls(): void;
   toggleControls(): void;
-  setPaused(paused: boolean): void;
+  /** The film stands, in a pause or at its end. */
+  setStill(still: boolean): void;
   setScrubbing(scrubbing: boolean): void;
   openPanel(panel: PlayerPanel): void;
   closePanel(): void;
@@ -37,12 +38,12 @@ interface ControlsState {
 
 export type ControlsStore = StoreApi<ControlsState>;
 
-/** When the controls are seen: they hide after a quiet while, unless a pause, an open panel or a drag keeps them. */
+/** When the controls are seen: they hide after a quiet while, unless a film that stands, an open panel or a drag keeps them. */
 export function createControlsStore(clock: Clock): ControlsStore {
   const hideTimer = createTimer(clock);
   const feedbackTimer = createTimer(clock);
   const noticeTimer = createTimer(clock);
-  const keptBy = { pause: false, drag: false };
+  const keptBy = { still: false, drag: false };
 
   return createStore<ControlsState>()((set, get) => {
     function hideControls() {
@@ -53,7 +54,7 @@ export function createControlsStore(clock: Clock): ControlsStore {
     function scheduleControlsHide() {
       const { visibility, panel } = get();
       if (visibility !== 'shown') return;
-      if (keptBy.pause || keptBy.drag || panel) hideTimer.cancel();
+      if (keptBy.still || keptBy.drag || panel) hideTimer.cancel();
       else hideTimer.start(CONTROLS_TIMEOUT, hideControls);
     }
 
@@ -72,9 +73,9 @@ export function createControlsStore(clock: Clock): ControlsStore {
       aspectNotice: null,
       showControls,
       toggleControls: () => (get().visibility === 'shown' ? hideControls() : showControls()),
-      setPaused(paused) {
-        keptBy.pause = paused;
-        if (paused) showControls();
+      setStill(still) {
+        keptBy.still = still;
+        if (still) showControls();
         else scheduleControlsHide();
       },
       setScrubbing(scrubbing) {

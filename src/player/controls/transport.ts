@@ -42,6 +42,10 @@ export function createTransport({ playback, party, clock, showJump }: TransportS
     togglePlay(): void {
       const room = party();
       if (isPartyGuest(room) && !room.guestCanControl()) return;
+      if (playback.store.getState().ended) {
+        seekTo(0);
+        if (!playback.getPaused()) return;
+      }
       const paused = playback.getPaused();
       const position = playback.getLivePosition();
       if (playsWithParty(room) && paused) {

@@ -2,7 +2,10 @@ import { useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { onShortcut } from '#/platform/input/keys';
+import { onMediaKey } from '#/platform/input/mediaKeys';
 import { hidePointer, onPointerMove } from '#/platform/input/pointer';
+import { isRunning } from '#/playback/engine/engineTransitions';
+import type { PlayerEngineState } from '#/playback/engineTypes';
 import { setPlayerImmersive } from '#/playback/view/systemUi';
 import { hasOpenOverlay } from '#/ui/overlay/overlayStack';
 import { playsWithParty } from '../party/partyRole';
@@ -10,6 +13,9 @@ import type { Playback } from '../playback';
 import { createControlsStore } from './controlsStore';
 import { createGestures, DOUBLE_TAP_SECONDS } from './gestures';
 import { createTransport } from './transport';
+
+/** As the buttons beside Play. */
+const MEDIA_KEY_SECONDS = { seekbackward: -10, seekforward: 30 };
 
 /** The controls of one player, connected to the film, the mouse and the keyboard. */
 export function useControls(playback: Playback) {
@@ -30,7 +36,7 @@ export function useControls(playback: Playback) {
 
   useEffect(() => {
     const { controls, transport, gestures } = parts;
-    const { showControls, setPaused, stop } = controls.getState();
+    const { showControls, setStill, stop } = controls.getState();
     const shortcuts: Record<string, () => void> = {
       ' ': transport.togglePlay,
       ArrowLeft: () => transport.seekBy(DOUBLE_TAP_SECONDS.left),
@@ -38,13 +44,14 @@ export function useControls(playback: Playback) {
     };
     // The error overlay has buttons of its own, and the pointer stays for them.
     const hasFailed = () => Boolean(playback.store.getState().error);
+    const isStill = ({ paused, ended }: PlayerEngineState) => paused || ended;
     const followPointer = () =>
       hidePointer(controls.getState().visibility === 'hidden' && !hasFailed() && !hasOpenOverlay());
 
-    setPaused(playback.getPaused());
+    setStill(isStill(playback.store.getState()));
     const ends = [
       playback.store.subscribe((state, before) => {
-        if (state.paused !== before.paused) setPaused(state.paused);
+        if (isStill(state) !== isStill(before)) setStill(isStill(state));
         if (state.error !== before.error) followPointer();
         gestures.checkHold();
       }),
@@ -56,6 +63,12 @@ export function useControls(playback: Playback) {
       }),
       party.subscribe(gestures.checkHold),
       onPointerMove(showControls),
+      onMediaKey(({ name, time }) => {
+        if (hasFailed()) return;
+        if (name === 'seekto') transport.seekTo(time);
+        else if (name === 'seekbackward' || name === 'seekforward') transport.seekBy(MEDIA_KEY_SECONDS[name]);
+        else if ((name === 'play') !== isRunning(playback.store.getState())) transport.togglePlay();
+      }),
       onShortcut((key) => {
         if (key === 'Tab' || key === 'Enter') showControls();
         const shortcut = hasOpenOverlay() || hasFailed() ? undefined : shortcuts[key];

@@ -6,7 +6,7 @@ import { FEEDBACK_COPY } from '#/feedback/reports/feedbackCopy';
 import { t } from '#/i18n/messages';
 import { holdFocus } from '#/platform/input/focus';
 import type { PlayerError } from '#/playback/engineTypes';
-import { playWithLabel } from '#/playback/failures/afterErrorPlan';
+import { playWithLabel } from '#/playback/failures/afterFailure';
 import { canReportPlayerError } from '#/playback/failures/sourceFailureDiagnosis';
 import type { EngineName } from '#/playback/session/playerSession';
 import { NimboButton } from '#/ui/controls/NimboButton';

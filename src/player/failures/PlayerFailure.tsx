@@ -3,33 +3,36 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { removeCachedLink } from '#/playback/linkCache';
 import { useEngineState } from '#/playback/usePlayerEngine';
+import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { type Playback, positionToCarry } from '../playback';
 import { routeIdentity } from '../playerRoute';
+import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
-import { automaticWayBack, type FailureFacts, streamsReturnParams, type WayBack } from './failureRoutes';
+import { automaticWayBack, streamsReturnParams, type WayBack } from './failureRoutes';
 import { PlayerErrorOverlay } from './PlayerErrorOverlay';
 
 interface PlayerFailureProps {
   playback: Playback;
-  facts: FailureFacts;
+  route: PlayerRouteParams;
+  source: CurrentSource;
   /** What a media server could not do. It stands in place of the engine's error. */
   serverMessage: string | null;
   exit: PlayerExit;
 }
 
 /** What follows a final error: a way back to the sources that is taken without a word, or else the overlay. */
-export function PlayerFailure({ playback, facts, serverMessage, exit }: PlayerFailureProps) {
+export function PlayerFailure({ playback, route, source, serverMessage, exit }: PlayerFailureProps) {
   const profileId = useProfiles((state) => state.activeProfile?.id);
   const error = useEngineState(playback, (state) => state.error);
   const offline = useEngineState(playback, (state) => state.offline);
-  const automatic = error && automaticWayBack(error, offline, facts);
+  const automatic = error && automaticWayBack(error, offline);
 
   function goBack(way: WayBack) {
-    const { contentId, season, episode } = routeIdentity(facts.route);
-    if (way === 'advance') {
+    const { contentId, season, episode } = routeIdentity(route);
+    if (way === 'nextSource') {
       sessionBreadcrumbs.rotationRequested(error?.bothEnginesFailed ? 'both_engines_failed' : 'source_unavailable');
     } else removeCachedLink(profileId, contentId, season, episode);
-    exit.backToSources(streamsReturnParams(way, facts, positionToCarry(playback, facts.source.resumeTime), error));
+    exit.backToSources(streamsReturnParams(way, route, source, positionToCarry(playback, source.resumeTime), error));
   }
 
   const goBackByItself = useEffectEvent(goBack);
@@ -43,7 +46,7 @@ export function PlayerFailure({ playback, facts, serverMessage, exit }: PlayerFa
     <PlayerErrorOverlay
       error={shown}
       onPlayWith={playback.playWithEngine}
-      onChooseSource={() => goBack('choose')}
+      onChooseSource={() => goBack('chosen')}
       onGoBack={exit.requestClose}
     />
   );

@@ -1,58 +1,60 @@
 import { expect, test } from 'vitest';
 import type { PlayerError } from '#/playback/engineTypes';
-import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { sourceOfRoute } from '../playerSource';
-import { automaticWayBack, streamsReturnParams } from './failureRoutes';
+import { automaticWayBack, sourceFacts, streamsReturnParams } from './failureRoutes';
 
 const uri = 'https://host.test/film.mp4';
 const byApp = { sourcePick: { index: 0, total: 5, byViewer: false } };
-const remembered = { recoverWithSourceHints: true, torrentTitle: 'A.Release' };
-const dead: PlayerError = { code: 'http', message: 'Gone.', deadAtStart: true };
-const forList = { ...dead, deadLinkPicker: true };
-
-function facts(params: Partial<PlayerRouteParams>, inParty = false) {
-  const route = { uri, id: 'tt0944947', type: 'series', ...params };
-  return { route, source: sourceOfRoute(route, () => null), autoSwitch: true, inParty };
-}
+const dead: PlayerError = { code: 'http', message: 'Gone.', next: 'markedInList' };
 
 test.each([
-  ['a remembered link', facts({ ...remembered, ...byApp }), dead, false, 'refind'],
-  ["the app's pick", facts(byApp), dead, false, 'advance'],
-  ["the viewer's pick", facts({}), forList, false, 'deadLink'],
-  ['the fourth in a row', facts({ ...byApp, failedSources: { urls: ['a', 'b', 'c'], keys: [] } }), dead, false, null],
-  ['a download', facts({ ...byApp, uri: 'file:///film.mp4' }), dead, false, null],
-  ['in a party', facts(byApp, true), dead, false, null],
-  ['a dead link without a connection', facts({}), forList, true, null],
-])('%s that fails', (_, known, error, offline, way) => {
-  expect(automaticWayBack(error, offline, known)).toBe(way);
+  [
+    { recoverWithSourceHints: true, torrentTitle: 'A.Release', ...byApp },
+    { canFindAgain: true, appPick: true },
+  ],
+  [{ recoverWithSourceHints: true }, { canFindAgain: false, appPick: false, failedBefore: 0 }],
+  [
+    { uri: 'file:///film.mp4', failedSources: { urls: ['a', 'b'], keys: [] } },
+    { isLocal: true, failedBefore: 2 },
+  ],
+])('of a source opened with %j the engine knows %j', (params, facts) => {
+  const route = { uri, ...params };
+  const profile = { autoSwitch: true, inParty: false };
+  expect(
+    sourceFacts(
+      route,
+      sourceOfRoute(route, () => null),
+      profile,
+    ),
+  ).toMatchObject({ ...profile, ...facts });
+});
+
+test('an error leads back by itself, but not without a connection', () => {
+  expect([automaticWayBack(dead, false), automaticWayBack(dead, true)]).toEqual(['markedInList', null]);
+  expect(automaticWayBack({ ...dead, next: 'toldNoneLeft' }, false)).toBeNull();
 });
 
 test('each way back carries the episode, the place and what it needs of the failed source', () => {
-  const known = facts({ ...byApp, season: 3, episode: 7, resumeTime: 40, torrentInfoHash: 'AB', torrentFileIdx: 1 });
-  const episode = {
-    id: 'tt0944947',
-    type: 'series',
-    episodeId: 'tt0944947:3:7',
-    season: 3,
-    episode: 7,
-    resumeTime: 40,
-  };
+  const title = { id: 'tt0944947', type: 'series', season: 3, episode: 7 };
   const release = { torrentInfoHash: 'AB', torrentFileIdx: 1 };
+  const route = { uri, ...byApp, ...title, ...release, resumeTime: 40 };
+  const source = sourceOfRoute(route, () => null);
+  const episode = { ...title, episodeId: 'tt0944947:3:7', resumeTime: 40 };
   const failed = { urls: [uri], keys: ['ab:1'], reason: 'Gone.' };
   const list = { ...episode, ...release, chooseSource: true, forceAutoPlay: false };
 
-  expect(streamsReturnParams('choose', known, 95, dead)).toEqual({ ...list, resumeTime: 95 });
-  expect(streamsReturnParams('advance', known, 40, dead)).toEqual({
+  expect(streamsReturnParams('chosen', route, source, 95, dead)).toEqual({ ...list, resumeTime: 95 });
+  expect(streamsReturnParams('nextSource', route, source, 40, dead)).toEqual({
     ...episode,
     failedStreamUrl: uri,
     advanceFrom: failed,
   });
-  expect(streamsReturnParams('deadLink', known, 40, dead)).toEqual({
+  expect(streamsReturnParams('markedInList', route, source, 40, dead)).toEqual({
     ...list,
     deadLinkUrl: uri,
     deadLinkFrom: { ...failed, viaDeadLinkList: true },
   });
-  expect(streamsReturnParams('refind', known, 40, dead)).toEqual({
+  expect(streamsReturnParams('findAgain', route, source, 40, dead)).toEqual({
     ...episode,
     ...release,
     failedStreamUrl: uri,
@@ -62,6 +64,7 @@ test('each way back carries the episode, the place and what it needs of the fail
 });
 
 test("a channel's other sources are asked for as a channel's", () => {
-  const channel = facts({ id: 'news-one', type: 'tv' });
-  expect(streamsReturnParams('choose', channel, 0, dead)).toMatchObject({ id: 'news-one', type: 'tv' });
+  const route = { uri, id: 'news-one', type: 'tv' };
+  const source = sourceOfRoute(route, () => null);
+  expect(streamsReturnParams('chosen', route, source, 0, dead)).toMatchObject({ id: 'news-one', type: 'tv' });
 });

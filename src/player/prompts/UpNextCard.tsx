@@ -4,7 +4,7 @@ import { twoDigits } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { isRightToLeft } from '#/platform/device/locales';
 import { transition } from '#/platform/views/transitions';
-import { upNextCountdown } from '#/playback/segments/upNextTiming';
+import { UP_NEXT_ADVANCE_BEFORE_END_S, upNextCountdown } from '#/playback/segments/upNextTiming';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Play, X } from '#/ui/icons/icons';
@@ -18,7 +18,7 @@ import type { UpNext } from './promptsStore';
 interface UpNextCardProps {
   playback: Playback;
   upNext: UpNext;
-  /** The next episode starts by itself. */
+  /** The next episode starts by itself, unless a seek has led too near to the end. */
   counts: boolean;
   onPlay: () => void;
   onDismiss: () => void;
@@ -27,12 +27,14 @@ interface UpNextCardProps {
 export function UpNextCard({ playback, upNext, counts, onPlay, onDismiss }: UpNextCardProps) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
-  const { seconds, level, paused } = useEngineState(
+  const { hasCount, seconds, level, paused } = useEngineState(
     playback,
-    useShallow(({ time, duration, paused }) => {
+    useShallow(({ time, duration, settledFrom, paused }) => {
       const countdown = upNextCountdown({ ...upNext, position: time, duration });
+      const hasCount = counts && settledFrom <= duration - UP_NEXT_ADVANCE_BEFORE_END_S;
       return {
-        seconds: counts && countdown.counting ? countdown.secondsLeft : null,
+        hasCount,
+        seconds: hasCount && countdown.counting ? countdown.secondsLeft : null,
         // While the film plays the bar glides to where it will stand in a second.
         level: paused ? countdown.fraction : countdown.stepFraction,
         paused,
@@ -58,7 +60,7 @@ export function UpNextCard({ playback, upNext, counts, onPlay, onDismiss }: UpNe
       <Pressable role="button" aria-label={t('Dismiss')} hitSlop={7} onPress={onDismiss} style={styles.dismiss}>
         <X size={15} color={colors.iconStrong} />
       </Pressable>
-      {counts && (
+      {hasCount && (
         <View style={styles.track}>
           <View
             style={[

@@ -24,6 +24,7 @@ function episode(facts: Partial<PromptFacts> = {}) {
   });
   const usual = {
     duration: 2700,
+    settledFrom: 0,
     isLive: false,
     segments: [],
     skipIntro: false,
@@ -72,6 +73,8 @@ describe('the end', () => {
     ['an episode that may not go on by itself stays open', { autoNext: false }, []],
     ['the last episode closes', { next: undefined }, ['close at 2698.5']],
     ['but not in a party', { next: undefined, isInParty: true }, []],
+    ['nor when a seek has led there', { next: undefined, settledFrom: 2705 }, []],
+    ['which starts no next episode either', { settledFrom: 2705 }, []],
     ['nor a live stream', { isLive: true }, []],
     ['nor a clip', { duration: 50 }, []],
     ['a short episode closes without a card', { duration: 61 }, ['close at 59.5']],

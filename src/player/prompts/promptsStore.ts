@@ -27,6 +27,8 @@ const PAST_END_TOLERANCE = 2;
 export interface PromptFacts {
   time: number;
   duration: number;
+  /** Before it a seek has only just led to the end, and whoever has slipped goes back. */
+  settledFrom: number;
   isLive: boolean;
   segments: SkipSegments;
   /** Intros and recaps are skipped without asking. */
@@ -91,7 +93,7 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       if (offered !== get().offered) set({ offered });
     }
 
-    function decideUpNext({ time, duration, segments, next, autoNext }: PromptFacts) {
+    function decideUpNext({ time, duration, settledFrom, segments, next, autoNext }: PromptFacts) {
       if (ending === 'dismissed' || duration < UP_NEXT_LEAST_DURATION) return;
       const promptStart = upNextStartAfterScene(upNextPromptStart(segments, duration), segments);
       const fromOutro = findEndOutro(segments, duration) !== undefined;
@@ -105,7 +107,8 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       ending = 'offered';
       const upNext = { video, promptStart, fromOutro, shownAt: shown?.shownAt ?? time - SEEK_SLACK };
       if (shown?.promptStart !== promptStart || shown.fromOutro !== fromOutro) set({ upNext });
-      if (autoNext && upNextCountdown({ ...upNext, position: time, duration }).advance) playNext();
+      if (!autoNext || time < settledFrom) return;
+      if (upNextCountdown({ ...upNext, position: time, duration }).advance) playNext();
     }
 
     function playNext() {
@@ -116,8 +119,8 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       actions.advance(upNext.video);
     }
 
-    function decideEnd({ time, duration, isInParty }: PromptFacts) {
-      if (ending !== 'closes' || isInParty) return;
+    function decideEnd({ time, duration, settledFrom, isInParty }: PromptFacts) {
+      if (ending !== 'closes' || isInParty || time < settledFrom) return;
       if (duration <= NATURAL_END_LEAST_DURATION || time < duration - NATURAL_END_BEFORE) return;
       ending = 'left';
       actions.close();

@@ -34,12 +34,13 @@ export function usePrompts({ playback, segments, episodes, onSeek, onAdvance, on
   useEffect(() => {
     const next = nextEpisode(episodes, Date.now());
     const update = () => {
-      const { time, duration, isLive, resuming } = playback.store.getState();
+      const { time, duration, settledFrom, isLive, resuming } = playback.store.getState();
       // A film that resumes passes its start, and skipping the intro there would lose the place.
       if (resuming) return;
-      prompts
-        .getState()
-        .update({ time, duration, isLive, segments, skipIntro, next, autoNext, isInParty, isPartyGuest: isGuest });
+      prompts.getState().update({
+        ...{ time, duration, settledFrom, isLive, segments, skipIntro, next, autoNext, isInParty },
+        isPartyGuest: isGuest,
+      });
     };
     update();
     // After the engine has finished its own step: an answer to it may be a seek, or the end of the screen.

@@ -1,0 +1,33 @@
+import type { Unsubscribe } from '../subscription';
+
+const NAMES = ['play', 'pause', 'stop', 'seekbackward', 'seekforward', 'seekto'] as const;
+
+/** A press of a media key, on a keyboard, a headset or the device's lock screen. */
+export interface MediaKey {
+  name: (typeof NAMES)[number];
+  /** For "seekto", in seconds. */
+  time: number;
+}
+
+type Listener = (key: MediaKey) => void;
+
+const listeners = new Set<{ listener: Listener }>();
+
+/** Without handlers the browser stops and starts whatever sounds by itself. */
+function setHandlers(handler: MediaSessionActionHandler | null): void {
+  for (const name of NAMES) navigator.mediaSession?.setActionHandler(name, handler);
+}
+
+/** The newest listener takes the key. */
+export function onMediaKey(listener: Listener): Unsubscribe {
+  const own = { listener };
+  listeners.add(own);
+  setHandlers(({ action, seekTime = 0 }) => {
+    const name = NAMES.find((one) => one === action);
+    if (name) [...listeners].at(-1)?.listener({ name, time: seekTime });
+  });
+  return () => {
+    listeners.delete(own);
+    if (listeners.size === 0) setHandlers(null);
+  };
+}
