@@ -15,6 +15,7 @@ import { createReports } from './feedback/reports';
 import { friendRoutes } from './friends/friendRoutes';
 import { createFriends } from './friends/friends';
 import { createAdmission } from './http/admission';
+import { createCallerAddress } from './http/callerAddress';
 import { Refusal, refusal } from './http/refusal';
 import { createRequireAccount } from './http/signedIn';
 import { insightsRoutes } from './insights/insightsRoutes';
@@ -77,6 +78,7 @@ export function createBackend({
   const clock = knobs?.clock ?? systemClock;
   const store = createStore(journal);
   const admits = createAdmission(publicUrl);
+  const addressOf = createCallerAddress(publicUrl);
   const sockets = createLiveSockets(admits);
 
   const accounts = createAccounts(store, clock);
@@ -144,9 +146,9 @@ export function createBackend({
   // One line for each family of calls; a new one gets its own file and its line here.
   app.route(
     '/auth',
-    authRoutes({ accounts, sessions, emailCodes, profiles, allowance, requireSession, forgetAccount }),
+    authRoutes({ accounts, sessions, emailCodes, profiles, allowance, addressOf, requireSession, forgetAccount }),
   );
-  app.route('/sites/password', passwordSite(clock, accounts, emailCodes, sessions));
+  app.route('/sites/password', passwordSite({ clock, accounts, emailCodes, sessions, addressOf }));
   app.route('/profiles', profileRoutes(profiles, pin, requireSession, requireAccount));
   app.route('/', privacyRoutes({ privacy, profiles, profileOf, requireAccount }));
   app.route(
@@ -169,8 +171,8 @@ export function createBackend({
     friendRoutes({ clock, accounts, friends, isFindableByName: privacy.isFindableByName, requireAccount }),
   );
   app.route('/watchparty', party.routes);
-  app.route('/share', shareRoutes(clock, party.preview, friends));
-  app.route('/feedback', feedbackRoutes(feedback, clock, accounts, requireSession));
+  app.route('/share', shareRoutes(clock, party.preview, friends, addressOf));
+  app.route('/feedback', feedbackRoutes({ reports: feedback, clock, accounts, addressOf, requireSession }));
   app.route('/board', boardRoutes(feedback, clock, requireAccount));
   app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireSession));
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));

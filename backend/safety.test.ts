@@ -2,11 +2,13 @@ import { afterEach, expect, test } from 'vitest';
 import type { AccountDevice } from '../tests/backend';
 import { startTestBackend } from './testBackend';
 
-const { backend, address, client } = await startTestBackend();
+const { backend, address, client } = await startTestBackend({ publicUrl: 'https://kinzo.example' });
 afterEach(() => client.reset());
 
-const postForm = (path: string, fields: Record<string, string>) =>
-  fetch(address + path, { method: 'POST', body: new URLSearchParams(fields) });
+/** As the proxy passes on what a stranger elsewhere sends. */
+const elsewhere = { 'X-Forwarded-For': '10.0.0.1, 203.0.113.5' };
+const postForm = (path: string, fields: Record<string, string>, headers = {}) =>
+  fetch(address + path, { method: 'POST', headers, body: new URLSearchParams(fields) });
 
 test.each<[string, string, (device: AccountDevice, isRight: boolean) => object]>([
   ['sign-in', '/auth/login', ({ email, password }, isRight) => ({ email, password: isRight ? password : 'W' })],
@@ -40,6 +42,38 @@ test('the password page sends three codes and then waits, whether the address ha
   }
   const code = await client.lastCode(email);
   expect((await postForm('/sites/password', { email, code, password: 'Another1x' })).status).toBe(200);
+});
+
+test('a stranger keeps nobody from signing in, from a new password or from a link', async () => {
+  const { email, password } = await client.createAccount();
+  const signIn = async (typed: string, headers = {}) =>
+    (await client.call('POST', '/auth/login', { email, password: typed }, headers)).status;
+  for (let guess = 0; guess < 10; guess++) expect(await signIn('Wrong', elsewhere)).toBe(401);
+  expect(await signIn(password, elsewhere)).toBe(429);
+  expect(await signIn(password)).toBe(200);
+
+  await postForm('/sites/password/code', { email });
+  const code = await client.lastCode(email);
+  for (let request = 0; request < 4; request++) await postForm('/sites/password/code', { email }, elsewhere);
+  const choose = async (typed: string, headers = {}) =>
+    (await postForm('/sites/password', { email, code: typed, password: 'Another1x' }, headers)).status;
+  for (let guess = 0; guess < 10; guess++) expect(await choose('AAAAAAAA', elsewhere)).toBe(400);
+  expect(await choose(code, elsewhere)).toBe(429);
+  expect(await choose(code)).toBe(200);
+  expect(await choose(code)).toBe(400);
+
+  const lookUp = async (headers = {}) => (await client.call('GET', '/share/party/x', undefined, headers)).status;
+  for (let lookup = 0; lookup < 120; lookup++) await lookUp(elsewhere);
+  expect([await lookUp(elsewhere), await lookUp()]).toEqual([429, 200]);
+});
+
+test('two secrets of a refresh are no access token', async () => {
+  const { tokens } = await client.createAccount();
+  const [, sessionId, secret] = tokens.refreshToken.split('.');
+  const next = (await client.call('POST', '/auth/refresh', { refreshToken: tokens.refreshToken })).body.data.tokens;
+  const forged = [sessionId, secret, next.refreshToken.split('.')[2]].join('.');
+  const answer = await client.call('GET', '/profiles', undefined, { Authorization: `Bearer ${forged}` });
+  expect(answer.status).toBe(401);
 });
 
 test('no body, however broken, is answered with 500 or spoils the export', async () => {
@@ -86,12 +120,12 @@ test('strangers fill no more than their share, and whoever has confirmed their a
       library: library.map((title) => ({ ...title, imdbId: first + title.imdbId })),
     });
   for (const first of ['a', 'b', 'c']) expect((await push(stranger, first)).status).toBe(200);
-  const refused = await push(stranger, 'd');
+  const refused = await stranger.call('PATCH', '/user/library/att1/watchlist', { value: true });
   expect([refused.status, refused.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
   await expect(client.createAccount({ confirmed: false })).rejects.toThrow('507');
   await stranger.ask('DELETE', '/user/library/att1');
   await stranger.ask('POST', '/auth/verify-email', { code: await client.lastCode(stranger.email) });
-  expect((await push(stranger, 'd')).status).toBe(200);
+  await stranger.ask('PATCH', '/user/library/att2/watchlist', { value: true });
 });
 
 test('a body too large for its call is refused before it is read', async () => {

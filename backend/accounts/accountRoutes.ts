@@ -2,6 +2,7 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
+import type { CallerAddress } from '../http/callerAddress';
 import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { Profiles } from '../profiles/profiles';
@@ -16,17 +17,23 @@ interface AccountServices {
   emailCodes: EmailCodes;
   profiles: Profiles;
   allowance: Allowance;
+  addressOf: CallerAddress;
   requireSession: RequireAccount;
   /** Deletes all that the account has, in every family. */
   forgetAccount: (accountId: string) => void;
 }
 
 const Credentials = v.object({ email: Text, password: Text });
-const Registration = v.object({ ...Credentials.entries, username: Text, uiLanguage: Text, profileName: Text });
+const Registration = v.object({
+  ...Credentials.entries,
+  username: Text,
+  uiLanguage: v.pipe(Text, v.maxLength(35)),
+  profileName: Text,
+});
 const WithRefreshToken = v.object({ refreshToken: Text });
 
 export function authRoutes(services: AccountServices) {
-  const { accounts, sessions, emailCodes, profiles, allowance, requireSession, forgetAccount } = services;
+  const { accounts, sessions, emailCodes, profiles, allowance, addressOf, requireSession, forgetAccount } = services;
   const routes = new Hono<SignedIn>();
   const signedIn = (account: Account) => ({ user: publicAccount(account), tokens: sessions.start(account.id) });
 
@@ -42,7 +49,7 @@ export function authRoutes(services: AccountServices) {
 
   routes.post('/login', async (context) => {
     const { email, password } = await readBody(context, Credentials);
-    return answer(context, signedIn(await accounts.signIn(email, password)));
+    return answer(context, signedIn(await accounts.signIn(email, password, addressOf(context))));
   });
 
   routes.post('/refresh', async (context) => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Clock } from '../clock';
 import { invalid, refusal } from '../http/refusal';
-import { createThrottle } from '../http/throttle';
+import { createBrake, createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
 import { isSecret, type KeptSecret, keepSecret } from './secrets';
 
@@ -16,6 +16,9 @@ export interface Account {
 }
 
 const PASSWORD_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
+const GUESSES_FROM_ANYWHERE = { free: 20, windowMs: 5 * 60_000, mostMs: 3000 };
+const LONGEST_EMAIL = 254;
+const LONGEST_PASSWORD = 128;
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const USERNAME = /^[A-Za-z0-9_.-]{2,32}$/;
 
@@ -28,7 +31,7 @@ export const publicAccount = ({ id, email, username, emailVerified }: Account) =
 });
 
 function checkPassword(password: string) {
-  if (password.length < 8 || password.length > 128) {
+  if (password.length < 8 || password.length > LONGEST_PASSWORD) {
     throw invalid('password', 'A password has 8 to 128 characters');
   }
   if (!/[a-z]/.test(password) || !/[A-Z]/.test(password) || !/\d/.test(password)) {
@@ -42,13 +45,18 @@ export function createAccounts(store: Store, clock: Clock) {
   const accounts = store.table<Account>('accounts');
   const everyone = () => [...accounts.of('everyone').values()];
   const save = (account: Account) => accounts.set('everyone', account.id, account);
-  const byEmail = (email: string) => everyone().find((account) => account.email === email.trim().toLowerCase());
-  const byUsername = (name: string) =>
-    everyone().find((account) => account.username.toLowerCase() === name.trim().toLowerCase());
-  // By address, so that one without an account is treated alike.
+  function byEmail(typed: string) {
+    const email = typed.trim().toLowerCase();
+    return everyone().find((account) => account.email === email);
+  }
+  function byUsername(typed: string) {
+    const name = typed.trim().toLowerCase();
+    return everyone().find((account) => account.username.toLowerCase() === name);
+  }
   const guesses = createThrottle(clock, PASSWORD_GUESSES);
-  const isPasswordOf = (email: string, password: string) =>
-    guesses.guess(email.trim().toLowerCase(), () => isSecret(password, byEmail(email)?.password));
+  const slowDown = createBrake(clock, GUESSES_FROM_ANYWHERE);
+  /** By who guesses, so that nobody locks an account's owner out; and by e-mail, so that one without an account is treated alike. */
+  const guessKey = (email: string, from: string) => `${from} ${email.trim().toLowerCase()}`;
   const get = (accountId: string) => {
     const account = accounts.get('everyone', accountId);
     if (!account) throw refusal(401, 'sessionRevoked');
@@ -66,7 +74,7 @@ export function createAccounts(store: Store, clock: Clock) {
       const email = details.email.trim().toLowerCase();
       const username = details.username.trim();
       const { password } = details;
-      if (!EMAIL.test(email) || email.length > 254) throw invalid('email', 'Enter a valid email address');
+      if (!EMAIL.test(email) || email.length > LONGEST_EMAIL) throw invalid('email', 'Enter a valid email address');
       if (!USERNAME.test(username)) {
         throw invalid('username', 'A username has 2 to 32 letters, digits, dots, hyphens or underscores');
       }
@@ -88,19 +96,27 @@ export function createAccounts(store: Store, clock: Clock) {
       return account;
     },
 
-    async signIn(email: string, password: string): Promise<Account> {
+    /** `from` is the caller's address. */
+    async signIn(email: string, password: string, from: string): Promise<Account> {
+      const isPossible = email.trim().length <= LONGEST_EMAIL && password.length <= LONGEST_PASSWORD;
+      if (!isPossible) throw refusal(401, 'invalidEmailOrPassword');
       const account = byEmail(email);
-      const known = await isPasswordOf(email, password);
+      const known = await guesses.guess(guessKey(email, from), async () => {
+        await slowDown(guessKey(email, 'anywhere'));
+        return isSecret(password, account?.password);
+      });
       if (!account || !known) throw refusal(401, 'invalidEmailOrPassword');
       return account;
     },
 
-    isPassword: (accountId: string, password: string) => isPasswordOf(get(accountId).email, password),
+    /** Asked by somebody who is signed in. */
+    isPassword: (accountId: string, password: string) =>
+      guesses.guess(accountId, () => isSecret(password, get(accountId).password)),
     checkPassword,
-    async setPassword(accountId: string, password: string) {
+    async setPassword(accountId: string, password: string, from: string) {
       const kept = await keepSecret(password);
       save({ ...get(accountId), password: kept });
-      guesses.reset(get(accountId).email);
+      guesses.reset(guessKey(get(accountId).email, from));
     },
     confirmEmail: (accountId: string) => save({ ...get(accountId), emailVerified: true }),
     remove: (accountId: string) => accounts.delete('everyone', accountId),

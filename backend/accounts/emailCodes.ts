@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto';
 import type { Clock } from '../clock';
+import { randomCode } from '../friends/friendCodes';
 import { Refusal, refusal } from '../http/refusal';
 import type { Store } from '../store/store';
 
@@ -9,23 +10,25 @@ interface EmailCode {
   triesLeft: number;
 }
 
-/** What a code is good for: to confirm the address, or to choose a new password. */
-type Purpose = 'email' | 'password';
-
 export type SendMail = (mail: { to: string; code: string }) => void;
 
 const CODE_LIFE = 15 * 60_000;
 const BETWEEN_CODES = 60_000;
+const MOST_PASSWORD_CODES = 20;
 
 export type EmailCodes = ReturnType<typeof createEmailCodes>;
 
-/** The six digits that show that somebody reads an account's e-mail. */
+/** The codes that show that somebody reads an account's e-mail. */
 export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail) {
+  /** Six digits that confirm the address. Only the account itself can ask for them and try them. */
   const codes = store.table<EmailCode>('emailCodes');
+  /** When codes for a new password were sent. Anybody can ask for them, so none ends another, and nobody can guess them. */
+  const passwordCodes = store.table<number>('passwordCodes');
+  const isOld = (sentAt: number) => clock.now() - sentAt > CODE_LIFE;
 
-  function send(accountId: string, to: string, purpose: Purpose = 'email') {
+  function send(accountId: string, to: string) {
     const code = String(randomInt(1_000_000)).padStart(6, '0');
-    codes.set(accountId, purpose, { code, sentAt: clock.now(), triesLeft: 5 });
+    codes.set(accountId, 'email', { code, sentAt: clock.now(), triesLeft: 5 });
     sendMail({ to, code });
   }
 
@@ -55,17 +58,34 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
     },
 
     /** Refuses a wrong or old code. After five wrong ones only a new code helps. */
-    use(accountId: string, code: string, purpose: Purpose = 'email') {
-      const sent = codes.get(accountId, purpose);
+    use(accountId: string, code: string) {
+      const sent = codes.get(accountId, 'email');
       if (!/^\d{6}$/.test(code)) throw refusal(400, 'aValid6DigitCodeIs');
-      if (!sent || sent.triesLeft === 0 || clock.now() - sent.sentAt > CODE_LIFE) {
+      if (!sent || sent.triesLeft === 0 || isOld(sent.sentAt)) {
         throw refusal(400, 'invalidOrExpiredVerificationCode');
       }
       if (sent.code !== code) {
-        codes.set(accountId, purpose, { ...sent, triesLeft: sent.triesLeft - 1 });
+        codes.set(accountId, 'email', { ...sent, triesLeft: sent.triesLeft - 1 });
         throw refusal(400, 'invalidOrExpiredVerificationCode');
       }
-      codes.delete(accountId, purpose);
+      codes.delete(accountId, 'email');
+    },
+
+    sendForPassword(accountId: string, to: string) {
+      const sent = passwordCodes.of(accountId);
+      for (const [code, sentAt] of [...sent]) if (isOld(sentAt)) passwordCodes.delete(accountId, code);
+      // The owner has one of them by now.
+      if (sent.size >= MOST_PASSWORD_CODES) return;
+      const code = randomCode(8);
+      passwordCodes.set(accountId, code, clock.now());
+      sendMail({ to, code });
+    },
+
+    redeemForPassword(accountId: string, typed: string) {
+      const code = typed.toUpperCase();
+      const sentAt = passwordCodes.get(accountId, code);
+      if (sentAt === undefined || isOld(sentAt)) throw refusal(400, 'invalidOrExpiredVerificationCode');
+      for (const sent of [...passwordCodes.of(accountId).keys()]) passwordCodes.delete(accountId, sent);
     },
   };
 }

@@ -3,6 +3,7 @@ import { html } from 'hono/html';
 import * as v from 'valibot';
 import type { Clock } from '../clock';
 import { readForm, Text } from '../http/body';
+import type { CallerAddress } from '../http/callerAddress';
 import { Refusal } from '../http/refusal';
 import { createThrottle } from '../http/throttle';
 import { webPage } from '../http/webPage';
@@ -10,9 +11,9 @@ import type { Accounts } from './accounts';
 import type { EmailCodes } from './emailCodes';
 import type { Sessions } from './sessions';
 
-/** Each code is good for five guesses. */
-const CODES_PER_ADDRESS = { limit: 3, windowMs: 15 * 60_000 };
-const Trimmed = v.pipe(Text, v.trim());
+const CODES_SENT = { limit: 3, windowMs: 15 * 60_000 };
+const CODES_TRIED = { limit: 10, windowMs: 15 * 60_000 };
+const Trimmed = v.pipe(Text, v.trim(), v.maxLength(254));
 const Form = v.object({ email: Trimmed, code: Trimmed, password: Text });
 
 const NOTE = 'This Kinzo sends no mail: the code stands where it was started, on the console.';
@@ -33,42 +34,54 @@ const askForCode = (email: string, problem = '') =>
       <p role="alert">${problem}</p>
       <form method="post" action="/sites/password">
         <input type="hidden" name="email" value="${email}" />
-        <label>Code <input name="code" required autofocus inputmode="numeric" autocomplete="one-time-code" /></label>
+        <label>Code <input name="code" required autofocus autocapitalize="characters" autocomplete="one-time-code" /></label>
         <label>New password <input name="password" type="password" required autocomplete="new-password" /></label>
         <button>Change the password</button>
       </form>`,
   );
 
+interface PasswordSiteServices {
+  clock: Clock;
+  accounts: Accounts;
+  emailCodes: EmailCodes;
+  sessions: Sessions;
+  addressOf: CallerAddress;
+}
+
 /** Where the app sends whoever forgot the password. It tells nobody which addresses have an account. */
-export function passwordSite(clock: Clock, accounts: Accounts, emailCodes: EmailCodes, sessions: Sessions) {
-  const codesSent = createThrottle(clock, CODES_PER_ADDRESS);
+export function passwordSite({ clock, accounts, emailCodes, sessions, addressOf }: PasswordSiteServices) {
+  // By who asks, so that nobody keeps the owner from it.
+  const codesSent = createThrottle(clock, CODES_SENT);
+  const codesTried = createThrottle(clock, CODES_TRIED);
   const site = new Hono();
   site.get('/', (context) => context.html(askForAddress));
   site.post('/code', async (context) => {
     const { email } = await readForm(context, Form);
     try {
-      codesSent.take(email.toLowerCase());
+      codesSent.take(`${addressOf(context)} ${email.toLowerCase()}`);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return context.html(askForCode(email, error.message), error.status, error.headers);
     }
     const account = accounts.byEmail(email);
-    if (account) emailCodes.send(account.id, account.email, 'password');
+    if (account) emailCodes.sendForPassword(account.id, account.email);
     return context.html(askForCode(email));
   });
   site.post('/', async (context) => {
     const { email, code, password } = await readForm(context, Form);
+    const from = addressOf(context);
     const account = accounts.byEmail(email);
     try {
       accounts.checkPassword(password);
+      codesTried.take(`${from} ${email.toLowerCase()}`);
       // Without an account no code is the right one.
-      emailCodes.use(account?.id ?? '', code, 'password');
+      emailCodes.redeemForPassword(account?.id ?? '', code);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      return context.html(askForCode(email, error.message), 400);
+      return context.html(askForCode(email, error.message), error.status === 429 ? 429 : 400, error.headers);
     }
     if (account) {
-      await accounts.setPassword(account.id, password);
+      await accounts.setPassword(account.id, password, from);
       sessions.endAll(account.id);
     }
     return context.html(page('The password is changed', 'Go back to Kinzo and sign in with it.', ''));

@@ -29,6 +29,7 @@ const UNUSED_LIFE = 180 * 24 * 60 * 60_000;
 const TOGETHER = 60_000;
 const MOST_SESSIONS = 200;
 const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
+const TOKEN_HEAD = encode({ alg: 'HS256', typ: 'JWT' });
 
 export type Sessions = ReturnType<typeof createSessions>;
 
@@ -61,7 +62,7 @@ export function createSessions(store: Store, clock: Clock, onEnd: (session: Sess
       iat: Math.floor(now / 1000),
       exp: Math.floor((now + accessLife) / 1000),
     };
-    const signed = `${encode({ alg: 'HS256', typ: 'JWT' })}.${encode(claims)}`;
+    const signed = `${TOKEN_HEAD}.${encode(claims)}`;
     return {
       accessToken: `${signed}.${sign(signed)}`,
       refreshToken: `${accountId}.${sessionId}.${refreshSecret}`,
@@ -121,10 +122,12 @@ export function createSessions(store: Store, clock: Clock, onEnd: (session: Sess
 
     /** Whose access token this is; refuses one that is forged, too old or of an ended session. */
     check(token: string): SessionRef {
-      const [head = '', payload = '', signature = ''] = token.split('.');
+      const [head, payload = '', signature = ''] = token.split('.');
       const expected = Buffer.from(sign(`${head}.${payload}`));
       const given = Buffer.from(signature);
-      if (given.length !== expected.length || !timingSafeEqual(given, expected)) throw refusal(401, 'invalidToken');
+      const isSigned = given.length === expected.length && timingSafeEqual(given, expected);
+      // Refresh secrets are signed with the same key.
+      if (!isSigned || head !== TOKEN_HEAD) throw refusal(401, 'invalidToken');
       const claims = JSON.parse(Buffer.from(payload, 'base64url').toString());
       if (claims.exp * 1000 <= clock.now()) throw refusal(401, 'tokenHasExpired');
       const session = sessions.get(claims.sub, claims.sid);

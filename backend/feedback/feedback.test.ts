@@ -53,17 +53,21 @@ test('pictures stand beside the records, and those of strangers never take more 
   const old = { id: 'old', sent: { ...REPORT, screenshot }, accountId: null, receiptPrint: 'x', status: 'new' };
   appendFileSync(path, `${JSON.stringify([['feedbackReports', 'everyone', 'old', old]])}\n`);
 
-  const { client: own } = await startTestBackend({ journal: openJournal(path), pictures });
+  const { client: own } = await startTestBackend({
+    journal: openJournal(path),
+    pictures,
+    publicUrl: 'https://kinzo.example',
+  });
   expect(readdirSync(pictures)).toEqual(['old.png']);
   expect(readFileSync(join(pictures, 'old.png'), 'utf8')).toMatch(/^oldold/);
   const account = await own.createAccount();
   const { id } = (await account.ask('POST', '/feedback', { ...REPORT, screenshot })).data;
-  for (let sent = 0; sent < 33; sent++) {
-    const device = { 'X-Device-Id': String(sent) };
-    expect((await own.call('POST', '/feedback', { ...REPORT, screenshot }, device)).status).toBe(200);
+  for (let sent = 0; sent < 17; sent++) {
+    const stranger = { 'X-Device-Id': String(sent), 'X-Forwarded-For': `2001:db8:0:${sent}::1` };
+    expect((await own.call('POST', '/feedback', { ...REPORT, screenshot }, stranger)).status).toBe(200);
   }
   const kept = readdirSync(pictures);
-  expect(kept).toHaveLength(32);
+  expect(kept).toHaveLength(16);
   expect(kept).toContain(`${id}.png`);
   expect(kept).not.toContain('old.png');
   expect(statSync(path).size).toBeLessThan(100_000);

@@ -4,6 +4,7 @@ import type { Accounts } from '../accounts/accounts';
 import type { Clock } from '../clock';
 import { answer } from '../http/answer';
 import { readBody } from '../http/body';
+import type { CallerAddress } from '../http/callerAddress';
 import type { Caller, RequireAccount, SignedIn } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import { REPORT_BYTES, type Reports, type Sender, SentReport } from './reports';
@@ -11,6 +12,14 @@ import { REPORT_BYTES, type Reports, type Sender, SentReport } from './reports';
 const HOUR_MS = 3_600_000;
 const Texts = v.optional(v.pipe(v.array(v.string()), v.maxLength(500)), []);
 const Acknowledgement = v.object({ receipts: Texts, ids: Texts, status: v.picklist(['fixed', 'not_planned']) });
+
+interface FeedbackServices {
+  reports: Reports;
+  clock: Clock;
+  accounts: Accounts;
+  addressOf: CallerAddress;
+  requireSession: RequireAccount;
+}
 
 /** Guests pass. A token that is sent must hold, so that the app renews one that has run out. */
 const allowGuests =
@@ -20,7 +29,7 @@ const allowGuests =
 
 const accountOf = (context: Context<SignedIn>) => (context.var.caller as Caller | undefined)?.accountId ?? null;
 
-export function feedbackRoutes(reports: Reports, clock: Clock, accounts: Accounts, requireAccount: RequireAccount) {
+export function feedbackRoutes({ reports, clock, accounts, addressOf, requireSession }: FeedbackServices) {
   function senderOf(context: Context<SignedIn>): Sender {
     const accountId = accountOf(context);
     const isStranger = !accountId || !accounts.get(accountId).emailVerified;
@@ -28,13 +37,13 @@ export function feedbackRoutes(reports: Reports, clock: Clock, accounts: Account
   }
   const ofOne = createThrottle(clock, { limit: 10, windowMs: HOUR_MS });
   // A stranger can name a new device or make a new account for every report.
-  const ofStrangers = createThrottle(clock, { limit: 100, windowMs: HOUR_MS, text: 'feedbackIsBusyRightNowPlease' });
-  const routes = new Hono<SignedIn>().use(allowGuests(requireAccount));
+  const ofStrangers = createThrottle(clock, { limit: 30, windowMs: HOUR_MS, text: 'feedbackIsBusyRightNowPlease' });
+  const routes = new Hono<SignedIn>().use(allowGuests(requireSession));
 
   routes.post('/', async (context) => {
     const sender = senderOf(context);
     ofOne.take(sender.accountId ?? `device ${sender.deviceId}`);
-    if (sender.isStranger) ofStrangers.take('everyone');
+    if (sender.isStranger) ofStrangers.take(addressOf(context));
     return answer(context, reports.add(await readBody(context, SentReport, REPORT_BYTES), sender));
   });
   routes.post('/status', async (context) => {

@@ -13,7 +13,7 @@ const LONGEST_SCREENSHOT = 2_796_204;
 /** With its picture. */
 export const REPORT_BYTES = LONGEST_SCREENSHOT + 256 * 1024;
 /** Of one account, and of all strangers together. Their oldest reports make room for new ones. */
-const MOST_BYTES = 64 * 1024 * 1024;
+const MOST_BYTES = 32 * 1024 * 1024;
 
 export const SentReport = v.object({
   kind: v.picklist(['bug', 'idea', 'question']),

@@ -2,15 +2,20 @@ import { Hono } from 'hono';
 import type { Clock } from '../clock';
 import type { Friends } from '../friends/friends';
 import { answer } from '../http/answer';
+import type { CallerAddress } from '../http/callerAddress';
 import { createThrottle } from '../http/throttle';
 
 /** What a link leads to, for the question before it is used. Open to anyone who has the code. */
-export function shareRoutes(clock: Clock, previewParty: (code: string) => object | undefined, friends: Friends) {
-  // One limit for all callers, as a caller without an account can name itself anew at every guess.
+export function shareRoutes(
+  clock: Clock,
+  previewParty: (code: string) => object | undefined,
+  friends: Friends,
+  addressOf: CallerAddress,
+) {
   const lookups = createThrottle(clock, { limit: 120, windowMs: 60_000 });
   const routes = new Hono();
-  routes.use((_context, next) => {
-    lookups.take('everyone');
+  routes.use((context, next) => {
+    lookups.take(addressOf(context));
     return next();
   });
   routes.get('/party/:code', (context) =>

@@ -11,8 +11,8 @@ import { createStore } from './store';
 const home = mkdtempSync(join(tmpdir(), 'kinzo-crash-'));
 afterAll(() => rmSync(home, { recursive: true, force: true }));
 
-async function startBackend() {
-  const child = spawn(process.execPath, ['--import', 'tsx', 'backend/main.ts'], {
+async function startBackend(...flags: string[]) {
+  const child = spawn(process.execPath, [...flags, '--import', 'tsx', 'backend/main.ts'], {
     env: { ...process.env, KINZO_HOME: home, KINZO_PORT: '0', KINZO_TEST: '' },
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   });
@@ -67,6 +67,21 @@ test('a second Kinzo shares the accounts of the first, and keeps them when the f
   await expect.poll(() => second.client.signIn(email, password).catch(() => null), { timeout: 15_000 }).toBeTruthy();
   await stopped(second.child);
 });
+
+test('a backend with little memory outlives strangers who name endless addresses', async () => {
+  const { child, client } = await startBackend('--max-old-space-size=48');
+  const attack = async (writer: number) => {
+    for (let number = 0; number < 25; number++) {
+      const email = `${writer} ${number} ${'x'.repeat(60_000)}`;
+      const body = new URLSearchParams({ email });
+      await fetch(`${client.address}/sites/password/code`, { method: 'POST', body });
+      await client.call('POST', '/auth/login', { email, password: 'x' });
+    }
+  };
+  await Promise.all(Array.from({ length: 20 }, (_, writer) => attack(writer)));
+  await client.createAccount({ confirmed: false });
+  await stopped(child);
+}, 60_000);
 
 test.each([
   ['a crash cut short', '[["numbers","a","two",3],["numbers","a","thr'],

@@ -1,0 +1,20 @@
+import type { HttpBindings } from '@hono/node-server';
+import type { Context } from 'hono';
+
+export type CallerAddress = (context: Context) => string;
+
+/** Tells callers apart who have no account. Behind a proxy, the proxy says from where a request came: its word stands last. */
+export function createCallerAddress(publicUrl: string | undefined): CallerAddress {
+  return (context) => {
+    const forwarded = publicUrl && context.req.header('x-forwarded-for')?.split(',').at(-1)?.trim();
+    const address = forwarded || (context.env as HttpBindings).incoming.socket.remoteAddress || '';
+    return networkOf(address.replace(/^::ffff:(?=\d+\.)/i, ''));
+  };
+}
+
+/** A single home has billions of addresses of the longer kind. Only their first half is not its own choice. */
+function networkOf(address: string): string {
+  if (!address.includes(':')) return address;
+  const [start = ''] = address.split('::');
+  return [...start.split(':'), 0, 0, 0, 0].slice(0, 4).join(':');
+}
