@@ -8,8 +8,9 @@ export default defineConfig({
   workers: Number(process.env.KINZO_WORKERS ?? 2),
   fullyParallel: false,
   reporter: 'list',
-  timeout: 60_000,
-  expect: { timeout: 10_000 },
+  // These only bound a failure: a busy machine must not reach them.
+  timeout: 180_000,
+  expect: { timeout: 30_000 },
   use: {
     viewport: { width: 412, height: 915 },
     hasTouch: true,

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { message, t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { shareFile } from '#/platform/input/share';
@@ -30,7 +31,7 @@ function SavedHeading() {
     backendReads
       .exportHistory(format)
       .then((content) => shareFile({ name, mime, content }, 'Export Kinzo library'))
-      .catch((error: Error) => setFailure(error?.message || t('Export failed')))
+      .catch((error) => setFailure(apiErrorMessage(error, t('Export failed'))))
       .finally(() => setRunning(false));
   };
   return (
