@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { createTelemetry } from '#/core/reports/telemetry';
 import { createApiClient } from '#/core/requests/apiClient';
 import { createApiFailureReporter } from '#/core/requests/apiFailure';
-import { mergeWithDefaults } from '#/core/settings/profileSettings';
+import { settingsFrom } from '#/core/settings/profileSettings';
 import { createSettingsSync } from '#/core/settings/settingsSync';
 import { createStorage } from '#/core/storage';
 import { deviceFacts } from '#/platform/device/deviceFacts';
@@ -123,7 +123,7 @@ test("settings reach the account's other devices without what each decides for i
   const { profiles } = (await phone.api.get('/profiles')).data as unknown as { profiles: { id: string }[] };
   const id = profiles[0]?.id ?? '';
   expect(await tablet.settings.pullSettings(id)).toBeNull();
-  await phone.settings.pushSettings(mergeWithDefaults({ autoPlay: true, nightMode: true }), id);
+  await phone.settings.pushSettings(settingsFrom({ autoPlay: true, nightMode: true }), id);
   const pulled = await tablet.settings.pullSettings(id);
   expect(pulled).toMatchObject({ autoPlay: true, subtitleLayout: { phone: { sizePercent: 100 } } });
   expect(pulled).not.toHaveProperty('nightMode');

@@ -137,7 +137,7 @@ const guestStore = {
   'library_p1/1': ['other'],
   pending_history_p1: { 'tt1::': {} },
   installedAddons: ['x'],
-  settings_guest: { errorReportingEnabled: false, mediaServers: [{ id: 's' }] },
+  settings_guest: { autoPlay: true, mediaServers: [{ id: 's' }] },
 };
 
 test('a guest who makes an account takes along what was gathered', async () => {
@@ -147,7 +147,7 @@ test('a guest who makes an account takes along what was gathered', async () => {
   expect(backend.sentTo('/auth/register')[0]?.body).toEqual({ ...credentials, username: 'ben', uiLanguage: 'en' });
   expect(state()).toMatchObject({ user: ben, isGuest: false });
   expect(storage.getJSON('library_guest/1')).toEqual(['film']);
-  expect(storage.getJSON('settings')).toEqual({ errorReportingEnabled: false });
+  expect(storage.getJSON('settings')).toMatchObject({ autoPlay: true });
   expect(storage.getAllKeys().sort()).toEqual([
     'guest.pendingAdoption',
     'history_guest/2',
@@ -155,7 +155,8 @@ test('a guest who makes an account takes along what was gathered', async () => {
     'kinzo.sync.deviceId',
     'library_guest/1',
     'settings',
-    'settings_unsent_guest_choices',
+    'settings_migration_auto_engine_v3_global',
+    'settings_unsent',
     'user',
   ]);
 });

@@ -2,12 +2,10 @@ import { createStore } from 'zustand/vanilla';
 import type { NetworkState } from '#/core/network';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
 import { failureWords } from '#/core/requests/requestClient';
-import type { StoredSettings } from '#/core/settings/profileSettings';
-import { settingsKey, UNSENT_GUEST_CHOICES_KEY } from '#/core/settings/storedSettings';
+import { passOnGuestSettings } from '#/core/settings/loadSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AccountUser, AuthService, Credentials, Registration } from './authService';
-import { GUEST_PROFILE_ID } from './guestProfile';
 import { createGuestSession } from './guestSession';
 import { isAuthError } from './tokenStore';
 import { clearUserScopedStorage } from './userScopedKeys';
@@ -87,15 +85,11 @@ export function createAuthStore(services: AuthStoreServices) {
   async function register(details: Registration): Promise<AccountUser> {
     const wasGuest = guest.isGuest();
     const { user } = await changeAccount(() => auth.register(details));
-    const guestSettings = wasGuest ? storage.getJSON<StoredSettings>(settingsKey(GUEST_PROFILE_ID)) : null;
     guest.exit();
     wipe(wasGuest);
-    if (wasGuest) guest.markPendingAdoption();
-    if (guestSettings) {
-      // The account's first profile begins with them. The servers stay behind, as their credentials do.
-      const { mediaServers: _, ...choices } = guestSettings;
-      storage.setJSON(settingsKey(null), choices);
-      storage.setItem(UNSENT_GUEST_CHOICES_KEY, '1');
+    if (wasGuest) {
+      guest.markPendingAdoption();
+      passOnGuestSettings(storage);
     }
     holdUser(user);
     return user;

@@ -1,5 +1,9 @@
+import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
+import { settingsKey } from '#/core/settings/storedSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import { storedPartsPrefix } from '#/core/storedRows';
+import { asRecord } from '#/core/values/records';
+import { GUEST_PROFILE_ID } from './guestProfile';
 import { guestHistoryKey, guestLibraryKey } from './guestSession';
 
 /** What belongs to the signed-in user. Everything else stays with the device, caches and the language among it. */
@@ -41,14 +45,25 @@ const PREFIXES = [
 ];
 
 /** A guest who makes an account takes these along. */
-const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt'];
+const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt', settingsKey(GUEST_PROFILE_ID)];
 const GUEST_LISTS = [guestLibraryKey, guestHistoryKey].map(storedPartsPrefix);
 
 export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData = false): void {
+  const isReportingOff = hasReportingOff(storage);
   const isKept = (key: string) =>
     keepGuestData && (GUEST_KEYS.includes(key) || GUEST_LISTS.some((list) => key.startsWith(list)));
   for (const key of storage.getAllKeys()) {
     const isUserScoped = FIXED_KEYS.includes(key) || PREFIXES.some((prefix) => key.startsWith(prefix));
     if (isUserScoped && !isKept(key)) storage.removeItem(key);
   }
+  // Whoever does not want this device to report errors need not say so again after the next sign-in.
+  if (isReportingOff) storage.setJSON(settingsKey(null), { ...DEFAULT_SETTINGS, errorReportingEnabled: false });
+}
+
+/** Where no profile has chosen, it holds what was chosen before the last sign-out. */
+function hasReportingOff(storage: KeyValueStorage): boolean {
+  const choiceOf = (key: string) => asRecord(storage.getJSON(key)).errorReportingEnabled;
+  const keys = storage.getAllKeys().filter((key) => key.startsWith('settings_'));
+  const choices = keys.map(choiceOf).filter((choice) => choice !== undefined);
+  return (choices.length > 0 ? choices : [choiceOf(settingsKey(null))]).includes(false);
 }

@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
+import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { setPlaybackTelemetryDisabled } from '#/core/reports/telemetry';
-import { debouncedPush } from '#/core/requests/debouncedPush';
+import { accountReach } from '#/core/requests/accountReach';
 import { setActiveMediaServers } from '#/core/servers/activeMediaServers';
 import { registerSecretBases } from '#/core/servers/secretBases';
-import { authService } from '#/core/session/authService';
-import { subscribeAccessToken } from '#/core/session/tokenStore';
+import { tokenStore } from '#/core/session/tokenStore';
 import { keyValueStorage } from '#/core/storage';
 import { subscribeSettingsSync } from '#/core/syncBuses';
 import { createSettingsStore, type SettingsState } from './settingsStore';
@@ -29,9 +29,9 @@ export function SettingsProvider({ profileId, children }: SettingsProviderProps)
       {
         storage: keyValueStorage,
         sync: { pullSettings, pushSettings },
-        debouncedPush,
-        isSignedIn: authService.isAuthenticated,
-        subscribeAccessToken,
+        clock: systemClock,
+        reach: accountReach,
+        currentSession: tokenStore.currentSession,
         subscribeSettingsSync,
         playerHeight: landscapePlayerHeightDp,
         setTelemetryDisabled: setPlaybackTelemetryDisabled,

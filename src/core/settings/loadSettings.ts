@@ -1,20 +1,39 @@
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
-import { mergeWithDefaults, type ProfileSettings, type StoredSettings } from './profileSettings';
-import { settingsKey } from './storedSettings';
+import { isSynced, type ProfileSettings, type StoredSettings, settingsFrom } from './profileSettings';
+import { createUnsentNames, settingsKey } from './storedSettings';
+
+const engineFlag = (profileId: string | null) => `settings_migration_auto_engine_v3_${profileId ?? 'global'}`;
 
 /** Once for each profile: whoever had the platform's engine set gets the automatic choice, and may go back. */
-function migrateEngine(settings: ProfileSettings, profileId: string | null, storage: KeyValueStorage): ProfileSettings {
-  const flag = `settings_migration_auto_engine_v3_${profileId ?? 'global'}`;
-  if (storage.getItem(flag)) return settings;
-  storage.setItem(flag, '1');
-  return { ...settings, videoPlayerEngine: settings.videoPlayerEngine === 'exo' ? 'auto' : settings.videoPlayerEngine };
+function migrateEngine(settings: ProfileSettings, isMigrated: boolean): ProfileSettings {
+  return isMigrated || settings.videoPlayerEngine !== 'exo' ? settings : { ...settings, videoPlayerEngine: 'auto' };
 }
 
 /** A profile that has no record of its own begins with the one that stands for no profile. */
 export function loadSettingsForProfile(profileId: string | null, storage = keyValueStorage): ProfileSettings {
   const own = storage.getJSON<StoredSettings>(settingsKey(profileId));
   const shared = own ?? storage.getJSON<StoredSettings>(settingsKey(null));
-  const settings = migrateEngine(mergeWithDefaults(shared), profileId, storage);
-  if (profileId && !own && shared) storage.setJSON(settingsKey(profileId), settings);
+  const isMigrated = [profileId, own ? profileId : null].some((id) => storage.getItem(engineFlag(id)) !== null);
+  const settings = migrateEngine(settingsFrom(shared), isMigrated);
+  storage.setItem(engineFlag(profileId), '1');
+  if (profileId && !own && shared) {
+    createUnsentNames(storage).moveTo(profileId);
+    storage.setJSON(settingsKey(profileId), settings);
+  }
   return settings;
+}
+
+/**
+ * For a guest who has made an account: its first profile begins with their choices. The media servers stay behind, as
+ * their credentials do.
+ */
+export function passOnGuestSettings(storage: KeyValueStorage): void {
+  const chosen = storage.getJSON<StoredSettings>(settingsKey(GUEST_PROFILE_ID));
+  if (!chosen) return;
+  const { mediaServers: _, ...choices } = settingsFrom(chosen);
+  storage.removeItem(settingsKey(GUEST_PROFILE_ID));
+  storage.setJSON(settingsKey(null), choices);
+  storage.setItem(engineFlag(null), '1');
+  createUnsentNames(storage).add(null, Object.keys(choices).filter(isSynced));
 }

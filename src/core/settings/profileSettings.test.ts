@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { DEFAULT_SETTINGS, mergeWithDefaults } from './profileSettings';
+import { DEFAULT_SETTINGS, settingsFrom, withValues } from './profileSettings';
 
 test('a profile without a record has the defaults, in a copy of its own', () => {
-  const fresh = mergeWithDefaults(null);
+  const fresh = settingsFrom(null);
   expect(fresh).toEqual(DEFAULT_SETTINGS);
   fresh.homeRowOrder.push('changed');
-  expect(mergeWithDefaults(null).homeRowOrder).toEqual([
+  expect(settingsFrom(null).homeRowOrder).toEqual([
     'continue',
     'popularMovies',
     'popularSeries',
@@ -30,8 +30,12 @@ test.each([
   [{ useExternalPlayerForUnsupported: true }, { useExternalPlayerForUnsupported: false }],
   [{ mediaServers: [] }, { mediaServers: [] }],
   [{ ofANewerVersion: [1] }, { ofANewerVersion: [1] }],
+  [
+    { subtitleLanguage: 5, autoPlayNext: 'no', badgeRuleset: [] },
+    { subtitleLanguage: 'en', autoPlayNext: true, badgeRuleset: null },
+  ],
 ])('a stored %j reads as %j', (stored, expected) => {
-  const merged = mergeWithDefaults(stored);
+  const merged = settingsFrom(stored);
   expect(merged).toMatchObject(expected);
   expect(merged).not.toHaveProperty('streamSortMethod');
   expect('mediaServers' in merged).toBe('mediaServers' in stored);
@@ -39,12 +43,35 @@ test.each([
 
 test('a record from before there were subtitle styles keeps its look, but not the first default', () => {
   const first = { fontSize: 12, backgroundOpacity: 0, backgroundColor: '#000000' };
-  expect(mergeWithDefaults({ subtitleAppearance: first }).subtitleAppearance).toMatchObject({
+  expect(settingsFrom({ subtitleAppearance: first }).subtitleAppearance).toMatchObject({
     fontSize: 17,
     backgroundOpacity: 0.5,
     bottomOffset: 32,
   });
-  const own = mergeWithDefaults({ subtitleAppearance: { fontSize: 20 } }).subtitleAppearance;
+  const own = settingsFrom({ subtitleAppearance: { fontSize: 20 } }).subtitleAppearance;
   expect(own).toMatchObject({ fontSize: 20, lineHeight: 1.4 });
   expect(own).not.toHaveProperty('edgeStyle');
+});
+
+test('of values from elsewhere only those are taken that can be what is meant', () => {
+  const rules = { version: 1, rules: [], enabled: true };
+  const own = { ...settingsFrom(null), subtitleLanguage: 'sv', homeRowOrder: ['continue'], badgeRuleset: rules };
+  const nonsense = {
+    subtitleLanguage: 5,
+    autoPlay: 'yes',
+    homeRowOrder: 'continue',
+    disabledAddonIds: null,
+    mediaServers: {},
+    seasonal: { id: 'winter' },
+    continueWatchingLayout: 'round',
+    dolbyVisionHandling: true,
+  };
+  expect(withValues(own, nonsense)).toEqual(own);
+  expect(withValues(own, { badgeRuleset: null, subtitleLanguage: 'de', streamSortMethod: 'addon', own: 1 })).toEqual({
+    ...own,
+    badgeRuleset: null,
+    subtitleLanguage: 'de',
+    streamSorting: 'addon',
+    own: 1,
+  });
 });

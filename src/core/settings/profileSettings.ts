@@ -1,164 +1,154 @@
 import { sanitizeMediaServerEntries } from '#/core/servers/mediaServerEntries';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
-import type { BadgeRuleset } from '#/core/settings/values/badgeRules';
-import {
-  DEFAULT_HOME_ROW_ORDER,
-  normalizeHiddenHomeRows,
-  normalizeHomeRowOrder,
-} from '#/core/settings/values/homeRowOrder';
-import { type MaxFileSizeGb, normalizeMaxFileSizeGb } from '#/core/settings/values/maxFileSize';
+import { isRecord, textOrNothing, textsIn } from '#/core/values/records';
+import type { BadgeRuleset } from './values/badgeRules';
+import { DEFAULT_HOME_ROW_ORDER, normalizeHiddenHomeRows, normalizeHomeRowOrder } from './values/homeRowOrder';
+import { MAX_FILE_SIZE_OPTIONS_GB } from './values/maxFileSize';
 import {
   migrateOldPhoneDefaults,
   PHONE_DEFAULT_APPEARANCE,
   PHONE_LEGACY_APPEARANCE,
   type SubtitleAppearance,
   type SubtitleLayouts,
-} from '#/core/settings/values/phoneSubtitle';
-import {
-  resolveSecondarySubtitleLanguage,
-  resolveSubtitleAutoSync,
-  resolveSubtitlesOffByDefault,
-  SUBTITLE_AUTO_SYNC_DEFAULT,
-} from '#/core/settings/values/subtitleSettings';
-import { resolveShowRatingsOnPosters, SHOW_RATINGS_ON_POSTERS_DEFAULT } from './values/posterRating';
-import type { SeasonalSetting } from './values/seasonalSetting';
+} from './values/phoneSubtitle';
+import { cleanSeasonal } from './values/seasonalSetting';
 
-type StreamSorting = 'quality' | 'addon';
-export type VideoPlayerEngine = 'auto' | 'exo' | 'mpv';
+/** The value as it was meant, or nothing when it can't be one. */
+type Read<Value> = (value: unknown) => Value | undefined;
 
-/** The choices of one viewing profile. Keys that this version doesn't know are carried along unchanged. */
-export interface ProfileSettings {
-  autoPlay: boolean;
-  autoSwitchSource: boolean;
-  autoPlayNext: boolean;
-  skipIntro: boolean;
-  blurUnwatchedEpisodes: boolean;
-  showRatingsOnPosters: boolean;
-  errorReportingEnabled: boolean;
-  subtitleLanguage: string;
-  /** Empty for none. */
-  secondarySubtitleLanguage: string;
-  subtitlesOffByDefault: boolean;
-  subtitleAutoSync: boolean;
-  /** Its `autoLoad` says whether an add-on's subtitle may be chosen unasked; absent is on. */
-  subtitles?: { autoLoad?: boolean };
-  audioLanguage: string;
-  preferHearingImpaired: boolean;
-  streamSorting: StreamSorting;
-  /** Larger sources move down; 0 is off. */
-  maxFileSizeGb: MaxFileSizeGb;
-  videoPlayerEngine: VideoPlayerEngine;
-  dolbyVisionHandling: 'auto' | 'native' | 'strip_hdr10' | 'strip_tonemap' | 'convert_dv81';
-  /** Given up: always false. */
-  useExternalPlayerForUnsupported: boolean;
-  audioPassthrough: boolean;
-  nightMode: boolean;
-  audioChannels: 'auto' | 'stereo';
-  downloadsEnabled: boolean;
-  downloadWifiOnly: boolean;
-  continueWatchingLayout: 'default' | 'horizontal-poster' | 'horizontal-backdrop';
-  showFriendsOnHome: boolean;
-  showSimklContinueWatchingOnHome: boolean;
-  showPindleContinueWatchingOnHome: boolean;
-  homeRowOrder: string[];
-  hiddenHomeRows: string[];
-  disabledAddonIds: string[];
-  badgeRuleset: BadgeRuleset | null;
-  subtitleAppearance: SubtitleAppearance;
-  subtitleLayout?: SubtitleLayouts;
-  mediaServers?: MediaServerEntry[];
-  seasonal?: SeasonalSetting;
-  /** Absent is on. */
-  seasonSnow?: boolean;
-  /** Empty or absent follows the device. */
-  uiLanguage?: string;
+interface Setting<Value> {
+  /** What holds until somebody chooses. */
+  initial: Value;
+  read: Read<Value>;
+  /** It is about this device's abilities or its user's consent: it neither leaves the device nor comes from elsewhere. */
+  staysHere?: boolean;
 }
 
-export const DEFAULT_SETTINGS: Readonly<ProfileSettings> = {
-  autoPlay: false,
-  autoSwitchSource: false,
-  autoPlayNext: true,
-  skipIntro: false,
-  blurUnwatchedEpisodes: true,
-  showRatingsOnPosters: SHOW_RATINGS_ON_POSTERS_DEFAULT,
-  errorReportingEnabled: true,
-  subtitleLanguage: 'en',
-  secondarySubtitleLanguage: '',
-  subtitlesOffByDefault: false,
-  subtitleAutoSync: SUBTITLE_AUTO_SYNC_DEFAULT,
-  audioLanguage: 'en',
-  preferHearingImpaired: false,
-  streamSorting: 'quality',
-  maxFileSizeGb: 0,
-  videoPlayerEngine: 'auto',
-  dolbyVisionHandling: 'auto',
-  useExternalPlayerForUnsupported: false,
-  audioPassthrough: false,
-  nightMode: false,
-  audioChannels: 'auto',
-  downloadsEnabled: true,
-  downloadWifiOnly: true,
-  continueWatchingLayout: 'horizontal-backdrop',
-  showFriendsOnHome: true,
-  showSimklContinueWatchingOnHome: true,
-  showPindleContinueWatchingOnHome: true,
-  homeRowOrder: [...DEFAULT_HOME_ROW_ORDER],
-  hiddenHomeRows: [],
-  disabledAddonIds: [],
-  badgeRuleset: null,
-  subtitleAppearance: PHONE_DEFAULT_APPEARANCE,
+const readFlag: Read<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
+const readCode: Read<string> = (value) => textOrNothing(value)?.trim();
+const readList =
+  <Entry>(read: (list: unknown) => Entry[]): Read<Entry[]> =>
+  (value) =>
+    Array.isArray(value) ? read(value) : undefined;
+
+const flag = (initial: boolean): Setting<boolean> => ({ initial, read: readFlag });
+const code = (initial: string): Setting<string> => ({ initial, read: readCode });
+/** The first one holds until somebody chooses. */
+const choice = <const Options extends readonly [unknown, ...unknown[]]>(
+  options: Options,
+): Setting<Options[number]> => ({
+  initial: options[0],
+  read: (value) => options.find((option) => option === value),
+});
+const onlyHere = <Value>(setting: Setting<Value>): Setting<Value> => ({ ...setting, staysHere: true });
+/** Absent until somebody chooses. */
+const optional = <Value>(read: Read<Value>) => ({ read });
+
+const SETTINGS = {
+  autoPlay: flag(false),
+  autoSwitchSource: flag(false),
+  autoPlayNext: flag(true),
+  skipIntro: flag(false),
+  blurUnwatchedEpisodes: flag(true),
+  showRatingsOnPosters: flag(true),
+  errorReportingEnabled: onlyHere(flag(true)),
+  subtitleLanguage: code('en'),
+  /** Empty for none. */
+  secondarySubtitleLanguage: code(''),
+  subtitlesOffByDefault: flag(false),
+  subtitleAutoSync: flag(true),
+  audioLanguage: code('en'),
+  preferHearingImpaired: flag(false),
+  streamSorting: choice(['quality', 'addon']),
+  /** Larger sources move down; 0 is off. */
+  maxFileSizeGb: onlyHere(choice(MAX_FILE_SIZE_OPTIONS_GB)),
+  videoPlayerEngine: onlyHere(choice(['auto', 'exo', 'mpv'])),
+  dolbyVisionHandling: onlyHere(choice(['auto', 'native', 'strip_hdr10', 'strip_tonemap', 'convert_dv81'])),
+  /** Given up: always false. */
+  useExternalPlayerForUnsupported: onlyHere({ initial: false, read: () => false }),
+  audioPassthrough: onlyHere(flag(false)),
+  nightMode: onlyHere(flag(false)),
+  audioChannels: onlyHere(choice(['auto', 'stereo'])),
+  downloadsEnabled: flag(true),
+  downloadWifiOnly: flag(true),
+  continueWatchingLayout: choice(['horizontal-backdrop', 'horizontal-poster', 'default']),
+  showFriendsOnHome: flag(true),
+  showSimklContinueWatchingOnHome: flag(true),
+  showPindleContinueWatchingOnHome: flag(true),
+  homeRowOrder: { initial: [...DEFAULT_HOME_ROW_ORDER], read: readList((ids) => normalizeHomeRowOrder(ids)) },
+  hiddenHomeRows: { initial: [], read: readList((ids) => normalizeHiddenHomeRows(ids)) },
+  disabledAddonIds: { initial: [], read: readList(textsIn) },
+  /** Its rules are checked where they are used. */
+  badgeRuleset: {
+    initial: null,
+    read: (value: unknown) => (isRecord(value) || value === null ? (value as BadgeRuleset | null) : undefined),
+  },
+  /** What a record from before there were styles does not name means the older look. */
+  subtitleAppearance: {
+    initial: PHONE_DEFAULT_APPEARANCE,
+    read: (value: unknown): SubtitleAppearance | undefined =>
+      isRecord(value) ? migrateOldPhoneDefaults({ ...PHONE_LEGACY_APPEARANCE, ...value }) : undefined,
+  },
+
+  /** Its `autoLoad` says whether an add-on's subtitle may be chosen unasked; absent is on. */
+  subtitles: optional((value) => (isRecord(value) ? (value as { autoLoad?: boolean }) : undefined)),
+  subtitleLayout: optional((value) => (isRecord(value) ? (value as SubtitleLayouts) : undefined)),
+  mediaServers: optional<MediaServerEntry[]>(readList(sanitizeMediaServerEntries)),
+  seasonal: optional((value) => cleanSeasonal(value) ?? undefined),
+  /** Absent is on. */
+  seasonSnow: optional(readFlag),
+  /** Empty or absent follows the device. */
+  uiLanguage: optional(readCode),
 };
 
-/** Choices about this device's abilities and its user's consent. They neither leave it nor come from elsewhere. */
-export const DEVICE_ONLY_SETTINGS = [
-  'videoPlayerEngine',
-  'useExternalPlayerForUnsupported',
-  'audioPassthrough',
-  'dolbyVisionHandling',
-  'errorReportingEnabled',
-  'maxFileSizeGb',
-  'seekPreviews',
-  'seekPreviewsOnMobileData',
-  'nightMode',
-  'audioChannels',
-] as const;
+type Settings = typeof SETTINGS;
+type ValueOf<One> = One extends { read(value: unknown): infer Value } ? Exclude<Value, undefined> : never;
+type WithInitial = {
+  [Name in keyof Settings]: Settings[Name] extends { initial: unknown } ? Name : never;
+}[keyof Settings];
 
+type InitialSettings = { [Name in WithInitial]: ValueOf<Settings[Name]> };
+type OptionalSettings = { [Name in Exclude<keyof Settings, WithInitial>]?: ValueOf<Settings[Name]> };
+
+/** The choices of one viewing profile. Keys that this version doesn't know are carried along unchanged. */
+export interface ProfileSettings extends InitialSettings, OptionalSettings {}
+
+export type VideoPlayerEngine = ProfileSettings['videoPlayerEngine'];
+
+/** As they were stored or sent. */
 export type StoredSettings = Readonly<Record<string, unknown>>;
 
-const isStreamSorting = (value: unknown): value is StreamSorting => value === 'quality' || value === 'addon';
-const isEngine = (value: unknown): value is VideoPlayerEngine => value === 'auto' || value === 'exo' || value === 'mpv';
+const entries = Object.entries<Partial<Setting<unknown>> & Pick<Setting<unknown>, 'read'>>(SETTINGS);
 
-/** Any stored or pulled record as a complete one; its argument stays as it is. */
-export function mergeWithDefaults(stored: StoredSettings | null | undefined): ProfileSettings {
-  if (!stored) return structuredClone(DEFAULT_SETTINGS);
-  const { videoPlayerEngine, streamSortMethod, subtitleAppearance, mediaServers, ...rest } = stored;
-  return {
-    ...structuredClone(DEFAULT_SETTINGS),
-    ...rest,
-    // A record from before there were styles means the older look by what it does not name.
-    subtitleAppearance: migrateOldPhoneDefaults({
-      ...PHONE_LEGACY_APPEARANCE,
-      ...(subtitleAppearance as SubtitleAppearance | undefined),
-    }),
-    videoPlayerEngine: isEngine(videoPlayerEngine) ? videoPlayerEngine : DEFAULT_SETTINGS.videoPlayerEngine,
-    streamSorting: [stored.streamSorting, streamSortMethod].find(isStreamSorting) ?? DEFAULT_SETTINGS.streamSorting,
-    maxFileSizeGb: normalizeMaxFileSizeGb(stored.maxFileSizeGb),
-    homeRowOrder: normalizeHomeRowOrder(stored.homeRowOrder),
-    hiddenHomeRows: normalizeHiddenHomeRows(stored.hiddenHomeRows),
-    showRatingsOnPosters: resolveShowRatingsOnPosters(
-      stored.showRatingsOnPosters,
-      DEFAULT_SETTINGS.showRatingsOnPosters,
-    ),
-    secondarySubtitleLanguage: resolveSecondarySubtitleLanguage(
-      stored.secondarySubtitleLanguage,
-      DEFAULT_SETTINGS.secondarySubtitleLanguage,
-    ),
-    subtitlesOffByDefault: resolveSubtitlesOffByDefault(
-      stored.subtitlesOffByDefault,
-      DEFAULT_SETTINGS.subtitlesOffByDefault,
-    ),
-    subtitleAutoSync: resolveSubtitleAutoSync(stored.subtitleAutoSync, DEFAULT_SETTINGS.subtitleAutoSync),
-    ...('mediaServers' in stored && { mediaServers: sanitizeMediaServerEntries(mediaServers) }),
-    useExternalPlayerForUnsupported: false,
-  };
+export const DEFAULT_SETTINGS = Object.fromEntries(
+  entries.flatMap(([name, { initial }]) => (initial === undefined ? [] : [[name, initial]])),
+) as Readonly<InitialSettings>;
+
+/** Two that earlier versions had, and those that have to stay. */
+const DEVICE_ONLY = new Set([
+  'seekPreviews',
+  'seekPreviewsOnMobileData',
+  ...entries.flatMap(([name, { staysHere }]) => (staysHere ? name : [])),
+]);
+
+export const isSynced = (name: string): boolean => !DEVICE_ONLY.has(name);
+
+/** The settings with the given values in their place. One that can't be what is meant changes nothing. */
+export function withValues(settings: ProfileSettings, given: StoredSettings): ProfileSettings {
+  const { streamSortMethod: formerName, ...values } = given;
+  const isSorted = SETTINGS.streamSorting.read(values.streamSorting) !== undefined;
+  const named: StoredSettings = isSorted ? values : { ...values, streamSorting: formerName };
+  const read = entries.flatMap(([name, { read: readValue }]) => {
+    const value = readValue(named[name]);
+    return value === undefined ? [] : [[name, value]];
+  });
+  const unknown = Object.entries(values).filter(([name]) => !Object.hasOwn(SETTINGS, name));
+  return { ...settings, ...Object.fromEntries([...unknown, ...read]) };
+}
+
+/** A stored record as a complete one. */
+export function settingsFrom(stored: StoredSettings | null | undefined): ProfileSettings {
+  const initial = structuredClone(DEFAULT_SETTINGS);
+  if (!stored) return initial;
+  return withValues({ ...initial, homeRowOrder: [], subtitleAppearance: { ...PHONE_LEGACY_APPEARANCE } }, stored);
 }

@@ -1,35 +1,58 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createDebouncedPush } from '#/core/requests/debouncedPush';
+import { systemClock } from '#/core/clock';
+import type { NetworkState } from '#/core/network';
+import { createAccountReach } from '#/core/requests/accountReach';
 import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
 import { createMemoryStore } from '#/platform/storage/store';
+import { createListeners } from '#/platform/subscription';
 import { later } from '../../../tests/support/fakeBackend';
-import type { ProfileSettings, StoredSettings } from './profileSettings';
+import { passOnGuestSettings } from './loadSettings';
+import { type ProfileSettings, type StoredSettings, settingsFrom } from './profileSettings';
 import { createSettingsStore } from './settingsStore';
 
-function createWorld(profileId: string | null, stored: Record<string, StoredSettings> = {}) {
+function createWorld(profileId: string | null, stored: Record<string, unknown> = {}) {
   const storage = createStorage(createMemoryStore());
   for (const [key, value] of Object.entries(stored)) storage.setJSON(key, value);
-  const account = new Map<string, StoredSettings>();
-  const pushed: { id: string | null; settings: ProfileSettings }[] = [];
-  const pullSettings = vi.fn(async (id: string | null) => account.get(id ?? '') ?? null);
-  let isSignedIn = true;
+  const clock = { ...systemClock, now: () => Date.now() };
+  const network = createListeners<[NetworkState]>('test');
+  const ignore = () => () => {};
+  const reach = createAccountReach({
+    clock,
+    watchNetwork: network.add,
+    subscribeAccessToken: ignore,
+    onAppStateChange: ignore,
+  });
   let session = 1;
-  let onToken: (isHeld: boolean) => void = () => {};
   let onEvent: (event: SettingsSyncEvent) => Promise<void> = async () => {};
+  const world = {
+    account: new Map<string, StoredSettings>(),
+    pushed: [] as { id: string | null; settings: ProfileSettings }[],
+    /** The account is asked and does not answer. */
+    isAway: false,
+    refusesPushes: false,
+  };
+  const pullSettings = vi.fn(async (id: string | null) => {
+    if (world.isAway) throw new Error('away');
+    return world.account.get(id ?? '') ?? null;
+  });
   const setTelemetryDisabled = vi.fn();
   const setActiveMediaServers = vi.fn();
   const { store, setProfile, connect } = createSettingsStore(
     {
       storage,
-      sync: { pullSettings, pushSettings: async (settings, id) => void pushed.push({ id, settings }) },
-      debouncedPush: createDebouncedPush(storage, () => session),
-      isSignedIn: () => isSignedIn,
-      subscribeAccessToken(listener) {
-        onToken = listener;
-        return () => {};
+      clock,
+      reach,
+      sync: {
+        pullSettings,
+        async pushSettings(settings, id) {
+          if (world.isAway || world.refusesPushes) throw new Error('away');
+          world.pushed.push({ id, settings });
+          world.account.set(id ?? '', { ...settings });
+        },
       },
+      currentSession: () => session,
       subscribeSettingsSync(listener) {
         onEvent = listener;
         return () => {};
@@ -42,20 +65,26 @@ function createWorld(profileId: string | null, stored: Record<string, StoredSett
     profileId,
   );
   return {
+    world,
     storage,
-    account,
-    pushed,
     pullSettings,
     setTelemetryDisabled,
     setActiveMediaServers,
     state: store.getState,
     setProfile,
-    connect,
-    setSignedIn(isHeld: boolean) {
-      isSignedIn = isHeld;
+    connect() {
+      const ends = [reach.connect(), connect()];
+      return () => {
+        for (const end of ends) end();
+      };
+    },
+    backOnline() {
+      for (const isConnected of [false, true]) network.emit({ isConnected, isWifi: true });
+    },
+    signOut() {
       session += 1;
-      if (!isHeld) clearUserScopedStorage(storage);
-      onToken(isHeld);
+      clearUserScopedStorage(storage);
+      setProfile(null);
     },
     receive: (values: StoredSettings | null) => onEvent({ type: 'changed', values }),
   };
@@ -83,26 +112,48 @@ test('a new profile begins with the shared record, and the engine is set right o
   expect(state().settings.videoPlayerEngine).toBe('exo');
 });
 
-test('a burst of changes is pushed once, whole, and only after the account has told what it holds', async () => {
-  const { state, connect, pullSettings, pushed, account, storage } = createWorld('p1');
-  account.set('p1', { subtitleLanguage: 'fr' });
-  pullSettings.mockRejectedValueOnce(new Error('offline'));
+test('a burst of changes is pushed once, whole', async () => {
+  const { state, connect, world } = createWorld('p1');
   connect();
   await settle();
-  state().updateSettings({ subtitleLanguage: 'de', autoPlay: true });
-  await vi.advanceTimersByTimeAsync(9000);
-  expect([pushed, state().hydrated]).toEqual([[], false]);
-  expect(storage.getJSON('settings_p1')).toMatchObject({ subtitleLanguage: 'de' });
-
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(state()).toMatchObject({ hydrated: true, isLoading: false });
-  expect(state().settings).toMatchObject({ subtitleLanguage: 'fr', autoPlay: true });
-
+  expect([state().hydrated, world.pushed]).toEqual([true, []]);
   for (const audioLanguage of ['de', 'fr', 'it']) state().updateSettings({ audioLanguage });
+  state().updateSettings({ nightMode: true });
   await vi.advanceTimersByTimeAsync(2000);
-  expect(pushed.map(({ id, settings }) => [id, settings.audioLanguage, settings.autoPlay])).toEqual([
-    ['p1', 'it', true],
-  ]);
+  expect(world.pushed).toEqual([{ id: 'p1', settings: state().settings }]);
+  expect(state().settings).toMatchObject({ audioLanguage: 'it', nightMode: true });
+});
+
+test('what was changed before the account answered stands, there as well, and all else is the account’s', async () => {
+  const { state, connect, world, backOnline, storage } = createWorld('p1');
+  world.account.set('p1', { subtitleLanguage: 'fr', audioLanguage: 'fr' });
+  world.isAway = true;
+  connect();
+  await settle();
+  state().updateSettings({ subtitleLanguage: 'de', seasonal: { id: 'winter', state: 'off' } });
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect([state().hydrated, storage.getJSON('settings_p1')]).toMatchObject([false, { subtitleLanguage: 'de' }]);
+  world.isAway = false;
+  backOnline();
+  await settle();
+  const expected = { subtitleLanguage: 'de', audioLanguage: 'fr', seasonal: { id: 'winter', state: 'off' } };
+  expect(state()).toMatchObject({ hydrated: true, settings: expected });
+  expect(world.account.get('p1')).toMatchObject(expected);
+});
+
+test('a change whose push failed is sent again when the account can be reached, not at the next change', async () => {
+  const { state, connect, world, backOnline } = createWorld('p1');
+  connect();
+  await settle();
+  world.refusesPushes = true;
+  state().updateSettings({ audioLanguage: 'de' });
+  await vi.advanceTimersByTimeAsync(2000);
+  world.refusesPushes = false;
+  backOnline();
+  await settle();
+  expect(world.account.get('p1')).toMatchObject({ audioLanguage: 'de' });
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(world.pushed).toHaveLength(1);
 });
 
 test('a change whose push was cut off by the end of the page outlives the next start, and is sent then', async () => {
@@ -112,78 +163,65 @@ test('a change whose push was cut off by the end of the page outlives the next s
   before.state().updateSettings({ subtitleLanguage: 'sv' });
   const restart = async ({ storage }: typeof before) => {
     vi.clearAllTimers();
-    const world = createWorld(
-      'p1',
-      Object.fromEntries(storage.getAllKeys().map((key) => [key, storage.getJSON(key)!])),
-    );
-    world.account.set('p1', { subtitleLanguage: 'en', audioLanguage: 'fr' });
-    world.connect();
+    const next = createWorld('p1', Object.fromEntries(storage.getAllKeys().map((key) => [key, storage.getJSON(key)])));
+    next.world.account.set('p1', { subtitleLanguage: 'en', audioLanguage: 'fr' });
+    next.connect();
     await vi.advanceTimersByTimeAsync(2000);
-    return world;
+    return next;
   };
 
   const next = await restart(before);
   expect(next.state().settings).toMatchObject({ subtitleLanguage: 'sv', audioLanguage: 'fr' });
-  expect(next.pushed).toEqual([{ id: 'p1', settings: next.state().settings }]);
+  expect(next.world.pushed).toEqual([{ id: 'p1', settings: next.state().settings }]);
   const last = await restart(next);
-  expect([last.state().settings.subtitleLanguage, last.pushed]).toEqual(['en', []]);
+  expect([last.state().settings.subtitleLanguage, last.world.pushed]).toEqual(['en', []]);
 });
 
-test('an unsent change outlasts every answer of the account, and its push takes along what came meanwhile', async () => {
-  const { state, connect, receive, account, pushed } = createWorld('p1');
-  account.set('p1', { subtitleLanguage: 'en' });
+test('an unsent change outlasts what another device tells meanwhile, also when it is made during a push', async () => {
+  const { state, connect, receive, world, pullSettings } = createWorld('p1');
   connect();
   await settle();
   state().updateSettings({ subtitleLanguage: 'sv' });
-  await state().pullSettings();
   await receive({ subtitleLanguage: 'en', audioLanguage: 'fr' });
-  await vi.advanceTimersByTimeAsync(2000);
   expect(state().settings).toMatchObject({ subtitleLanguage: 'sv', audioLanguage: 'fr' });
-  expect(pushed).toEqual([{ id: 'p1', settings: state().settings }]);
+  const answer = later<StoredSettings | null>();
+  pullSettings.mockReturnValueOnce(answer.promise);
+  await vi.advanceTimersByTimeAsync(2000);
+  answer.resolve({ autoPlay: true });
+  await null;
+  state().updateSettings({ subtitleLanguage: 'nb' });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(state().settings).toMatchObject({ subtitleLanguage: 'nb', audioLanguage: 'fr', autoPlay: true });
+  expect(world.account.get('p1')).toEqual(state().settings);
 });
 
-test('after a sign-out nothing is pushed until the account has told again what it holds', async () => {
-  const { state, connect, setProfile, pullSettings, pushed } = createWorld('p1');
-  connect();
-  await settle();
-  setProfile(null);
-  pullSettings.mockRejectedValue(new Error('offline'));
-  setProfile('p1');
-  state().updateSettings({ autoPlay: true });
-  await vi.advanceTimersByTimeAsync(5000);
-  expect([pushed, state().hydrated]).toEqual([[], false]);
-});
-
-test('two profiles changed within the wait are both pushed, each with its own record', async () => {
-  const { state, connect, setProfile, pushed } = createWorld('p1');
+test('the changes of a profile that was left at once are sent as well, each with its own record', async () => {
+  const { state, connect, setProfile, world } = createWorld('p1');
   connect();
   await settle();
   state().updateSettings({ audioLanguage: 'de' });
   setProfile('p2');
-  await settle();
   state().updateSettings({ audioLanguage: 'fr' });
   await vi.advanceTimersByTimeAsync(2000);
-  expect(pushed.map(({ id, settings }) => [id, settings.audioLanguage])).toEqual([
-    ['p1', 'de'],
-    ['p2', 'fr'],
-  ]);
+  expect(['p1', 'p2'].map((id) => world.account.get(id)?.audioLanguage)).toEqual(['de', 'fr']);
+  expect(state().settings.audioLanguage).toBe('fr');
 });
 
 test('what the former profile or user asked for reaches nobody else', async () => {
-  const { state, connect, setProfile, setSignedIn, pullSettings, pushed, storage } = createWorld('p1');
-  const answer = later<StoredSettings | null>();
-  pullSettings.mockReturnValueOnce(answer.promise);
+  const { state, connect, setProfile, signOut, pullSettings, world, storage } = createWorld('p1');
+  const answers = [later<StoredSettings | null>(), later<StoredSettings | null>()];
+  for (const { promise } of answers) pullSettings.mockReturnValueOnce(promise);
   connect();
   setProfile('p2');
-  answer.resolve({ audioLanguage: 'of p1' });
+  answers[0]?.resolve({ audioLanguage: 'of p1' });
   await settle();
   expect(state().settings.audioLanguage).toBe('en');
   state().updateSettings({ audioLanguage: 'de' });
-  setSignedIn(false);
-  setSignedIn(true);
+  signOut();
+  setProfile('p3');
+  answers[1]?.resolve({ audioLanguage: 'of p2' });
   await vi.advanceTimersByTimeAsync(3000);
-  expect(pushed).toEqual([]);
-  expect(storage.getItem('lastSync_settings')).toBeNull();
+  expect([world.pushed, storage.getJSON('settings_p2'), state().settings.audioLanguage]).toEqual([[], null, 'en']);
 });
 
 test('news from another device: values are taken as they are, a message without any makes the app ask', async () => {
@@ -199,26 +237,40 @@ test('news from another device: values are taken as they are, a message without 
   expect(pullSettings).toHaveBeenCalledTimes(2);
 });
 
-test('a choice about the season outlives pulls of older data until it has been sent', async () => {
-  const { state, connect, receive } = createWorld('p1');
-  const older = { seasonal: { id: 'winter', state: 'on' } };
-  connect();
-  await settle();
-  state().updateSettings({ seasonal: { id: 'winter', state: 'off' } });
-  await receive(older);
-  expect(state().settings.seasonal?.state).toBe('off');
-  await vi.advanceTimersByTimeAsync(2000);
-  await receive(older);
-  expect(state().settings.seasonal?.state).toBe('on');
-});
-
-test('the guest profile asks nothing and sends nothing', async () => {
-  const { state, connect, pullSettings, pushed, storage } = createWorld('guest');
+test('what a guest chose is sent nowhere', async () => {
+  const { state, connect, pullSettings, world, storage, backOnline } = createWorld('guest');
   connect();
   state().updateSettings({ autoPlay: true });
+  backOnline();
   await vi.advanceTimersByTimeAsync(3000);
-  expect([pullSettings.mock.calls, pushed]).toEqual([[], []]);
+  expect([pullSettings.mock.calls, world.pushed]).toEqual([[], []]);
   expect(storage.getJSON('settings_guest')).toMatchObject({ autoPlay: true });
+});
+
+test('the first profile of a former guest begins with their choices, also that of the player, and sends them', async () => {
+  const guest = createWorld('guest');
+  guest.state().updateSettings({ subtitleLanguage: 'sv', videoPlayerEngine: 'exo' });
+  clearUserScopedStorage(guest.storage, true);
+  passOnGuestSettings(guest.storage);
+  guest.setProfile(null);
+  guest.setProfile('p1');
+  guest.connect();
+  await settle();
+  expect(guest.state().settings).toMatchObject({ subtitleLanguage: 'sv', videoPlayerEngine: 'exo' });
+  expect(guest.world.account.get('p1')).toMatchObject({ subtitleLanguage: 'sv' });
+});
+
+test('error reports that were switched off stay off after a sign-out, and all other choices go', () => {
+  const { state, signOut, setProfile, setTelemetryDisabled } = createWorld('p1');
+  state().updateSettings({ errorReportingEnabled: false, audioLanguage: 'de' });
+  signOut();
+  setProfile('p2');
+  expect(state().settings).toEqual({ ...settingsFrom(null), errorReportingEnabled: false });
+  expect(setTelemetryDisabled.mock.calls).toEqual([[true]]);
+  state().updateSettings({ errorReportingEnabled: true });
+  signOut();
+  setProfile('p3');
+  expect(state().settings.errorReportingEnabled).toBe(true);
 });
 
 test('consent and media servers follow the active profile', async () => {

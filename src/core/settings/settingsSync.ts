@@ -1,14 +1,12 @@
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
 import { phoneSubtitleWire } from '#/core/settings/values/phoneSubtitle';
 import { landscapePlayerHeightDp } from '#/core/settings/values/playerHeight';
-import { DEVICE_ONLY_SETTINGS, type ProfileSettings, type StoredSettings } from './profileSettings';
-
-const isDeviceOnly = (key: string) => (DEVICE_ONLY_SETTINGS as readonly string[]).includes(key);
+import { isSynced, type ProfileSettings, type StoredSettings } from './profileSettings';
 
 /** Without what each device decides for itself. Null when no values are given. */
 export function syncedSettingsFrom(values: unknown): StoredSettings | null {
   if (typeof values !== 'object' || values === null || Array.isArray(values)) return null;
-  return Object.fromEntries(Object.entries(values).filter(([key]) => !isDeviceOnly(key)));
+  return Object.fromEntries(Object.entries(values).filter(([name]) => isSynced(name)));
 }
 
 /** A profile's settings as the account keeps them: whole records. Failures are the caller's. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { readAlternates, writeAlternates } from '#/core/servers/learnedAddresses';
 import { createMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
-import { mergeWithDefaults } from '#/core/settings/profileSettings';
+import { settingsFrom } from '#/core/settings/profileSettings';
 import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
@@ -89,7 +89,7 @@ test('a server that answers is announced every ten seconds at most, and at once 
 
 async function setUpLinks() {
   const { registry, storage } = await setUp({});
-  const state = { settings: mergeWithDefaults({}), profileId: 'p', onLearn() {} };
+  const state = { settings: settingsFrom({}), profileId: 'p', onLearn() {} };
   const links = createServerLinks({
     registry,
     storage,

@@ -1,9 +1,3 @@
-export const SHOW_RATINGS_ON_POSTERS_DEFAULT = true;
-
-export function resolveShowRatingsOnPosters(value: unknown, fallback: boolean): boolean {
-  return typeof value === 'boolean' ? value : fallback;
-}
-
 /** The rating for a poster card's badge, or null for no badge. */
 export function posterBadgeRating(rating: number | null | undefined, enabled: boolean | undefined): number | null {
   return enabled && typeof rating === 'number' && Number.isFinite(rating) && rating > 0 ? rating : null;

@@ -9,8 +9,3 @@ export function cleanSeasonal(value: unknown): SeasonalSetting | null {
   const { id, state } = value as Record<string, unknown>;
   return typeof id === 'string' && (state === 'on' || state === 'off') ? (value as SeasonalSetting) : null;
 }
-
-/** A choice made here and not yet sent survives a pull of what the account had before it. */
-export function seasonalAfterPull<Value>(merged: Value, pending: SeasonalSetting | null | undefined) {
-  return pending ?? merged;
-}
