@@ -1,4 +1,5 @@
-import { mkdirSync, rmSync, statSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { lstatSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 
@@ -15,8 +16,8 @@ interface Other {
   gone: Promise<void>;
 }
 
-/** For folders in which nobody can be found. */
-const UNSHARED: Keeper = { answersAt: () => {}, leave: () => {} };
+/** Systems cut longer names of sockets short, and then strangers would meet there. */
+const LONGEST_NAME = 100;
 
 /**
  * Only one process may keep the data of a folder, but Kinzo can be started twice on one computer. Whoever comes first is
@@ -25,8 +26,28 @@ const UNSHARED: Keeper = { answersAt: () => {}, leave: () => {} };
 export async function claimData(folder: string, what: string): Promise<Keeper | Other> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, `${what}.sock`);
-  // The system cuts longer names, and then strangers would meet there.
-  if (Buffer.byteLength(path) > 100) return UNSHARED;
+  if (Buffer.byteLength(path) <= LONGEST_NAME) {
+    try {
+      return await claimAt(path);
+    } catch {
+      // Not every disk takes sockets.
+    }
+  }
+  return claimAt(pathElsewhere(folder, what));
+}
+
+/** Every process of this user finds the same name for a folder, in a place that nobody else can write to. */
+function pathElsewhere(folder: string, what: string): string {
+  const user = process.getuid?.();
+  const place = `/tmp/kinzo-${user}`;
+  mkdirSync(place, { recursive: true, mode: 0o700 });
+  const { uid, mode } = lstatSync(place);
+  if (uid !== user || (mode & 0o077) !== 0) throw new Error(`${place} belongs to somebody else`);
+  const name = createHash('sha256').update(realpathSync(folder)).digest('hex').slice(0, 32);
+  return join(place, `${name}-${what}.sock`);
+}
+
+async function claimAt(path: string): Promise<Keeper | Other> {
   for (;;) {
     const keeper = await listen(path);
     if (keeper) return keeper;
@@ -40,8 +61,9 @@ export async function claimData(folder: string, what: string): Promise<Keeper | 
 
 const timeOfFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.ctimeMs;
 
+/** Null when somebody has listened there before. */
 function listen(path: string): Promise<Keeper | null> {
-  return new Promise((resolve) => {
+  return new Promise((resolve, reject) => {
     let address: string | undefined;
     const others = new Set<Socket>();
     const server = createServer((socket) => {
@@ -49,8 +71,9 @@ function listen(path: string): Promise<Keeper | null> {
       socket.on('error', () => {}).once('close', () => others.delete(socket));
       if (address) socket.write(address);
     });
-    // Not every disk has room for such a meeting place.
-    server.once('error', (error: NodeJS.ErrnoException) => resolve(error.code === 'EADDRINUSE' ? null : UNSHARED));
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
+    );
     server.listen(path, () =>
       resolve({
         answersAt(own) {

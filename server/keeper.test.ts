@@ -1,0 +1,30 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { claimData, type Keeper } from './keeper';
+
+const home = mkdtempSync(join(tmpdir(), 'kinzo-keeper-'));
+afterAll(() => rmSync(home, { recursive: true }));
+
+test.each([
+  ['short', 'a'],
+  ['longer than the name of a socket can be', 'a'.repeat(200)],
+  ['on a disk that takes no sockets', 'b'],
+])('a folder whose path is %s has one keeper at a time', async (_what, name) => {
+  const folder = join(home, name);
+  // Neither a socket nor its removal is possible where a folder is.
+  if (name === 'b') mkdirSync(join(folder, 'data.sock', 'x'), { recursive: true });
+  const first = (await claimData(folder, 'data')) as Keeper;
+  const beside = (await claimData(`${folder}-beside`, 'data')) as Keeper;
+  beside.answersAt('another');
+  first.answersAt('the first');
+  const second = await claimData(folder, 'data');
+  expect(second).toMatchObject({ address: 'the first' });
+  first.leave();
+  if ('gone' in second) await second.gone;
+  const next = await claimData(folder, 'data');
+  expect(next).toHaveProperty('answersAt');
+  (next as Keeper).leave();
+  beside.leave();
+});
