@@ -10,14 +10,12 @@ const RULES = {
   '\0virtual:catalogs/ar-XB': overrideMessage,
 };
 
-/** The browser reads a long record faster as JSON. On the dev server the page's record takes in the new rows. */
+const NEW_TEXTS = 'kinzo:texts';
+
+/** The browser reads a long record faster as JSON. */
 const catalogModule = (rows) => `
-const rows = JSON.parse(${JSON.stringify(JSON.stringify(rows))});
-const catalog = import.meta.hot ? Object.assign(import.meta.hot.data.catalog ?? {}, rows) : rows;
-if (import.meta.hot) {
-  import.meta.hot.data.catalog = catalog;
-  import.meta.hot.accept();
-}
+const catalog = JSON.parse(${JSON.stringify(JSON.stringify(rows))});
+import.meta.hot?.on('${NEW_TEXTS}', (rows) => Object.assign(catalog, rows));
 export default catalog;`;
 
 /** Puts ids in the place of texts, and hands out the catalogues that are made from English. */
@@ -58,13 +56,16 @@ export function textsToIds() {
         return calls.length > 0 ? { code: withIds(code, calls, idOf), map: null } : null;
       },
     },
-    async hotUpdate({ file, modules, read }) {
+    /** A page of the dev server is sent the rows: had it to load the catalogue again, all that imports it would too. */
+    async hotUpdate({ file, read }) {
       const before = parsed.get(file);
       const catalog = this.environment.moduleGraph.getModuleById(ENGLISH);
       if (!before || !catalog) return;
       const known = textsOf(before.calls);
-      const hasNewText = textsOf(callsIn(file, await read())).some((text) => !known.includes(text));
-      return hasNewText ? [...modules, catalog] : undefined;
+      const added = textsOf(callsIn(file, await read())).filter((text) => !known.includes(text));
+      if (added.length === 0) return;
+      this.environment.moduleGraph.invalidateModule(catalog);
+      this.environment.hot.send(NEW_TEXTS, Object.fromEntries(added.map((text) => [idOf(text), withoutContext(text)])));
     },
   };
 }

@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
-import { readEnglish } from './catalogs.mjs';
+import { root } from '../prepare.mjs';
+import { readEnglish, textIds } from './catalogs.mjs';
 import { shapeOf } from './messageShape.mjs';
 import { accentMessage, overrideMessage } from './pseudoLocales.mjs';
+import { textCalls, withIds } from './textsInCode.mjs';
 import { checkTranslation, rowFaults } from './translationRules.mjs';
+import { usageFaults } from './usage.mjs';
 
 const UP_TO_DATE = '{count, plural, one {Your addon is up to date.} other {All # addons are up to date.}}';
 
@@ -64,4 +67,35 @@ test('a catalogue may lack a text, but hold none that English lacks, and none ou
     faults: ['de ~z: no such text is translated', 'de: not in the order of English'],
     missing: ['~c'],
   });
+});
+
+const CODE = `// é
+const TITLES = { open: message('Open'), long: message(
+  // Why it is long.
+  'A long text',
+) };
+t(isNew ? 'Open|verb' : "Don't", { n: t.rich('<b>{n}</b>') });
+other('Open', t(TITLES.open));`;
+
+test('ids take the place of texts, and every line stays where it is', () => {
+  const idOf = textIds({ '~1': 'Open', '~2': 'Open|verb', '~3': 'A long text', '~4': "Don't" });
+  expect(withIds(CODE, textCalls(CODE, 'a.ts'), idOf)).toBe(`// é
+const TITLES = { open: ('~1'), long: (
+
+'~3'
+) };
+t(isNew ? '~2' : '~4', { n: t.rich('${idOf('<b>{n}</b>')}') });
+other('Open', t(TITLES.open));`);
+  expect(idOf('<b>{n}</b>')).toMatch(/^~[0-9a-z]{4,7}$/);
+});
+
+test.each([
+  ["t('Hi {name}')", 'lacks name'],
+  ["t('Hi', { name })", 'does not ask for name'],
+  ["te('Hi {name}', { ...names })", undefined],
+  ["t('<b>Hi</b>')", 'has tags: use t.rich'],
+  ["message('Hi {name')", 'does not parse'],
+])('the use in %s', (code, fault) => {
+  const faults = usageFaults({ path: `${root}/src/a.ts`, code: `\n${code};` });
+  expect(faults).toEqual(fault ? [expect.stringMatching(new RegExp(`^src/a.ts:2: ".*" ${fault}`))] : []);
 });

@@ -1,9 +1,9 @@
-import { message, t } from './messages';
+import { type Message, message, t } from './messages';
 
 interface DurationTexts {
-  minutes: string;
-  hours: string;
-  both: string;
+  minutes: Message;
+  hours: Message;
+  both: Message;
 }
 
 function formatDuration(wholeMinutes: number, texts: DurationTexts): string {

@@ -62,7 +62,7 @@ test('a language turns the page and takes the texts along; one that can not be l
   const { applyUiLanguage, registerLocaleLoader, setLocale, subscribeLocale, t, page } = locales;
   const told: string[] = [];
   subscribeLocale((code) => told.push(code));
-  registerLocaleLoader('ar', () => ({ [message('System default')]: 'النظام' }));
+  registerLocaleLoader('ar', () => ({ [String(message('System default'))]: 'النظام' }));
   await applyUiLanguage('ar');
   expect([t('System default'), page.rightToLeft]).toEqual(['النظام', true]);
 

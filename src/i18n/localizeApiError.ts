@@ -1,4 +1,4 @@
-import { t } from './messages';
+import { type Message, t } from './messages';
 
 const ERROR_KEY = /^api\.errors\.[A-Za-z0-9_.]+$/;
 
@@ -10,7 +10,7 @@ export function localizeApiError(body: unknown): unknown {
   if (typeof body !== 'object' || body === null || Array.isArray(body)) return body;
   const { messageKey, error, message } = body as Record<string, unknown>;
   if (typeof messageKey !== 'string' || !ERROR_KEY.test(messageKey)) return body;
-  const text = t(messageKey);
+  const text = t(messageKey as unknown as Message);
   if (text === '' || text === messageKey) return body;
   return {
     ...body,

@@ -45,9 +45,9 @@ test('another language falls back to English text by text, under English rules',
   const end = subscribeLocale((code) => told.push(code));
   expect(t('{h}h', { h: '2' })).toBe('2h');
   replaceLocale('de', {
-    [message('{h}h')]: '{h} Std.',
-    [message('System default')]: '',
-    [UP_TO_DATE]: '{count, plural, one {#',
+    [String(message('{h}h'))]: '{h} Std.',
+    [String(message('System default'))]: '',
+    [String(UP_TO_DATE)]: '{count, plural, one {#',
   });
   end();
   expect(t('{h}h', { h: '2' })).toBe('2 Std.');

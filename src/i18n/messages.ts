@@ -79,26 +79,32 @@ const asText = (result: unknown): string => (Array.isArray(result) ? result.join
 
 const asFragment = (parts: unknown[]): ReactNode => createElement(Fragment, null, ...(parts as ReactNode[]));
 
-function rich(id: string, values: RichValues): ReactNode {
+function rich<Text extends string>(text: Written<Text> | Message, values: RichValues): ReactNode {
   const raw: Record<string, string | number | TagFunction> = {};
   for (const [name, value] of Object.entries(values)) {
     raw[name] = typeof value === 'function' ? (parts) => value(asFragment(parts)) : value;
   }
-  const result = formatRaw(id, raw);
+  const result = formatRaw(text as string, raw);
   return Array.isArray(result) ? asFragment(result) : (result as ReactNode);
 }
 
-function plain(id: string, values?: MessageValues): string {
-  return asText(formatRaw(id, values));
+function plain<Text extends string>(text: Written<Text> | Message, values?: MessageValues): string {
+  return asText(formatRaw(text as string, values));
 }
 
-/** Marks a text that is shown later, where the code knows only that it is one. The build puts its id here. */
-export const message = (text: string): string => text;
+declare const isMessage: unique symbol;
+/** A text that is still to be looked up, and so can't be shown as it is. At run time it is the text's id. */
+export type Message = { readonly [isMessage]: true };
+/** Nothing but what stands in the code as a text: the build has to find it there. */
+type Written<Text extends string> = string extends Text ? never : Text;
+
+/** Marks a text that is looked up elsewhere. The build puts its id here. */
+export const message = <Text extends string>(text: Written<Text>): Message => text as unknown as Message;
 
 /** The text of a message in the language of the moment; `t.rich` for messages with tags. Never fails. */
 export const t = Object.assign(plain, { rich });
 
 /** The English text whatever the app speaks, for reports that other people read. */
-export function te(id: string, values?: MessageValues): string {
-  return asText(formatEnglish(id, values));
+export function te<Text extends string>(text: Written<Text> | Message, values?: MessageValues): string {
+  return asText(formatEnglish(text as string, values));
 }

@@ -1,5 +1,5 @@
 import { isRecord } from '#/core/values/records';
-import { message, t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import type { AddonManifest } from '../addonTypes';
 
 type AddonChange = 'added' | 'updated' | 'unchanged';
@@ -50,7 +50,7 @@ function labelOf({ name, status, from, to, reason }: AddonInstallOutcome): strin
   return status === 'updated' && from && to && from !== to ? t('{name} {from} → {to}', { name, from, to }) : name;
 }
 
-type Groups = readonly [status: AddonInstallOutcome['status'], messageId: string][];
+type Groups = readonly [status: AddonInstallOutcome['status'], text: Message][];
 
 const ADD_GROUPS: Groups = [
   ['added', message('Added: {list}.')],
@@ -66,12 +66,12 @@ const UPDATE_GROUPS: Groups = [
 ];
 
 function summarize(outcomes: readonly AddonInstallOutcome[], groups: Groups): string {
-  const texts = groups.map(([status, messageId]) => {
+  const texts = groups.map(([status, text]) => {
     const labels = outcomes.filter((outcome) => outcome.status === status).map(labelOf);
     if (labels.length === 0) return '';
     const names = labels.slice(0, MOST_NAMES).join(', ');
     const more = labels.length - MOST_NAMES;
-    return t(messageId, { list: more > 0 ? t('{names} and {count} more', { names, count: more }) : names });
+    return t(text, { list: more > 0 ? t('{names} and {count} more', { names, count: more }) : names });
   });
   return texts.filter(Boolean).join(' ');
 }

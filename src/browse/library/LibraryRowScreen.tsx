@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import RowAccent from '#/cards/rows/RowAccent';
 import { timeOf } from '#/core/values/times';
-import { t } from '#/i18n/messages';
+import { type Message, t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary } from '#/library/LibraryProvider';
 import { dateAddedOf, lastWatchedById, lastWatchedOf } from '#/library/titles/libraryRows';
@@ -90,7 +90,7 @@ function TrackerRow({
   );
 }
 
-const optionsOf = (messages: Record<string, string>) =>
+const optionsOf = (messages: Record<string, Message>) =>
   Object.entries(messages).map(([id, message]) => ({ id, label: t(message) }));
 
 interface RowGridProps<Item> {

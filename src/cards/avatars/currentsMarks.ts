@@ -1,4 +1,4 @@
-import { message, t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import { MARK_IDS, type MarkId } from './currentsAvatars';
 import { drop } from './drawings/mascot';
 import { heart, laugh, oval, sparkle, star, stroke, tongue } from './drawings/shapes';
@@ -49,7 +49,7 @@ const B = outline(77, 9, 64, 22);
 const C = outline(75, 12, 65.5, 22, 105);
 
 interface Face {
-  text: string;
+  text: Message;
   body: string;
   back?: readonly MarkPart[];
   parts: readonly MarkPart[];

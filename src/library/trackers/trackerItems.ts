@@ -1,5 +1,5 @@
 import { timeOf } from '#/core/values/times';
-import { message, t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import { sortByLibraryOrder } from '../titles/libraryOrder';
 import type { LibraryRow } from '../titles/libraryRows';
 import { TRACKER_LIST_ROWS, type TrackerListRow, type TrackerStatusRow } from './trackerRegistry';
@@ -82,7 +82,7 @@ export function projectTrackerRows(
 ): LibraryRow<TrackerItem>[] {
   const placed = items.map((item) => ({ item, row: rowOf(item, statusRows) }));
 
-  function row(id: string, title: string, { skipInProgress, sortBy }: Partial<TrackerListRow> = {}) {
+  function row(id: string, title: Message, { skipInProgress, sortBy }: Partial<TrackerListRow> = {}) {
     const ownKey = (item: TrackerItem) =>
       sortBy ? Math.max(timeOf(item.lastWatchedAt) ?? 0, historyLastWatched(item)) : (timeOf(item.addedAt) ?? 0);
     const isShown = ({ imdbId }: TrackerItem) => !skipInProgress || imdbId === null || !inProgressIds.has(imdbId);

@@ -1,5 +1,5 @@
 import { API_BASE_URL } from '#/core/constants';
-import { message, t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import { launchSetting } from '#/platform/launch';
 import type { TrackerLogoName } from './trackerLogoLayout';
 
@@ -94,9 +94,9 @@ export interface TrackerDescriptor {
 const withoutScheme = (address: string) => address.replace(/^https?:\/\//, '').replace(/\/$/, '');
 const simklSite = withoutScheme(SIMKL_WEB_URL);
 
-const credit = <Address>(messageId: string, url: Address): Credit<Address> => ({
+const credit = <Address>(text: Message, url: Address): Credit<Address> => ({
   get text() {
-    return t(messageId);
+    return t(text);
   },
   url,
 });
@@ -169,8 +169,7 @@ export const TRACKER_LIST: readonly TrackerDescriptor[] = [simkl, pindle];
 
 export interface TrackerListRow {
   rowId: TrackerRowId;
-  /** The message that names it. */
-  title: string;
+  title: Message;
   /** What the tracker shows as in progress is left out. */
   skipInProgress?: boolean;
   /** Else by when a title was added. */

@@ -3,7 +3,7 @@ import type { Clock } from '#/core/clock';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import type { KeyValueStorage } from '#/core/storage';
 import { timeOf } from '#/core/values/times';
-import { message, t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { failureStatus } from '../failureStatus';
 import { AUTO_SYNC_MS, autoSyncAllowed, clearTrackerCache, readTrackerCache, writeTrackerCache } from './trackerCache';
@@ -65,7 +65,7 @@ interface Request<Answer, Result> {
   /** Only called while the profile that asked is still the active one. */
   take(answer: Answer): Result;
   /** The message for a failure without words of its own. */
-  failure: string;
+  failure: Message;
   /** The session takes care of a refused sign-in; nobody who only reads has to hear of it. */
   isReading?: boolean;
 }
@@ -89,9 +89,9 @@ export function createTrackerStore(services: TrackerStoreServices) {
     items: library?.items?.map(toItem) ?? NO_ITEMS,
   });
 
-  function wordsOf(error: unknown, message: string): string {
+  function wordsOf(error: unknown, fallback: Message): string {
     const said = (error as { response?: { data?: { message?: unknown } } } | null)?.response?.data?.message;
-    return typeof said === 'string' && said ? said : apiErrorMessage(error, t(message, { name: descriptor.name }));
+    return typeof said === 'string' && said ? said : apiErrorMessage(error, t(fallback, { name: descriptor.name }));
   }
 
   async function request<Answer, Result>({

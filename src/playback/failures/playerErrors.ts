@@ -1,4 +1,4 @@
-import { message, t, te } from '#/i18n/messages';
+import { type Message, message, t, te } from '#/i18n/messages';
 import { httpStatusFromPlayerError } from '#/library/sync/syncFailureDescription';
 import type { VideoFailure } from '#/platform/video/videoView';
 import { unknownErrorToken } from './errorTokens';
@@ -82,7 +82,7 @@ function categoryOf(kind: StructuredKind | undefined, haystack: string): PlayerE
   return byWord ?? (/timeout|file_not_found/.test(haystack) ? 'timeout' : 'unknown');
 }
 
-const MESSAGES: Record<PlayerErrorCategory, string> = {
+const MESSAGES: Record<PlayerErrorCategory, Message> = {
   network: message('Stream connection failed: the source did not respond'),
   http: message('Stream server returned an error'),
   timeout: message('Stream not available'),

@@ -1,4 +1,4 @@
-import { message, t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 
 /** The themes in the order that pickers show them. */
 export const THEME_IDS = ['nimbo', 'graphite', 'aurora', 'prism', 'ember', 'grove', 'blossom', 'gilded'] as const;
@@ -31,14 +31,14 @@ export interface ThemePalette extends PaletteColors {
   readonly description: string;
 }
 
-function makePalette(id: ThemeId, nameId: string, descriptionId: string, colors: PaletteColors): ThemePalette {
+function makePalette(id: ThemeId, name: Message, description: Message, colors: PaletteColors): ThemePalette {
   return {
     id,
     get name() {
-      return t(nameId);
+      return t(name);
     },
     get description() {
-      return t(descriptionId);
+      return t(description);
     },
     ...colors,
   };

@@ -1,6 +1,6 @@
 import { Text, View } from 'react-native';
 import { formatLocale } from '#/i18n/localeState';
-import { message, t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { TrackerSummary } from '../trackerRegistry';
@@ -19,7 +19,7 @@ function TrackerStatChip({ label, value }: { label: string; value: number }) {
   );
 }
 
-const STATS: readonly [keyof TrackerSummary, string][] = [
+const STATS: readonly [keyof TrackerSummary, Message][] = [
   ['savedMovies', message('Saved movies')],
   ['savedShows', message('Saved shows')],
   ['watchedMovies', message('Watched movies')],
