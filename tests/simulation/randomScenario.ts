@@ -1,7 +1,8 @@
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { isoTime, timeOf } from '#/core/values/times';
 import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
-import { isVisibleContinueWatchingItem } from '#/library/history/historyProgressRules';
+import { isVisibleContinueWatchingItem, resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { createRandom, type Random } from './simulatedTime';
@@ -11,6 +12,11 @@ const PROFILES = ['anna', 'ben'];
 const FILMS = ['tt1', 'tt2', 'tt3', 'tt4'];
 const SERIES = ['tt5', 'tt6'];
 const EPISODES = [1, 2, 3];
+/** Only ever marked, and all at once. */
+const LONG_SERIES = 'tt7';
+const LONG_SERIES_EPISODES = Array.from({ length: 20 }, (_, at) => at + 1);
+/** Less than there may be rows, but enough for all that can be gone on with. */
+const SHORT_HISTORY = 12;
 const DURATION = 6000;
 const MINUTE = 60_000;
 /** What the account dates by its own clock may be dated this much later than it was done. */
@@ -32,6 +38,9 @@ function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: numbe
   const log: string[] = [];
   const { clock, account } = world;
 
+  /** What a guest does belongs to the account's first profile in the end. */
+  const ownerOf = (device: SimulatedDevice) =>
+    device.profileId() === GUEST_PROFILE_ID ? PROFILES[0]! : device.profileId();
   const titleOf = (profileId: string, id: string) => account.library.get(profileId, id);
   const rowOf = (profileId: string, key: string) => account.history.get(profileId, key);
 
@@ -41,7 +50,7 @@ function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: numbe
     what: string,
     holds: () => boolean,
     isUnsure = false,
-    profileId = device.profileId(),
+    profileId = ownerOf(device),
   ): void {
     const key = `${profileId} ${subject}`;
     const text = `${device.id} as ${profileId}: ${what}`;
@@ -51,7 +60,7 @@ function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: numbe
   }
 
   function save(device: SimulatedDevice, imdbId: string, episode: number | undefined, isEnd: boolean): void {
-    const profileId = device.profileId();
+    const profileId = ownerOf(device);
     const currentTime = isEnd ? DURATION : random.between(200, 5000);
     const row: HistoryItem = {
       imdbId,
@@ -76,7 +85,7 @@ function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: numbe
   }
 
   function editTitle(device: SimulatedDevice): void {
-    const profileId = device.profileId();
+    const profileId = ownerOf(device);
     const id = random.pick([...FILMS, ...SERIES]);
     const type = FILMS.includes(id) ? 'movie' : 'series';
     const library = device.library();
@@ -104,7 +113,7 @@ function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: numbe
   }
 
   function takeOff(device: SimulatedDevice, id: string): void {
-    const profileId = device.profileId();
+    const profileId = ownerOf(device);
     const at = device.now();
     device.library().removeFromContinueWatching(id);
     note(device, `off ${id}`, `takes ${id} off the list`, () =>
@@ -118,10 +127,12 @@ function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: numbe
   }
 
   function mark(device: SimulatedDevice): void {
-    const profileId = device.profileId();
-    const imdbId = random.pick(SERIES);
+    const profileId = ownerOf(device);
+    const isLong = random.happens(0.2);
+    const imdbId = isLong ? LONG_SERIES : random.pick(SERIES);
     const watched = random.happens(0.6);
-    const episodes = EPISODES.filter(() => random.happens(0.6)).map((episode) => ({ season: 1, episode }));
+    const numbers = isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6));
+    const episodes = numbers.map((episode) => ({ season: 1, episode }));
     const markedAt = clock.now();
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     const noteAll = (holds: (key: string) => boolean) => {
@@ -149,7 +160,7 @@ function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: numbe
   }
 
   function forget(device: SimulatedDevice): void {
-    const profileId = device.profileId();
+    const profileId = ownerOf(device);
     const [imdbId, episode] = [random.pick(SERIES), random.pick(EPISODES)];
     const key = `${imdbId}:1:${episode}`;
     device.library().removeFromHistory(imdbId, 1, episode);
@@ -157,8 +168,10 @@ function createPeople(world: SimulatedWorld, random: Random, clockErrorMs: numbe
   }
 
   function clear(device: SimulatedDevice): void {
-    const profileId = device.profileId();
-    const keys = [...FILMS.map((id) => `${id}::`), ...SERIES.flatMap((id) => EPISODES.map((e) => `${id}:1:${e}`))];
+    const profileId = ownerOf(device);
+    const episodes = [...SERIES.flatMap((id) => EPISODES.map((e) => `${id}:1:${e}`))];
+    const longSeries = LONG_SERIES_EPISODES.map((e) => `${LONG_SERIES}:1:${e}`);
+    const keys = [...FILMS.map((id) => `${id}::`), ...episodes, ...longSeries];
     const noteAll = () => {
       for (const key of keys) note(device, key, `clears ${key}`, () => true, true, profileId);
     };
@@ -207,11 +220,17 @@ const rowsOf = (rows: readonly unknown[]) =>
     .map((row) => [historyItemKey(row), row.watchedAt, Math.round(row.currentTime ?? 0), isWatchedRow(row)].join(' '))
     .sort();
 
-/** What the device and the account each say about the profile that the device shows. */
-function statesOf(device: SimulatedDevice, { account }: SimulatedWorld) {
+/**
+ * What the device and the account each say about the profile that the device shows. One with a short history may lack rows
+ * that are watched and done with.
+ */
+function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShortHistory: boolean) {
   const profileId = device.profileId();
   const { library, history, watchedIndex, cwDismissals } = device.library();
   const known = account.history.list(profileId) as HistoryItem[];
+  const held = new Set(history.map(historyItemKey));
+  const isHeld = (row: HistoryItem) =>
+    !hasShortHistory || held.has(historyItemKey(row)) || !isWatchedRow(row) || resumeSecondsFor(row) !== undefined;
   const onList = (rows: readonly HistoryItem[], dismissals: typeof cwDismissals) =>
     filterDismissedContinueWatching(rows.filter(isVisibleContinueWatchingItem), rows, dismissals)
       .map(historyItemKey)
@@ -226,7 +245,7 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld) {
     },
     account: {
       library: titlesOf(account.library.list(profileId)),
-      history: rowsOf(known),
+      history: rowsOf(known.filter(isHeld)),
       watched: known
         .filter(isWatchedRow)
         .map(({ imdbId, episode }) => (episode ? `${imdbId}:1:${episode}` : imdbId))
@@ -243,16 +262,35 @@ export async function runScenario(seed: number): Promise<string[]> {
   const world = createSimulatedWorld(random);
   const clockErrorMs = random.pick(CLOCK_ERRORS_MS);
   const people = createPeople(world, random, clockErrorMs);
-  const devices = ['phone', 'tablet', 'couch']
-    .slice(0, random.between(2, 3))
-    .map((name) => world.addDevice(name, 'anna', random.between(-clockErrorMs, clockErrorMs)));
+  const hasShortHistory = random.happens(0.3);
+  const addDevice = (name: string, profileId = 'anna') =>
+    world.addDevice(name, profileId, random.between(-clockErrorMs, clockErrorMs), {
+      isOnline: random.happens(0.8),
+      ...(hasShortHistory && { historyLimit: SHORT_HISTORY }),
+    });
+  const names = ['phone', 'tablet', 'couch'].slice(0, random.between(2, 3));
+  const pass = () => world.pass(random.pick([3, 300, 3000, 15_000, 70_000]));
+  const happened = (device: SimulatedDevice, what: string) =>
+    people.log.push(`${isoTime(world.clock.now()).slice(11, 23)} ${device.id} ${what}`);
+
+  const devices: SimulatedDevice[] = [];
+  if (random.happens(0.25)) {
+    const guest = addDevice(names.shift()!, GUEST_PROFILE_ID);
+    for (let step = random.between(1, 15); step > 0; step--) {
+      people.act(guest);
+      await pass();
+    }
+    guest.goOnline(true);
+    await guest.signUp('anna');
+    happened(guest, 'signs up');
+    devices.push(guest);
+  }
+  devices.push(...names.map((name) => addDevice(name)));
   world.setNetwork({
     lost: random.pick([0, 0.05, 0.2]),
     repeated: random.pick([0, 0.1]),
     slow: random.pick([0, 0.1, 0.3]),
   });
-  const happened = (device: SimulatedDevice, what: string) =>
-    people.log.push(`${isoTime(world.clock.now()).slice(11, 23)} ${device.id} ${what}`);
 
   for (let step = random.between(5, 40); step > 0; step--) {
     const device = random.pick(devices);
@@ -267,7 +305,7 @@ export async function runScenario(seed: number): Promise<string[]> {
       device.show(random.pick(PROFILES));
       happened(device, `shows ${device.profileId()}`);
     } else people.act(device);
-    await world.pass(random.pick([3, 300, 3000, 15_000, 70_000]));
+    await pass();
   }
 
   world.setNetwork(RELIABLE);
@@ -277,7 +315,7 @@ export async function runScenario(seed: number): Promise<string[]> {
   const problems: string[] = [];
   const compare = (when: string, leftOut: object = {}) => {
     for (const device of devices) {
-      const said = statesOf(device, world);
+      const said = statesOf(device, world, hasShortHistory);
       const [own, accounts] = [said.device, said.account].map((state) => JSON.stringify({ ...state, ...leftOut }));
       if (own !== accounts) problems.push(`${when}, ${device.id} as ${device.profileId()} has\n${own}\n${accounts}`);
     }

@@ -1,5 +1,8 @@
 import type { NetworkState } from '#/core/network';
 import { createAccountReach } from '#/core/requests/accountReach';
+import type { AuthService } from '#/core/session/authService';
+import { createAuthStore } from '#/core/session/authStore';
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { createGuestSession } from '#/core/session/guestSession';
 import { createStorage } from '#/core/storage';
 import { createLibraryStore } from '#/library/holder/libraryStore';
@@ -27,6 +30,11 @@ interface NetworkConditions {
 
 export const RELIABLE: NetworkConditions = { lost: 0, repeated: 0, slow: 0 };
 
+interface DeviceOptions {
+  isOnline?: boolean;
+  historyLimit?: number;
+}
+
 export type SimulatedWorld = ReturnType<typeof createSimulatedWorld>;
 export type SimulatedDevice = ReturnType<SimulatedWorld['addDevice']>;
 
@@ -52,12 +60,14 @@ export function createSimulatedWorld(random: Random) {
     }
   });
 
-  /** Its clock may run ahead of the account's, or behind. */
-  function addDevice(name: string, firstProfileId: string, aheadMs = 0) {
+  /** Its clock may run ahead of the account's, or behind. Whoever starts with the guest profile has no account yet. */
+  function addDevice(name: string, firstProfileId: string, aheadMs = 0, options: DeviceOptions = {}) {
     const now = () => clock.now() + aheadMs;
     const storage = createStorage(createMemoryStore());
     storage.setItem('kinzo.sync.deviceId', name);
-    let isOnline = true;
+    const guest = createGuestSession(storage);
+    if (firstProfileId === GUEST_PROFILE_ID) guest.enter();
+    let isOnline = options.isOnline ?? true;
     let profileId = firstProfileId;
     const settings: unknown[] = [];
     /** Of the app's present run on this device. */
@@ -65,7 +75,7 @@ export function createSimulatedWorld(random: Random) {
 
     function startApp() {
       let isOver = false;
-      let isSignedIn = isOnline;
+      let isSignedIn = isOnline && !guest.isGuest();
       const tokenListeners = new Set<(isHeld: boolean) => void>();
       const networkListeners = new Set<(state: NetworkState) => void>();
       const appStateListeners = new Set<(state: AppStateValue) => void>();
@@ -151,7 +161,7 @@ export function createSimulatedWorld(random: Random) {
         storage,
         clock: ownClock,
         sync: createSyncService(api, ownClock),
-        guest: createGuestSession(storage),
+        guest,
         listeners: {
           simkl: { markWatched: ignore, watchlistSync: ignore },
           tellTitleMarked: ignore,
@@ -177,7 +187,26 @@ export function createSimulatedWorld(random: Random) {
         emitSettingsSync: async ({ values }) => void settings.push(values),
         emitProfileSync: ignore,
         report: () => {},
+        ...(options.historyLimit && { historyLimit: options.historyLimit }),
       });
+
+      function signIn(): void {
+        if (isSignedIn || !isOnline) return;
+        isSignedIn = true;
+        for (const listener of tokenListeners) listener(true);
+      }
+      const session = createAuthStore({
+        storage,
+        auth: {
+          getStoredUser: () => null,
+          storeUser: ignore,
+          async register() {
+            signIn();
+            return { user: { id: 'account' } };
+          },
+        } as unknown as AuthService,
+        wipeMediaServerSecrets: ignore,
+      } as unknown as Parameters<typeof createAuthStore>[0]);
 
       setProfile(profileId);
       connect();
@@ -197,11 +226,9 @@ export function createSimulatedWorld(random: Random) {
         networkChanged(): void {
           for (const listener of networkListeners) listener({ isConnected: isOnline, isWifi: true });
           if (!isOnline) socket?.drop();
-          if (isOnline && !isSignedIn) {
-            isSignedIn = true;
-            for (const listener of tokenListeners) listener(true);
-          }
+          if (!guest.isGuest()) signIn();
         },
+        register: () => session.store.getState().register({ email: '', password: '', username: '' }),
       };
     }
 
@@ -225,6 +252,13 @@ export function createSimulatedWorld(random: Random) {
       restart(): void {
         app.end();
         app = startApp();
+      },
+      /** A guest makes the account, whose first profile takes over what they gathered. */
+      async signUp(nextProfileId: string): Promise<void> {
+        await app.register();
+        app.setProfile(null);
+        profileId = nextProfileId;
+        app.setProfile(nextProfileId);
       },
       show(nextProfileId: string): void {
         profileId = nextProfileId;

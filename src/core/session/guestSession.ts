@@ -1,5 +1,5 @@
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
-import { readStoredRows, removeStoredRows } from '#/core/storedRows';
+import { removeStoredRows } from '#/core/storedRows';
 import { GUEST_PROFILE_ID } from './guestProfile';
 
 const GUEST_MODE_KEY = 'guestMode';
@@ -7,6 +7,8 @@ const PENDING_ADOPTION_KEY = 'guest.pendingAdoption';
 
 export const guestLibraryKey = `library_${GUEST_PROFILE_ID}`;
 export const guestHistoryKey = `history_${GUEST_PROFILE_ID}`;
+/** What a guest has watched, and the titles taken off "continue watching". */
+export const GUEST_MARK_KEYS = [`watched_index_${GUEST_PROFILE_ID}`, `cw_dismissals_${GUEST_PROFILE_ID}`];
 
 /** Whether the app is used without an account, and what was gathered that way. */
 export function createGuestSession(storage: KeyValueStorage) {
@@ -21,11 +23,9 @@ export function createGuestSession(storage: KeyValueStorage) {
       if (isPending) storage.removeItem(PENDING_ADOPTION_KEY);
       return isPending;
     },
-    readLibrary: <Item extends object>() => readStoredRows<Item>(storage, guestLibraryKey),
-    readHistory: <Item extends object>() => readStoredRows<Item>(storage, guestHistoryKey),
     clearData() {
       for (const list of [guestLibraryKey, guestHistoryKey]) removeStoredRows(storage, list);
-      storage.removeItem(PENDING_ADOPTION_KEY);
+      for (const key of [...GUEST_MARK_KEYS, PENDING_ADOPTION_KEY]) storage.removeItem(key);
     },
   };
 }

@@ -4,7 +4,7 @@ import type { KeyValueStorage } from '#/core/storage';
 import { storedPartsPrefix } from '#/core/storedRows';
 import { asRecord } from '#/core/values/records';
 import { GUEST_PROFILE_ID } from './guestProfile';
-import { guestHistoryKey, guestLibraryKey } from './guestSession';
+import { GUEST_MARK_KEYS, guestHistoryKey, guestLibraryKey } from './guestSession';
 
 /** What belongs to the signed-in user. Everything else stays with the device, caches and the language among it. */
 const FIXED_KEYS = [
@@ -45,7 +45,7 @@ const PREFIXES = [
 ];
 
 /** A guest who makes an account takes these along. */
-const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt', settingsKey(GUEST_PROFILE_ID)];
+const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt', settingsKey(GUEST_PROFILE_ID), ...GUEST_MARK_KEYS];
 const GUEST_LISTS = [guestLibraryKey, guestHistoryKey].map(storedPartsPrefix);
 
 export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData = false): void {

@@ -1,4 +1,3 @@
-import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import { newestFirst } from '#/core/values/times';
 import type { HistoryItem } from './historyItem';
 import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
@@ -8,7 +7,7 @@ import { isWatchedRow } from './watchedRule';
  * The rows that a profile keeps. Those with a place to go on from are cut last, and before them the last episode
  * watched of each series, which tells what comes next. That the others were watched is still in the watched index.
  */
-export function limitHistory(rows: readonly HistoryItem[], limit = MAX_HISTORY_ITEMS): readonly HistoryItem[] {
+export function limitHistory(rows: readonly HistoryItem[], limit: number): readonly HistoryItem[] {
   if (rows.length <= limit) return rows;
   const newest = newestFirst(rows, ({ watchedAt }) => watchedAt);
   const farthest = new Map<string, HistoryItem>();

@@ -1,4 +1,5 @@
 import type { Clock } from '#/core/clock';
+import { MAX_HISTORY_ITEMS } from '#/core/constants';
 import type { KeyValueStorage } from '#/core/storage';
 import { readStoredRows, writeStoredRows } from '#/core/storedRows';
 import { newestFirst } from '#/core/values/times';
@@ -36,7 +37,12 @@ const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
  * The lists of all profiles in the device's store, those of the loaded one also in memory. Each change is made to the
  * latest lists and written at once.
  */
-export function createLibraryLists(storage: KeyValueStorage, clock: Clock, show: (lists: ProfileLists) => void) {
+export function createLibraryLists(
+  storage: KeyValueStorage,
+  clock: Clock,
+  show: (lists: ProfileLists) => void,
+  historyLimit = MAX_HISTORY_ITEMS,
+) {
   let loadedId: string | null = null;
   let loaded = NO_LISTS;
 
@@ -85,7 +91,7 @@ export function createLibraryLists(storage: KeyValueStorage, clock: Clock, show:
       if (!isLoaded && (!profileId || !isStored(profileId))) return;
       const before = isLoaded || !profileId ? loaded : read(profileId);
       const edited = { ...before, ...edit(before) };
-      edited.history = limitHistory(edited.history);
+      edited.history = limitHistory(edited.history, historyLimit);
       const changed = NAMES.filter((name) => !isSameList(edited[name], before[name]));
       if (changed.length === 0) return;
       // A list that says the same stays the same one, so that nobody redraws.

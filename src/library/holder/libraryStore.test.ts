@@ -147,6 +147,21 @@ test('after marking more episodes than the history holds, places to resume and m
   }
 });
 
+test('whoever makes an account takes along all marks, also of rows that the history no longer holds, and what they hid', async () => {
+  const guest = world.addDevice('guest', 'guest', 0, { historyLimit: 2 });
+  play(guest, 'tt1', 600);
+  await world.pass(1000);
+  void guest.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
+  await world.pass(1000);
+  guest.library().removeFromContinueWatching('tt5');
+  await guest.signUp('carl');
+  await world.pass(60_000);
+  const keys = world.account.history.list('carl').map(({ imdbId, episode }) => `${imdbId} ${episode ?? ''}`);
+  expect(keys.sort()).toEqual(['tt1 ', 'tt5 1', 'tt5 2', 'tt5 3']);
+  expect(world.account.dismissals.list('carl')).toMatchObject([{ imdbId: 'tt5' }]);
+  expect(guest.library().watchedIndex).toHaveLength(3);
+});
+
 test('a cleared history is the one of whoever asked, and stays when the account refuses', async () => {
   play(phone, 'tt1', 600);
   await world.pass(1000);

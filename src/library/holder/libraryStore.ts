@@ -6,14 +6,11 @@ import { GUEST_PROFILE_ID, serverProfileId } from '#/core/session/guestProfile';
 import type { GuestSession } from '#/core/session/guestSession';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { HistoryItem } from '../history/historyItem';
-import { reconcileWatchedIndex } from '../history/watchedIndexRules';
-import type { LibraryItem } from '../items/libraryItem';
-import { tellGuestAdopted } from '../libraryNews';
 import { createLibraryQueues } from '../queues/libraryQueues';
 import type { SyncEngine } from '../sync/syncEngine';
 import type { SyncService } from '../sync/syncService';
 import { createEditClock } from './editClock';
+import { adoptGuestData } from './guestAdoption';
 import { createHistoryEdits } from './historyEdits';
 import { createLibraryDelivery } from './libraryDelivery';
 import type { EditListeners, LibraryDependencies } from './libraryDependencies';
@@ -45,6 +42,8 @@ interface LibraryStoreServices extends SyncEmitters {
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
   reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
   report(event: TelemetryEvent): void;
+  /** How many rows of a profile's history the device keeps. */
+  historyLimit?: number;
 }
 
 /**
@@ -56,7 +55,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const { storage, clock, sync, guest, listeners, isSignedIn, report } = services;
   let engine: SyncEngine | null = null;
 
-  const lists = createLibraryLists(storage, clock, (shown) => store.setState(shown));
+  const lists = createLibraryLists(storage, clock, (shown) => store.setState(shown), services.historyLimit);
   const queues = createLibraryQueues(storage, clock);
   const accountProfileId = () => serverProfileId(lists.loadedId());
   const snapshots = createSnapshotNeed({ storage, clock, queues }, () => pull.pull());
@@ -98,19 +97,6 @@ export function createLibraryStore(services: LibraryStoreServices) {
     ...createHistoryEdits(dependencies, delivery),
   }));
 
-  /** Whoever makes an account after looking around takes along what they gathered. */
-  function adoptGuestData(profileId: string): void {
-    if (profileId === GUEST_PROFILE_ID || !guest.consumePendingAdoption()) return;
-    tellGuestAdopted(profileId);
-    const library = guest.readLibrary<LibraryItem>();
-    const history = guest.readHistory<HistoryItem>();
-    if (library.length === 0 && history.length === 0) return;
-    lists.change(profileId, () => ({ library, history, watchedIndex: reconcileWatchedIndex([], history) }));
-    if (library.length > 0) queues.markLibraryDirty(profileId);
-    for (const row of history) queues.queueSave(profileId, row, 'autosave');
-    guest.clearData();
-  }
-
   function setProfile(profileId: string | null): void {
     const before = lists.loadedId();
     if (profileId === before) return;
@@ -118,7 +104,10 @@ export function createLibraryStore(services: LibraryStoreServices) {
     pull.cancel();
     lists.load(profileId);
     if (!profileId) return;
-    adoptGuestData(profileId);
+    if (profileId !== GUEST_PROFILE_ID && guest.consumePendingAdoption()) {
+      adoptGuestData(dependencies, profileId);
+      guest.clearData();
+    }
     if (!queues.isLibraryDirty(profileId)) push.remember(lists.of(profileId).library);
     pull.begin({ snapshot: before !== null });
   }

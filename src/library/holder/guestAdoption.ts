@@ -1,0 +1,28 @@
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
+import { timeOf } from '#/core/values/times';
+import { rowsOnlyInIndex } from '../episodes/markedHistoryRows';
+import { newestActivityByTitle, removeUnfinishedRowsOf } from '../history/continueWatchingDismissals';
+import { tellGuestAdopted } from '../libraryNews';
+import { queueHistoryDelete } from '../queues/pendingHistoryDeletes';
+import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
+import type { LibraryDependencies } from './libraryDependencies';
+
+/** Whoever makes an account after looking around takes along what they gathered. The account hears all of it. */
+export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId: string): void {
+  tellGuestAdopted(profileId);
+  const gathered = lists.of(GUEST_PROFILE_ID);
+  const { library, history, watchedIndex, cwDismissals } = gathered;
+  lists.change(profileId, () => gathered);
+  if (library.length > 0) queues.markLibraryDirty(profileId);
+  for (const row of [...history, ...rowsOnlyInIndex(history, watchedIndex)]) {
+    queues.queueSave(profileId, row, 'autosave');
+  }
+  const watchedAt = newestActivityByTitle(history);
+  for (const { imdbId, dismissedAt: at } of cwDismissals) {
+    if ((watchedAt.get(imdbId) ?? 0) > (timeOf(at) ?? 0)) continue;
+    // Taking a title off the list deletes its places to resume. Where they are still there, the title left the library.
+    if (removeUnfinishedRowsOf(history, imdbId) === history) {
+      queues.historyDeletes.change(profileId, (deletes) => queueHistoryDelete(deletes, { imdbId, at }));
+    } else queues.libraryDeletes.change(profileId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
+  }
+}
