@@ -4,7 +4,7 @@ import { guestSession } from '#/core/session/guestSession';
 import { setRootBackground } from '#/platform/device/screen';
 import { onBackPress } from '#/platform/input/back';
 import { mountRoot } from '#/platform/root';
-import { goBackOneScreen } from '#/ui/navigation/navigationRef';
+import { answerBack } from '#/ui/navigation/back';
 import { THEME_CATALOG } from '#/ui/theme/palettes';
 import { App } from './App';
 import { fetchScreen } from './navigation/screens';
@@ -16,7 +16,7 @@ export function startApp(): void {
   installCrashReporter();
   void flushPendingNativeCrashes();
   setRootBackground(THEME_CATALOG.nimbo.background0);
-  // First to listen and so last to be asked, after whatever is open above the screens.
-  onBackPress(goBackOneScreen);
+  // First to listen and so last to be asked, after dialogs.
+  onBackPress(answerBack);
   mountRoot(App);
 }

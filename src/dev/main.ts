@@ -3,8 +3,10 @@ import '#/ui/layout/GlobalTextDefaults';
 import '#/ui/layout/tabletUiScale';
 
 import { type ComponentType, createElement } from 'react';
+import { onBackPress } from '#/platform/input/back';
 import { mountRoot } from '#/platform/root';
 import { openStore } from '#/platform/storage/store';
+import { closeTopOverlay } from '#/ui/overlay/overlayStack';
 
 interface PageProps {
   /** The rest of the address, such as `&theme=ember`. */
@@ -23,6 +25,7 @@ for (const [file, load] of Object.entries(import.meta.glob('./**/*Page.tsx'))) {
   pages[first.toLowerCase() + rest] = load as LoadPage;
 }
 
+onBackPress(closeTopOverlay);
 await openStore();
 const query = new URLSearchParams(location.search);
 const load = pages[query.get('page') ?? ''];

@@ -8,7 +8,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { LogOut } from '#/ui/icons/icons';
 import { applyBaseOrientation, lockPlayerOrientation } from '#/ui/layout/deviceOrientation';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { useBackStep } from '#/ui/navigation/useBackStep';
 import { episodeRouteKey, routesForEpisodeSwitch } from './episodes/episodeSwitch';
 import { playsWithParty } from './party/partyRole';
 import type { Playback } from './playback';
@@ -77,7 +77,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     navigation.dispatch(CommonActions.reset({ ...state, ...next }));
   }
 
-  useHardwareBackGoBack({ has: () => true, run: requestClose });
+  useBackStep({ has: () => true, run: requestClose });
 
   return {
     requestClose,

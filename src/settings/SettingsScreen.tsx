@@ -12,7 +12,7 @@ import { ChevronLeft } from '#/ui/icons/icons';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { useRootNavigation } from '#/ui/navigation/routes';
-import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
+import { useBackStep } from '#/ui/navigation/useBackStep';
 import { DetailFooter } from '#/ui/settingRows/detailParts';
 import { Row } from '#/ui/settingRows/Row';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
@@ -45,7 +45,7 @@ export function SettingsScreen() {
 
   const stepBack = () => (connection ? setConnection(null) : setPage(null));
   const hasPage = page !== null;
-  useTopLevelBack('Settings', { has: () => hasPage, run: stepBack });
+  useBackStep({ has: () => hasPage, run: stepBack });
   const pageView = useRef<ComponentRef<typeof View>>(null);
   useLayoutEffect(() => (hasPage ? borrowFocus(pageView.current) : undefined), [hasPage]);
 

@@ -99,6 +99,22 @@ test('back leads over Home, asks once and then leaves the app', async ({ page })
   await expect(page).toHaveURL('about:blank');
 });
 
+test('Escape closes what is open and leaves no tab, and a guest comes back from the way to an account', async ({
+  page,
+}) => {
+  await enterAsGuest(page);
+  await tab(page, 'Settings').click();
+  for (const leave of [() => page.keyboard.press('Escape'), () => page.goBack()]) {
+    await page.getByRole('button', { name: /^Sign In/ }).click();
+    await expect(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible();
+    await leave();
+    await isShown(page, 'Settings');
+  }
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: /^Sign In/ }).click();
+  await expect(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible();
+});
+
 test('the brand covers the start until the first screen can be drawn', async ({ page }) => {
   await enterAsGuest(page);
   await isShown(page, 'Home');
@@ -138,7 +154,7 @@ test('back counts from the very moment in which a screen is seen', async ({ page
     const watch = new MutationObserver(() => {
       if (!document.querySelector('[role=tab][aria-label=Library][aria-selected=true]')) return;
       watch.disconnect();
-      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+      history.back();
       document.body.dataset.pressed = 'yes';
     });
     watch.observe(document, { subtree: true, childList: true });

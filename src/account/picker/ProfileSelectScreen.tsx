@@ -9,7 +9,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { CloudOff, LogOut, Pencil, Plus, RefreshCw, Shield, TriangleAlert } from '#/ui/icons/icons';
 import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useProfiles } from '../ProfileProvider';
@@ -80,7 +80,7 @@ export function ProfileSelectScreen() {
   }, [picker]);
 
   const closeManaged = () => (wasManageOpened ? setManageOpened(false) : navigation.goBack());
-  useHardwareBackGoBack({
+  useBackStep({
     has: () => edited !== null || wasManageOpened,
     run: () => (edited ? setEdited(null) : setManageOpened(false)),
   });

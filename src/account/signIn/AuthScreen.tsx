@@ -11,7 +11,7 @@ import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { Mail, User } from '#/ui/icons/icons';
 import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { authErrorMessage } from '../failureText';
@@ -35,7 +35,7 @@ export function AuthScreen() {
     setNewAccount(!isNewAccount);
     setError(undefined);
   };
-  useHardwareBackGoBack({ has: () => isNewAccount !== opensOnNewAccount, run: switchMode });
+  useBackStep({ has: () => isNewAccount !== opensOnNewAccount, run: switchMode });
 
   const enter = (name: RootRoute) => navigation.reset({ index: 0, routes: [{ name }] });
   const typed = (field: keyof AuthForm) => ({

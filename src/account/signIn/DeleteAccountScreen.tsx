@@ -7,7 +7,6 @@ import { t } from '#/i18n/messages';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { ShieldAlert, Trash2 } from '#/ui/icons/icons';
 import { BackButton } from '#/ui/navigation/BackButton';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -24,7 +23,6 @@ export function DeleteAccountScreen() {
   const [confirmation, setConfirmation] = useState('');
   const [isDeleting, setDeleting] = useState(false);
   const [error, setError] = useState<string>();
-  useHardwareBackGoBack();
 
   const isConfirmed = confirmation.trim().toUpperCase() === CONFIRMATION;
 

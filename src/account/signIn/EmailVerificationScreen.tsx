@@ -11,7 +11,7 @@ import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { LogOut, Mail, RefreshCw } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { useBackStep } from '#/ui/navigation/useBackStep';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { accountFailureText } from '../failureText';
@@ -58,7 +58,7 @@ export function EmailVerificationScreen() {
   const { showDialog } = useDialog();
   // The way back leads to the sign-in screen. It ends the session and drops what a guest brought along, so it asks.
   const question = { title: t('Use another account'), message: t('Are you sure you want to sign out?'), icon: LogOut };
-  useHardwareBackGoBack({
+  useBackStep({
     has: () => true,
     run: () => showDialog(confirmation(question, t('Sign out'), () => void logout())),
   });

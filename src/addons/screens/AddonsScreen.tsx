@@ -8,7 +8,6 @@ import { Info, Package } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
 import { useRouteParams } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useAddons } from '../AddonProvider';
@@ -48,7 +47,6 @@ export function AddonsScreen() {
   const list = useInstalledList();
   const [opened, setOpened] = useState<'menu' | 'import' | 'export'>();
   const close = () => setOpened(undefined);
-  useHardwareBackGoBack();
 
   const column = [styles.column, isTablet && styles.tabletColumn];
   const { consents } = adding;

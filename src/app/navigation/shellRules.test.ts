@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { chainRoutesToDrop, LONGEST_CHAIN } from '#/ui/navigation/browseChain';
-import { decideTopLevelBack, type TopLevelBack } from '#/ui/navigation/topLevelBackPolicy';
 import { decideFirstRoute, type SessionState } from './firstRoute';
 
 const user = { id: 'a', email: 'a@kinzo.test', username: 'a', emailVerified: true };
@@ -17,27 +16,6 @@ test.each<[string, Partial<SessionState>, string | undefined]>([
 ])('the app opens: %s', (_case, session, route) => {
   const usual = { user, isGuest: false, isSessionLoading: false, hasActiveProfile: true, areProfilesReady: true };
   expect(decideFirstRoute({ ...usual, ...session })).toBe(route);
-});
-
-test.each<[string, Partial<TopLevelBack>, string]>([
-  ['what lies over the tab goes first', { overlayOpen: true, hasInnerStep: true, tab: 'Search' }, 'closeOverlay'],
-  ['then the tab’s own step', { hasInnerStep: true, tab: 'Search' }, 'innerStep'],
-  ['then Home', { tab: 'Search', armedAt: 9000 }, 'goHome'],
-  ['a screen beneath the tabs', { rootCanGoBack: true, armedAt: 9000 }, 'passThrough'],
-  ['a first press', {}, 'armExit'],
-  ['a second one in time', { armedAt: 8000 }, 'exit'],
-  ['a second one too late', { armedAt: 7999 }, 'armExit'],
-  ['a clock that was set back', { armedAt: 10_001 }, 'armExit'],
-])('back: %s', (_case, press, action) => {
-  const usual = {
-    overlayOpen: false,
-    hasInnerStep: false,
-    tab: 'Home',
-    rootCanGoBack: false,
-    armedAt: null,
-    now: 10_000,
-  };
-  expect(decideTopLevelBack({ ...usual, ...press })).toEqual({ action, armedAt: action === 'armExit' ? 10_000 : null });
 });
 
 test('only the oldest pages of the latest walk are given up', () => {

@@ -8,7 +8,6 @@ import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { CalendarDays, List } from '#/ui/icons/icons';
 import { NimboSwap } from '#/ui/motion/NimboSwap';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
-import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
@@ -35,7 +34,6 @@ const countOf = (days: readonly AgendaDay[]) => days.reduce((sum, { rows }) => s
 
 /** The fourth tab: when the episodes of the profile's series come out. */
 export function CalendarScreen() {
-  useTopLevelBack('Calendar');
   return <Releases key={useAudience()} />;
 }
 

@@ -3,7 +3,6 @@ import { useNetworkStatus } from '#/core/useNetworkStatus';
 import { useDownloadsStore } from '#/downloads/DownloadProvider';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { useRootNavigation } from '#/ui/navigation/routes';
-import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
 import { ContinueFeedProvider, useContinueFeed } from './continue/useContinueFeed';
 import { HomePhone } from './HomePhone';
 import { HomeFailure, HomeSkeleton, HomeWithoutAddons } from './HomeStates';
@@ -15,7 +14,6 @@ import { useHomeData } from './useHomeData';
 
 /** The first tab: what to watch now. */
 export function HomeScreen() {
-  useTopLevelBack('Home');
   return (
     <>
       <HomeContent />

@@ -15,7 +15,6 @@ import { ArrowDownUp, Film, Layers } from '#/ui/icons/icons';
 import type { CardSize } from '#/ui/layout/cardShape';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { useRouteParams } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { colors } from '#/ui/theme/colors';
 import { FestiveScope } from '#/ui/winter/FestiveScope';
 import { CardGrid } from '../CardGrid';
@@ -28,7 +27,6 @@ import { arrangeViewAll, VIEW_ALL_SORTS, VIEW_ALL_TYPES, type ViewAllEntry, type
 
 /** All of one row of the Library tab. It works the row out itself: the tab beneath it is covered and follows no change. */
 export function LibraryRowScreen() {
-  useHardwareBackGoBack();
   const { source, rowId } = useRouteParams<'LibraryRow'>();
   const library = useKinzoLibraryRows();
   const tracker = TRACKER_LIST.find(({ id }) => id === source);

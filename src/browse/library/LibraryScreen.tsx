@@ -6,7 +6,6 @@ import { useTrackers } from '#/library/trackers/TrackerProviders';
 import { isTrackerListed, TRACKER_LIST } from '#/library/trackers/trackerRegistry';
 import { useMediaServers } from '#/mediaservers/useMediaServers';
 import { type PillOption, SegmentedPills } from '#/ui/controls/SegmentedPills';
-import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
 import { FestiveScope } from '#/ui/winter/FestiveScope';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import { Column, Pane, TabHeading } from '../screenParts';
@@ -27,7 +26,6 @@ const OWN = 'kinzo';
 
 /** The third tab: what a profile has saved and watched, here and elsewhere. */
 export function LibraryScreen() {
-  useTopLevelBack('Library');
   return <Sources key={useAudience()} />;
 }
 

@@ -8,7 +8,6 @@ import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { BarChart3 } from '#/ui/icons/icons';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { backendReads, type InsightsRange } from '../backendReads';
@@ -21,7 +20,6 @@ import { PausedShows, TopShelf } from './TitleCards';
 
 /** What the profile watched, and when. Another profile starts with nothing, and gets no answer that was meant for the last. */
 export function AnalyticsScreen() {
-  useHardwareBackGoBack();
   return <Recap key={useAudience()} />;
 }
 

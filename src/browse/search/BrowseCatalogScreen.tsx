@@ -3,7 +3,6 @@ import { t } from '#/i18n/messages';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { Film, Layers } from '#/ui/icons/icons';
 import { useRouteParams } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { BackHeading, Column } from '../screenParts';
 import { BrowseFilters } from './BrowseFilters';
 import { TitleGrid, TitleGridSkeleton } from './TitleGrid';
@@ -11,7 +10,6 @@ import { type CatalogBrowse, useCatalogBrowse } from './useCatalogBrowse';
 
 /** All of one catalogue, from a row of Home. */
 export function BrowseCatalogScreen() {
-  useHardwareBackGoBack();
   const { title, rowKey = '', genre = '' } = useRouteParams<'BrowseCatalog'>();
   const browse = useCatalogBrowse('catalog', { rowKey, genre });
   return (

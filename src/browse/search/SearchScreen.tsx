@@ -5,7 +5,7 @@ import { searchCatalogs } from '#/addons/catalogs/catalogRowService';
 import { systemClock } from '#/core/clock';
 import { t } from '#/i18n/messages';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
-import { useTopLevelBack } from '#/ui/navigation/useHardwareBack';
+import { useBackStep } from '#/ui/navigation/useBackStep';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useSnowScroll, WinterSnow } from '#/ui/winter/WinterSnow';
 import { Column, Pane, TabHeading } from '../screenParts';
@@ -35,7 +35,7 @@ function Discover() {
   const [kindsHeight, setKindsHeight] = useState(56);
 
   useEffect(() => search.end, [search]);
-  useTopLevelBack('Search', {
+  useBackStep({
     has: () => search.store.getState().text !== '',
     run() {
       search.clear();

@@ -13,7 +13,7 @@ import { NimboAurora } from '#/ui/motion/NimboAurora';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
 import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack, useTrimBrowseChain } from '#/ui/navigation/useHardwareBack';
+import { useTrimBrowseChain } from '#/ui/navigation/useTrimBrowseChain';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { DetailsNotice } from '../DetailsNotice';
@@ -30,7 +30,6 @@ export function PersonScreen() {
   const styles = useThemedStyles(themedStyles);
   const { id } = useRouteParams<'Person'>();
   const person = useLoaded(String(id), (key) => catalogService.getPerson(Number(key)));
-  useHardwareBackGoBack();
   useTrimBrowseChain();
   return (
     <View style={styles.screen}>

@@ -6,7 +6,7 @@ import { keyValueStorage } from '#/core/storage';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { Film } from '#/ui/icons/icons';
 import { type MetadataRouteParams, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack, useTrimBrowseChain } from '#/ui/navigation/useHardwareBack';
+import { useTrimBrowseChain } from '#/ui/navigation/useTrimBrowseChain';
 import { FestiveScope } from '#/ui/winter/FestiveScope';
 import { loadDetailsExtra } from '../about/loadDetailsExtra';
 import { DetailsNotice } from '../DetailsNotice';
@@ -21,7 +21,6 @@ const LONGEST_TRANSITION_MS = 400;
 /** A title's page. Nothing of one title outlives a change to another. */
 export function MetadataScreen() {
   const params = useRouteParams<'Metadata'>();
-  useHardwareBackGoBack();
   useTrimBrowseChain();
   return <Title key={`${params.type}:${params.id}`} route={params} />;
 }

@@ -7,7 +7,6 @@ import { EmptyList } from '#/ui/controls/EmptyList';
 import { DownloadCloud } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useDownloads } from '../DownloadProvider';
@@ -35,7 +34,6 @@ export function DownloadsScreen() {
   const [selectGroups] = useState(createGroupsSelector);
   const groups = useDownloads(selectGroups);
   const summary = useDownloads(({ downloads }) => summaryText(downloads));
-  useHardwareBackGoBack();
   const maxWidth = Math.min(contentMaxWidth, WIDEST_COLUMN);
 
   return (

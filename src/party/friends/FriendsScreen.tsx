@@ -12,7 +12,6 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { KinzoActionSheet } from '#/ui/dialogs/KinzoActionSheet';
 import { Lock, UserPlus } from '#/ui/icons/icons';
 import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PartyHeader } from '../controls/PartyHeader';
@@ -33,7 +32,6 @@ export function FriendsScreen() {
   const insets = useSafeAreaInsets();
   const navigation = useRootNavigation();
   const user = useAuth((auth) => (auth.isGuest ? null : auth.user));
-  useHardwareBackGoBack();
   return (
     <View style={[shared.screen, { paddingTop: insets.top }]}>
       <PartyHeader title={t('Friends')} onBack={() => navigation.goBack()} />

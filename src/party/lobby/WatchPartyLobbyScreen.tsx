@@ -10,7 +10,6 @@ import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Share2, X } from '#/ui/icons/icons';
 import { TABLET_BREAKPOINT, useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { NimboIn } from '#/ui/motion/NimboIn';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { useKeyboardOverlap } from '#/ui/text/keyboardOverlap';
 import { withAlpha } from '#/ui/theme/colors';
 import { spacing } from '#/ui/theme/layoutTokens';
@@ -39,7 +38,6 @@ export function WatchPartyLobbyScreen() {
   const { width, height } = useResponsiveLayout();
   // On a phone held sideways the header would leave the tabs no room beneath it.
   const isLow = height < TABLET_BREAKPOINT && width > height;
-  useHardwareBackGoBack();
 
   return (
     <View ref={screen} style={[shared.screen, { paddingTop: insets.top, paddingBottom: keyboard || insets.bottom }]}>

@@ -4,7 +4,7 @@ import { t } from '#/i18n/messages';
 import { RoundButton } from '#/ui/form/RoundButton';
 import { LogOut } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
+import { useBackStep } from '#/ui/navigation/useBackStep';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PartyHeader } from '../controls/PartyHeader';
 import { partyStyles } from '../controls/partyStyles';
@@ -23,7 +23,7 @@ export function WatchPartyScreen() {
   const leaveRoom = useWatchParty((party) => party.leaveRoom);
   const entry = usePartyEntry();
   const isWaiting = !isInParty && entry.stage === 'awaiting-approval';
-  useHardwareBackGoBack({ has: () => isWaiting, run: entry.cancelPendingJoin });
+  useBackStep({ has: () => isWaiting, run: entry.cancelPendingJoin });
 
   return (
     <View style={[shared.screen, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>

@@ -1,12 +1,14 @@
 import { flushEffects } from '#/platform/root';
 import type { Unsubscribe } from '#/platform/subscription';
 
-type BackListener = () => boolean;
+/** The back button may also lead out of the page. Escape does not. */
+export type BackPress = 'button' | 'escape';
+type BackListener = (press: BackPress) => boolean;
 const listeners: BackListener[] = [];
 
 /** Asked newest first; `true` means that the press is dealt with and nobody else is asked. */
 export function onBackPress(listener: BackListener): Unsubscribe {
-  const own: BackListener = () => listener();
+  const own: BackListener = (press) => listener(press);
   listeners.push(own);
   return () => {
     const index = listeners.indexOf(own);
@@ -14,13 +16,13 @@ export function onBackPress(listener: BackListener): Unsubscribe {
   };
 }
 
-/** A press of the device's back button. Answers whether anyone dealt with it. */
-export function pressBack(): boolean {
+/** Answers whether anyone dealt with the press. */
+function pressBack(press: BackPress): boolean {
   // On a busy device a press can overtake the effect in which a new screen or dialog begins to listen.
   flushEffects();
   return [...listeners].reverse().some((listener) => {
     try {
-      return listener();
+      return listener(press);
     } catch (error) {
       console.warn('[back] a listener failed:', error instanceof Error ? error.message : 'unknown');
       return false;
@@ -48,7 +50,7 @@ function onHistoryMove(): void {
   const presses = guards - readGuards();
   guards = readGuards();
   for (let press = 0; press < presses; press++) {
-    if (pressBack()) continue;
+    if (pressBack('button')) continue;
     // Nobody wants it, so the user leaves. Where the page is the tab's first, the browser stays, and a touch or key
     // lays the guards again.
     history.go(-guards - 1);
@@ -66,8 +68,7 @@ if (typeof window !== 'undefined') {
     'keydown',
     (event) => {
       layGuards();
-      // Escape goes back as well, but never out of the page.
-      if (event.key === 'Escape' && !event.repeat && !event.isComposing) pressBack();
+      if (event.key === 'Escape' && !event.repeat && !event.isComposing) pressBack('escape');
     },
     true,
   );

@@ -6,7 +6,6 @@ import { openLink } from '#/platform/links';
 import { p2pService } from '#/sources/p2p/p2pService';
 import { ExternalLink } from '#/ui/icons/icons';
 import { BackButton } from '#/ui/navigation/BackButton';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { settingsColumn } from '../settingsColumn';
@@ -16,7 +15,6 @@ import { licenseEntries, licenseTextLinks } from './licenses';
 const open = (address: string) => openLink(address).catch(() => {});
 
 export function LicensesScreen() {
-  useHardwareBackGoBack();
   const styles = useThemedStyles(themedStyles);
   const { primary, textSecondary } = useThemeColors();
   const { top, bottom } = useSafeAreaInsets();

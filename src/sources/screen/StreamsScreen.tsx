@@ -9,7 +9,6 @@ import { PlayerLoadingOverlay } from '#/playback/loading/PlayerLoadingOverlay';
 import { ArrowLeft } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { withAlpha } from '#/ui/theme/colors';
 import { GLASS } from '#/ui/theme/glassTokens';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -41,7 +40,6 @@ export function StreamsScreen({ party }: { party: PartyPresence }) {
   const pick = useP2pPick();
   const streams = useStreams(params, scan, pick, party);
   const isCovered = useStoreInSight(streams.store, showsCover);
-  useHardwareBackGoBack();
   useKidContentGuard(params.id, params.type);
 
   const header: TitleHeader = {

@@ -16,7 +16,6 @@ import { KinzoOptionSheet } from '#/ui/dialogs/KinzoOptionSheet';
 import { ChevronRight } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
-import { useHardwareBackGoBack } from '#/ui/navigation/useHardwareBack';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -49,7 +48,6 @@ export function SubtitleSettingsScreen() {
   const { style: stored, layout, setStyle, setLayout, reset } = usePhoneSubtitle();
   const [draft] = useState(createSubtitleDraftStore);
   const [dragged, setDragged] = useState<Partial<SubtitleStyle>>();
-  useHardwareBackGoBack();
 
   const style = { ...stored, ...dragged };
   const column = { width: isTablet ? Math.min(width, TABLET_WIDTH) : width, alignSelf: 'center' } as const;

@@ -25,10 +25,3 @@ export function resetToAuth(): void {
   const routes = navigationRef.isReady() ? navigationRef.getRootState()?.routes : undefined;
   if (routes?.length !== 1 || routes[0]?.name !== 'Auth') resetTo('Auth');
 }
-
-/** What the back button does when no screen has its own idea. Answers whether there was a screen to go back to. */
-export function goBackOneScreen(): boolean {
-  if (!navigationRef.isReady() || !navigationRef.canGoBack()) return false;
-  navigationRef.goBack();
-  return true;
-}

@@ -14,7 +14,6 @@ export function OverlayProvider({ children }: { children: ReactNode }) {
   const layers = useStore(stack, (state) => state.layers);
   const { sources } = sourcesOf(layers);
 
-  // Before the effects of the screens inside: the back button asks the newest listener first, and they come later.
   useLayoutEffect(() => showStack(stack), [stack]);
 
   return (

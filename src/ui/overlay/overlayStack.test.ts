@@ -1,5 +1,4 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { pressBack } from '#/platform/input/back';
 import { backdropSources } from './backdropSources';
 import {
   backdropSourceOnTop,
@@ -58,7 +57,7 @@ describe('the stack', () => {
     for (const { id } of stack.getState().layers) stack.getState().remove(id);
   });
 
-  it('closes what opened last, wherever it was registered, and leaves the back button to others when nothing is open', () => {
+  it('closes what opened last, wherever it was registered', () => {
     const closed: string[] = [];
     const { set, remove } = stack.getState();
     const closable = (name: string) => ({ ...content, onRequestClose: () => closed.push(name) });
@@ -66,11 +65,11 @@ describe('the stack', () => {
     set(2, closable('second'));
     set(1, { ...content, shown: false });
     set(1, closable('first, opened again'));
-    expect([pressBack(), closed.pop()]).toEqual([true, 'first, opened again']);
+    expect([closeTopOverlay(), closed.pop()]).toEqual([true, 'first, opened again']);
     remove(1);
     expect([closeTopOverlay(), closed.pop()]).toEqual([true, 'second']);
     set(2, { ...content, shown: false });
-    expect([hasOpenOverlay(), closeTopOverlay(), pressBack()]).toEqual([false, false, false]);
+    expect([hasOpenOverlay(), closeTopOverlay()]).toEqual([false, false]);
   });
 
   it('redraws only for a change', () => {
@@ -86,7 +85,7 @@ describe('the stack', () => {
     stack.getState().set(1, { ...content, onRequestClose: () => {} });
     expect(backdropSourceOnTop()).toBe('kinzo-overlay-1');
     hide();
-    expect([pressBack(), hasOpenOverlay(), backdropSourceOnTop()]).toEqual([false, false, 'kinzo-blur-source']);
+    expect([closeTopOverlay(), backdropSourceOnTop()]).toEqual([false, 'kinzo-blur-source']);
     hide = showStack(stack);
   });
 });

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { onBackPress } from '#/platform/input/back';
 import type { Unsubscribe } from '#/platform/subscription';
 import { backdropSources } from './backdropSources';
 
@@ -63,17 +62,15 @@ export function sourcesOf(layers: readonly OverlayLayer[]) {
   return backdropSources(layers, BLUR_SOURCE_ID, overlaySourceId, (id) => !leaving.has(id));
 }
 
-/** The stack that is on screen. Handlers of the back button ask it without being part of its tree. */
+/** The stack that is on screen, for what asks it without being part of its tree. */
 let shownStack: OverlayStack | undefined;
 
 const closableLayers = () => shownStack?.getState().layers.filter((layer) => layer.onRequestClose) ?? [];
 
-/** Makes this stack the one that the back button and the functions below mean. */
+/** Makes this stack the one that the functions below mean. */
 export function showStack(stack: OverlayStack): Unsubscribe {
   shownStack = stack;
-  const endBack = onBackPress(closeTopOverlay);
   return () => {
-    endBack();
     if (shownStack === stack) shownStack = undefined;
   };
 }

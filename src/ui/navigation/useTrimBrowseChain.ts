@@ -1,0 +1,21 @@
+import { CommonActions, useNavigation } from '@react-navigation/native';
+import { useEffect } from 'react';
+import { chainRoutesToDrop } from './browseChain';
+import type { RootNavigation } from './routes';
+
+/** For screens that lead from one to the next without an end. */
+export function useTrimBrowseChain(): void {
+  const navigation = useNavigation<RootNavigation>();
+  useEffect(
+    () =>
+      navigation.addListener('transitionEnd', ({ data }) => {
+        if (data.closing) return;
+        const state = navigation.getState();
+        const dropped = chainRoutesToDrop(state.routes);
+        if (dropped.length === 0) return;
+        const routes = state.routes.filter((route) => !dropped.includes(route.key));
+        navigation.dispatch(CommonActions.reset({ ...state, routes, index: routes.length - 1 }));
+      }),
+    [navigation],
+  );
+}
