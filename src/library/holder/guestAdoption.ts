@@ -20,8 +20,9 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
   const watchedAt = newestActivityByTitle(history);
   for (const { imdbId, dismissedAt: at } of cwDismissals) {
     if ((watchedAt.get(imdbId) ?? 0) > (timeOf(at) ?? 0)) continue;
-    // Taking a title off the list deletes its places to resume. Where they are still there, the title left the library.
-    if (removeUnfinishedRowsOf(history, imdbId) === history) {
+    // Taking a title off the list deletes its places to resume; with a title that leaves the library they are only hidden.
+    const isInLibrary = library.some((row) => row.imdbId === imdbId && row.isInLibrary !== false);
+    if (isInLibrary && removeUnfinishedRowsOf(history, imdbId) === history) {
       queues.historyDeletes.change(profileId, (deletes) => queueHistoryDelete(deletes, { imdbId, at }));
     } else queues.libraryDeletes.change(profileId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
   }

@@ -57,14 +57,17 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
   const { lists, queues, snapshots, storage, clock } = dependencies;
   const { activeProfileId, push, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
-  /** Saves that the account has not heard of belong to the device's history, whatever became of that. */
-  const unsentRows = (profileId: string): HistoryItem[] =>
-    Object.values(queues.history.read(profileId))
-      .filter(isPushableHistoryItem)
-      .map(({ updateSource: _, ...row }) => row);
+  const withoutRemovedRows = (profileId: string, rows: readonly HistoryItem[]) =>
+    withoutPendingDeletes(rows.map(withoutNullEpisode), queues.historyDeletes.read(profileId));
 
-  const withoutRemovedRows = (profileId: string, accountRows: readonly HistoryItem[]) =>
-    withoutPendingDeletes(accountRows.map(withoutNullEpisode), queues.historyDeletes.read(profileId));
+  /** Saves that the account has not heard of belong to the device's history, unless they were taken out since. */
+  const unsentRows = (profileId: string): readonly HistoryItem[] =>
+    withoutRemovedRows(
+      profileId,
+      Object.values(queues.history.read(profileId))
+        .filter(isPushableHistoryItem)
+        .map(({ updateSource: _, ...row }) => row),
+    );
 
   /**
    * Titles that were taken out here stay out while the account does not know it, and so they do in an answer that is older

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { Sessions } from '../../../backend/accounts/sessions';
 import { createLiveSockets } from '../../../backend/sync/liveSockets';
 import { syncSocketTo } from './syncSocket';
@@ -28,14 +28,14 @@ test('a socket tells once how it ended: refused, lost, or not to be had', async 
     return syncSocketTo(to)({ token, deviceId: 'phone' }, listeners, (wasRefused) => ends.push(wasRefused));
   };
   open('old');
-  await vi.waitFor(() => expect(ends).toEqual([true]));
+  await expect.poll(() => ends).toEqual([true]);
   const socket = open('good');
-  await vi.waitFor(() => expect(socket.isConnected()).toBe(true));
+  await expect.poll(socket.isConnected).toBe(true);
   sockets.send('account', 'news', 'something');
-  await vi.waitFor(() => expect(heard).toEqual(['connect', 'something']));
+  await expect.poll(() => heard).toEqual(['connect', 'something']);
   sockets.drop();
-  await vi.waitFor(() => expect(ends).toEqual([true, false]));
+  await expect.poll(() => ends).toEqual([true, false]);
   expect(socket.isConnected()).toBe(false);
   open('good', 'http://127.0.0.1:1');
-  await vi.waitFor(() => expect(ends).toEqual([true, false, false]));
+  await expect.poll(() => ends).toEqual([true, false, false]);
 });
