@@ -10,7 +10,7 @@ import { checkNode, installPackages, requirePrograms, root } from './prepare.mjs
 
 checkNode();
 installPackages();
-requirePrograms(['chromium', 'ffmpeg']);
+await requirePrograms(['chromium', 'ffmpeg']);
 // Some measures use the pages for developers; the app's own page is the same with and without them.
 process.env.KINZO_DEV_PAGES = '1';
 const { chromium } = await import('@playwright/test');

@@ -7,7 +7,7 @@ import { findProgram } from '../server/findProgram.mjs';
 import { buildPage } from './build.mjs';
 import { requirePrograms, root } from './prepare.mjs';
 
-requirePrograms(['chromium', 'ffmpeg']);
+await requirePrograms(['chromium', 'ffmpeg']);
 process.env.KINZO_DEV_PAGES = '1';
 const dist = mkdtempSync(join(tmpdir(), 'kinzo-page-'));
 let status = 1;

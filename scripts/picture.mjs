@@ -8,7 +8,7 @@ import { buildPage } from './build.mjs';
 import { requirePrograms, root } from './prepare.mjs';
 import { startServices } from './services.mjs';
 
-requirePrograms(['chromium', 'ffmpeg']);
+await requirePrograms(['chromium', 'ffmpeg']);
 const { chromium } = await import('@playwright/test');
 const home = mkdtempSync(join(tmpdir(), 'kinzo-picture-'));
 const dist = join(home, 'page');

@@ -1,6 +1,6 @@
 // Makes a fresh clone ready: the right Node, the npm packages, and the programs that are no npm packages.
 // It must run on any Node that a user may have, so it uses nothing newer than the language of Node 12.
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -40,23 +40,44 @@ export function installPackages() {
   writeFileSync(mark, lock);
 }
 
-/** Finds the programs, installs Debian's packages of the missing ones where that is possible, and else names them. */
-export function requirePrograms(programs) {
-  const missing = () => programs.filter((program) => !findProgram(program));
-  const isDebianRoot = process.getuid && process.getuid() === 0 && existsSync('/etc/debian_version');
-  if (missing().length > 0 && isDebianRoot) {
-    console.log(`Installing ${missing().join(' and ')} ...`);
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    try {
-      execFileSync('apt-get', ['update', '-qq'], { stdio: 'ignore', env });
-      execFileSync('apt-get', ['install', '-y', '-qq', ...missing()], { stdio: 'ignore', env });
-    } catch {
-      // Whatever is still missing is named below.
-    }
-  }
-  const names = missing();
+const isMissing = (program) => !findProgram(program);
+const isRoot = process.getuid && process.getuid() === 0;
+const isDebian = existsSync('/etc/debian_version');
+
+/** Installs Debian's packages of the missing programs, where that is possible. What fails is missing afterwards. */
+export async function installPrograms(programs) {
+  // One that its setting names would not be looked for on the PATH.
+  const names = programs.filter((program) => isMissing(program) && !process.env[PROGRAMS[program].setting]);
+  if (names.length === 0 || !isRoot || !isDebian) return;
+  console.log(`Installing ${names.join(' and ')} ...`);
+  const aptGet = (...args) =>
+    new Promise((resolve) => {
+      // A machine that has just been set up is often busy with its own updates, and one without a network must start too.
+      const patience = ['-o', 'DPkg::Lock::Timeout=60', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
+      const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+      spawn('apt-get', ['-qq', ...patience, ...args], { stdio: 'ignore', env })
+        .on('error', resolve)
+        .on('exit', resolve);
+    });
+  // The lists of one broken source must not stand in the way of the others.
+  await aptGet('update');
+  await aptGet('install', '-y', ...names);
+}
+
+export async function requirePrograms(programs) {
+  await installPrograms(programs);
+  const names = programs.filter(isMissing);
   if (names.length > 0) {
     const settings = names.map((name) => PROGRAMS[name].setting).join(' and ');
     giveUp(`Please install ${names.join(' and ')}, or say where it is in ${settings}.`);
   }
+}
+
+/** Why films don't play, and what the user can type against it; null when they do. */
+export function describeMissingFfmpeg() {
+  if (!isMissing('ffmpeg')) return null;
+  if (process.env.FFMPEG) return `There is no ffmpeg at ${process.env.FFMPEG}, where the setting FFMPEG looks for it.`;
+  const commands = { darwin: 'brew install ffmpeg', win32: 'winget install ffmpeg' };
+  const command = isDebian ? `${isRoot ? '' : 'sudo '}apt install ffmpeg` : commands[process.platform];
+  return `ffmpeg is missing, and most films need it. Install it${command ? `: ${command}` : " with your system's packages."}`;
 }

@@ -1,53 +1,59 @@
 // Builds the page, starts everything that Kinzo consists of, and ends all of it on Ctrl-C.
 
-import { findProgram } from '../server/findProgram.mjs';
 import { buildPage } from './build.mjs';
-import { giveUp } from './prepare.mjs';
+import { describeMissingFfmpeg, giveUp } from './prepare.mjs';
 import { startServices } from './services.mjs';
 
 const USUAL_PORT = process.env.KINZO_PORT || '4100';
 
-// Ctrl-C may come while something is still starting.
-const ending = new AbortController();
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
+/** `programs` settles when what could be installed is there. */
+export async function run(programs) {
+  // Ctrl-C may come while something is still starting.
+  const ending = new AbortController();
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
 
-const isLive = process.argv.includes('--live');
-const hasSamples = process.env.KINZO_SAMPLES !== 'off';
+  const isLive = process.argv.includes('--live');
+  const hasSamples = process.env.KINZO_SAMPLES !== 'off';
 
-if (!isLive) {
-  const onBuild = () => console.log('Building the page ...');
-  await buildPage(process.env.KINZO_DIST, onBuild).catch((error) =>
-    giveUp(`The page could not be built.\n${error.message}`),
-  );
-}
-console.log('Starting Kinzo ...');
-const kinzo = await startServices({
-  hasSamples,
-  env: isLive ? { KINZO_LIVE: '1' } : {},
-  signal: ending.signal,
-  log: (name, text) => {
-    for (const line of text.trimEnd().split('\n')) console.log(`[${name}] ${line}`);
-  },
-}).catch((error) => (ending.signal.aborted ? process.exit(0) : giveUp(`Kinzo could not start: ${error.message}.`)));
+  if (!isLive) {
+    const onBuild = () => console.log('Building the page ...');
+    await buildPage(process.env.KINZO_DIST, onBuild).catch((error) =>
+      giveUp(`The page could not be built.\n${error.message}`),
+    );
+  }
+  await programs;
+  console.log('Starting Kinzo ...');
+  const kinzo = await startServices({
+    hasSamples,
+    env: isLive ? { KINZO_LIVE: '1' } : {},
+    signal: ending.signal,
+    log: (name, text) => {
+      for (const line of text.trimEnd().split('\n')) console.log(`[${name}] ${line}`);
+    },
+  }).catch((error) => (ending.signal.aborted ? process.exit(0) : giveUp(`Kinzo could not start: ${error.message}.`)));
 
-console.log(`\n  Open ${kinzo.app} in your browser.\n`);
-console.log(
-  hasSamples
-    ? `  It shows sample films; more sample add-ons are listed at ${kinzo.samples}. KINZO_SAMPLES=off shows real ones.`
-    : '  It asks the public services; add your own add-ons and servers in Settings.',
-);
-if (!process.env.API_BASE_URL) {
-  console.log(`  Accounts stay on this computer (${kinzo.backend}). No mail is sent: sign-up codes are printed here.`);
-}
-if (!kinzo.app.endsWith(`:${USUAL_PORT}`)) {
+  const missing = describeMissingFfmpeg();
+  if (missing) console.log(`\n  ${missing}`);
+  console.log(`\n  Open ${kinzo.app} in your browser.\n`);
   console.log(
-    `  Port ${USUAL_PORT} is taken. What you saved in the browser belongs to that address and is not seen here.`,
+    hasSamples
+      ? `  It shows sample films; more sample add-ons are listed at ${kinzo.samples}. KINZO_SAMPLES=off shows real ones.`
+      : '  It asks the public services; add your own add-ons and servers in Settings.',
   );
-}
-if (!findProgram('ffmpeg')) console.log('  Without ffmpeg, only films that the browser itself can play will play.');
-console.log('  Ctrl-C ends all of it.');
+  if (!process.env.API_BASE_URL) {
+    console.log(
+      `  Accounts stay on this computer (${kinzo.backend}). No mail is sent: sign-up codes are printed here.`,
+    );
+  }
+  if (!kinzo.app.endsWith(`:${USUAL_PORT}`)) {
+    console.log(
+      `  Port ${USUAL_PORT} is taken. What you saved in the browser belongs to that address and is not seen here.`,
+    );
+  }
+  console.log('  Ctrl-C ends all of it.');
 
-const lost = await kinzo.ended;
-if (!ending.signal.aborted) console.error(`${lost.name} ended unexpectedly (${lost.code}).`);
-await kinzo.stop();
-process.exit(ending.signal.aborted ? 0 : 1);
+  const lost = await kinzo.ended;
+  if (!ending.signal.aborted) console.error(`${lost.name} ended unexpectedly (${lost.code}).`);
+  await kinzo.stop();
+  process.exit(ending.signal.aborted ? 0 : 1);
+}

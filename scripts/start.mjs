@@ -1,6 +1,8 @@
 // This file and prepare.mjs run on any Node, to say so when it is too old. What needs a newer one is loaded after that.
-import { checkNode, installPackages } from './prepare.mjs';
+import { checkNode, installPackages, installPrograms } from './prepare.mjs';
 
 checkNode();
+// Debian's packages come in while npm installs its own and the page is built.
+const programs = installPrograms(['ffmpeg']);
 installPackages();
-import('./run.mjs');
+import('./run.mjs').then(({ run }) => run(programs));

@@ -6,7 +6,7 @@ import { checkNode, installPackages, requirePrograms, root } from './prepare.mjs
 
 checkNode();
 installPackages();
-requirePrograms(['chromium', 'ffmpeg']);
+requirePrograms(['chromium', 'ffmpeg']).then(runAll);
 
 const env = { KINZO_WORKERS: String(Math.max(2, availableParallelism() - 2)), ...process.env };
 
@@ -23,11 +23,13 @@ function run(name, command, args) {
 }
 
 const bin = (name) => join(root, 'node_modules', '.bin', name);
-const quick = [
-  run('types', bin('tsc'), ['--noEmit']),
-  run('lint', bin('biome'), ['check', '--diagnostic-level=error']),
-  run('texts', process.execPath, ['scripts/text.mjs']),
-  run('unit tests', bin('vitest'), ['run', '--reporter=dot']),
-];
-const isGood = quick.every(Boolean) && run('journeys', process.execPath, ['scripts/journeys.mjs']);
-process.exit(isGood ? 0 : 1);
+function runAll() {
+  const quick = [
+    run('types', bin('tsc'), ['--noEmit']),
+    run('lint', bin('biome'), ['check', '--diagnostic-level=error']),
+    run('texts', process.execPath, ['scripts/text.mjs']),
+    run('unit tests', bin('vitest'), ['run', '--reporter=dot']),
+  ];
+  const isGood = quick.every(Boolean) && run('journeys', process.execPath, ['scripts/journeys.mjs']);
+  process.exit(isGood ? 0 : 1);
+}

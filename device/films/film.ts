@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { findProgram } from '../../server/findProgram.mjs';
 import { headersForOtherHost } from '../outside';
 import { Playlists, withMark } from './playlists/playlists';
 import { TrafficMeter } from './traffic';
@@ -10,6 +11,8 @@ import type { FilmContents, FilmRequest } from './wire';
  * arguments of ffmpeg, which every user of the computer can list.
  */
 export class Film {
+  /** Null where there is none. Each film looks for it anew: it may be installed while Kinzo runs. */
+  readonly ffmpeg = findProgram('ffmpeg') as string | null;
   readonly token = randomBytes(18).toString('base64url');
   readonly traffic = new TrafficMeter();
   readonly source: URL;

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { PassThrough, Readable } from 'node:stream';
 import { type Context, Hono } from 'hono';
-import { findProgram } from '../../server/findProgram.mjs';
 import { sendStream } from '../sendStream';
 import { type ProbeError, probeFilm } from './contents';
 import { readCueTimes } from './cueTimes';
@@ -35,9 +34,6 @@ export interface Films {
 const UNKEPT = { 'cache-control': 'no-store' };
 
 export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
-  const ffmpeg = findProgram('ffmpeg') as string | null;
-  const beside = ffmpeg && join(dirname(ffmpeg), process.platform === 'win32' ? 'ffprobe.exe' : 'ffprobe');
-  const ffprobe = beside && existsSync(beside) ? beside : 'ffprobe';
   const open = new Map<string, Film>();
 
   const control = new Hono();
@@ -52,7 +48,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     tell({
       address: film.path,
       playlistAddress: film.playlistPath(),
-      canConvert: ffmpeg !== null,
+      canConvert: film.ffmpeg !== null,
     } satisfies FilmOpened);
     const clock = setInterval(() => tell(film.traffic.now()), TELL_EVERY_MS);
     line.once('close', () => {
@@ -70,7 +66,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   const contentsOf = (film: Film) => {
     const key = JSON.stringify([film.source.href, film.headers]);
     const known = kept.get(key);
-    film.contents ??= known ? Promise.resolve(known) : probeFilm(film, ffprobe);
+    film.contents ??= known ? Promise.resolve(known) : probeFilm(film, ffprobeBeside(film.ffmpeg));
     film.contents.then(
       (contents) => {
         // The probe of an HLS film also tells this opening where its segments begin.
@@ -87,7 +83,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   });
   control.post('/:token/contents', async (context) => {
     const film = filmOf(context);
-    if (!film || !ffmpeg) return context.notFound();
+    if (!film?.ffmpeg) return context.notFound();
     return contentsOf(film).then(
       (contents) => context.json(contents),
       ({ reason, message }: ProbeError) => context.json({ reason, message }, 502),
@@ -95,7 +91,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   });
   control.post('/:token/cue-times', async (context) => {
     const film = filmOf(context);
-    if (!film || !ffmpeg) return context.notFound();
+    if (!film?.ffmpeg) return context.notFound();
     const read = async (start: number, length: number) => {
       const range = `bytes=${start}-${start + length - 1}`;
       const answer = await fetch(film.companion + film.path, { headers: { range }, signal: film.ended });
@@ -126,22 +122,22 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const { stream, start } = await context.req.json();
     const contents = film && (await contentsOf(film).catch(() => null));
     const track = contents?.text.find((text) => text.stream === stream && !text.isBitmap);
-    if (!film || !ffmpeg || !contents || !track) return context.notFound();
+    if (!film?.ffmpeg || !contents || !track) return context.notFound();
     const from = Number(start) || 0;
     const lines =
       contents.container === 'hls'
         ? Readable.from(readPlaylistText(film, track.stream, from, contents.firstTime), { objectMode: false })
-        : startText(film, ffmpeg, from, track, contents);
+        : startText(film, film.ffmpeg, from, track, contents);
     return sendStream(context, lines, UNKEPT);
   });
   control.post('/:token/feed', async (context) => {
     const film = filmOf(context);
-    if (!film || !ffmpeg) return context.notFound();
+    if (!film?.ffmpeg) return context.notFound();
     const request = readFeedRequest(await context.req.json());
     const contents = await contentsOf(film).catch(() => null);
     if (!contents) return context.notFound();
-    const toneMap = needsToneMapping(request, contents) && (await canToneMap(ffmpeg));
-    return sendStream(context, startFeed(film, ffmpeg, request, contents, toneMap), UNKEPT);
+    const toneMap = needsToneMapping(request, contents) && (await canToneMap(film.ffmpeg));
+    return sendStream(context, startFeed(film, film.ffmpeg, request, contents, toneMap), UNKEPT);
   });
 
   const bytes = new Hono();
@@ -171,6 +167,11 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
       for (const film of open.values()) film.end();
     },
   };
+}
+
+function ffprobeBeside(ffmpeg: string | null): string {
+  const beside = ffmpeg && join(dirname(ffmpeg), process.platform === 'win32' ? 'ffprobe.exe' : 'ffprobe');
+  return beside && existsSync(beside) ? beside : 'ffprobe';
 }
 
 function isFilmAddress(text: string): boolean {

@@ -55,6 +55,8 @@ const CAUSES: Record<NonNullable<FilmFailure['cause']>, { code: string; kind: st
 /** The host's own part in a failure: a refusal, or no answer. Null when the host did what it was asked. */
 export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure | null {
   const { failure } = traffic;
+  // What a server on this computer makes of its films with ffmpeg, it can't make without.
+  if (failure?.status === 501 && failure.body?.includes('ffmpeg')) return startFailure('FFMPEG_MISSING');
   if (failure?.status !== undefined) {
     return {
       errorCode: 'ERROR_CODE_IO_BAD_HTTP_STATUS',
@@ -107,7 +109,7 @@ export function stoppedFailure(engine: Engine): VideoFailure {
   };
 }
 
-export function startFailure(code: 'MPV_UNAVAILABLE' | 'MPV_INIT_FAILED'): VideoFailure {
+export function startFailure(code: 'MPV_UNAVAILABLE' | 'MPV_INIT_FAILED' | 'FFMPEG_MISSING'): VideoFailure {
   return { errorCode: code, errorString: code };
 }
 

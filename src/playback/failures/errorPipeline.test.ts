@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonStream } from '#/addons/addonTypes';
+import { hostFailure } from '#/platform/video/failures';
 import {
   FILM_S,
   FILM_URL,
@@ -77,6 +78,17 @@ describe('a file that the first engine cannot play', () => {
     expect(state()).toMatchObject(shown);
     expect(world.opened.map(({ engine }) => engine)).toEqual(engines);
   });
+});
+
+test('a film that is made with ffmpeg says that it is missing, and is not looked for elsewhere', async () => {
+  const failure = { status: 501, body: 'Made with ffmpeg, which was not found.', isFilm: true, loadMs: 5 };
+  const { world, pass, state } = scriptedPlayback(
+    {},
+    ({ engine }) => hostFailure(engine, { bytes: 0, rate: 0, failure })!,
+  );
+  await pass(60);
+  expect(state().error).toMatchObject({ code: 'ffmpeg_missing', message: expect.stringContaining('needs ffmpeg') });
+  expect([world.opened.length, world.streamQueries, world.reports]).toEqual([1, 0, []]);
 });
 
 describe('a link that is dead before the start', () => {

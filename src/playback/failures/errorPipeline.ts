@@ -155,6 +155,10 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         setRecovery({ state: 'stopped' });
         finalErrors.showMpvUnavailable(error);
         break;
+      case 'ffmpegMissing':
+        setRecovery({ state: 'stopped' });
+        finalErrors.showFfmpegMissing();
+        break;
       case 'end':
         log(`error in the last ${END_GRACE_S} s treated as the end engine=${activeEngine}`);
         setRecovery({ state: 'stopped' });

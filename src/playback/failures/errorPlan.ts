@@ -33,16 +33,17 @@ export function readFailure(error: VideoFailure, cells: EngineCells): Failure {
 }
 
 type ErrorPlan =
-  | { kind: 'backToExo' | 'mpvUnavailable' | 'end' | 'startRefresh' | 'handOver' }
+  | { kind: 'backToExo' | 'mpvUnavailable' | 'ffmpegMissing' | 'end' | 'startRefresh' | 'handOver' }
   | { kind: 'watchdog'; action: WatchdogAction }
   | { kind: 'surface'; noSwitch: NoSwitchReason; recover: RecoveryReason | undefined };
 
 const MPV_START_FAILURES = ['MPV_UNAVAILABLE', 'MPV_INIT_FAILED'];
 
 /**
- * What is tried before the viewer is told, in this order: an engine that can't start gives way; an error in the last
- * seconds is the end; a remembered link is asked for anew; the watchdog reconnects, waits or renews the link; mpv takes
- * over. The watchdog is asked only when its turn has come, since it counts its answers as tries.
+ * What is tried before the viewer is told, in this order: without ffmpeg no other source would do better; an engine that
+ * can't start gives way; an error in the last seconds is the end; a remembered link is asked for anew; the watchdog
+ * reconnects, waits or renews the link; mpv takes over. The watchdog is asked only when its turn has come, since it counts
+ * its answers as tries.
  */
 export function planForError(
   failure: Failure,
@@ -53,6 +54,7 @@ export function planForError(
   const { error, category, httpStatus } = failure;
   const { primary, engineMode, allowMpvFallback } = input.session;
   const { activeEngine, loaded } = cells;
+  if (error.errorCode === 'FFMPEG_MISSING') return { kind: 'ffmpegMissing' };
   if (
     activeEngine === 'mpv' &&
     [error.errorCode, error.errorString].some((word) => MPV_START_FAILURES.includes(word))

@@ -1,5 +1,6 @@
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
+import { t } from '#/i18n/messages';
 import type { VideoFailure } from '#/platform/video/videoView';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';
 import { hasStarted } from '../engine/engineTransitions';
@@ -124,10 +125,18 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     engine.change({ error: { code: 'unknown', message, next, otherEngine: 'exo', reportable: true } });
   }
 
+  /** Neither the source's fault nor the app's, so nothing is reported. */
+  function showFfmpegMissing(): void {
+    const message = t(
+      'This film needs ffmpeg, which is not installed on this computer. The terminal in which Kinzo runs says how to install it. Then play the film again.',
+    );
+    engine.change({ error: { code: 'ffmpeg_missing', message, next: 'told' } });
+  }
+
   function showNeverStarted(): void {
     const code = 'source_unreachable';
     engine.change({ error: { code, message: SOURCE_NEVER_STARTED_MESSAGE, next: decideNext(code) } });
   }
 
-  return { failureReport, showFailure, showMpvUnavailable, showNeverStarted };
+  return { failureReport, showFailure, showMpvUnavailable, showFfmpegMissing, showNeverStarted };
 }

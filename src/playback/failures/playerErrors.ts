@@ -4,8 +4,8 @@ import type { VideoFailure } from '#/platform/video/videoView';
 import { unknownErrorToken } from './errorTokens';
 
 export type PlayerErrorCategory = 'network' | 'http' | 'timeout' | 'codec' | 'format' | 'unknown';
-/** A source that never sends anything has no error of the view's to go by. */
-export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable';
+/** A source that never sends anything has no error of the view's to go by. Without ffmpeg, other sources fail as well. */
+export type PlayerErrorCode = PlayerErrorCategory | 'source_unreachable' | 'ffmpeg_missing';
 
 export interface CategorizedPlayerError {
   category: PlayerErrorCategory;

@@ -27,6 +27,7 @@ export function PlayerErrorOverlay({ error, onPlayWith, onChooseSource, onGoBack
   const overlay = useRef<ComponentRef<typeof View>>(null);
   useEffect(() => holdFocus(overlay.current), []);
   const { message, otherEngine, code = null } = error;
+  const canPlayAnother = code !== 'ffmpeg_missing';
 
   return (
     <View ref={overlay} role="alertdialog" aria-modal aria-label={message} style={styles.overlay}>
@@ -42,13 +43,15 @@ export function PlayerErrorOverlay({ error, onPlayWith, onChooseSource, onGoBack
                 onPress={() => onPlayWith(otherEngine)}
               />
             )}
-            <NimboButton
-              label={t('Choose another source')}
-              icon={Sources}
-              kind={otherEngine ? 'secondary' : 'primary'}
-              onPress={onChooseSource}
-            />
-            <NimboButton label={t('Go Back')} kind="secondary" onPress={onGoBack} />
+            {canPlayAnother && (
+              <NimboButton
+                label={t('Choose another source')}
+                icon={Sources}
+                kind={otherEngine ? 'secondary' : 'primary'}
+                onPress={onChooseSource}
+              />
+            )}
+            <NimboButton label={t('Go Back')} kind={canPlayAnother ? 'secondary' : 'primary'} onPress={onGoBack} />
           </View>
           {COMMUNITY.discord && (
             <Pressable role="link" hitSlop={8} onPress={() => openCommunityLink('discord')}>
