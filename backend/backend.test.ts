@@ -285,6 +285,23 @@ test('of two edits of a title the later one stands, and a deleted title stays de
   expect((await titles()).map(({ imdbId }: { imdbId: string }) => imdbId)).toEqual(['tt1', 'tt2']);
 });
 
+test('what a device saved by a clock two days ahead can be removed by another, and saved again', async () => {
+  const phone = await client.createAccount();
+  const tablet = await phone.another();
+  const { profileId } = phone;
+  const [ahead, now] = [ago(-172_800), () => ago(0)];
+  const library = [row('tt1', { addedAt: ahead, savedAt: ahead, updatedAt: ahead })];
+  await tablet.ask('POST', '/sync/library', { profileId, library });
+  await tablet.ask('POST', '/user/history', { profileId, ...watch('tt1', 500, { clientUpdatedAt: ahead }) });
+  await phone.ask('DELETE', '/user/library/tt1', { clientUpdatedAt: now() });
+  await phone.ask('DELETE', '/user/history/tt1', { clientUpdatedAt: now() });
+  expect(await snapshotOf(phone)).toMatchObject({ library: [], history: [] });
+  await tablet.ask('POST', '/sync/library', { profileId, library });
+  expect((await snapshotOf(phone)).library).toEqual([]);
+  await phone.ask('POST', '/sync/library', { profileId, library: [row('tt1', { updatedAt: now() })] });
+  expect((await snapshotOf(phone)).library).toHaveLength(1);
+});
+
 test('a title that arrives late keeps the time at which it was added', async () => {
   const phone = await client.createAccount();
   const tablet = await phone.another();

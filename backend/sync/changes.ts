@@ -67,6 +67,10 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
       });
     },
 
+    /** When the record last changed, by the account's own clock unless it was deleted. */
+    changedAt: (accountId: string, profileId: string | null, resource: Resource, resourceId: string) =>
+      revisions.get(accountId, keyOf(profileId, resource, resourceId))?.changedAt,
+
     /** When the record was deleted, if it was and has not come back. */
     deletedAt(accountId: string, profileId: string | null, resource: Resource, resourceId: string): number | undefined {
       const revision = revisions.get(accountId, keyOf(profileId, resource, resourceId));

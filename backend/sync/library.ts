@@ -81,10 +81,10 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       for (const title of titles) {
         const sent = timeOf(title.addedAt) === undefined ? { ...title, addedAt: isoTime(clock.now()) } : title;
         const kept = library.get(profileId, sent.imdbId);
-        const deletedAt = Math.max(
-          changes.deletedAt(writer.accountId, profileId, 'library', sent.imdbId) ?? 0,
-          removals.timeOf(writer, profileId, sent.imdbId),
-        );
+        const toldAt = changes.deletedAt(writer.accountId, profileId, 'library', sent.imdbId) ?? 0;
+        // A deletion is told as later than a row that was dated ahead. That must not keep away what is dated rightly.
+        const isByRightClock = changeTime(sent) <= clock.now() && toldAt > clock.now();
+        const deletedAt = Math.max(isByRightClock ? 0 : toldAt, removals.timeOf(writer, profileId, sent.imdbId));
         if (!kept && changeTime(sent) <= deletedAt) {
           // The device may have heard of the deletion before it made this row, by a clock that is behind.
           const deletion = { resourceId: sent.imdbId, deleted: true, changedAt: deletedAt };
@@ -105,7 +105,9 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     remove(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
       const row = library.get(profileId, imdbId);
       dismissals.dismiss(writer, profileId, imdbId, at);
-      if (row && (timeOf(row.savedAt) ?? 0) > at) {
+      // Nothing was saved later than the account heard of it, whatever the clock of the device said.
+      const heardAt = changes.changedAt(writer.accountId, profileId, 'library', imdbId) ?? 0;
+      if (row && Math.min(timeOf(row.savedAt) ?? 0, heardAt) > at) {
         // The device that removed it lacks it, and has to learn that it is back.
         save(writer, profileId, [row]);
         return;

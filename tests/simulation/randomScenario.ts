@@ -22,7 +22,7 @@ const MINUTE = 60_000;
 /** What the account dates by its own clock may be dated this much later than it was done. */
 const UNSURE_MS = MINUTE;
 /** How far devices' clocks are off. What two of them do to the same within twice that time may change places. */
-const CLOCK_ERRORS_MS = [0, 0, 0, 30_000, 10 * MINUTE];
+const CLOCK_ERRORS_MS = [0, 0, 0, 30_000, 10 * MINUTE, 3000 * MINUTE];
 
 /** What someone did, and what must be left of it unless something later was done to the same. */
 interface Action {
