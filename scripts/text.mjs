@@ -12,11 +12,19 @@ for (const text of dropped) console.log(`dropped: ${text}`);
 
 const english = readEnglish();
 const faults = files.flatMap(usageFaults);
+/** By the texts that they lack. */
+const languages = new Map();
 for (const code of translatedCodes()) {
-  const translation = checkTranslation(code, readTranslation(code), english);
-  faults.push(...translation.faults);
-  const { missing } = translation;
-  if (missing.length > 0) console.log(`${code} shows ${missing.length} in English: ${missing.slice(0, 20).join(' ')}`);
+  const { faults: ownFaults, missing } = checkTranslation(code, readTranslation(code), english);
+  faults.push(...ownFaults);
+  const key = missing.join(' ');
+  languages.set(key, [...(languages.get(key) ?? []), code]);
+}
+languages.delete('');
+for (const [missing, codes] of languages) {
+  const texts = missing.split(' ').map((id) => `"${english[id].slice(0, 50)}"`);
+  const others = texts.length > 5 ? ` and ${texts.length - 5} others` : '';
+  console.log(`In English in ${codes.join(' ')}: ${texts.slice(0, 5).join(', ')}${others}`);
 }
 if (faults.length > 0) {
   console.error(faults.join('\n'));

@@ -32,7 +32,7 @@ export function accountFailureText(
 
 /** Why signing in, or making an account, failed. */
 export const authErrorMessage = (failure: unknown): string =>
-  accountFailureText(failure, 'Authentication failed', {
+  accountFailureText(failure, t('Authentication failed'), {
     401: t('Invalid email or password'),
     422: t('Check your details and try again'),
   });

@@ -1,4 +1,3 @@
-import { FEEDBACK_COPY } from '#/feedback/reports/feedbackCopy';
 import { t } from '#/i18n/messages';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import {
@@ -87,4 +86,4 @@ export const CATEGORIES = (): SettingsCategory[] => [
 
 /** Feedback is the one page that the list does not show. */
 export const pageTitle = (page: SettingsPageId): string =>
-  CATEGORIES().find(({ id }) => id === page)?.title ?? FEEDBACK_COPY.hubLabel;
+  CATEGORIES().find(({ id }) => id === page)?.title ?? t('Feedback');

@@ -20,7 +20,7 @@ import { decideStartupPicker, type ProfileSelectMode } from '../profileStartDeci
 import { ProfileEditor } from './ProfileEditor';
 import { ProfileGrid } from './ProfileGrid';
 import { draftOfNewProfile, draftOfProfile, type ProfileDraft } from './profileDraft';
-import { addProfileAction, PROFILE_MAX_NOTE } from './profileLimits';
+import { addProfileAction, profileMaxNote } from './profileLimits';
 
 /** Makes a profile the one in use. Leaving a kid's profile takes the parental PIN. */
 function useEnterProfile(onEntered: () => void) {
@@ -114,7 +114,7 @@ export function ProfileSelectScreen() {
             icon={Pencil}
             label={t('Manage profiles')}
             onPress={async () => {
-              if (await requirePin('Enter the parental PIN to manage profiles.')) setManageOpened(true);
+              if (await requirePin(t('Enter the parental PIN to manage profiles.'))) setManageOpened(true);
             }}
           />
         )
@@ -145,7 +145,7 @@ function ManageActions({ isMainActive, onAdd, onDone }: ManageActionsProps) {
   };
   return (
     <>
-      {addProfileAction(profiles.length) === 'max' && <Text style={styles.note}>{PROFILE_MAX_NOTE}</Text>}
+      {addProfileAction(profiles.length) === 'max' && <Text style={styles.note}>{profileMaxNote()}</Text>}
       {canCreateMore && (
         <NimboButton
           kind="secondary"

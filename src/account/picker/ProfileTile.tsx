@@ -32,7 +32,7 @@ export function ProfileTile({ profile, width, avatarSize, isActive, isManaged, .
   return (
     <NimboPressable
       role="button"
-      accessibilityHint={isKid ? 'kids profile' : undefined}
+      accessibilityHint={isKid ? t('kids profile') : undefined}
       aria-current={isActive}
       aria-busy={tile.isEntering}
       // Not disabled, which would take the focus away: it comes back here from the question for the PIN.
@@ -40,7 +40,7 @@ export function ProfileTile({ profile, width, avatarSize, isActive, isManaged, .
       onPress={tile.onPress}
       style={[styles.tile, { width }]}
     >
-      <View role="img" aria-label={isManaged ? 'Edit' : 'Use'} style={[styles.ring, isActive && styles.active]}>
+      <View role="img" aria-label={isManaged ? t('Edit') : t('Use')} style={[styles.ring, isActive && styles.active]}>
         <ProfileAvatar profile={profile} size={avatarSize} borderRadius={avatarSize / 2} />
         {isWinter && <WinterSnowCap diameter={avatarSize + 4} originX={RING - 2} originY={RING - 2} />}
         {tile.isEntering && (

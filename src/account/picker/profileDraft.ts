@@ -31,7 +31,7 @@ export const draftOfProfile = (profile: Profile): ProfileDraft => ({
 
 export const draftOfNewProfile = (isKid: boolean, profiles: readonly Profile[]): ProfileDraft => ({
   profile: undefined,
-  name: uniqueProfileName(isKid ? 'Kids' : 'New Profile', profiles),
+  name: uniqueProfileName(isKid ? t('Kids') : t('New Profile'), profiles),
   avatarKey: randomFreeDorbyKey(),
   isKid,
 });

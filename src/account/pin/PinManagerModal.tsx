@@ -26,13 +26,13 @@ function titleOf({ step, mode }: PinManager): string {
     case 'forgot':
       return t('Reset parental PIN');
     case 'current':
-      return 'Enter current PIN';
+      return t('Enter current PIN');
     case 'new':
-      return mode === 'set' ? 'Create a 4-digit PIN' : 'Enter a new PIN';
+      return mode === 'set' ? t('Create a 4-digit PIN') : t('Enter a new PIN');
     case 'confirm':
-      return 'Re-enter the new PIN';
+      return t('Re-enter the new PIN');
     case 'remove':
-      return 'Enter current PIN to remove';
+      return t('Enter current PIN to remove');
   }
 }
 

@@ -3,7 +3,7 @@ import { answerBody } from '../failureText';
 
 /** The backend's refusal when a kid's profile tries to change the PIN. */
 const KID_PROFILE_PIN_LOCKED_CODE = 'KID_PROFILE_PIN_LOCKED';
-export const KID_PIN_LOCKED_MESSAGE = 'Only a grown-up profile can set or change the parental PIN.';
+export const kidPinLockedText = (): string => t('Only a grown-up profile can set or change the parental PIN.');
 
 export const isKidPinLockedError = (failure: unknown): boolean =>
   answerBody(failure).code === KID_PROFILE_PIN_LOCKED_CODE;
@@ -12,7 +12,7 @@ export function pinErrorText(failure: unknown, fallback: string): string {
   const { error, message } = answerBody(failure);
   const said = [error, message].find((text) => typeof text === 'string' && text.trim() !== '');
   if (typeof said === 'string') return said;
-  return isKidPinLockedError(failure) ? KID_PIN_LOCKED_MESSAGE : fallback;
+  return isKidPinLockedError(failure) ? kidPinLockedText() : fallback;
 }
 
 /** Of the active profile; absent while there is none. */

@@ -1,6 +1,6 @@
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { isUnanswered } from '../failureText';
-import { isKidPinLockedError, KID_PIN_LOCKED_MESSAGE, pinErrorText } from './pinErrors';
+import { isKidPinLockedError, kidPinLockedText, pinErrorText } from './pinErrors';
 import { formatPinResetWait } from './pinResetThrottle';
 import type { PinProof } from './pinService';
 
@@ -30,9 +30,9 @@ export interface PinManager {
   success?: string | undefined;
 }
 
-const UNSAVED = 'Could not save the PIN. Check the current PIN and try again.';
-const UNREMOVED = 'Could not remove the PIN. Check the current PIN and try again.';
-const WRONG_PASSWORD = 'That password is not correct.';
+const UNSAVED = message('Could not save the PIN. Check the current PIN and try again.');
+const UNREMOVED = message('Could not remove the PIN. Check the current PIN and try again.');
+const WRONG_PASSWORD = message('That password is not correct.');
 
 const emptied = { entry: '', currentPin: '', newPin: '', password: '' };
 
@@ -117,19 +117,19 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
     // The password may well be right when nobody was there to check it.
     const fallback = isUnanswered(failure)
       ? t("Couldn't reach Kinzo. Check your connection and try again.")
-      : WRONG_PASSWORD;
+      : t(WRONG_PASSWORD);
     const step = isLocked && call.newPin ? 'menu' : 'forgot';
     return { ...stopped, step, password: '', error: pinErrorText(failure, fallback) };
   }
   if (!call?.newPin) {
-    return { ...stopped, step: isLocked ? 'menu' : 'remove', error: pinErrorText(failure, UNREMOVED) };
+    return { ...stopped, step: isLocked ? 'menu' : 'remove', error: pinErrorText(failure, t(UNREMOVED)) };
   }
-  if (isLocked) return { ...stopped, step: 'menu', password: '', error: pinErrorText(failure, KID_PIN_LOCKED_MESSAGE) };
+  if (isLocked) return { ...stopped, step: 'menu', password: '', error: pinErrorText(failure, kidPinLockedText()) };
   const isChange = mode === 'change';
   return {
     ...stopped,
     step: isChange ? 'current' : 'new',
     ...(isChange && { currentPin: '' }),
-    error: pinErrorText(failure, UNSAVED),
+    error: pinErrorText(failure, t(UNSAVED)),
   };
 }

@@ -3,7 +3,7 @@ import type { AuthState } from '#/core/session/authStore';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { ProfilesState } from '../profileStore';
-import { isKidPinLockedError, KID_PIN_LOCKED_MESSAGE, mayManageParentalPin } from './pinErrors';
+import { isKidPinLockedError, kidPinLockedText, mayManageParentalPin } from './pinErrors';
 import {
   callFailed,
   callSucceeded,
@@ -146,7 +146,7 @@ export function createPinStore({ service, throttle, account, profiles, tell }: P
     requirePin,
     openPinManager() {
       if (mayManage()) startManager(false);
-      else tell(KID_PIN_LOCKED_MESSAGE);
+      else tell(kidPinLockedText());
     },
     openPinReset: () => startManager(true),
   }));

@@ -1,3 +1,4 @@
+import { t } from '#/i18n/messages';
 import { useProfiles } from '../ProfileProvider';
 import { useParentalPin } from './ParentalPinProvider';
 
@@ -5,5 +6,5 @@ import { useParentalPin } from './ParentalPinProvider';
 export function useMayLeaveKidProfile(): () => Promise<boolean> {
   const isKidMode = useProfiles((state) => state.isKidMode);
   const { requirePin } = useParentalPin();
-  return async () => !isKidMode || requirePin('Enter the parental PIN to leave the kid profile.');
+  return async () => !isKidMode || requirePin(t('Enter the parental PIN to leave the kid profile.'));
 }

@@ -41,7 +41,7 @@ export function DeleteAccountScreen() {
       setError(
         isUnconfirmed
           ? t('Type DELETE to confirm you really want to delete your account')
-          : accountFailureText(failure, 'Failed to delete account'),
+          : accountFailureText(failure, t('Failed to delete account')),
       );
     }
     setDeleting(false);

@@ -22,8 +22,8 @@ import { useResendCooldown } from './useResendCooldown';
 
 const verificationErrorMessage = (failure: unknown, fallback: string): string =>
   accountFailureText(failure, fallback, {
-    429: 'Too many requests. Please wait a moment and try again.',
-    404: 'That code is no longer valid. Request a new one.',
+    429: t('Too many requests. Please wait a moment and try again.'),
+    404: t('That code is no longer valid. Request a new one.'),
   });
 
 /** Leads on once the address is confirmed, in whatever way: here, by a reply, or on another device. */
@@ -77,7 +77,7 @@ export function EmailVerificationScreen() {
     try {
       await verifyEmail(code);
     } catch (failure) {
-      setError(verificationErrorMessage(failure, 'Verification failed'));
+      setError(verificationErrorMessage(failure, t('Verification failed')));
     }
     setVerifying(false);
   };
@@ -97,7 +97,7 @@ export function EmailVerificationScreen() {
       }
     } catch (failure) {
       const seconds = cooldownFromError(failure);
-      if (seconds === undefined) setError(verificationErrorMessage(failure, 'Failed to resend code'));
+      if (seconds === undefined) setError(verificationErrorMessage(failure, t('Failed to resend code')));
       else {
         cooldown.start(seconds);
         setTooSoon(true);

@@ -45,7 +45,7 @@ export const cooldownFromError = (failure: unknown): number | undefined =>
   isResendCooldownError(failure) ? cooldownAfterSend(failure) : undefined;
 
 export const resendButtonLabel = (secondsLeft: number): string =>
-  secondsLeft > 0 ? t('Send again in {secondsLeft} s', { secondsLeft: String(secondsLeft) }) : 'Send the code again';
+  secondsLeft > 0 ? t('Send again in {secondsLeft} s', { secondsLeft: String(secondsLeft) }) : t('Send the code again');
 
 export const resendCooldownMessage = (seconds: number): string =>
   t('A code was sent recently. You can ask for a new one in {seconds} s.', { seconds: String(seconds) });

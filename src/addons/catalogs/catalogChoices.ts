@@ -60,7 +60,7 @@ export function buildDiscoverCatalogGroups(rows: readonly CatalogRow[]): Discove
   const groups = new Map<string, DiscoverGroup>();
   for (const option of buildDiscoverCatalogOptions(rows)) {
     const { addonId, addonName } = option;
-    const group = groups.get(addonId) ?? { addonId, addonName: addonName || 'Addon', options: [] };
+    const group = groups.get(addonId) ?? { addonId, addonName: addonName || t('Addon'), options: [] };
     group.options.push(option);
     groups.set(addonId, group);
   }

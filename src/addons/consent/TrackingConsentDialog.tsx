@@ -48,7 +48,7 @@ export function TrackingConsentDialog({
         </Text>
         <Pressable
           role="checkbox"
-          aria-label={CONSENT_BOX_LABEL}
+          aria-label={t(CONSENT_BOX_LABEL)}
           aria-checked={isTicked}
           disabled={!canConsent}
           onPress={() => setTicked({ addonName, is: !ticked.is })}
@@ -57,9 +57,9 @@ export function TrackingConsentDialog({
           <View style={[styles.box, isTicked && styles.tickedBox]}>
             {isTicked && <Check size={15} strokeWidth={3} color="#fff" />}
           </View>
-          <Text style={styles.label}>{CONSENT_BOX_LABEL}</Text>
+          <Text style={styles.label}>{t(CONSENT_BOX_LABEL)}</Text>
         </Pressable>
-        <Text style={styles.note}>{canConsent ? CONSENT_BOX_NOTE : CONSENT_NEEDS_ACCOUNT}</Text>
+        <Text style={styles.note}>{t(canConsent ? CONSENT_BOX_NOTE : CONSENT_NEEDS_ACCOUNT)}</Text>
         <View style={styles.buttons}>
           <NimboButton kind="secondary" label={t('Cancel')} onPress={onCancel} style={styles.button} />
           <NimboButton

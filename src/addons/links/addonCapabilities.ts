@@ -1,3 +1,4 @@
+import { type Message, message, t } from '#/i18n/messages';
 import type { AddonCapability, AddonManifest, InstalledAddon } from '../addonTypes';
 import { isCapabilityDisabled } from '../list/addonListOps';
 import { resourceName } from '../protocol/addonResources';
@@ -5,19 +6,19 @@ import { resourceName } from '../protocol/addonResources';
 /** What users can switch off, one by one. */
 const TOGGLEABLE_CAPABILITIES: readonly AddonCapability[] = ['catalog', 'meta', 'stream', 'subtitles'];
 
-const CAPABILITY_LABELS: Readonly<Record<string, string>> = {
-  catalog: 'Catalog',
-  meta: 'Meta',
-  stream: 'Sources',
-  subtitles: 'Subtitles',
-  addon_catalog: 'Addon list',
-  player: 'Playback events',
-  library: 'Library events',
+const CAPABILITY_LABELS: Readonly<Record<string, Message>> = {
+  catalog: message('Catalog'),
+  meta: message('Meta'),
+  stream: message('Sources'),
+  subtitles: message('Subtitles'),
+  addon_catalog: message('Addon list'),
+  player: message('Playback events'),
+  library: message('Library events'),
 };
 
 /** Add-ons may name anything, also what every object has. */
 export const capabilityLabel = (name: string): string =>
-  Object.hasOwn(CAPABILITY_LABELS, name) ? CAPABILITY_LABELS[name]! : name;
+  Object.hasOwn(CAPABILITY_LABELS, name) ? t(CAPABILITY_LABELS[name]!) : name;
 
 export const isToggleableCapability = (name: string): name is AddonCapability =>
   (TOGGLEABLE_CAPABILITIES as readonly string[]).includes(name);
@@ -33,12 +34,12 @@ export function addonSubtitle(addon: InstalledAddon, isOffForProfile: boolean): 
 }
 
 function stateOf(addon: InstalledAddon, isOffForProfile: boolean): string {
-  if (!addon.enabled) return 'Off';
-  if (isOffForProfile) return 'Off for this profile';
+  if (!addon.enabled) return t('Off');
+  if (isOffForProfile) return t('Off for this profile');
   const declared = declaredCapabilities(addon.manifest);
   const switchable = TOGGLEABLE_CAPABILITIES.filter((name) => declared.includes(name));
   const on = switchable.filter((name) => !isCapabilityDisabled(addon, name));
-  return on.length === 0 && switchable.length > 0 ? 'Nothing on' : on.map(capabilityLabel).join(', ');
+  return on.length === 0 && switchable.length > 0 ? t('Nothing on') : on.map(capabilityLabel).join(', ');
 }
 
 /** Nothing when there is no such place to move to. */

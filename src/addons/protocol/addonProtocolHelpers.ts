@@ -1,5 +1,5 @@
 import { isRecord } from '#/core/values/records';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import type { AddonManifest, AddonMeta, AddonStream, CacheHints, CatalogItem } from '../addonTypes';
 import { readItems } from './addonAnswers';
 import { resourceName } from './addonResources';
@@ -102,10 +102,10 @@ export function metaProtocol({ behaviorHints }: Pick<AddonMeta, 'behaviorHints'>
 export const isScheduledVideo = (hasScheduledVideos: boolean, released: string | undefined, now: number): boolean =>
   hasScheduledVideos && !!released && Date.parse(released) > now;
 
-export const CONSENT_BOX_LABEL = 'This addon receives what you watch';
-export const CONSENT_BOX_NOTE = "Only for this profile. You can turn it off in the addon's settings.";
-export const CONSENT_NEEDS_ACCOUNT = 'Needs a Kinzo account';
-export const CONSENT_TOGGLE_LABEL = 'Send what I watch (this profile)';
+export const CONSENT_BOX_LABEL = message('This addon receives what you watch');
+export const CONSENT_BOX_NOTE = message("Only for this profile. You can turn it off in the addon's settings.");
+export const CONSENT_NEEDS_ACCOUNT = message('Needs a Kinzo account');
+export const CONSENT_TOGGLE_LABEL = message('Send what I watch (this profile)');
 
 /** Whether an add-on wants to be told what the user watches. */
 export function manifestTracking({ resources }: Pick<AddonManifest, 'resources'>) {

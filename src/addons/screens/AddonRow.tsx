@@ -136,16 +136,16 @@ function Panel({
           {trackingConsent && (
             <View>
               <View style={styles.line}>
-                <Text style={styles.lineLabel}>{CONSENT_TOGGLE_LABEL}</Text>
+                <Text style={styles.lineLabel}>{t(CONSENT_TOGGLE_LABEL)}</Text>
                 <Toggle
-                  label={`${name}: ${CONSENT_TOGGLE_LABEL}`}
+                  label={`${name}: ${t(CONSENT_TOGGLE_LABEL)}`}
                   isOn={trackingConsent.canConsent && trackingConsent.on === true}
                   isDisabled={!trackingConsent.canConsent || trackingConsent.on === undefined || trackingConsent.busy}
                   onChange={(isOn) => on.onToggleConsent(item, isOn)}
                 />
               </View>
               {!trackingConsent.canConsent && (
-                <Text style={[styles.subtitle, styles.note]}>{CONSENT_NEEDS_ACCOUNT}</Text>
+                <Text style={[styles.subtitle, styles.note]}>{t(CONSENT_NEEDS_ACCOUNT)}</Text>
               )}
             </View>
           )}

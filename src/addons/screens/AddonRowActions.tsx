@@ -23,25 +23,36 @@ export function AddonRowActions({ name, canMoveUp, canMoveDown, configurable, up
   const styles = useThemedStyles(themedStyles);
   return (
     <View style={styles.row}>
-      <Action icon={ChevronUp} label={t('Up')} spoken={`Move ${name} up`} disabled={!canMoveUp} onPress={on.onMoveUp} />
+      <Action
+        icon={ChevronUp}
+        label={t('Up')}
+        spoken={t('Move {name} up', { name })}
+        disabled={!canMoveUp}
+        onPress={on.onMoveUp}
+      />
       <Action
         icon={ChevronDown}
         label={t('Down')}
-        spoken={`Move ${name} down`}
+        spoken={t('Move {name} down', { name })}
         disabled={!canMoveDown}
         onPress={on.onMoveDown}
       />
       {configurable && (
-        <Action icon={Settings2} label={t('Settings')} spoken={`Open settings for ${name}`} onPress={on.onConfigure} />
+        <Action
+          icon={Settings2}
+          label={t('Settings')}
+          spoken={t('Open settings for {name}', { name })}
+          onPress={on.onConfigure}
+        />
       )}
       <Action
         icon={RotateCcw}
         label={t(updating ? 'Updating' : 'Update')}
-        spoken={`Update ${name}`}
+        spoken={t('Update {name}', { name })}
         disabled={updating}
         onPress={on.onUpdate}
       />
-      <Action icon={Trash2} label={t('Remove')} spoken={`Remove ${name}`} danger onPress={on.onRemove} />
+      <Action icon={Trash2} label={t('Remove')} spoken={t('Remove {name}', { name })} danger onPress={on.onRemove} />
     </View>
   );
 }

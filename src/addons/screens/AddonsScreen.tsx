@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import { EmptyList } from '#/ui/controls/EmptyList';
 import { labelWith } from '#/ui/controls/labelWith';
 import { Info, Package } from '#/ui/icons/icons';
@@ -24,15 +24,25 @@ import { type UpdateProgress, useAddonUpdates } from './useAddonUpdates';
 import { useInstalledList } from './useInstalledList';
 
 const ABOUT_ADDONS = [
-  'Addons are what Kinzo gets its content from. Each one you add can supply catalogs of titles, details about them, subtitles, or the sources a title can play from.',
-  'You add an addon by pasting the link to its manifest, which usually ends in manifest.json, and pressing Add. If you add an addon you already have, it replaces the existing one and keeps its position and all of its switches.',
-  'Kinzo does not host or recommend any: what you add is entirely up to you.',
-].join('\n\n');
+  message(
+    'Addons are what Kinzo gets its content from. Each one you add can supply catalogs of titles, details about them, subtitles, or the sources a title can play from.',
+  ),
+  message(
+    'You add an addon by pasting the link to its manifest, which usually ends in manifest.json, and pressing Add. If you add an addon you already have, it replaces the existing one and keeps its position and all of its switches.',
+  ),
+  message('Kinzo does not host or recommend any: what you add is entirely up to you.'),
+];
 
 const ABOUT_THE_LIST = [
-  'The addon nearest the top is asked first, so its results appear before the others. Tap an addon to move it, update it or remove it.',
-  'Each addon has a switch to turn it off completely. Inside, small chips show what it provides. Tapping a chip turns just that part off, so you can keep an addon’s sources while hiding its catalog rows, for example.',
-].join('\n\n');
+  message(
+    'The addon nearest the top is asked first, so its results appear before the others. Tap an addon to move it, update it or remove it.',
+  ),
+  message(
+    'Each addon has a switch to turn it off completely. Inside, small chips show what it provides. Tapping a chip turns just that part off, so you can keep an addon’s sources while hiding its catalog rows, for example.',
+  ),
+];
+
+const paragraphs = (texts: readonly Message[]) => texts.map((text) => t(text)).join('\n\n');
 
 /** Where the user adds add-ons, puts them in order and switches them. */
 export function AddonsScreen() {
@@ -60,7 +70,7 @@ export function AddonsScreen() {
           <Text role="heading" style={styles.title}>
             {t('Addons')}
           </Text>
-          <HelpButton title={t('Addons')} body={ABOUT_ADDONS} size={15} />
+          <HelpButton title={t('Addons')} body={paragraphs(ABOUT_ADDONS)} size={15} />
         </View>
         <AddonsHeaderMenu
           visible={opened === 'menu'}
@@ -182,7 +192,7 @@ function ListHeader({ count, isUpdating, progress, onUpdateAll }: ListHeaderProp
               lengthCount: count,
             })}
       </Text>
-      <HelpButton title={t('Your addons')} body={ABOUT_THE_LIST} />
+      <HelpButton title={t('Your addons')} body={paragraphs(ABOUT_THE_LIST)} />
       <View style={styles.fill} />
       <Pressable
         role="button"

@@ -1,4 +1,5 @@
 import { Pressable, Text, View } from 'react-native';
+import { type Message, message, t } from '#/i18n/messages';
 import { labelWith } from '#/ui/controls/labelWith';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -7,11 +8,11 @@ import type { AddonCapability, InstalledAddon } from '../addonTypes';
 import { capabilityLabel, declaredCapabilities, isToggleableCapability } from '../links/addonCapabilities';
 import { isCapabilityDisabled } from '../list/addonListOps';
 
-const SPOKEN: Readonly<Record<AddonCapability, string>> = {
-  catalog: 'Use this addon for catalogs',
-  meta: 'Use this addon for metadata',
-  stream: 'Use this addon for sources',
-  subtitles: 'Use this addon for subtitles',
+const SPOKEN: Readonly<Record<AddonCapability, Message>> = {
+  catalog: message('Use this addon for catalogs'),
+  meta: message('Use this addon for metadata'),
+  stream: message('Use this addon for sources'),
+  subtitles: message('Use this addon for subtitles'),
 };
 
 interface CapabilityChipsProps {
@@ -41,7 +42,7 @@ export function CapabilityChips({ addon, onToggle }: CapabilityChipsProps) {
           <Pressable
             key={name}
             role="switch"
-            aria-label={labelWith(label, SPOKEN[name])}
+            aria-label={labelWith(label, t(SPOKEN[name]))}
             aria-checked={isOn}
             hitSlop={{ top: 8, bottom: 8, left: 2, right: 2 }}
             onPress={() => onToggle(name)}

@@ -55,11 +55,12 @@ export function useInstalledList() {
     },
 
     remove({ id, manifest }: InstalledAddon): void {
-      const consequence =
-        'Its settings, including any account link in its address, are gone with it. You can add it again later.';
       const question = {
         title: t('Remove addon'),
-        message: `Remove "${manifest.name || id}"? ${consequence}`,
+        message: t(
+          'Remove "{name}"? Its settings, including any account link in its address, are gone with it. You can add it again later.',
+          { name: manifest.name || id },
+        ),
         icon: Trash2,
       };
       showDialog(confirmation(question, t('Remove'), () => removeAddon(id)));

@@ -1,7 +1,7 @@
 import { startTransition, useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { keyValueStorage } from '#/core/storage';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
@@ -26,8 +26,8 @@ type Page = AgendaWindow | 'month';
 /** One choice for all profiles of the device. */
 const CALENDAR_VIEW_KEY = 'calendar_view';
 const VIEWS = [
-  { id: 'list', icon: List, label: 'List view' },
-  { id: 'month', icon: CalendarDays, label: 'Month view' },
+  { id: 'list', icon: List, label: message('List view') },
+  { id: 'month', icon: CalendarDays, label: message('Month view') },
 ] as const;
 
 const countOf = (days: readonly AgendaDay[]) => days.reduce((sum, { rows }) => sum + rows.length, 0);
@@ -66,7 +66,7 @@ function Releases() {
             <Pressable
               key={id}
               role="button"
-              aria-label={label}
+              aria-label={t(label)}
               aria-pressed={id === view}
               hitSlop={2}
               onPress={() => chooseView(id)}

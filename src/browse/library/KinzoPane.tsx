@@ -30,7 +30,7 @@ function SavedHeading() {
     setFailure(null);
     backendReads
       .exportHistory(format)
-      .then((content) => shareFile({ name, mime, content }, 'Export Kinzo library'))
+      .then((content) => shareFile({ name, mime, content }, t('Export Kinzo library')))
       .catch((error) => setFailure(apiErrorMessage(error, t('Export failed'))))
       .finally(() => setRunning(false));
   };

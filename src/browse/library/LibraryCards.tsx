@@ -154,7 +154,9 @@ export function TrackerItemCard({
       {...factsOf(item, signals)}
       item={{ imdbId, poster }}
       hint={
-        [!title && `${trackerName} item`, linkback && `view on ${trackerName}`].filter(Boolean).join(', ') || undefined
+        [!title && t('{trackerName} item', { trackerName }), linkback && t('view on {trackerName}', { trackerName })]
+          .filter(Boolean)
+          .join(', ') || undefined
       }
       finished={item.watched || (!!imdbId && finishedIds.has(imdbId))}
       onPress={() => (imdbId ? navigation.navigate('Metadata', { id: imdbId, type }) : openTrackerPage(linkback))}

@@ -22,7 +22,10 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
   const confirmRemoval = ({ imdbId, title }: LibraryItem) => {
     const question = {
       title: t('Remove from library?'),
-      message: `This removes “${title}” from your library. If it is a favourite or marked watched, it stays in those rows.`,
+      message: t(
+        'This removes “{title}” from your library. If it is a favourite or marked watched, it stays in those rows.',
+        { title },
+      ),
       icon: Trash2,
     };
     showDialog(confirmation(question, t('Remove'), () => library.getState().removeFromLibrary(imdbId)));

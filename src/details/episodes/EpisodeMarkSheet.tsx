@@ -1,6 +1,5 @@
 import { t } from '#/i18n/messages';
 import { episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
-import { EPISODE_MARK_FAILED_MESSAGE } from '#/library/episodes/episodeMarkActions';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { showSystemToast } from '#/platform/toast';
 import { setRewatchIntent } from '#/playback/progress/rewatchIntent';
@@ -33,7 +32,7 @@ export function EpisodeMarkSheet({ title, target: { episode, offers, isOpen }, o
       library
         .getState()
         .markEpisodes(request)
-        .catch(() => showSystemToast(EPISODE_MARK_FAILED_MESSAGE));
+        .catch(() => showSystemToast(t('Could not update. Try again.')));
     }
   };
   const watchAgain = () => {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ActivityIndicator, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useStore } from 'zustand';
+import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { FormField } from '#/ui/form/FormField';
 import { Search } from '#/ui/icons/icons';
@@ -10,7 +11,7 @@ import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { feedbackStyles } from '../feedbackStyles';
 import { feedbackUi } from '../feedbackUi';
 import { BoardGroup, BoardItemView } from './BoardEntries';
-import { BOARD_COPY, type BoardItem, groupBoard } from './boardModel';
+import { type BoardItem, groupBoard } from './boardModel';
 import { boardService } from './boardService';
 import { createBoardStore } from './boardStore';
 
@@ -40,9 +41,9 @@ export function IdeasBoard({ visible, signedIn }: { visible: boolean; signedIn: 
     <SettingsModal
       fullHeight
       visible={visible}
-      title={BOARD_COPY.entryLabel}
+      title={t('Ideas & bugs')}
       onClose={feedbackUi.closeBoard}
-      back={opened && { label: BOARD_COPY.back, onPress: () => board.open(null) }}
+      back={opened && { label: t('Back to the list'), onPress: () => board.open(null) }}
     >
       {note && (
         <Text role="alert" style={[styles.hint, styles.tinted, own.note]}>
@@ -54,7 +55,7 @@ export function IdeasBoard({ visible, signedIn }: { visible: boolean; signedIn: 
       <View style={[styles.grow, opened && own.hidden]}>
         <View style={own.search}>
           <FormField
-            label={BOARD_COPY.searchPlaceholder}
+            label={t('Search ideas and bugs')}
             icon={Search}
             value={query}
             onChangeText={setQuery}
@@ -67,15 +68,13 @@ export function IdeasBoard({ visible, signedIn }: { visible: boolean; signedIn: 
           showsVerticalScrollIndicator={false}
           contentContainerStyle={own.list}
         >
-          {!items && <ActivityIndicator aria-label={BOARD_COPY.entryLabel} color={primary} style={styles.centred} />}
+          {!items && <ActivityIndicator aria-label={t('Ideas & bugs')} color={primary} style={styles.centred} />}
           {items && groups.length === 0 && (
             <View style={styles.centred}>
               <Text role="status" style={[styles.hint, styles.middle]}>
-                {failed ? BOARD_COPY.failed : BOARD_COPY.empty}
+                {failed ? t("Couldn't load the board. Check your connection and try again.") : t('Nothing here yet.')}
               </Text>
-              {failed && (
-                <NimboButton kind="secondary" label={BOARD_COPY.retry} onPress={() => board.load(searchTerm)} />
-              )}
+              {failed && <NimboButton kind="secondary" label={t('Try again')} onPress={() => board.load(searchTerm)} />}
             </View>
           )}
           {groups.map((group) => (

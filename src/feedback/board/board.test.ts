@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { BOARD_COPY, groupBoard, parseBoardItems } from './boardModel';
+import { t } from '#/i18n/messages';
+import { groupBoard, parseBoardItems } from './boardModel';
 import type { VoteResult } from './boardService';
 import { createBoardStore } from './boardStore';
 
@@ -43,5 +44,5 @@ test.each<[VoteResult, object]>([
   expect(item()).toMatchObject({ votes: 3, downvotes: 1, myVote: -1 });
   await Promise.all(votes);
   expect(item()).toMatchObject(counts);
-  expect(board.store.getState().note).toBe(BOARD_COPY.voteFailed);
+  expect(board.store.getState().note).toBe(t("Couldn't save your vote. Try again."));
 });

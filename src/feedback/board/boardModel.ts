@@ -1,22 +1,9 @@
 import { numberOf } from '#/core/values/numbers';
 import { asRecord, type Fields, isRecord, recordsIn, textOrNull, textsIn } from '#/core/values/records';
 import { SHORT_MONTHS } from '#/i18n/localNames';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { trimmedOrNull } from '../outsideData';
 import { FEEDBACK_PLATFORM } from '../reports/feedbackRules';
-
-export const BOARD_COPY = {
-  entryLabel: 'Ideas & bugs',
-  entrySublabel: 'See what others reported and vote for what matters to you.',
-  empty: 'Nothing here yet.',
-  failed: "Couldn't load the board. Check your connection and try again.",
-  retry: 'Try again',
-  searchPlaceholder: 'Search ideas and bugs',
-  signInToVote: 'Sign in to vote.',
-  back: 'Back to the list',
-  voteFailed: "Couldn't save your vote. Try again.",
-  ownerReply: 'Kinzo',
-};
 
 /** Up, down or none. */
 export type Vote = 1 | -1 | 0;
@@ -48,7 +35,12 @@ const BOARD_GROUPS = [
   { id: 'shipped', label: () => t('Shipped'), statuses: ['fixed'] },
 ];
 
-const PLATFORM_LABELS = Object.entries({ tv: 'TV', phone: 'Phone', pc: 'Desktop', web: 'Web' });
+const PLATFORM_LABELS = Object.entries({
+  tv: message('TV'),
+  phone: message('Phone'),
+  pc: message('Desktop'),
+  web: message('Web'),
+});
 
 export function boardPath(query: string): string {
   const term = query.trim().toWellFormed();
@@ -126,9 +118,9 @@ export function boardDate(text: string): string {
 }
 
 export const fixedInLine = (fixedIn: Fields | null) =>
-  PLATFORM_LABELS.flatMap(([key, label]) => (trimmedOrNull(fixedIn?.[key]) ? `${label} ${fixedIn?.[key]}` : [])).join(
-    ', ',
-  );
+  PLATFORM_LABELS.flatMap(([key, label]) =>
+    trimmedOrNull(fixedIn?.[key]) ? `${t(label)} ${fixedIn?.[key]}` : [],
+  ).join(', ');
 
 export const platformsLine = (platforms: readonly string[]) =>
-  PLATFORM_LABELS.flatMap(([key, label]) => (platforms.includes(key) ? label : [])).join(', ');
+  PLATFORM_LABELS.flatMap(([key, label]) => (platforms.includes(key) ? t(label) : [])).join(', ');

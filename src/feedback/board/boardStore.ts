@@ -1,7 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import { type ConfirmedValue, createConfirmedValue } from '#/core/confirmedValue';
 import { createNewestRun } from '#/core/newestRun';
-import { applyVote, BOARD_COPY, type BoardItem, nextVote, type VoteAnswer } from './boardModel';
+import { t } from '#/i18n/messages';
+import { applyVote, type BoardItem, nextVote, type VoteAnswer } from './boardModel';
 import type { BoardService } from './boardService';
 
 interface BoardState {
@@ -61,7 +62,7 @@ export function createBoardStore(service: Pick<BoardService, 'fetchBoard' | 'set
 
     /** Shows at once. When it fails, the entry goes back to what the backend last confirmed. */
     async vote(item: BoardItem, pressed: 1 | -1, signedIn: boolean): Promise<void> {
-      store.setState({ note: signedIn ? null : BOARD_COPY.signInToVote });
+      store.setState({ note: signedIn ? null : t('Sign in to vote.') });
       if (!signedIn) return;
       const value = nextVote(item.myVote, pressed);
       const voting = votings.get(item.id) ?? beginVoting(item);
@@ -69,7 +70,9 @@ export function createBoardStore(service: Pick<BoardService, 'fetchBoard' | 'set
       await voting.counts.move(applyVote(item, value), async () => {
         const result = await service.setVote(item.id, value);
         if (result.ok) return result.answer ?? applyVote(voting.confirmed, value);
-        store.setState({ note: result.status === 401 ? BOARD_COPY.signInToVote : BOARD_COPY.voteFailed });
+        store.setState({
+          note: result.status === 401 ? t('Sign in to vote.') : t("Couldn't save your vote. Try again."),
+        });
         return voting.confirmed;
       });
       voting.unanswered -= 1;

@@ -1,7 +1,7 @@
 import { useLayoutEffect } from 'react';
 import { Text, View } from 'react-native';
 import { useStore } from 'zustand';
-import { t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { CheckCircle2 } from '#/ui/icons/icons';
@@ -12,7 +12,6 @@ import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { feedbackStyles } from '../feedbackStyles';
 import { type FeedbackFormRequest, feedbackUi } from '../feedbackUi';
 import { DraftField, Expander, PlatformChoice, ScreenshotRow } from './FormRows';
-import { FEEDBACK_COPY as COPY } from './feedbackCopy';
 import {
   FEEDBACK_CONTACT_MAX,
   FEEDBACK_CREDIT_MAX,
@@ -25,6 +24,12 @@ import {
 } from './feedbackRules';
 import { canPickImage, editDraft, formStore, sendDraft, takeRequest } from './formStore';
 
+const DETAILS_PLACEHOLDER: Readonly<Record<FeedbackKind, Message>> = {
+  bug: message('What happened? What did you expect?'),
+  idea: message('What would you like, and why?'),
+  question: message('What do you want to know?'),
+};
+
 export function FeedbackForm({ request }: { request: FeedbackFormRequest | null }) {
   const isSent = useStore(formStore, (state) => state.phase === 'sent');
   useLayoutEffect(() => {
@@ -33,7 +38,7 @@ export function FeedbackForm({ request }: { request: FeedbackFormRequest | null 
   return (
     <SettingsModal
       visible={request !== null}
-      title={COPY.formTitle}
+      title={t('Send feedback')}
       onClose={feedbackUi.closeForm}
       dismissOnScrimPress={false}
     >
@@ -51,7 +56,7 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
   return (
     <View style={styles.column}>
       <SegmentedPills
-        aria-label={COPY.hubLabel}
+        aria-label={t('Feedback')}
         options={FEEDBACK_KINDS.map(({ kind, label }) => ({ value: kind, label: label() }))}
         value={draft.kind}
         commitOnPress={() => true}
@@ -67,40 +72,41 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
       {request.errorCode ? (
         <Text style={styles.hint}>{t('Error code {errorCode} is attached.', { errorCode: request.errorCode })}</Text>
       ) : null}
-      <DraftField
-        field="title"
-        label={COPY.titleLabel}
-        placeholder={COPY.titlePlaceholder}
-        maxLength={FEEDBACK_TITLE_MAX}
-      />
+      <DraftField field="title" label={t('Title')} placeholder={t('Short summary')} maxLength={FEEDBACK_TITLE_MAX} />
       <DraftField
         field="text"
         multiline
-        label={COPY.detailsLabel}
-        placeholder={COPY.detailsPlaceholder[draft.kind]}
+        label={t('Details')}
+        placeholder={t(DETAILS_PLACEHOLDER[draft.kind])}
         maxLength={FEEDBACK_TEXT_MAX}
       />
       <PlatformChoice />
       {canPickImage && <ScreenshotRow />}
       <View style={styles.line}>
         <View style={styles.grow}>
-          <Text style={styles.label}>{COPY.diagnosticsLabel}</Text>
-          <Text style={styles.hint}>{COPY.diagnosticsHelp}</Text>
+          <Text style={styles.label}>{t('Attach diagnostics')}</Text>
+          <Text style={styles.hint}>{t('Helps us find the problem.')}</Text>
         </View>
         <SettingSwitch
-          label={COPY.diagnosticsLabel}
+          label={t('Attach diagnostics')}
           value={draft.diagnostics}
           onToggle={(diagnostics) => editDraft({ diagnostics })}
         />
       </View>
       <Expander
-        label={COPY.whatWeSend}
+        label={t('What we send')}
         isOpen={whatWeSendOpen}
         onPress={() => formStore.setState({ whatWeSendOpen: !whatWeSendOpen })}
       />
-      {whatWeSendOpen && <Text style={styles.hint}>{COPY.whatWeSendBody}</Text>}
+      {whatWeSendOpen && (
+        <Text style={styles.hint}>
+          {t(
+            "App version, Android version, device model, language, the screen you were on, this run's error report id and the last steps the app took (no titles, links, addons or account details). Without diagnostics we only send the app version and platform.",
+          )}
+        </Text>
+      )}
       <Expander
-        label={COPY.moreLabel}
+        label={t('More')}
         isOpen={showsMore}
         onPress={() => formStore.setState({ moreOpen: !moreOpen })}
         style={[styles.ruled, { paddingTop: spacing.md }]}
@@ -109,15 +115,15 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
         <>
           <DraftField
             field="creditName"
-            label={COPY.creditLabel}
-            placeholder={COPY.creditPlaceholder}
+            label={t('Name for the thank-you in release notes (optional)')}
+            placeholder={t('For example your Reddit or Discord name')}
             maxLength={FEEDBACK_CREDIT_MAX}
           />
           <DraftField
             field="contact"
-            label={COPY.contactLabel}
+            label={t('Email for a reply (optional)')}
             placeholder={t('you@example.com')}
-            help={COPY.contactHelp}
+            help={t('Only used to reply to you.')}
             maxLength={FEEDBACK_CONTACT_MAX}
             inputMode="email"
             autoComplete="email"
@@ -132,7 +138,7 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
         </Text>
       )}
       <NimboButton
-        label={phase === 'sending' ? COPY.sending : COPY.send}
+        label={phase === 'sending' ? t('Sending...') : t('Send')}
         busy={phase === 'sending'}
         disabled={formProblem(draft) !== null}
         onPress={() => sendDraft(request)}
@@ -153,11 +159,11 @@ function Thanks() {
     <View style={styles.column}>
       <View role="alert" style={styles.centred}>
         <CheckCircle2 size={36} color={primary} />
-        <Text style={styles.heading}>{COPY.thanks}</Text>
-        <Text style={[styles.hint, styles.middle]}>{COPY.thanksSub}</Text>
+        <Text style={styles.heading}>{t("Thanks, it's in.")}</Text>
+        <Text style={[styles.hint, styles.middle]}>{t("You'll see the answer in My reports.")}</Text>
       </View>
-      <NimboButton label={COPY.reportsLabel} onPress={showReports} />
-      <NimboButton kind="secondary" label={COPY.done} onPress={feedbackUi.closeForm} />
+      <NimboButton label={t('My reports')} onPress={showReports} />
+      <NimboButton kind="secondary" label={t('Done')} onPress={feedbackUi.closeForm} />
     </View>
   );
 }

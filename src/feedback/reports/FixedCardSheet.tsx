@@ -1,5 +1,6 @@
 import { StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ContentScroll } from '#/ui/dialogs/ContentScroll';
 import { SheetHandle } from '#/ui/dialogs/SheetHandle';
@@ -10,7 +11,6 @@ import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { feedbackStyles } from '../feedbackStyles';
 import { feedbackUi } from '../feedbackUi';
-import { FEEDBACK_COPY } from './feedbackCopy';
 import { cardText, type FeedbackCard } from './statusRules';
 
 function showReports(): void {
@@ -48,10 +48,10 @@ export function FixedCardSheet({ card, visible }: { card: FeedbackCard; visible:
           </Text>
           {text?.body && <Text style={[styles.hint, styles.middle]}>{text.body}</Text>}
         </View>
-        {withOpen && <NimboButton label={FEEDBACK_COPY.open} onPress={showReports} />}
+        {withOpen && <NimboButton label={t('Open My reports')} onPress={showReports} />}
         <NimboButton
           kind={withOpen || isQuiet ? 'secondary' : 'primary'}
-          label={FEEDBACK_COPY.dismiss}
+          label={t('OK')}
           onPress={feedbackUi.dismissCard}
         />
       </ContentScroll>

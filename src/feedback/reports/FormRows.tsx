@@ -7,7 +7,6 @@ import { ChevronDown, ChevronUp, ImagePlus } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { feedbackStyles } from '../feedbackStyles';
-import { FEEDBACK_COPY } from './feedbackCopy';
 import {
   FEEDBACK_PLATFORM,
   FEEDBACK_PLATFORMS,
@@ -79,22 +78,22 @@ export function PlatformChoice() {
   const ownLabel = FEEDBACK_PLATFORMS.find(({ key }) => key === FEEDBACK_PLATFORM)?.label();
   return (
     <View style={styles.tight}>
-      <Text style={styles.label}>{FEEDBACK_COPY.platformLabel}</Text>
-      <View role="radiogroup" aria-label={FEEDBACK_COPY.platformLabel} style={styles.wrap}>
+      <Text style={styles.label}>{t('Platform')}</Text>
+      <View role="radiogroup" aria-label={t('Platform')} style={styles.wrap}>
         <Pill
           role="radio"
-          label={`${FEEDBACK_COPY.platformThis} (${ownLabel})`}
+          label={`${t('This device only')} (${ownLabel})`}
           aria-checked={draft.platformMode === 'this'}
           onPress={() => editDraft({ platformMode: 'this', picked: [FEEDBACK_PLATFORM] })}
         />
         <Pill
           role="radio"
-          label={FEEDBACK_COPY.platformAll}
+          label={t('All platforms')}
           aria-checked={draft.platformMode === 'all'}
           onPress={() => editDraft({ platformMode: 'all' })}
         />
       </View>
-      <View role="group" aria-label={FEEDBACK_COPY.platformPick} style={styles.wrap}>
+      <View role="group" aria-label={t('Pick')} style={styles.wrap}>
         {FEEDBACK_PLATFORMS.map(({ key, label }) => (
           <Pill
             key={key}
@@ -123,7 +122,7 @@ export function ScreenshotRow() {
       <NimboButton
         kind="secondary"
         icon={ImagePlus}
-        label={FEEDBACK_COPY.screenshotAdd}
+        label={t('Add a screenshot')}
         busy={picking}
         onPress={pickScreenshot}
       />
@@ -141,7 +140,7 @@ export function ScreenshotRow() {
       </Text>
       <NimboButton
         kind="text"
-        label={FEEDBACK_COPY.screenshotRemove}
+        label={t('Remove screenshot')}
         onPress={() => formStore.setState({ screenshot: null })}
       />
     </View>

@@ -2,13 +2,12 @@ import { useEffect, useState } from 'react';
 import { ActivityIndicator, Text, View } from 'react-native';
 import { timeOf } from '#/core/values/times';
 import { formatLocale } from '#/i18n/localeState';
+import { t } from '#/i18n/messages';
 import { SettingsModal } from '#/ui/settingRows/SettingsModal';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { BOARD_COPY } from '../board/boardModel';
 import { feedbackStyles } from '../feedbackStyles';
 import { feedbackUi } from '../feedbackUi';
-import { FEEDBACK_COPY } from './feedbackCopy';
 import { kindLabel } from './feedbackRules';
 import { fetchFeedbackStatus } from './feedbackService';
 import { feedbackReceipts } from './receiptStore';
@@ -39,16 +38,16 @@ export function MyReports({ visible }: { visible: boolean }) {
   }, [visible]);
 
   return (
-    <SettingsModal visible={visible} title={FEEDBACK_COPY.reportsLabel} onClose={feedbackUi.closeReports}>
+    <SettingsModal visible={visible} title={t('My reports')} onClose={feedbackUi.closeReports}>
       <View style={styles.column}>
         {failed && (
           <Text role="status" style={styles.hint}>
-            {FEEDBACK_COPY.reportsFailed}
+            {t("Couldn't load the latest status. Showing what this phone remembers.")}
           </Text>
         )}
-        {!items && <ActivityIndicator aria-label={FEEDBACK_COPY.reportsLabel} color={primary} style={styles.centred} />}
+        {!items && <ActivityIndicator aria-label={t('My reports')} color={primary} style={styles.centred} />}
         {items?.length === 0 && (
-          <Text style={[styles.hint, styles.middle, styles.centred]}>{FEEDBACK_COPY.reportsEmpty}</Text>
+          <Text style={[styles.hint, styles.middle, styles.centred]}>{t("You haven't sent anything yet.")}</Text>
         )}
         {items?.map((item, index) => (
           <ReportRow key={item.id} item={item} isFirst={index === 0} />
@@ -77,7 +76,7 @@ function ReportRow({ item, isFirst }: { item: FeedbackStatusItem; isFirst: boole
       </Text>
       {item.ownerNote && (
         <Text style={styles.hint}>
-          <Text style={styles.accent}>{BOARD_COPY.ownerReply}:</Text> {item.ownerNote}
+          <Text style={styles.accent}>Kinzo:</Text> {item.ownerNote}
         </Text>
       )}
     </View>

@@ -8,7 +8,6 @@ export const FEEDBACK_TEXT_MAX = 2000;
 export const FEEDBACK_CONTACT_MAX = 254;
 export const FEEDBACK_CREDIT_MAX = 40;
 const FEEDBACK_BREADCRUMBS_MAX = 20;
-const PLAYER_ERROR_TITLE = "Video won't play";
 
 export type FeedbackKind = 'bug' | 'idea' | 'question';
 
@@ -116,7 +115,7 @@ export const formProblem = (form: FeedbackDraft) =>
 export function initialFeedbackForm(context: string): FeedbackDraft {
   return {
     kind: 'bug',
-    title: context === 'player_error' ? PLAYER_ERROR_TITLE : '',
+    title: context === 'player_error' ? t("Video won't play") : '',
     text: '',
     platformMode: 'this',
     picked: [FEEDBACK_PLATFORM],

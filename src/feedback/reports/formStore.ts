@@ -2,7 +2,6 @@ import { createStore } from 'zustand/vanilla';
 import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
 import type { FeedbackFormRequest } from '../feedbackUi';
-import { FEEDBACK_COPY } from './feedbackCopy';
 import { type FeedbackDraft, formProblem, initialFeedbackForm, platformsFor, type TextField } from './feedbackRules';
 import { type SendResult, sendFeedback } from './feedbackService';
 
@@ -30,8 +29,8 @@ const freshState = (): FormState => ({
 });
 
 function failureText({ status, message }: Extract<SendResult, { ok: false }>): string {
-  if (status === null) return FEEDBACK_COPY.offline;
-  if (status === 429 || status === 503) return FEEDBACK_COPY.rateLimited;
+  if (status === null) return t("Couldn't reach Kinzo. Your text is kept, try again in a moment.");
+  if (status === 429 || status === 503) return t('Too many reports right now, please try again later.');
   return message ?? t('Something went wrong. Your text is kept, please try again.');
 }
 

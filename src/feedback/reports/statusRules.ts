@@ -1,5 +1,5 @@
 import { asRecord, recordsIn, textOrNull, textsIn } from '#/core/values/records';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 import { trimmedOrNull } from '../outsideData';
 import { compareVersions } from '../versions';
 import { FEEDBACK_PLATFORM, kindLabel } from './feedbackRules';
@@ -42,16 +42,19 @@ export function parseStatusItems(list: unknown): FeedbackStatusItem[] | null {
 }
 
 const TAG_LABELS = new Map([
-  ['playback', "Won't play"],
-  ['subtitles', 'Subtitles'],
-  ['performance', 'Slow or stutter'],
-  ['sync', 'Sync / trackers'],
-  ['addons', 'Addons'],
-  ['other', 'Something else'],
+  ['playback', message("Won't play")],
+  ['subtitles', message('Subtitles')],
+  ['performance', message('Slow or stutter')],
+  ['sync', message('Sync / trackers')],
+  ['addons', message('Addons')],
+  ['other', message('Something else')],
 ]);
 
 export function itemTitle({ title, excerpt, tags = [], kind }: FeedbackStatusItem): string {
-  const tagLine = tags.flatMap((tag) => TAG_LABELS.get(tag) ?? []).join(', ');
+  const tagLine = tags
+    .flatMap((tag) => TAG_LABELS.get(tag) ?? [])
+    .map((label) => t(label))
+    .join(', ');
   return trimmedOrNull(title) || trimmedOrNull(excerpt)?.slice(0, 80) || tagLine || kindLabel(kind) || t('Your report');
 }
 

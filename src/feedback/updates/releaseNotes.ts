@@ -2,11 +2,11 @@ import { t } from '#/i18n/messages';
 
 /** In the order in which the sections are shown. */
 const KINDS = [
-  { kind: 'highlight', label: () => 'Highlights', headings: ['highlights', 'highlight'] },
-  { kind: 'new', label: () => 'New', headings: ['new', 'added', 'feature', 'features'] },
-  { kind: 'improved', label: () => 'Improved', headings: ['improved', 'improvements', 'changed', 'enhancements'] },
-  { kind: 'fix', label: () => 'Fixed', headings: ['fixed', 'fix', 'fixes', 'bug fixes'] },
-  { kind: 'removed', label: () => 'Removed', headings: ['removed', 'removals'] },
+  { kind: 'highlight', label: () => t('Highlights'), headings: ['highlights', 'highlight'] },
+  { kind: 'new', label: () => t('New'), headings: ['new', 'added', 'feature', 'features'] },
+  { kind: 'improved', label: () => t('Improved'), headings: ['improved', 'improvements', 'changed', 'enhancements'] },
+  { kind: 'fix', label: () => t('Fixed'), headings: ['fixed', 'fix', 'fixes', 'bug fixes'] },
+  { kind: 'removed', label: () => t('Removed'), headings: ['removed', 'removals'] },
   { kind: 'info', label: () => t('Other Changes'), headings: [] },
 ] as const;
 

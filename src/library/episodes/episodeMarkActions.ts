@@ -1,3 +1,4 @@
+import { message, t } from '#/i18n/messages';
 import { hasAired } from './episodeHelpers';
 import { bySeasonAndEpisode } from './markedHistoryRows';
 
@@ -13,14 +14,12 @@ interface EpisodeMarkCandidate {
 }
 
 const EPISODE_MARK_LABELS = {
-  'watch-one': 'Mark as watched',
-  'unwatch-one': 'Mark as unwatched',
-  'watch-season': 'Mark season as watched',
-  'unwatch-season': 'Mark season as unwatched',
-  'watch-previous': 'Mark previous as watched',
+  'watch-one': message('Mark as watched'),
+  'unwatch-one': message('Mark as unwatched'),
+  'watch-season': message('Mark season as watched'),
+  'unwatch-season': message('Mark season as unwatched'),
+  'watch-previous': message('Mark previous as watched'),
 } as const;
-
-export const EPISODE_MARK_FAILED_MESSAGE = 'Could not update. Try again.';
 
 type EpisodeMarkAction = keyof typeof EPISODE_MARK_LABELS;
 
@@ -55,7 +54,7 @@ export function episodeMarkItems<Candidate extends EpisodeMarkCandidate>(
     .filter(([, episodes]) => episodes.length > 0)
     .map(([action, episodes]) => ({
       action,
-      label: EPISODE_MARK_LABELS[action],
+      label: t(EPISODE_MARK_LABELS[action]),
       watched: !action.startsWith('unwatch'),
       episodes: episodes.toSorted(bySeasonAndEpisode),
     }));

@@ -1,6 +1,6 @@
 import { asRecord, recordsIn, textOrNull } from '#/core/values/records';
 import { newestFirst, timeOf } from '#/core/values/times';
-import { t } from '#/i18n/messages';
+import { message, t } from '#/i18n/messages';
 
 /** One device's wish to be signed in to a server by another device of the account. */
 export interface HandoffRequest {
@@ -47,29 +47,18 @@ export function readHandoffRequest(value: unknown): HandoffRequest {
 
 export const readHandoffRequests = (value: unknown): HandoffRequest[] => recordsIn(value).map(readHandoffRequest);
 
-export const HANDOFF_TEXT = {
-  request: 'Sign in with my other device',
-  waiting: (mmss: string) => t('Approve on your other device. This request ends in {mmss}.', { mmss }),
-  hint: (server: string) => t('Open Kinzo on a device that is signed in to {server}.', { server }),
-  cancel: 'Cancel',
-  approve: 'Approve',
-  deny: 'Deny',
-  failure: 'Not approved. Try again or sign in another way.',
-};
-
 const PLATFORM_LABELS = new Map([
-  ['tv', 'TV'],
-  ['app', 'Phone'],
-  ['pc', 'PC'],
-  ['web', 'Web'],
+  ['tv', message('TV')],
+  ['app', message('Phone')],
+  ['pc', message('PC')],
+  ['web', message('Web')],
 ]);
 
-export const promptText = ({ deviceName, platform }: HandoffRequest, server: string): string =>
-  t('{deviceName} ({platformLabel}) wants to sign in to {server}.', {
-    deviceName,
-    platformLabel: PLATFORM_LABELS.get(platform) ?? platform,
-    server,
-  });
+export function promptText({ deviceName, platform }: HandoffRequest, server: string): string {
+  const label = PLATFORM_LABELS.get(platform);
+  const platformLabel = label ? t(label) : platform;
+  return t('{deviceName} ({platformLabel}) wants to sign in to {server}.', { deviceName, platformLabel, server });
+}
 
 export function handoffCountdown(ms: number): string {
   const seconds = Math.max(0, Math.ceil(ms / 1000));

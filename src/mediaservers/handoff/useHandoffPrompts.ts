@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { activeMediaServers } from '#/core/servers/activeMediaServers';
 import { useAuth } from '#/core/session/AuthProvider';
+import { t } from '#/i18n/messages';
 import { onHandoffNotice } from '#/library/libraryNews';
 import { onAppStateChange } from '#/platform/device/appState';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -8,7 +9,7 @@ import { Smartphone } from '#/ui/icons/icons';
 import { MS_TEXT } from '../rules/serverTexts';
 import { useMediaServers } from '../useMediaServers';
 import { approveFromHere } from './answerHandoff';
-import { approvablePrompts, HANDOFF_TEXT, promptText } from './handoffText';
+import { approvablePrompts, promptText } from './handoffText';
 import { mediaServerHandoff } from './mediaServerHandoff';
 
 /**
@@ -44,8 +45,8 @@ export function useHandoffPrompts(): void {
       icon: Smartphone,
       signal: prompt.signal,
       actions: [
-        { label: HANDOFF_TEXT.deny, onPress: () => void mediaServerHandoff.denyHandoff(request.requestId) },
-        { label: HANDOFF_TEXT.approve, onPress: () => void approve() },
+        { label: t('Deny'), onPress: () => void mediaServerHandoff.denyHandoff(request.requestId) },
+        { label: t('Approve'), onPress: () => void approve() },
       ],
     });
   });

@@ -2,7 +2,6 @@ import { type ComponentRef, useEffect, useRef } from 'react';
 import { Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { COMMUNITY, COMMUNITY_COPY, openCommunityLink } from '#/feedback/community';
 import { feedbackUi } from '#/feedback/feedbackUi';
-import { FEEDBACK_COPY } from '#/feedback/reports/feedbackCopy';
 import { t } from '#/i18n/messages';
 import { holdFocus } from '#/platform/input/focus';
 import type { PlayerError } from '#/playback/engineTypes';
@@ -66,7 +65,7 @@ export function PlayerErrorOverlay({ error, onPlayWith, onChooseSource, onGoBack
               hitSlop={8}
               onPress={() => feedbackUi.openForm({ kind: 'bug', context: 'player_error', errorCode: code })}
             >
-              <Text style={[styles.help, styles.link]}>{FEEDBACK_COPY.reportProblem}</Text>
+              <Text style={[styles.help, styles.link]}>{t('Report a problem')}</Text>
             </Pressable>
           )}
         </NimboIn>

@@ -1,8 +1,6 @@
-import { BOARD_COPY } from '#/feedback/board/boardModel';
 import { COMMUNITY, COMMUNITY_COPY, openCommunityLink } from '#/feedback/community';
 import { Discord, Reddit } from '#/feedback/communityIcons';
 import { feedbackUi, useFeedbackReplyCount } from '#/feedback/feedbackUi';
-import { FEEDBACK_COPY, feedbackHubItems } from '#/feedback/reports/feedbackCopy';
 import { t } from '#/i18n/messages';
 import { CountBadge } from '#/ui/controls/CountBadge';
 import { FileText, Globe, Inbox, Lightbulb, MessageSquarePlus } from '#/ui/icons/icons';
@@ -41,8 +39,8 @@ export function AboutPage({ update, onOpenFeedback }: { update: UpdateCheck; onO
         <Row
           {...replies}
           icon={MessageSquarePlus}
-          label={FEEDBACK_COPY.hubLabel}
-          sublabel={FEEDBACK_COPY.hubSublabel}
+          label={t('Feedback')}
+          sublabel={t('Send feedback, see your reports and vote on ideas.')}
           sublabelLines={2}
           onPress={onOpenFeedback}
           last
@@ -70,32 +68,32 @@ export function AboutPage({ update, onOpenFeedback }: { update: UpdateCheck; onO
 
 export function FeedbackPage({ hasBoard }: { hasBoard: boolean }) {
   const replies = useReplyBadge();
-  const items = feedbackHubItems(hasBoard);
-  const rows: Record<(typeof items)[number], RowProps> = {
-    send: {
+  const rows: RowProps[] = [
+    {
       icon: MessageSquarePlus,
-      label: FEEDBACK_COPY.entryLabel,
-      sublabel: FEEDBACK_COPY.entrySublabel,
+      label: t('Send feedback'),
+      sublabel: t('Report a problem, suggest an idea or ask a question.'),
       onPress: () => feedbackUi.openForm({ kind: 'bug', context: 'settings' }),
     },
-    reports: {
+    {
       ...replies,
       icon: Inbox,
-      label: FEEDBACK_COPY.reportsLabel,
-      sublabel: FEEDBACK_COPY.reportsSublabel,
+      label: t('My reports'),
+      sublabel: t('See what happened to what you sent.'),
       onPress: () => feedbackUi.openReports(),
     },
-    board: {
+    {
       icon: Lightbulb,
-      label: BOARD_COPY.entryLabel,
-      sublabel: BOARD_COPY.entrySublabel,
+      label: t('Ideas & bugs'),
+      sublabel: t('See what others reported and vote for what matters to you.'),
       onPress: () => feedbackUi.openBoard(),
     },
-  };
+  ];
+  const shown = hasBoard ? rows : rows.slice(0, 2);
   return (
     <SettingsGroup>
-      {items.map((item, place) => (
-        <Row key={item} {...rows[item]} sublabelLines={2} last={place === items.length - 1} />
+      {shown.map((row, place) => (
+        <Row key={row.label} {...row} sublabelLines={2} last={place === shown.length - 1} />
       ))}
     </SettingsGroup>
   );

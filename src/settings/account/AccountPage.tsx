@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useProfiles } from '#/account/ProfileProvider';
 import { useParentalPin } from '#/account/pin/ParentalPinProvider';
-import { KID_PIN_LOCKED_MESSAGE, pinResetLabel } from '#/account/pin/pinErrors';
+import { kidPinLockedText, pinResetLabel } from '#/account/pin/pinErrors';
 import { profileService } from '#/account/profileService';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
@@ -109,7 +109,7 @@ function PinRows() {
       <Row
         icon={Lock}
         label={t('Parental PIN')}
-        sublabel={canManagePin ? t('Locks kid profiles and management.') : KID_PIN_LOCKED_MESSAGE}
+        sublabel={canManagePin ? t('Locks kid profiles and management.') : kidPinLockedText()}
         sublabelLines={2}
         valueText={hasPin === undefined ? undefined : state}
         onPress={canManagePin ? openPinManager : undefined}

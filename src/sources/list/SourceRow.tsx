@@ -17,7 +17,6 @@ import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { CustomBadge, FormatBadges, FormatPill, pills } from '../badges/FormatBadges';
 import { offersP2p, p2pService, wasNoSharers } from '../p2p/p2pService';
-import { P2P_CHIP_LABEL, P2P_NO_SHARERS_MESSAGE } from '../p2p/p2pTexts';
 import { getParsedStreamInfo, getStreamSearchText, type ResolutionBadge } from '../ranking/parsedStreamInfo';
 import { isLanguageLine } from '../ranking/sourceCardText';
 import { AddonMark } from './AddonMark';
@@ -116,7 +115,7 @@ export const SourceRow = memo(function SourceRow(props: SourceRowProps) {
             </Text>
           ))}
           <SourceTags stream={stream} badgeRuleset={props.badgeRuleset} showsP2p={showsP2p} isExternal={isExternal} />
-          {noSharers && <Text style={styles.note}>{P2P_NO_SHARERS_MESSAGE}</Text>}
+          {noSharers && <Text style={styles.note}>{t('No peers found for this source.')}</Text>}
           {statusNote ? <Text style={[styles.note, styles.warning]}>{statusNote}</Text> : null}
           {props.footer}
         </View>
@@ -155,7 +154,7 @@ function SourceTags({ stream, badgeRuleset, showsP2p, isExternal }: SourceTagsPr
   const custom = badgeRuleset ? customBadgesFor(getStreamSearchText(stream), badgeRuleset) : null;
   return (
     <View style={tagStyles.tags}>
-      {showsP2p && <FormatPill label={P2P_CHIP_LABEL} style={pills.atmos} />}
+      {showsP2p && <FormatPill label={t('P2P')} style={pills.atmos} />}
       {isExternal && <IconTag icon={ExternalLink} label={t('External')} look={pills.amber} />}
       {custom ? (
         // biome-ignore lint/suspicious/noArrayIndexKey: imported rules may share an id

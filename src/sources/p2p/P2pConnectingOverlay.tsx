@@ -6,7 +6,6 @@ import { NimboOverlay } from '#/ui/overlay/NimboOverlay';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { P2pPick } from './p2pPick';
-import { P2P_CONNECTING } from './p2pTexts';
 
 /** Shows while a pick waits for peers. */
 export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
@@ -16,7 +15,7 @@ export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
     <NimboOverlay
       visible={line !== null}
       variant="dialog"
-      aria-label={P2P_CONNECTING}
+      aria-label={t('Connecting')}
       dismissOnScrimPress={false}
       // Takes the presses beside the card, which would else reach the list.
       backdrop={<View style={styles.backdrop} />}
@@ -26,7 +25,7 @@ export function P2pConnectingOverlay({ pick }: { pick: P2pPick }) {
       <View style={styles.progress}>
         <ActivityIndicator color={primary} />
         <Text testID="p2p-connecting-peers" style={[styles.line, { color: text }]}>
-          {line ?? P2P_CONNECTING}
+          {line ?? t('Connecting')}
         </Text>
       </View>
       <NimboButton kind="secondary" label={t('Cancel')} testID="p2p-connecting-cancel" onPress={pick.cancel} />

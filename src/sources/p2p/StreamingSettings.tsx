@@ -13,14 +13,7 @@ import type { SourceNotice } from '../sourceNotices';
 import { useShowNotice } from '../useShowNotice';
 import { askP2pConsent } from './p2pPick';
 import { effectiveChoices, type P2pState, p2pService, type StreamingServerStatus } from './p2pService';
-import {
-  cacheLabel,
-  formatBytes,
-  P2P_CLEAR_CACHE_BUSY,
-  P2P_SETTING_SUBTITLE,
-  P2P_SETTING_TITLE,
-  profileLabel,
-} from './p2pTexts';
+import { cacheLabel, formatBytes, profileLabel } from './p2pTexts';
 
 /** The settings' group for torrents: the user's streaming servers, and the device's own engine where it has one. */
 export function StreamingSettings() {
@@ -54,8 +47,8 @@ export function StreamingSettings() {
       {engineAvailable && (
         <ToggleRow
           icon={Share2}
-          label={P2P_SETTING_TITLE}
-          sublabel={P2P_SETTING_SUBTITLE}
+          label={t('P2P streams')}
+          sublabel={t('Allow peer-to-peer sources.')}
           value={settings.enabled}
           onToggle={switchP2p}
           last={!settings.enabled}
@@ -124,7 +117,8 @@ function AddServerForm({ onAdded }: { onAdded: () => void }) {
 }
 
 function clearingNotice(freed: number | 'busy' | 'failed'): SourceNotice {
-  if (freed === 'busy') return { title: t('Clear cache'), message: P2P_CLEAR_CACHE_BUSY };
+  if (freed === 'busy')
+    return { title: t('Clear cache'), message: t('The cache can be cleared when nothing is playing.') };
   if (freed === 'failed')
     return { title: t('Clear cache'), message: t('The cache could not be cleared. Try again.'), mark: 'alert' };
   return {

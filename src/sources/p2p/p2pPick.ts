@@ -5,17 +5,7 @@ import { isTorrentOnly } from '../ranking/streamOrdering';
 import type { ShowNotice } from '../sourceNotices';
 import type { P2pCancelToken } from './P2pSession';
 import type { P2pService } from './p2pService';
-import {
-  connectingLine,
-  P2P_CONSENT_ACCEPT,
-  P2P_CONSENT_BODY,
-  P2P_CONSENT_CANCEL,
-  P2P_CONSENT_TITLE,
-  P2P_FAILED_MESSAGE,
-  P2P_MOBILE_DATA_MESSAGE,
-  P2P_MOBILE_DATA_TITLE,
-  P2P_NO_SHARERS_MESSAGE,
-} from './p2pTexts';
+import { connectingLine } from './p2pTexts';
 
 /** "not-p2p" and "refused" leave the stream to the caller. After the others the viewer has been told what is needed. */
 type P2pPrepareResult =
@@ -26,11 +16,13 @@ type P2pPrepareResult =
 export const askP2pConsent = (showNotice: ShowNotice): Promise<boolean> =>
   new Promise((answer) =>
     showNotice({
-      title: P2P_CONSENT_TITLE,
-      message: P2P_CONSENT_BODY,
+      title: t('P2P streams'),
+      message: t(
+        'Your IP address is visible to other peers while you watch. You are responsible for what you play. You can turn this off anytime in Settings.',
+      ),
       actions: [
-        { label: P2P_CONSENT_CANCEL, onPress: () => answer(false) },
-        { label: P2P_CONSENT_ACCEPT, onPress: () => answer(true) },
+        { label: t('Cancel'), onPress: () => answer(false) },
+        { label: t('Turn on'), onPress: () => answer(true) },
       ],
       onUnanswered: () => answer(false),
     }),
@@ -55,8 +47,9 @@ export function createP2pPick(service: P2pService, showNotice: ShowNotice) {
     store.setState({ connecting: null });
     if (outcome.kind === 'play') return { kind: 'play', stream: { ...stream, url: outcome.url } };
     const title = t('Cannot play this source');
-    if (outcome.kind === 'failed') showNotice({ title, message: P2P_FAILED_MESSAGE, mark: 'alert' });
-    if (outcome.kind === 'no-sharers' && !quiet) showNotice({ title, message: P2P_NO_SHARERS_MESSAGE });
+    if (outcome.kind === 'failed')
+      showNotice({ title, message: t('This source cannot be played here. Try another source.'), mark: 'alert' });
+    if (outcome.kind === 'no-sharers' && !quiet) showNotice({ title, message: t('No peers found for this source.') });
     return { kind: outcome.kind };
   }
 
@@ -82,7 +75,11 @@ export function createP2pPick(service: P2pService, showNotice: ShowNotice) {
     const isNetworkAllowed = await service.p2pNetworkOk();
     if (token.cancelled) return { kind: 'cancelled' };
     if (isNetworkAllowed) return waitForEngine(stream, token, quiet);
-    if (!quiet) showNotice({ title: P2P_MOBILE_DATA_TITLE, message: P2P_MOBILE_DATA_MESSAGE });
+    if (!quiet)
+      showNotice({
+        title: t('Mobile data'),
+        message: t('P2P streams play on Wi-Fi only. Turn on Use mobile data in Settings to play them now.'),
+      });
     return { kind: 'declined' };
   }
 

@@ -1,35 +1,42 @@
-export const P2P_CHIP_LABEL = 'P2P';
-export const P2P_SETTING_TITLE = 'P2P streams';
-export const P2P_SETTING_SUBTITLE = 'Allow peer-to-peer sources.';
-export const P2P_CONSENT_TITLE = 'P2P streams';
-export const P2P_CONSENT_BODY =
-  'Your IP address is visible to other peers while you watch. You are responsible for what you play. You can turn this off anytime in Settings.';
-export const P2P_CONSENT_ACCEPT = 'Turn on';
-export const P2P_CONSENT_CANCEL = 'Cancel';
-export const P2P_NO_SHARERS_MESSAGE = 'No peers found for this source.';
-export const P2P_MOBILE_DATA_TITLE = 'Mobile data';
-export const P2P_MOBILE_DATA_MESSAGE =
-  'P2P streams play on Wi-Fi only. Turn on Use mobile data in Settings to play them now.';
-export const P2P_CONNECTING = 'Connecting';
-export const P2P_FAILED_MESSAGE = 'This source cannot be played here. Try another source.';
-export const P2P_CLEAR_CACHE_BUSY = 'The cache can be cleared when nothing is playing.';
+import { type Message, message, t } from '#/i18n/messages';
 
 const MIB = 1024 ** 2;
 const GIB = 1024 ** 3;
 
-const PROFILE_LABELS = new Map(Object.entries({ balanced: 'Balanced', fast: 'Fast', maximum: 'Maximum' }));
-const CACHE_LABELS = new Map(Object.entries({ off: 'Off', gb1: '1 GB', gb2: '2 GB', gb5: '5 GB', gb10: '10 GB' }));
+const PROFILE_LABELS = new Map(
+  Object.entries({ balanced: message('Balanced'), fast: message('Fast'), maximum: message('Maximum') }),
+);
+const CACHE_LABELS = new Map(
+  Object.entries({
+    off: message('Off'),
+    gb1: message('1 GB'),
+    gb2: message('2 GB'),
+    gb5: message('5 GB'),
+    gb10: message('10 GB'),
+  }),
+);
 
-export const profileLabel = (id: string): string => PROFILE_LABELS.get(id) ?? id;
-export const cacheLabel = (id: string): string => CACHE_LABELS.get(id) ?? id;
+function labelIn(labels: ReadonlyMap<string, Message>, id: string): string {
+  const label = labels.get(id);
+  return label ? t(label) : id;
+}
+
+export const profileLabel = (id: string): string => labelIn(PROFILE_LABELS, id);
+export const cacheLabel = (id: string): string => labelIn(CACHE_LABELS, id);
 
 export function connectingLine(peers: number, bytesPerSecond: number): string {
-  if (!(peers > 0)) return `${P2P_CONNECTING}…`;
+  if (!(peers > 0)) return t('Connecting…');
   const speed =
     bytesPerSecond >= MIB
       ? `${(bytesPerSecond / MIB).toFixed(1)} MB/s`
       : bytesPerSecond >= 1024 && `${Math.round(bytesPerSecond / 1024)} KB/s`;
-  return [P2P_CONNECTING, peers === 1 ? '1 peer' : `${peers} peers`, speed].filter(Boolean).join(' · ');
+  return [
+    t('Connecting'),
+    t('{count} {countCount, plural, one {peer} other {peers}}', { count: String(peers), countCount: peers }),
+    speed,
+  ]
+    .filter(Boolean)
+    .join(' · ');
 }
 
 export function formatBytes(bytes: number): string {

@@ -7,7 +7,6 @@ import { FormField } from '#/ui/form/FormField';
 import { KeyRound, LogIn, Plus, Smartphone } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { HANDOFF_TEXT } from '../../handoff/handoffText';
 import type { ServerLink, SignInOffer } from './linkStore';
 import { AS_TYPED, stepStyles } from './stepStyles';
 
@@ -71,7 +70,7 @@ export function SignInStep({
     <>
       {offersHandoff && (
         <NimboButton
-          label={HANDOFF_TEXT.request}
+          label={t('Sign in with my other device')}
           icon={Smartphone}
           busy={busy === 'handoff'}
           disabled={isBusy}

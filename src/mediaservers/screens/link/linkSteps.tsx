@@ -9,7 +9,7 @@ import { FormField } from '#/ui/form/FormField';
 import { ChevronRight } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import { HANDOFF_TEXT, handoffCountdown } from '../../handoff/handoffText';
+import { handoffCountdown } from '../../handoff/handoffText';
 import type { DiscoveredServer } from '../../registry/mediaServerDiscovery';
 import { addressParts } from '../../rules/serverAddresses';
 import { MediaServerLogo } from '../MediaServerLogo';
@@ -127,9 +127,15 @@ export function HandoffStep(props: { expiresAt: number; serverName: string; onCa
   }, []);
   return (
     <>
-      <Waiting text={HANDOFF_TEXT.waiting(handoffCountdown(props.expiresAt - now))} />
-      <Text style={step.note}>{HANDOFF_TEXT.hint(props.serverName)}</Text>
-      <NimboButton kind="secondary" label={HANDOFF_TEXT.cancel} onPress={props.onCancel} />
+      <Waiting
+        text={t('Approve on your other device. This request ends in {mmss}.', {
+          mmss: handoffCountdown(props.expiresAt - now),
+        })}
+      />
+      <Text style={step.note}>
+        {t('Open Kinzo on a device that is signed in to {server}.', { server: props.serverName })}
+      </Text>
+      <NimboButton kind="secondary" label={t('Cancel')} onPress={props.onCancel} />
     </>
   );
 }

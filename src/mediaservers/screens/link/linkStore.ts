@@ -5,7 +5,6 @@ import { MAX_MEDIA_SERVERS, type MediaServerEntry, type MediaServerFlavor } from
 import { t } from '#/i18n/messages';
 import { MediaServerError, statusOf } from '../../client/mediaServerError';
 import type { MediaServerAuth, ServerPublicUser } from '../../client/serverSession';
-import { HANDOFF_TEXT } from '../../handoff/handoffText';
 import { HandoffRouteMissing, type OwnHandoff } from '../../handoff/mediaServerHandoff';
 import { TooManyServers } from '../../registry/serverLinks';
 import { classifyHost } from '../../rules/serverAddresses';
@@ -192,11 +191,13 @@ export function createLinkStore(
           return await save(server, auth, isCurrent, entry.userName);
         }
         report('handoff', 'NOT_APPROVED', 'step=wait');
-        return HANDOFF_TEXT.failure;
+        return t('Not approved. Try again or sign in another way.');
       } catch (error) {
         if (error instanceof HandoffRouteMissing) return undefined;
         report('handoff', error, 'step=start');
-        return error instanceof MediaServerError ? quickConnectProblem('initiate', error.http) : HANDOFF_TEXT.failure;
+        return error instanceof MediaServerError
+          ? quickConnectProblem('initiate', error.http)
+          : t('Not approved. Try again or sign in another way.');
       } finally {
         if (isCurrent()) cancelRequest();
       }

@@ -13,7 +13,7 @@ import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { colors } from '#/ui/theme/colors';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { approveFromHere } from '../../handoff/answerHandoff';
-import { HANDOFF_TEXT, type HandoffRequest, pendingForEntry, promptText } from '../../handoff/handoffText';
+import { type HandoffRequest, pendingForEntry, promptText } from '../../handoff/handoffText';
 import { mediaServerHandoff } from '../../handoff/mediaServerHandoff';
 import { MS_TEXT, quickConnectProblem } from '../../rules/serverTexts';
 import { useMediaServers } from '../../useMediaServers';
@@ -40,7 +40,7 @@ function RequestCard({
     onAnswered();
   };
   const button = (kind: 'approve' | 'deny') => ({
-    label: HANDOFF_TEXT[kind],
+    label: kind === 'approve' ? t('Approve') : t('Deny'),
     busy: answer === kind,
     disabled: !!answer,
     onPress: () => give(kind),
