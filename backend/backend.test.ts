@@ -208,6 +208,7 @@ test('a write reaches the other devices within a second, and not the one it came
     ['POST', '/sync/settings', { profileId, settings: { autoPlay: false } }, 'settings'],
     ['PUT', '/sync/addons', { addons: [{ id: 'a', manifest: '{}' }] }, 'addons'],
     ['PATCH', '/profiles/theme', { themeId: 'aurora' }, 'profile'],
+    ['POST', '/profiles/pin', { pin: '1234' }, 'profile'],
     ['DELETE', '/user/history/tt1', undefined, 'cwDismissal'],
     ['DELETE', '/user/library/tt1', undefined, 'library:delete'],
   ];

@@ -7,6 +7,7 @@ import { refusal } from '../http/refusal';
 import type { Caller } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
+import type { Changes } from '../sync/changes';
 import type { Profiles } from './profiles';
 
 const PIN_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
@@ -21,12 +22,20 @@ export const NewPin = v.object({
 export type ParentalPin = ReturnType<typeof createParentalPin>;
 
 /** One PIN for the whole account. */
-export function createParentalPin(store: Store, clock: Clock, accounts: Accounts, profiles: Profiles) {
+export function createParentalPin(
+  store: Store,
+  clock: Clock,
+  accounts: Accounts,
+  profiles: Profiles,
+  changes: Changes,
+) {
   const pins = store.table<KeptSecret>('pins');
   const guesses = createThrottle(clock, PIN_GUESSES);
   const isSet = (accountId: string) => pins.get(accountId, 'pin') !== undefined;
   const isRight = (accountId: string, pin: string) =>
     guesses.guess(accountId, () => isSecret(pin, pins.get(accountId, 'pin')));
+
+  const tellDevices = (caller: Caller) => changes.tell(caller, { resource: 'profile', profileId: null, data: null });
 
   /** The account's password always does, since it is the way out for whoever forgot the PIN. */
   async function checkMayChange({ accountId, profileId }: Caller, { currentPin, accountPassword }: PinProof) {
@@ -48,11 +57,13 @@ export function createParentalPin(store: Store, clock: Clock, accounts: Accounts
       await checkMayChange(caller, proof);
       pins.set(caller.accountId, 'pin', await keepSecret(pin));
       guesses.reset(caller.accountId);
+      tellDevices(caller);
     },
 
     async remove(caller: Caller, proof: PinProof) {
       await checkMayChange(caller, proof);
       pins.delete(caller.accountId, 'pin');
+      tellDevices(caller);
     },
   };
 }

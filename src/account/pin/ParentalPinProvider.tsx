@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { createHolder } from '#/core/holder';
 import { useAuthStore } from '#/core/session/AuthProvider';
+import { subscribeProfileSync } from '#/core/syncBuses';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ShieldCheck } from '#/ui/icons/icons';
@@ -27,6 +28,7 @@ export function ParentalPinProvider({ children }: { children: ReactNode }) {
       throttle: pinResetThrottle,
       account,
       profiles,
+      subscribeProfileSync,
       tell: (message) => showDialog({ title: t('Parental PIN'), message, icon: ShieldCheck }),
     }),
   );

@@ -44,6 +44,7 @@ async function start({ pin = '', active = main }: { pin?: string; active?: typeo
   const tokens = createTokenStore({ ...parts, secureStore: createMemorySecureStore() });
   await tokens.setTokens({ accessToken: 'access', refreshToken: 'refresh' });
   const tell = vi.fn();
+  let hearProfileSync = async () => {};
   const user = createStore<{ user: AccountUser | null }>(() => ({ user: anna }));
   const profiles = createStore(() => ({ profiles: [main, kid], activeProfile: active }));
   const pins = createPinStore({
@@ -51,6 +52,10 @@ async function start({ pin = '', active = main }: { pin?: string; active?: typeo
     throttle: createPinResetThrottle(() => now),
     account: user,
     profiles,
+    subscribeProfileSync(listener) {
+      hearProfileSync = listener;
+      return () => {};
+    },
     tell,
   });
   pins.connect();
@@ -67,6 +72,7 @@ async function start({ pin = '', active = main }: { pin?: string; active?: typeo
     user,
     tell,
     settle,
+    hearProfileSync: () => hearProfileSync(),
     state: pins.store.getState,
     manage: typeIn(pins.manager),
     reply: typeIn(pins.question),
@@ -75,8 +81,9 @@ async function start({ pin = '', active = main }: { pin?: string; active?: typeo
 }
 
 test('without a PIN everything may go ahead; with one only who types it', async () => {
-  const { state, reply, question, account, backend } = await start({ pin: '2468' });
+  const { state, reply, question, account, backend, settle } = await start({ pin: '2468' });
   const asked = state().requirePin('To leave');
+  await settle();
   await reply('13579');
   expect(question.store.getState()).toMatchObject({
     entry: '',
@@ -95,6 +102,7 @@ test('without a PIN everything may go ahead; with one only who types it', async 
   expect(question.store.getState().isAsked).toBe(false);
 
   const closed = state().requirePin();
+  await settle();
   question.answer(false);
   await expect(closed).resolves.toBe(false);
   expect(account.pin).toBe('2468');
@@ -118,6 +126,18 @@ test('what is not known is asked for when it is needed, and nothing goes ahead u
   user.setState({ user: null });
   expect(question.store.getState().isAsked).toBe(false);
   expect(state().hasPin).toBeUndefined();
+});
+
+test('a PIN that another device sets holds here too, also when the news of it is missed', async () => {
+  const { state, account, question, settle, hearProfileSync } = await start({ active: kid });
+  expect(state().hasPin).toBe(false);
+  account.pin = '2468';
+  void state().requirePin('To leave');
+  await settle();
+  expect(question.store.getState().isAsked).toBe(true);
+  account.pin = '';
+  await hearProfileSync();
+  expect(state().hasPin).toBe(false);
 });
 
 test('an answer about the PIN that is older than a change of it is dropped', async () => {
@@ -175,8 +195,9 @@ test('a kid may only use the account password, and a new PIN ends the matter', a
 });
 
 test('"Forgot PIN?" lets nobody through: it only opens the reset', async () => {
-  const { state, question, shown } = await start({ pin: '2468', active: kid });
+  const { state, question, shown, settle } = await start({ pin: '2468', active: kid });
   const asked = state().requirePin('To leave');
+  await settle();
   question.forgot();
   await expect(asked).resolves.toBe(false);
   expect(shown()).toMatchObject({ step: 'forgot' });

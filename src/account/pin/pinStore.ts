@@ -42,15 +42,17 @@ interface PinStoreServices {
   throttle: PinResetThrottle;
   account: Readable<Pick<AuthState, 'user'>>;
   profiles: Readable<Pick<ProfilesState, 'profiles' | 'activeProfile'>>;
+  /** Told what other devices change in the profiles and their PIN. */
+  subscribeProfileSync(listener: () => Promise<void>): Unsubscribe;
   /** Says why nothing happened. */
   tell(message: string): void;
 }
 
 /**
  * The account's parental PIN and the two dialogs about it. Whether there is one is never kept on the device: it is
- * asked for with every new account record, and again by whoever needs it while it is not known.
+ * asked for with every new account record, when another device changes it, and before anything guarded goes ahead.
  */
-export function createPinStore({ service, throttle, account, profiles, tell }: PinStoreServices) {
+export function createPinStore({ service, throttle, account, profiles, subscribeProfileSync, tell }: PinStoreServices) {
   const question = createPinQuestion(service.verifyPin);
   const managerStore = createStore<{ manager: PinManager | null; isReset: boolean }>(() => ({
     manager: null,
@@ -100,16 +102,15 @@ export function createPinStore({ service, throttle, account, profiles, tell }: P
     const { user } = account.getState();
     // Only an account has a PIN.
     if (!user) return true;
-    let { hasPin } = store.getState();
-    if (hasPin === undefined) {
-      try {
-        hasPin = await askAccount();
-      } catch {
-        tell(t("Couldn't check the parental PIN. Check your connection and try again."));
-        return false;
-      }
-      if (account.getState().user?.id !== user.id) return false;
+    let hasPin: boolean;
+    try {
+      // Always anew: another device may have set one since.
+      hasPin = await askAccount();
+    } catch {
+      tell(t("Couldn't check the parental PIN. Check your connection and try again."));
+      return false;
     }
+    if (account.getState().user?.id !== user.id) return false;
     return hasPin ? question.ask(reason) : true;
   }
 
@@ -168,6 +169,7 @@ export function createPinStore({ service, throttle, account, profiles, tell }: P
     followAccount();
     const ends = [
       account.subscribe(followAccount),
+      subscribeProfileSync(async () => void (account.getState().user && (await refreshHasPin()))),
       profiles.subscribe(() => store.setState({ canManagePin: mayManage() })),
     ];
     return () => {
