@@ -1,4 +1,5 @@
 const SHOWN_MS = 2000;
+const READING_MS_PER_LETTER = 60;
 let element: HTMLElement | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -9,8 +10,11 @@ export function showSystemToast(text: string): void {
   element.className = 'system-toast';
   element.textContent = text;
   clearTimeout(timer);
-  timer = setTimeout(() => {
-    element?.remove();
-    element = null;
-  }, SHOWN_MS);
+  timer = setTimeout(
+    () => {
+      element?.remove();
+      element = null;
+    },
+    Math.max(SHOWN_MS, text.length * READING_MS_PER_LETTER),
+  );
 }

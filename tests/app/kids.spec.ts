@@ -1,10 +1,11 @@
 import type { Page } from '@playwright/test';
 import { backendClient } from '../backend';
+import { setDisk, useSmallDisk } from '../fullDisk';
 import { expect, test } from '../kinzo';
 import { signIn } from '../pages/enter';
 import { sampleTitles, watchPartOf } from '../pages/libraryPage';
-import { button } from '../pages/locators';
-import { openTitle } from '../pages/playerPage';
+import { button, openTab } from '../pages/locators';
+import { expectPlaying, offerSources, openTitle, pressPlay, sourceRow } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 
 const FOR_KIDS = 'Pip and the Cloud Whale';
@@ -61,4 +62,29 @@ test('signing out of a kid’s profile takes the parental PIN, and a reload does
   await signOut('Sign out');
   await page.keyboard.type('1234');
   await expect(button(page, 'Continue without account')).toBeVisible();
+});
+
+test('a disk that fills up in the middle of a film neither ends it nor lets a kid out', async ({
+  context,
+  page,
+  world,
+}) => {
+  await useSmallDisk(context);
+  const account = await backendClient(world.backend).createAccount();
+  await account.ask('POST', '/profiles/pin', { pin: '1234' });
+  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signIn(page, account, 'Tim');
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  await pressPlay(page, FOR_KIDS);
+  await sourceRow(page, 'Test card').click();
+  await expectPlaying(page);
+  await setDisk(page, 'full');
+  await expect(page.getByText('The disk is full.')).toBeVisible({ timeout: 30_000 });
+  await expectPlaying(page);
+
+  await page.reload();
+  await expect(page.getByText('It starts as soon as there is room.')).toBeVisible();
+  await setDisk(page, 'free');
+  await openTab(page, 'Settings');
+  await expect(page.getByText('Tim · Kids')).toBeVisible();
 });

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext, Page } from '@playwright/test';
 import type { Device } from '../../src/dev/DevicePage';
+import { setDisk, useSmallDisk } from '../fullDisk';
 import { expect, test } from '../kinzo';
 
 declare const device: Device;
@@ -87,14 +88,9 @@ test('the tab opened last has the store, and the other one can take it back', as
 test('a tab that does not let go of the store is named, and closing it is enough', async ({ context }) => {
   const hanging = await openDevicePage(context);
   await hanging.evaluate(() => device.keyValueStore.set('list', 'kept'));
-  // A bare connection stands for a page that is too busy to hear that another one asks.
+  // Stands for a page that is too busy to hear that another one asks.
   await hanging.goto('/no-such-picture.png');
-  await hanging.evaluate(async () => {
-    const [known] = await indexedDB.databases();
-    await new Promise((resolve) => {
-      indexedDB.open(known?.name ?? '', known?.version).onsuccess = resolve;
-    });
-  });
+  await hanging.evaluate(() => void navigator.locks.request('kinzo-store', () => new Promise(() => {})));
   const page = await context.newPage();
   await page.goto('/dev.html?page=device');
   await expect(page.getByText('Kinzo is open in another tab that does not answer.')).toBeVisible();
@@ -103,6 +99,26 @@ test('a tab that does not let go of the store is named, and closing it is enough
   await expect(page.getByText('does not answer')).toBeHidden();
   expect(await read(page, 'list')).toBe('kept');
 });
+
+for (const state of ['full', 'refusing'] as const) {
+  test(`what a ${state} disk did not take is saved once there is room`, async ({ context }) => {
+    await useSmallDisk(context);
+    const page = await openDevicePage(context);
+    await page.evaluate(() => device.keyValueStore.set('list', 'before'));
+    await setDisk(page, state);
+    await page.evaluate(async () => {
+      device.keyValueStore.set('list', 'on a full disk');
+      await device.secureStore.set('token', 'fresh');
+    });
+    await expect(page.getByText('The disk is full.')).toBeVisible();
+    expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('fresh');
+    await setDisk(page, 'free');
+    // The next page starts when this one has saved all that it held back.
+    const next = await openDevicePage(context);
+    expect(await read(next, 'list')).toBe('on a full disk');
+    expect(await next.evaluate(() => device.secureStore.get('token'))).toBe('fresh');
+  });
+}
 
 test('a database that can not be read is set aside, and the next one is kept', async ({ context }) => {
   const before = await openDevicePage(context);

@@ -1,7 +1,8 @@
+const LOCK = 'kinzo-store';
 const SILENT_AFTER_MS = 3000;
 
 /** Words in the place of the app, with at most one thing to do. Answers how to take them away again. */
-function showNotice(text: string, action?: { label: string; run: () => void }): () => void {
+export function showNotice(text: string, action?: { label: string; run: () => void }): () => void {
   const notice = document.body.appendChild(document.createElement('main'));
   notice.className = 'notice';
   notice.appendChild(document.createElement('p')).textContent = text;
@@ -14,12 +15,12 @@ function showNotice(text: string, action?: { label: string; run: () => void }): 
 }
 
 /** Ends everything that the app does in this page; it starts again when the user asks for it. */
-export function restHere(): void {
+function restHere(): void {
   history.replaceState({ ...history.state, rests: true }, '');
   location.reload();
 }
 
-export async function untilWantedHere(): Promise<void> {
+async function untilWantedHere(): Promise<void> {
   if (!history.state?.rests) return;
   history.replaceState({ ...history.state, rests: false }, '');
   await new Promise<void>((resolve) => {
@@ -33,14 +34,37 @@ export async function untilWantedHere(): Promise<void> {
   });
 }
 
-/** A tab that hangs can't hand the app over; only the user can end it. Call the answer when the wait is over. */
-export function sayWhenOtherTabIsSilent(): () => void {
-  let close = () => {};
+/**
+ * Waits until this page alone has the app. It goes to the page opened last: the one before it calls `finish`, rests and
+ * offers to go on there, and until the user takes that offer this does not end.
+ *
+ * The lock is free only when the page that had it is gone with all its writes: two pages never write at the same time.
+ */
+export async function becomeOnlyPage(finish: () => Promise<void>): Promise<void> {
+  await untilWantedHere();
+  const others = new BroadcastChannel(LOCK);
+  // A tab that hangs can't hand the app over; only the user can end it.
+  let closeNotice = () => {};
   const timer = setTimeout(() => {
-    close = showNotice('Kinzo is open in another tab that does not answer. Close that tab, and Kinzo starts here.');
+    closeNotice = showNotice(
+      'Kinzo is open in another tab that does not answer. Close that tab, and Kinzo starts here.',
+    );
   }, SILENT_AFTER_MS);
-  return () => {
+  try {
+    await new Promise<void>((resolve, reject) => {
+      const held = navigator.locks.request(LOCK, async () => {
+        others.onmessage = () => void finish().then(restHere);
+        // Whoever waits by now was opened later, and asked before this page could answer.
+        const { pending = [] } = await navigator.locks.query();
+        if (pending.some(({ name }) => name === LOCK)) restHere();
+        else resolve();
+        await new Promise(() => {});
+      });
+      held.catch(reject);
+      others.postMessage('wanted');
+    });
+  } finally {
     clearTimeout(timer);
-    close();
-  };
+    closeNotice();
+  }
 }

@@ -1,6 +1,10 @@
 import { type IDBPDatabase, openDB } from 'idb';
+import { isDiskFull, untilSaved } from './fullDisk';
 
-/** Small secrets, kept encrypted. A failed read or write rejects; what that means is the caller's to say. */
+/**
+ * Small secrets, kept encrypted. A failed read or write rejects; what that means is the caller's to say. On a full disk
+ * nothing fails: the secret stays in memory, and is written once there is room.
+ */
 export interface SecureStore {
   get(key: string): Promise<string | null>;
   set(key: string, value: string): Promise<void>;
@@ -53,31 +57,65 @@ const cipher = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
 function createBrowserSecureStore(): SecureStore {
   let opening: Promise<Safe> | null = null;
   let last: Promise<unknown> = Promise.resolve();
+  /** What is not written yet, which on a full disk takes until there is room; null stands for a removal. */
+  const unsaved = new Map<string, string | null>();
+  let retry: Promise<void> | null = null;
 
   /** One after the other: of two tokens written in a row, the second must be the one that stays. */
   function inTurn<Result>(task: (safe: Safe) => Promise<Result>): Promise<Result> {
-    const result = last.then(async () => {
+    const attempt = async () => {
       opening ??= openSafe(() => (opening = null));
       return task(await opening);
+    };
+    const result = last.then(attempt).catch(() => {
+      // After a failed write the browser may have closed the connection.
+      opening = null;
+      return attempt();
     });
     last = result.catch(() => (opening = null));
     return result;
   }
 
+  async function save(name: string): Promise<void> {
+    const value = unsaved.get(name);
+    if (value === undefined) return;
+    await inTurn(async ({ database, key }) => {
+      if (value === null) return void (await database.delete('secrets', name));
+      const iv = crypto.getRandomValues(new Uint8Array(12));
+      const text = await crypto.subtle.encrypt(cipher(name, iv), key, new TextEncoder().encode(value));
+      await database.put('secrets', { iv, text } satisfies Sealed, name);
+    });
+    if (unsaved.get(name) === value) unsaved.delete(name);
+  }
+
+  async function set(name: string, value: string | null): Promise<void> {
+    unsaved.set(name, value);
+    try {
+      await save(name);
+    } catch (error) {
+      if (isDiskFull(error)) {
+        retry ??= untilSaved(async () => {
+          for (const waiting of [...unsaved.keys()]) await save(waiting);
+        }).finally(() => (retry = null));
+      } else {
+        if (unsaved.get(name) === value) unsaved.delete(name);
+        throw error;
+      }
+    }
+  }
+
   return {
-    get: (name) =>
-      inTurn(async ({ database, key }) => {
+    async get(name) {
+      const waiting = unsaved.get(name);
+      if (waiting !== undefined) return waiting;
+      return inTurn(async ({ database, key }) => {
         const sealed: Sealed | undefined = await database.get('secrets', name);
         if (!sealed) return null;
         return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text));
-      }),
-    set: (name, value) =>
-      inTurn(async ({ database, key }) => {
-        const iv = crypto.getRandomValues(new Uint8Array(12));
-        const text = await crypto.subtle.encrypt(cipher(name, iv), key, new TextEncoder().encode(value));
-        await database.put('secrets', { iv, text } satisfies Sealed, name);
-      }),
-    remove: (name) => inTurn(({ database }) => database.delete('secrets', name)),
+      });
+    },
+    set,
+    remove: (name) => set(name, null),
   };
 }
 

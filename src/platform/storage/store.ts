@@ -1,8 +1,10 @@
 import { enterBackground } from '#/platform/device/appState';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
 import { showSystemToast } from '#/platform/toast';
-import { restHere, sayWhenOtherTabIsSilent, untilWantedHere } from './otherTab';
-import { openStoreDatabase, type StoredValue } from './storeDatabase';
+import { isDiskFull, nextTry, untilAllSaved } from './fullDisk';
+import { becomeOnlyPage, showNotice } from './otherTab';
+import { keepSaved } from './saving';
+import { openStoreDatabase, type StoreDatabase, type StoredValue } from './storeDatabase';
 
 /**
  * The key-value store: texts and booleans, read and written at once from memory.
@@ -53,41 +55,41 @@ export const keyValueStore: KeyValueStore = createMemoryStore(values);
 
 /**
  * Fills the store from the browser's database and keeps it saved there from then on. Must have ended before the app's
- * first module loads.
- *
- * One page at a time has the store: it goes to the page opened last. The one before it rests and offers to go on
- * there, and until the user takes that offer this does not end.
+ * first module loads. One page at a time has the store.
  */
 export async function openStore(): Promise<void> {
-  await untilWantedHere();
-  const unsaved = new Set<string>();
-  let save = () => {};
-  const opened = sayWhenOtherTabIsSilent();
+  let saving: ReturnType<typeof keepSaved> | undefined;
   try {
-    const database = await openStoreDatabase({
-      onWanted() {
-        enterBackground();
-        save();
-        save = () => {};
-        restHere();
-      },
-      onLost: () => location.reload(),
+    await becomeOnlyPage(async () => {
+      await untilAllSaved();
+      enterBackground();
     });
+    const database = await openWhenThereIsRoom(() => void saving?.recover());
     for (const [key, value] of database.values) values.set(key, value);
-    save = () => {
-      if (unsaved.size > 0) database.save([...unsaved], (key) => values.get(key));
-      unsaved.clear();
-    };
+    saving = keepSaved(values, database);
+    keyValueStore.onChange(saving.change);
     // Asks the browser not to make room at Kinzo's cost.
-    navigator.storage.persist().catch(() => {});
+    navigator.storage?.persist().catch(() => {});
   } catch (error) {
     console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
     showSystemToast('This browser does not let Kinzo keep anything: it starts empty every time.');
   }
-  opened();
-  keyValueStore.onChange((key) => {
-    // Once for all that the running task writes.
-    if (unsaved.size === 0) queueMicrotask(() => save());
-    unsaved.add(key);
-  });
+}
+
+/** What was saved is still there on a full disk. Starting without it would sign the user out. */
+async function openWhenThereIsRoom(onClosed: () => void): Promise<StoreDatabase> {
+  let closeNotice: (() => void) | undefined;
+  for (;;) {
+    try {
+      const database = await openStoreDatabase(onClosed);
+      closeNotice?.();
+      return database;
+    } catch (error) {
+      if (!isDiskFull(error)) throw error;
+      closeNotice ??= showNotice(
+        'The disk is full, and Kinzo can’t open what it has saved. It starts as soon as there is room.',
+      );
+      await nextTry();
+    }
+  }
 }

@@ -1,4 +1,5 @@
 import { type IDBPDatabase, openDB, unwrap } from 'idb';
+import { isDiskFull } from './fullDisk';
 
 export type StoredValue = string | boolean;
 
@@ -11,37 +12,47 @@ const TABLE = 'values';
 
 type ReadValue = (key: string) => StoredValue | undefined;
 
-interface StoreDatabase {
-  values: Map<string, StoredValue>;
-  /** Saves what `read` answers for these keys; undefined removes one. The page may end in the very next moment. */
-  save(keys: string[], read: ReadValue): void;
+interface Connection {
+  /** Nothing was kept before, or the user has cleared it. */
+  isNew: boolean;
+  /**
+   * Saves what `read` answers for these keys; undefined removes one. The page may end in the very next moment.
+   * Answers the keys that the browser refused.
+   */
+  save(keys: string[], read: ReadValue): Promise<string[]>;
+  close(): void;
 }
 
-interface Events {
-  /** Another page waits for the database. It is closed, and the other page goes on, as soon as this returns. */
-  onWanted(): void;
-  /** The browser closed the database on its own, as it does when the user clears the site's data. */
-  onLost(): void;
+export interface StoreDatabase {
+  values: Map<string, StoredValue>;
+  connection: Connection;
+  /** The browser closes a connection on its own: when a write fails, and when the user clears the site's data. */
+  reconnect(): Promise<Connection>;
 }
 
 /**
  * Opens the database, or a new one when it can't be read. The unreadable one is left as it lies, and later starts pass
- * it by. Fails when the browser lets the page keep nothing.
+ * it by. Fails when the disk is full, and when the browser lets the page keep nothing.
  */
-export async function openStoreDatabase(events: Events): Promise<StoreDatabase> {
+export async function openStoreDatabase(onClosed: () => void): Promise<StoreDatabase> {
   const known = await listDatabases();
   const numbers = known.map(({ name }) => Number(/^kinzo-store-(\d+)$/.exec(name ?? '')?.[1] ?? 1));
   const latest = Math.max(1, ...numbers);
   let failure: unknown;
   // The second try is for a failure of the moment.
   for (const number of [latest, latest, latest + 1]) {
-    let database: IDBPDatabase | undefined;
+    const open = () => openDatabase(`kinzo-store-${number}`, onClosed);
+    let opened: Awaited<ReturnType<typeof open>> | undefined;
     try {
-      const opened = await openAlone(`kinzo-store-${number}`, known, events);
-      database = opened;
-      return { values: await readAll(opened), save: (keys, read) => save(opened, keys, read) };
+      opened = await open();
+      return {
+        values: await readAll(opened.database),
+        connection: connectionOf(opened),
+        reconnect: async () => connectionOf(await open()),
+      };
     } catch (error) {
-      database?.close();
+      opened?.database.close();
+      if (isDiskFull(error)) throw error;
       failure = error;
       console.error(`[store] database ${number} can't be read:`, error instanceof Error ? error.message : 'unknown');
     }
@@ -50,39 +61,32 @@ export async function openStoreDatabase(events: Events): Promise<StoreDatabase> 
 }
 
 /** In Chromium this fails on damaged files, which opening a database then mends. */
-const listDatabases = () => indexedDB.databases().catch((): IDBDatabaseInfo[] => []);
+const listDatabases = () =>
+  indexedDB.databases().catch((error): IDBDatabaseInfo[] => {
+    if (isDiskFull(error)) throw error;
+    return [];
+  });
 
-/**
- * Opens the database for this page alone. Every opening raises the database's version by one, which makes the browser
- * wait until no other page has it open: two pages can never write to it at the same time.
- */
-async function openAlone(name: string, known: IDBDatabaseInfo[], events: Events): Promise<IDBPDatabase> {
-  for (let databases = known; ; databases = await listDatabases()) {
-    const version = databases.find((database) => database.name === name)?.version ?? 0;
-    let raised = false;
-    try {
-      const database = await openDB(name, version + 1, {
-        upgrade(upgraded, _from, _to, _transaction, event) {
-          raised = true;
-          // Chromium throws a damaged database away by itself, and this is where it says so.
-          const { dataLoss, dataLossMessage } = event as { dataLoss?: string; dataLossMessage?: string };
-          if (dataLoss === 'total') console.error(`[store] what was saved is lost: ${dataLossMessage}`);
-          if (!upgraded.objectStoreNames.contains(TABLE)) upgraded.createObjectStore(TABLE);
-        },
-        blocking(_from, _to, event) {
-          events.onWanted();
-          (event.target as IDBDatabase).close();
-        },
-        terminated: events.onLost,
-      });
-      if (raised) return database;
-      database.close();
-    } catch (error) {
-      // Another page raised the version in between: ask again.
-      if (!(error instanceof DOMException && error.name === 'VersionError')) throw error;
-    }
-  }
+async function openDatabase(name: string, onClosed: () => void) {
+  let isNew = false;
+  const database = await openDB(name, undefined, {
+    upgrade(made, _from, _to, _transaction, event) {
+      isNew = true;
+      // Chromium throws a damaged database away by itself, and this is where it says so.
+      const { dataLoss, dataLossMessage } = event as { dataLoss?: string; dataLossMessage?: string };
+      if (dataLoss === 'total') console.error(`[store] what was saved is lost: ${dataLossMessage}`);
+      made.createObjectStore(TABLE);
+    },
+    terminated: onClosed,
+  });
+  return { database, isNew };
 }
+
+const connectionOf = ({ database, isNew }: Awaited<ReturnType<typeof openDatabase>>): Connection => ({
+  isNew,
+  save: (keys, read) => save(database, keys, read),
+  close: () => database.close(),
+});
 
 async function readAll(database: IDBPDatabase): Promise<Map<string, StoredValue>> {
   const table = database.transaction(TABLE).store;
@@ -95,7 +99,17 @@ async function readAll(database: IDBPDatabase): Promise<Map<string, StoredValue>
   return values;
 }
 
-function save(database: IDBPDatabase, keys: string[], read: ReadValue): void {
+async function save(database: IDBPDatabase, keys: string[], read: ReadValue): Promise<string[]> {
+  try {
+    await write(database, keys, read);
+    return [];
+  } catch {
+    // One value too large for the disk must not take the others with it.
+    return keys.length > 1 ? (await Promise.all(keys.map((key) => save(database, [key], read)))).flat() : keys;
+  }
+}
+
+function write(database: IDBPDatabase, keys: string[], read: ReadValue): Promise<void> {
   // The browser's own objects: a promise for each of the many requests would only cost.
   const transaction = unwrap(database).transaction(TABLE, 'readwrite');
   const table = transaction.objectStore(TABLE);
@@ -110,10 +124,10 @@ function save(database: IDBPDatabase, keys: string[], read: ReadValue): void {
     // What a longer value before this one has left. Lists sort behind numbers.
     table.delete(IDBKeyRange.bound([key, part], [key, []]));
   }
-  transaction.onabort = () => {
-    // One value too large for the disk must not take the others with it.
-    if (keys.length > 1) for (const key of keys) save(database, [key], read);
-    else console.error(`[store] "${keys[0]}" could not be saved: ${transaction.error?.message}`);
-  };
+  const done = new Promise<void>((resolve, reject) => {
+    transaction.oncomplete = () => resolve();
+    transaction.onabort = () => reject(transaction.error);
+  });
   transaction.commit();
+  return done;
 }

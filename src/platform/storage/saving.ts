@@ -1,0 +1,55 @@
+import { untilSaved } from './fullDisk';
+import type { StoreDatabase, StoredValue } from './storeDatabase';
+
+/** Keeps the database like the store. What the browser refuses stays in memory and is saved as soon as it can be. */
+export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection: first, reconnect }: StoreDatabase) {
+  let connection = first;
+  const changed = new Set<string>();
+  const refused = new Set<string>();
+  let isRecovering = false;
+
+  async function save(keys: string[]): Promise<void> {
+    for (const key of await connection.save(keys, (name) => values.get(name))) refused.add(key);
+  }
+
+  /** After a failed write the browser may take no other on the same connection. */
+  async function saveAnew(): Promise<void> {
+    const hasFailed = refused.size > 0;
+    const opened = await reconnect();
+    if (opened.isNew && !hasFailed) {
+      // The user has cleared the site's data, and nothing may bring it back while the page ends.
+      location.reload();
+      await new Promise(() => {});
+    }
+    connection.close();
+    connection = opened;
+    const missing = opened.isNew ? [...values.keys()] : [...refused];
+    refused.clear();
+    await save(missing);
+    if (refused.size > 0) throw new Error(`the browser refuses ${[...refused].join(', ')}`);
+  }
+
+  async function recover(): Promise<void> {
+    if (isRecovering) return;
+    isRecovering = true;
+    do await untilSaved(saveAnew);
+    while (refused.size > 0);
+    isRecovering = false;
+  }
+
+  function saveChanged(): void {
+    const keys = [...changed];
+    changed.clear();
+    void save(keys).then(() => (refused.size > 0 ? recover() : undefined));
+  }
+
+  return {
+    change(key: string): void {
+      // Once for all that the running task changes.
+      if (changed.size === 0) queueMicrotask(saveChanged);
+      changed.add(key);
+    },
+    /** For when the browser has closed the connection on its own. */
+    recover,
+  };
+}
