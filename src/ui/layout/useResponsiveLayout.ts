@@ -15,8 +15,11 @@ export interface ResponsiveLayout {
   gridCardWidth(padding: number, gap: number): number;
 }
 
+/** Windows on a computer are often wide and low. Lower ones than this are phones on their side. */
+const LOWEST_TABLET = 480;
+
 export function isTabletWindow(width: number, height: number): boolean {
-  return Math.min(width, height) >= TABLET_BREAKPOINT;
+  return width >= TABLET_BREAKPOINT && height >= LOWEST_TABLET;
 }
 
 const BASE_COLUMNS = [
@@ -34,9 +37,15 @@ function tabletGrid(width: number, height: number) {
   return { contentMaxWidth, columns: Math.min(8, Math.max(base, needed)) };
 }
 
+/** Three columns upright. On its side a phone has as many as keep the cards about as large. */
+const phoneGrid = (width: number, height: number) => ({
+  contentMaxWidth: width,
+  columns: Math.round((3 * width) / Math.min(width, height)),
+});
+
 export function responsiveLayout(width: number, height: number): ResponsiveLayout {
   const isTablet = isTabletWindow(width, height);
-  const { columns, contentMaxWidth } = isTablet ? tabletGrid(width, height) : { columns: 3, contentMaxWidth: width };
+  const { columns, contentMaxWidth } = isTablet ? tabletGrid(width, height) : phoneGrid(width, height);
   return {
     width,
     height,
