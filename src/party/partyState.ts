@@ -118,7 +118,7 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
     },
     emitReaction(emote) {
       service.emitReaction(emote);
-      if (user) showReaction({ userId: user.id, username: user.username || 'You', emote, ts: clock.now() });
+      if (user) showReaction({ userId: user.id, username: user.username || t('You'), emote, ts: clock.now() });
     },
     emitReady(ready) {
       if (user) set({ readyUserIds: withReady(get().readyUserIds, user.id, ready) });

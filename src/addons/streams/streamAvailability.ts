@@ -1,11 +1,8 @@
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
+import { t } from '#/i18n/messages';
 import type { InstalledAddon } from '../addonTypes';
 import { isCapabilityDisabled } from '../list/addonListOps';
 import { declaredResources, resourceName, servesResource } from '../protocol/addonResources';
-
-export const NO_STREAM_SOURCE_TITLE = 'Nothing to play';
-export const NO_STREAM_SOURCE_BODY = 'Nothing playable was found for this title.';
-export const NOTHING_PLAYABLE_MESSAGE = 'Nothing playable was found for this title.';
 
 export const NO_STREAM_SOURCE_EVENT: TelemetryEvent = {
   category: 'addon',
@@ -30,7 +27,7 @@ const hasOnlySubtitles = ({ manifest }: InstalledAddon) =>
 export const hasStreamSource = (addons: Addons): boolean => present(addons).some(givesStreams);
 
 export const emptyResultTitle = (message: string | null | undefined): string | undefined =>
-  message?.startsWith(NO_STREAM_SOURCE_BODY) ? NO_STREAM_SOURCE_TITLE : undefined;
+  message?.startsWith(t('Nothing playable was found for this title.')) ? t('Nothing to play') : undefined;
 
 interface NoStreamSourceFacts {
   signedIn: boolean;

@@ -83,7 +83,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
         title={t('Not connected to {name}', { name })}
         text={t('Connect {name} for this profile in Settings to see its {dataNoun} here.', {
           name,
-          dataNoun: copy.dataNoun,
+          dataNoun: copy.dataNoun(),
         })}
       >
         <NimboButton

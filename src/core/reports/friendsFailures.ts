@@ -1,6 +1,5 @@
 import { isRecord } from '#/core/values/records';
-
-export const FRIENDS_OFFLINE_TEXT = 'No connection. Check your internet and try again.';
+import { t } from '#/i18n/messages';
 
 const MAX_TEXT_LENGTH = 160;
 
@@ -58,8 +57,8 @@ export function describeFriendsFailure(error: unknown): FriendsFailure {
 
 export function friendsErrorText({ serverText, serverCode, network }: FriendsFailure, fallback: string): string {
   if (serverText) return serverText;
-  if (serverCode === 'NOT_ALLOWED') return 'You cannot join this party.';
-  return network ? FRIENDS_OFFLINE_TEXT : fallback;
+  if (serverCode === 'NOT_ALLOWED') return t('You cannot join this party.');
+  return network ? t('No connection. Check your internet and try again.') : fallback;
 }
 
 type FriendsReason = 'network' | 'server' | 'denied' | 'not_found' | 'already' | 'limit' | 'self' | 'other';

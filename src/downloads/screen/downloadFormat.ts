@@ -21,9 +21,10 @@ export function speedText(bytesPerSecond = 0): string {
 
 export function remainingText(seconds = 0): string {
   if (!(seconds > 0 && Number.isFinite(seconds))) return '';
-  if (seconds < 60) return `${Math.round(seconds)}s left`;
+  if (seconds < 60) return t('{s}s left', { s: String(Math.round(seconds)) });
   const minutes = Math.round(seconds / 60);
-  return seconds < 3600 ? `${minutes} min left` : `${Math.floor(minutes / 60)}h ${minutes % 60}m left`;
+  if (seconds < 3600) return t('{m} min left', { m: String(minutes) });
+  return t('{h}h {m}m left', { h: String(Math.floor(minutes / 60)), m: String(minutes % 60) });
 }
 
 /** Nothing while the size is unknown. */

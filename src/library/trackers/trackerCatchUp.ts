@@ -1,4 +1,5 @@
 import { apiClient } from '#/core/requests/apiClient';
+import { t } from '#/i18n/messages';
 import { failureStatus } from '../failureStatus';
 import { TRACKERS, type TrackerId } from './trackerRegistry';
 
@@ -39,27 +40,27 @@ function countsOf({ episodes, movies, watchlist, heldShows }: TrackerCatchUpOffe
 export const catchUpVisible = (offer: TrackerCatchUpOffer | null | undefined): offer is TrackerCatchUpOffer =>
   offer?.available === true && countsOf(offer).all > 0;
 
-/** English everywhere, like all texts about catching up. */
 export function catchUpDescription(name: string, offer: TrackerCatchUpOffer): string {
   const { episodes, movies, watchlist, held, all } = countsOf(offer);
+  const given = (count: number) => ({ n: String(count), nCount: count });
   const parts = [
-    episodes > 0 && `${episodes} watched ${episodes === 1 ? 'episode' : 'episodes'}`,
-    movies > 0 && `${movies} ${movies === 1 ? 'movie' : 'movies'}`,
-    watchlist > 0 && `${watchlist} ${watchlist === 1 ? 'title' : 'titles'} on your watchlist`,
-  ].filter(Boolean);
-  const last = parts.pop();
-  const listed = parts.length > 0 ? `${parts.join(', ')} and ${last}` : last;
-  const [verb, them] = all === 1 ? ['is', 'it'] : ['are', 'them'];
-  const skipped = held === 1 ? '1 anime show is skipped until its' : `${held} anime shows are skipped until their`;
-  const note = held > 0 ? ` ${skipped} episode numbers are confirmed.` : '';
-  return `${listed} ${verb} only in Kinzo. Send ${them} to ${name}.${note}`;
+    episodes > 0 && t('{n} watched {nCount, plural, one {episode} other {episodes}}', given(episodes)),
+    movies > 0 && t('{n} {nCount, plural, one {movie} other {movies}}', given(movies)),
+    watchlist > 0 && t('{n} {nCount, plural, one {title} other {titles}} on your watchlist', given(watchlist)),
+  ].filter((part) => part !== false);
+  const last = parts.pop() ?? '';
+  const listed = parts.length > 0 ? t('{list} and {last}', { list: parts.join(', '), last }) : last;
+  const question = t(
+    '{listed} {count, plural, one {is only in Kinzo. Send it} other {are only in Kinzo. Send them}} to {name}.',
+    { listed, count: all, name },
+  );
+  if (held === 0) return question;
+  const note = t(
+    '{nCount, plural, one {{n} anime show is skipped until its} other {{n} anime shows are skipped until their}} episode numbers are confirmed.',
+    given(held),
+  );
+  return `${question} ${note}`;
 }
-
-export const catchUpTitle = (name: string): string => `Bring ${name} up to date`;
-export const catchUpActionLabel = (name: string): string => `Send to ${name}`;
-export const catchUpSentText = (name: string): string => `Sent. ${name} will show them within a few minutes.`;
-export const CATCH_UP_SENDING_LABEL = 'Sending...';
-export const CATCH_UP_NOT_NOW_LABEL = 'Not now';
 
 /** Under it the device remembers that a profile has answered the question. */
 export const catchUpDismissKey = (profileId: string, id: TrackerId): string =>

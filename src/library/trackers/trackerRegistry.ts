@@ -61,7 +61,7 @@ interface Credit<Address> {
   url: Address;
 }
 
-/** All that tells one tracker from the other. Texts follow the app's language, save those that are English everywhere. */
+/** All that tells one tracker from the other. */
 export interface TrackerDescriptor {
   id: TrackerId;
   readonly name: string;
@@ -83,11 +83,11 @@ export interface TrackerDescriptor {
   showNewBadge: boolean;
   copy: {
     /** What comes from there. */
-    dataNoun: string;
-    reauth: string;
-    connectHint: string;
-    disconnectMessage: string;
-    pinOpenLabel?: string;
+    dataNoun: () => string;
+    reauth: () => string;
+    connectHint: () => string;
+    disconnectMessage: () => string;
+    pinOpenLabel?: () => string;
   };
 }
 
@@ -122,12 +122,15 @@ const simkl: TrackerDescriptor = {
   cwToggleKey: 'showSimklContinueWatchingOnHome',
   showNewBadge: false,
   copy: {
-    dataNoun: 'watchlist, collection and progress',
-    reauth: 'Simkl authorization expired. Reconnect your account to keep syncing.',
-    connectHint: `You'll get a code to enter at ${simklSite}/pin. Kinzo never sees your Simkl password.`,
-    disconnectMessage:
-      'Your Simkl watchlist, collection and imported watch history will be removed from this profile. You can reconnect any time.',
-    pinOpenLabel: `Open ${simklSite}/pin`,
+    dataNoun: () => t('watchlist, collection and progress'),
+    reauth: () => t('Simkl authorization expired. Reconnect your account to keep syncing.'),
+    connectHint: () =>
+      t("You'll get a code to enter at {page}. Kinzo never sees your Simkl password.", { page: `${simklSite}/pin` }),
+    disconnectMessage: () =>
+      t(
+        'Your Simkl watchlist, collection and imported watch history will be removed from this profile. You can reconnect any time.',
+      ),
+    pinOpenLabel: () => t('Open {name}', { name: `${simklSite}/pin` }),
   },
 };
 
@@ -155,11 +158,14 @@ const pindle: TrackerDescriptor = {
   cwToggleKey: 'showPindleContinueWatchingOnHome',
   showNewBadge: true,
   copy: {
-    dataNoun: 'lists, watch history and progress',
-    reauth: 'Reconnect Pindle to keep syncing.',
-    connectHint: `You'll approve Kinzo on ${withoutScheme(PINDLE_WEB_URL)} in your browser. Kinzo never sees your Pindle password.`,
-    disconnectMessage:
-      'Your Pindle lists and imported watch history will be removed from this profile. You can reconnect any time.',
+    dataNoun: () => t('lists, watch history and progress'),
+    reauth: () => t('Reconnect Pindle to keep syncing.'),
+    connectHint: () =>
+      t("You'll approve Kinzo on {site} in your browser. Kinzo never sees your Pindle password.", {
+        site: withoutScheme(PINDLE_WEB_URL),
+      }),
+    disconnectMessage: () =>
+      t('Your Pindle lists and imported watch history will be removed from this profile. You can reconnect any time.'),
   },
 };
 
@@ -191,11 +197,11 @@ export const isTrackerListed = ({ listedBeforeStatus }: TrackerDescriptor, statu
 
 /** A tracker's state in one word or two. */
 export function trackerConnectionValue(status: TrackerStatus | null, error: string | null): string {
-  if (!status) return error ? 'Could not check' : 'Not connected';
-  if (!status.configured) return 'Unavailable';
-  if (!status.connected) return 'Not connected';
-  if (status.needsReauth) return 'Reconnect needed';
-  return status.enabled ? 'Connected' : 'Paused';
+  if (!status) return error ? t('Could not check') : t('Not connected');
+  if (!status.configured) return t('Unavailable');
+  if (!status.connected) return t('Not connected');
+  if (status.needsReauth) return t('Reconnect needed');
+  return status.enabled ? t('Connected') : t('Paused');
 }
 
 /** Without what came from trackers whose titles the user does not want on Home. */

@@ -11,12 +11,7 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { PillButton } from '../controls/PillButton';
 import { partyStyles } from '../controls/partyStyles';
-import {
-  FRIEND_CODE_BAD_CHARS_TEXT,
-  FRIEND_INPUT_HINT,
-  formatFriendCode,
-  showFriendCodeCharsLine,
-} from '../rules/friendCodes';
+import { formatFriendCode, showFriendCodeCharsLine } from '../rules/friendCodes';
 import { useCopiedPartyOffer } from '../screens/linkDialogs';
 import { shareLinkService } from '../share/shareLinkService';
 import { friendShareText } from '../share/shareLinks';
@@ -107,7 +102,7 @@ function AddRow({ add }: { add: FriendActions['add'] }) {
       <View style={shared.row}>
         <View style={shared.fill}>
           <FormField
-            label={FRIEND_INPUT_HINT}
+            label={t("Friend's name or code")}
             value={text}
             onChangeText={setText}
             editable={!isAtLimit}
@@ -126,7 +121,7 @@ function AddRow({ add }: { add: FriendActions['add'] }) {
           style={styles.submit}
         />
       </View>
-      {showFriendCodeCharsLine(text) && <Text style={shared.note}>{FRIEND_CODE_BAD_CHARS_TEXT}</Text>}
+      {showFriendCodeCharsLine(text) && <Text style={shared.note}>{t('Friend codes never use 0, 1, I or O.')}</Text>}
       {isAtLimit && <Text style={shared.note}>{t('Friend limit reached.')}</Text>}
     </>
   );

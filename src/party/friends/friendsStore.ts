@@ -97,7 +97,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
       const who = friend.username.trim();
       const title = who ? t('Remove {who} as a friend?', { who }) : t('Remove this friend?');
       const message = t('You can add each other again later with a friend code.');
-      confirm({ title, message, icon: Trash2 }, 'Remove', () =>
+      confirm({ title, message, icon: Trash2 }, t('Remove'), () =>
         manage('remove', friend.userId, t('Failed to remove friend'), reload),
       );
     },
@@ -107,7 +107,7 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
       const message = t(
         "They won't be able to see your activity, invite you or contact you. You can unblock them later.",
       );
-      confirm({ title, message, icon: ShieldOff }, 'Block', () =>
+      confirm({ title, message, icon: ShieldOff }, t('Block'), () =>
         manage('block', friend.userId, t('Failed to block user'), () => Promise.all([reload(), loadBlocked()])),
       );
     },

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useAddons } from '#/addons/AddonProvider';
 import type { AddonStream } from '#/addons/addonTypes';
-import { hasStreamSource, NOTHING_PLAYABLE_MESSAGE } from '#/addons/streams/streamAvailability';
+import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { customBadgesFor } from '#/core/settings/values/badgeRules';
 import { useStoreInSight } from '#/core/useStoreInSight';
@@ -50,7 +50,9 @@ export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
           shown.length === 0 &&
           loading &&
           [0, 1, 2].map((place) => <NimboSkeleton key={place} height={64} />)}
-        {hasAddons && shown.length === 0 && !loading && <Text style={shared.note}>{NOTHING_PLAYABLE_MESSAGE}</Text>}
+        {hasAddons && shown.length === 0 && !loading && (
+          <Text style={shared.note}>{t('Nothing playable was found for this title.')}</Text>
+        )}
         {shown.map(({ key, stream, matched }) => (
           <LobbySourceRowView
             key={key}

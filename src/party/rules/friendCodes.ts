@@ -2,9 +2,6 @@ const FRIEND_CODE_LENGTH = 8;
 export const PARTY_CODE_LENGTH = 6;
 const MAX_NAME_LENGTH = 64;
 
-export const FRIEND_INPUT_HINT = "Friend's name or code";
-export const FRIEND_CODE_BAD_CHARS_TEXT = 'Friend codes never use 0, 1, I or O.';
-
 const ALPHABET = /^[A-HJ-NP-Z2-9]+$/;
 const CODE_SHAPED = /^[A-Za-z\d\s-]+$/;
 

@@ -1,8 +1,6 @@
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
 
-const INVITE_NO_ANSWER = 'No answer from the server. Try again in a moment.';
-
 export type InviteOutcome = { kind: 'sent'; approvalRequired: boolean } | { kind: 'failed'; message: string };
 /** "waiting": sent, and the host still has to let the friend in. */
 export type InviteState = 'sending' | 'waiting' | 'sent';
@@ -11,7 +9,7 @@ export function inviteOutcome(answer: unknown): InviteOutcome {
   const { error, success, approvalRequired } = asRecord(answer);
   if (typeof error === 'string' && error.trim()) return { kind: 'failed', message: error.trim() };
   if (success === true) return { kind: 'sent', approvalRequired: approvalRequired === true };
-  return { kind: 'failed', message: INVITE_NO_ANSWER };
+  return { kind: 'failed', message: t('No answer from the server. Try again in a moment.') };
 }
 
 export const inviteSentText = (username: string, approvalRequired: boolean, isHost: boolean): string =>

@@ -2,6 +2,7 @@ import { ackErrorFields } from '#/core/reports/friendsFailures';
 import type { ApiClient } from '#/core/requests/apiClient';
 import { createTimer } from '#/core/timer';
 import { asRecord, numberOrNull, presentFields } from '#/core/values/records';
+import { t } from '#/i18n/messages';
 import { type PartySource, sanitizeWireSource } from '#/sources/partySource';
 import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
 import { createPartyEvents, wpLog } from '../partyEvents';
@@ -120,7 +121,7 @@ export function createWatchPartyService(services: PartyServices) {
       const silentMs = Math.round(monotonicNow() - lastHostSignalAt);
       if (room?.isHost || silentMs < DEAD_PARTY_MS) return;
       wpLog('dead_party_detected', { silentMs });
-      closeRoom('The party stopped responding.');
+      closeRoom(t('The party stopped responding.'));
     });
   }
 
@@ -171,7 +172,7 @@ export function createWatchPartyService(services: PartyServices) {
     if (pendingApproval === true) {
       isKnocking = true;
       const waitMs = numberOrNull(approvalTimeoutMs) ?? APPROVAL_TIMEOUT_MS;
-      approval.start(waitMs, () => deny("The host didn't respond to your request"));
+      approval.start(waitMs, () => deny(t("The host didn't respond to your request")));
       return { pendingApproval };
     }
     if (snapshot && 'room' in answer) {
@@ -214,7 +215,7 @@ export function createWatchPartyService(services: PartyServices) {
         return;
       }
       wpLog('room_closed_ignored', { code: code ?? null, current, inParty });
-      if (!inParty && isKnocking) deny('That party has ended');
+      if (!inParty && isKnocking) deny(t('That party has ended'));
     },
     'room:join_approved'({ code }) {
       stopKnocking();

@@ -167,7 +167,12 @@ export function parseFriendPreview(body: unknown): FriendPreview | null {
   return status === 'unknown' ? { status, displayName: null } : null;
 }
 
-const blockedCopy = (title: string, message: string): ConfirmCopy => ({ title, message, confirm: 'OK', blocked: true });
+const blockedCopy = (title: string, message: string): ConfirmCopy => ({
+  title,
+  message,
+  confirm: t('OK'),
+  blocked: true,
+});
 
 /** Without a preview nothing is blocked: the backend decides when the user goes on. */
 export function partyConfirmCopy(code: string, preview: PartyPreview | null): ConfirmCopy {
@@ -188,8 +193,8 @@ export function partyConfirmCopy(code: string, preview: PartyPreview | null): Co
     default: {
       const message = preview?.title
         ? `Watch ${preview.title}${episodeSuffixOf(preview)}${preview.hostName ? ` with ${preview.hostName}` : ''}.`
-        : 'Join this Watch Party?';
-      return { title: t('Join party {c}?', { c }), message, confirm: 'Join', blocked: false };
+        : t('Join this Watch Party?');
+      return { title: t('Join party {c}?', { c }), message, confirm: t('Join'), blocked: false };
     }
   }
 }
@@ -200,15 +205,15 @@ export function friendConfirmCopy(code: string, preview: FriendPreview | null): 
       t('Friend link not found'),
       t('This friend code does not exist any more. Ask your friend for a new link.'),
     );
-    return { ...copy, cancel: 'Close' };
+    return { ...copy, cancel: t('Close') };
   }
   return {
     title: preview?.displayName
       ? t('Add {name} as a friend?', { name: preview.displayName })
       : t('Add friend code {formatFriendCode}?', { formatFriendCode: formatFriendCode(code) }),
     message: t('This sends a friend request. You become friends once it is accepted.'),
-    confirm: 'Send request',
-    cancel: 'Cancel',
+    confirm: t('Send request'),
+    cancel: t('Cancel'),
     blocked: false,
   };
 }

@@ -127,7 +127,7 @@ export const withoutUser = <User extends { userId: string }>(users: User[], id: 
   users.filter(({ userId }) => userId !== id);
 
 export function endedNotice(reason: string | undefined): PartyEndedNotice {
-  const said = reason?.trim() || 'The host ended the watch party.';
+  const said = reason?.trim() || t('The host ended the watch party.');
   return {
     title: t('Watch party ended'),
     message: t('{value} Your place in what you were watching is saved.', {

@@ -1,6 +1,3 @@
-export const DEAD_LINK_PICKER_MESSAGE = 'This link no longer works. Pick another source.';
-export const DEAD_LINK_ROW_STATUS = 'Link no longer works';
-
 interface StartFailure {
   started: boolean;
   httpStatus?: number | null | undefined;

@@ -15,16 +15,7 @@ import type { Failure } from './errorPlan';
 import { playbackErrorCode } from './errorTokens';
 import { isConnectionCategory, isDeadLinkCategory, isFileCategory, type PlayerErrorCode } from './playerErrors';
 import { noSourceLeftText } from './sourceFailover';
-import {
-  canOfferReport,
-  isOurPlayerErrorCategory,
-  playerErrorText,
-  SOURCE_NEVER_STARTED_MESSAGE,
-} from './sourceFailureDiagnosis';
-
-const MPV_UNAVAILABLE_MESSAGE =
-  'MPV could not start on this device. Set Player Engine to Auto in Settings to keep watching.';
-const LINK_FAILED_MESSAGE = 'This source could not be opened. Try another source.';
+import { canOfferReport, isOurPlayerErrorCategory, playerErrorText } from './sourceFailureDiagnosis';
 
 const statusOf = ({ error, httpStatus }: Failure) => error.httpStatus ?? (httpStatus ? Number(httpStatus) : undefined);
 
@@ -103,7 +94,11 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     const wrap = (text: string) => (next === 'toldNoneLeft' ? noSourceLeftText(text) : text);
     const shown: PlayerError = {
       code: category,
-      message: wrap(reportedType === 'link_failed' ? LINK_FAILED_MESSAGE : playerErrorText(category, failure.message)),
+      message: wrap(
+        reportedType === 'link_failed'
+          ? t('This source could not be opened. Try another source.')
+          : playerErrorText(category, failure.message),
+      ),
       next,
       bothEnginesFailed,
       reportedType,
@@ -116,7 +111,7 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
   }
 
   function showMpvUnavailable({ errorCode: nativeCode }: VideoFailure): void {
-    const message = MPV_UNAVAILABLE_MESSAGE;
+    const message = t('MPV could not start on this device. Set Player Engine to Auto in Settings to keep watching.');
     reports.flushFailedFailover();
     const next = decideNext('unknown', { reason: 'engine' });
     const errorCode = playbackErrorCode({ category: 'unknown', nativeCode });
@@ -135,7 +130,13 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
 
   function showNeverStarted(): void {
     const code = 'source_unreachable';
-    engine.change({ error: { code, message: SOURCE_NEVER_STARTED_MESSAGE, next: decideNext(code) } });
+    engine.change({
+      error: {
+        code,
+        message: t('This source never started sending data. Try another source.'),
+        next: decideNext(code),
+      },
+    });
   }
 
   return { failureReport, showFailure, showMpvUnavailable, showFfmpegMissing, showNeverStarted };

@@ -1,8 +1,6 @@
 import { t } from '#/i18n/messages';
 import { httpRequest } from '#/platform/http';
 
-export const SOURCE_NEVER_STARTED_MESSAGE = 'This source never started sending data. Try another source.';
-
 export interface PlaybackFailureDiagnosis {
   cause: 'provider-unreachable' | 'source-unreachable' | 'addon-unreachable' | 'unknown';
   /** For the viewer. */

@@ -122,7 +122,7 @@ export function PlayerSourcePanel({
                 current.fileIdx,
                 current.releaseTitle,
               ),
-              currentLabel: 'Playing',
+              currentLabel: t('Playing'),
               onPress: (_, isCurrent) => (isCurrent ? onClose() : void choose(stream, index)),
             })}
             emptyBlock={message ? <ScanEndBlock compact message={message} onRetry={search} /> : null}

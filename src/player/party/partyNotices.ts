@@ -8,8 +8,12 @@ export function isAtEndOfFilm({ time, duration, isLive }: Pick<PlayerEngineState
 }
 
 export function holdNoticeText(names: readonly string[]): string {
-  const who = names.length > 2 ? `${names.length} people` : names.join(' and ') || 'someone';
-  return `Waiting for ${who} to catch up…`;
+  const [one, other] = names;
+  if (!one) return t('Waiting for someone to catch up…');
+  if (!other) return t('Waiting for {name} to catch up…', { name: one });
+  return names.length > 2
+    ? t('Waiting for {n} people to catch up…', { n: String(names.length) })
+    : t('Waiting for {one} and {other} to catch up…', { one, other });
 }
 
 export function runtimeNoticeText(match: 'same' | 'different' | 'unknown'): string | null {

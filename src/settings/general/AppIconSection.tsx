@@ -3,15 +3,7 @@ import { Image, Pressable, Text, View } from 'react-native';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
 import { getAppIcon, setAppIcon } from '#/ui/brand/appIconBridge';
-import {
-  APP_ICON_APPLY_NOTE,
-  APP_ICON_CHANGE_NOTE,
-  type AppIconId,
-  appIconChoices,
-  appIconName,
-  suggestedAppIcon,
-  WINTER_APP_ICON,
-} from '#/ui/brand/appIcons';
+import { type AppIconId, appIconChoices, appIconName, suggestedAppIcon, WINTER_APP_ICON } from '#/ui/brand/appIcons';
 import { brandImage } from '#/ui/brand/brandImages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ChevronRight, Smartphone } from '#/ui/icons/icons';
@@ -49,7 +41,7 @@ export function AppIconSection() {
     if (id === current) return;
     showDialog({
       title: t('Use the {appIconName} icon?', { appIconName: appIconName(id) }),
-      message: APP_ICON_CHANGE_NOTE,
+      message: t('Your home screen shortcut may need to be added again after changing the icon.'),
       icon: Smartphone,
       actions: [{ label: t('Cancel') }, { label: t('Change icon'), onPress: () => void apply(id) }],
     });
@@ -91,7 +83,9 @@ export function AppIconSection() {
             );
           })}
         </PickerGrid>
-        <Text style={styles.note}>{`${APP_ICON_CHANGE_NOTE} ${APP_ICON_APPLY_NOTE}`}</Text>
+        <Text
+          style={styles.note}
+        >{`${t('Your home screen shortcut may need to be added again after changing the icon.')} ${t('The new icon appears once you leave the app.')}`}</Text>
         {change?.hasFailed && !isApplying && (
           <PickerFailure text={t('The icon could not be changed. Please try again.')} />
         )}

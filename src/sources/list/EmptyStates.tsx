@@ -2,12 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import { Text, View } from 'react-native';
 import { useAddonsStore } from '#/addons/AddonProvider';
 import { addonService } from '#/addons/addonService';
-import {
-  NO_STREAM_SOURCE_BODY,
-  NO_STREAM_SOURCE_EVENT,
-  NO_STREAM_SOURCE_TITLE,
-  noStreamSourceContext,
-} from '#/addons/streams/streamAvailability';
+import { NO_STREAM_SOURCE_EVENT, noStreamSourceContext } from '#/addons/streams/streamAvailability';
 import { reportError } from '#/core/reports/telemetry';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { timeOf } from '#/core/values/times';
@@ -72,7 +67,14 @@ export function NoStreamSourceState({ compact }: { compact?: boolean }) {
     reportNoStreamSource(noStreamSourceContext(activeAddons, facts));
   });
   useEffect(() => report(), []);
-  return <EmptyBlock icon={Package} title={NO_STREAM_SOURCE_TITLE} message={NO_STREAM_SOURCE_BODY} compact={compact} />;
+  return (
+    <EmptyBlock
+      icon={Package}
+      title={t('Nothing to play')}
+      message={t('Nothing playable was found for this title.')}
+      compact={compact}
+    />
+  );
 }
 
 const themedStyles = themed((colors) => ({

@@ -67,7 +67,7 @@ const RESULT_NOTICES: Record<DownloadStartResult | 'already-saved', () => Source
     mark: 'alert',
   }),
   unavailable: () => ({
-    title: 'Downloads unavailable',
+    title: t('Downloads unavailable'),
     message: t('Offline downloads need the downloads module enabled in this build.'),
     mark: 'alert',
   }),

@@ -1,4 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { t } from '#/i18n/messages';
 
 /** What a source's row shows of the add-on's own words. */
 export interface SourceCardText {
@@ -43,7 +44,7 @@ export function sourceCardLines({ name, title, description }: AddonStream): Sour
   }
   const [first = [], ...rest] = blocks.values();
   return {
-    head: first.flatMap((line) => line.trim() || []).join(' · ') || 'Unknown Stream',
+    head: first.flatMap((line) => line.trim() || []).join(' · ') || t('Unknown Stream'),
     body: capped(rest.flatMap((lines, place) => (place > 0 ? ['', ...lines] : lines))),
   };
 }

@@ -1,11 +1,12 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
 import { RefreshCw } from '#/ui/icons/icons';
 import { SPINNING } from '#/ui/motion/fadeAndSpin';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 
-const SOURCES_REFRESH_LABEL = 'Refresh sources';
+const SOURCES_REFRESH_LABEL = t('Refresh sources');
 
 export function SourcesRefreshButton({ spinning, onPress }: { spinning: boolean; onPress: () => void }) {
   const still = useReducedMotion();

@@ -1,12 +1,11 @@
 import { Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { AddonStream } from '#/addons/addonTypes';
-import { emptyResultTitle, NO_STREAM_SOURCE_BODY } from '#/addons/streams/streamAvailability';
+import { emptyResultTitle } from '#/addons/streams/streamAvailability';
 import { fetchNetworkState } from '#/core/network';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { useDownloads, useDownloadsStore } from '#/downloads/DownloadProvider';
 import { t } from '#/i18n/messages';
-import { DEAD_LINK_PICKER_MESSAGE, DEAD_LINK_ROW_STATUS } from '#/playback/failures/deadLink';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { AlertCircle, Play } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
@@ -19,10 +18,9 @@ import { SourceList } from '../list/SourceList';
 import { downloadFromList, downloadKeyOf, rowDownloadState } from '../opening/downloadFromList';
 import { wasNoSharers } from '../p2p/p2pService';
 import { endPlayAttempt } from '../playAttempts';
-import { NO_CONNECTION_TITLE, scanEndMessage } from '../search/scanRules';
+import { scanEndMessage } from '../search/scanRules';
 import { type SourceScan, shownRowsOf } from '../search/sourceScan';
 import { useShowNotice } from '../useShowNotice';
-import { RESUME_SOURCE_GONE_NOTICE } from './sourcesHeaderText';
 import type { Streams } from './streamsStore';
 
 interface StreamsListProps {
@@ -51,9 +49,8 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const isDead = ({ url }: AddonStream) => url !== undefined && url === params.deadLinkUrl;
   const best =
     rows.find((row) => !isDead(row) && !wasNoSharers(p2p, row)) ?? rows.find((row) => !isDead(row)) ?? rows[0];
-  const message = hasOnlyTorrents ? NO_STREAM_SOURCE_BODY : scanEndMessage(state.scan.end);
-  const title =
-    state.scan.end?.kind === 'offline' && !hasOnlyTorrents ? NO_CONNECTION_TITLE : emptyResultTitle(message);
+  const message = hasOnlyTorrents ? t('Nothing playable was found for this title.') : scanEndMessage(state.scan.end);
+  const title = state.scan.end?.kind === 'offline' && !hasOnlyTorrents ? t('No connection') : emptyResultTitle(message);
 
   const onOpenDownloads = () => navigation.navigate('Downloads');
   const onDownload = async (row: AddonStream, index: number) => {
@@ -79,7 +76,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
         download: canDownload && !('mediaServer' in row) ? rowDownloadState(record, row, index) : null,
         onDownload,
         onOpenDownloads,
-        statusNote: isDead(row) ? DEAD_LINK_ROW_STATUS : undefined,
+        statusNote: isDead(row) ? t('Link no longer works') : undefined,
         best: row === best,
         hidePlay: true,
       })}
@@ -90,9 +87,11 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
           )}
           {serverProblem && serverOptions.length === 0 && <Notice text={serverProblem} />}
           {params.deadLinkUrl ? (
-            <Notice text={DEAD_LINK_PICKER_MESSAGE} />
+            <Notice text={t('This link no longer works. Pick another source.')} />
           ) : (
-            pickStatus === 'saved-source-missing' && <Notice text={RESUME_SOURCE_GONE_NOTICE} />
+            pickStatus === 'saved-source-missing' && (
+              <Notice text={t('Your last source is not available. Pick another one.')} />
+            )
           )}
         </View>
       }

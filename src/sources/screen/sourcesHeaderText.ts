@@ -6,7 +6,6 @@ import { parseRuntimeMinutes, parseYear } from '#/library/items/yearAndRuntimePa
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeNumbersFromId, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
 
-export const RESUME_SOURCE_GONE_NOTICE = 'Your last source is not available. Pick another one.';
 const FINDING_BEST_SOURCE = 'Finding the best source';
 
 /** Each is empty when there is nothing to say. */

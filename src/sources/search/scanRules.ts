@@ -5,12 +5,8 @@ import {
   addonLoadStates,
   sourceListCounts,
 } from '#/addons/streams/addonLoadStates';
-import { NOTHING_PLAYABLE_MESSAGE } from '#/addons/streams/streamAvailability';
 import { t } from '#/i18n/messages';
 import { describeUnreachableAddons } from '#/playback/failures/sourceFailureDiagnosis';
-
-export const NO_CONNECTION_TITLE = 'No connection';
-const NO_CONNECTION_MESSAGE = 'This will load by itself when you are back online.';
 
 export type AddonAnswers = Readonly<Record<string, AddonOutcome | undefined>>;
 
@@ -34,9 +30,9 @@ export function streamScanEnd(found: number, failures: AddonFailure[], isOnline:
 export function scanEndMessage(end: ScanEnd | null): string | null {
   if (!end || end.kind === 'found') return null;
   return {
-    empty: NOTHING_PLAYABLE_MESSAGE,
+    empty: t('Nothing playable was found for this title.'),
     unreachable: describeUnreachableAddons(end.failures.length),
-    offline: NO_CONNECTION_MESSAGE,
+    offline: t('This will load by itself when you are back online.'),
     error: t('Could not load sources.'),
   }[end.kind];
 }
@@ -65,7 +61,7 @@ export function loadStatesOf(
 ): AddonLoadState[] {
   const described = addons.map(({ id, manifest }) => ({
     id,
-    name: manifest.name?.trim() || 'Addon',
+    name: manifest.name?.trim() || t('Addon'),
     logo: manifest.logo ?? rows.find((row) => row.addonId === id && row.addonLogo)?.addonLogo ?? null,
   }));
   return addonLoadStates(described, answers, sourceListCounts(rows).byAddon, startedAt, now);

@@ -1,3 +1,4 @@
+import { t } from '#/i18n/messages';
 import { getLanguageName, subtitleLanguageRow, uiLanguageName } from '../languages/languageLookup';
 import { SUBTITLE_LANGUAGES, type SubtitleLanguage } from '../languages/subtitleLanguages';
 
@@ -90,7 +91,7 @@ export function trackLanguage({ languageCode, language, title }: LanguageFacts):
   }
   const titled = languageFromTitle(title);
   if (titled) return ofRow(titled);
-  if (isNoLanguage(code)) return { key: 'und', name: 'Unknown', code: undefined };
+  if (isNoLanguage(code)) return { key: 'und', name: t('Unknown'), code: undefined };
   return { key: `name:${code.toLowerCase()}`, name: getLanguageName(code), code: undefined };
 }
 

@@ -1,4 +1,4 @@
-import { t } from '#/i18n/messages';
+import { type Message, message, t } from '#/i18n/messages';
 import type { EmbeddedSubtitleKind } from '../choice/embeddedTrackKind';
 import { getLanguageName, subtitleLanguageMatches, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
 import {
@@ -85,13 +85,13 @@ function audioLanguage({ languageCode, title }: AudioPanelEntry): string | undef
 export function audioLine1(entry: AudioPanelEntry): string {
   const language = audioLanguage(entry);
   if (language) return rowText(getLanguageName(language), language, entry.title);
-  return collapsed(entry.title) || `Track ${entry.order + 1}`;
+  return collapsed(entry.title) || t('Track {n}', { n: String(entry.order + 1) });
 }
 
 export function subtitleBadges(entry: SubtitlePanelEntry): SubtitleBadge[] {
   const badges: SubtitleBadge[] = [
     { kind: 'source', text: entry.source === 'embedded' ? t('Embedded') : collapsed(entry.addonName) || t('Online') },
-    { kind: 'format', text: isImage(entry) ? 'Image' : '' },
+    { kind: 'format', text: isImage(entry) ? t('Image') : '' },
     { kind: 'forced', text: entry.forced ? t('Forced') : '' },
     { kind: 'sdh', text: entry.hearingImpaired ? t('SDH') : '' },
     { kind: 'default', text: entry.default ? t('Default') : '' },
@@ -176,12 +176,15 @@ export const showTimingAdjustedRow = (rowKey: string, selectedKey: Key, isSyncAc
 
 export const audioLanguageChipsShown = (trackCount: number): boolean => trackCount > AUDIO_LANGUAGE_CHIPS_ABOVE;
 
-const HINTS: Partial<Record<EmbeddedSubtitleKind, string>> = {
-  forced: 'Forced',
-  signs: 'Signs',
-  commentary: 'Commentary',
-  sparse: 'Few lines',
-  empty: 'No lines',
+const HINTS: Partial<Record<EmbeddedSubtitleKind, Message>> = {
+  forced: message('Forced'),
+  signs: message('Signs'),
+  commentary: message('Commentary'),
+  sparse: message('Few lines'),
+  empty: message('No lines'),
 };
 
-export const embeddedSubtitleHint = (kind: EmbeddedSubtitleKind): string | undefined => HINTS[kind];
+export function embeddedSubtitleHint(kind: EmbeddedSubtitleKind): string | undefined {
+  const hint = HINTS[kind];
+  return hint && t(hint);
+}

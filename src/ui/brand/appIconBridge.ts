@@ -1,3 +1,4 @@
+import { t } from '#/i18n/messages';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { providePageIcons } from '#/platform/pictures/pageIcon';
 import { type AppIconId, DEFAULT_APP_ICON, normalizeAppIcon } from './appIcons';
@@ -21,7 +22,7 @@ export async function getAppIcon(): Promise<AppIconId | null> {
 
 /** Answers the icon in force afterwards. */
 export async function setAppIcon(id: AppIconId): Promise<AppIconId> {
-  if (!native?.setIcon) throw new Error('App icon switching is not available on this device.');
+  if (!native?.setIcon) throw new Error(t('App icon switching is not available on this device.'));
   return normalizeAppIcon(await native.setIcon(id));
 }
 

@@ -1,3 +1,4 @@
+import { t } from '#/i18n/messages';
 import {
   DEFAULT_THEME_ID,
   isThemeId,
@@ -13,9 +14,6 @@ export type AppIconId = ThemeId | typeof WINTER_APP_ICON;
 const APP_ICON_IDS: readonly AppIconId[] = THEME_IDS;
 export const ALL_APP_ICON_IDS: readonly AppIconId[] = [...THEME_IDS, WINTER_APP_ICON];
 export const DEFAULT_APP_ICON: AppIconId = DEFAULT_THEME_ID;
-
-export const APP_ICON_CHANGE_NOTE = 'Your home screen shortcut may need to be added again after changing the icon.';
-export const APP_ICON_APPLY_NOTE = 'The new icon appears once you leave the app.';
 
 /** The side of the launch drawable, and the colour behind it. */
 export const ADAPTIVE_FOREGROUND_DP = 245;
@@ -34,7 +32,7 @@ export function appIconChoices(winterActive: boolean, current: AppIconId | null)
 }
 
 export function appIconName(id: string): string {
-  if (id === WINTER_APP_ICON) return 'Christmas';
+  if (id === WINTER_APP_ICON) return t('Christmas');
   return THEME_CATALOG[isThemeId(id) ? id : DEFAULT_THEME_ID].name;
 }
 

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { storage } from '#/core/storage';
+import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { THEME_CATALOG_VERSION, type ThemeId } from './palettes';
 import {
@@ -59,7 +60,7 @@ export function createThemeStore(request: ThemeRequest) {
     const ticket = guard.begin();
     if (!ticket) {
       if (themeId === undefined) return;
-      throw new Error('Sign in and select a profile to change themes.');
+      throw new Error(t('Sign in and select a profile to change themes.'));
     }
     const controller = new AbortController();
     inFlight.add(controller);
@@ -71,9 +72,9 @@ export function createThemeStore(request: ThemeRequest) {
       followScope();
       const theme = parseThemeResponse(data?.theme);
       if (!theme || data?.profileId !== ticket.profileId) {
-        throw new Error('The theme response could not be verified. Please try again.');
+        throw new Error(t('The theme response could not be verified. Please try again.'));
       }
-      if (!guard.isCurrent(ticket)) throw new Error('Your active profile changed. Please try again.');
+      if (!guard.isCurrent(ticket)) throw new Error(t('Your active profile changed. Please try again.'));
       if (!guard.accept(ticket, ticket.profileId, theme)) return;
       const { userId, profileId } = ticket;
       writeCachedResolvedTheme({ userId, profileId, ...theme, catalogVersion: THEME_CATALOG_VERSION });

@@ -1,16 +1,17 @@
+import { type Message, message, t } from '#/i18n/messages';
 import { resolveHomeRowId } from './homeRowIds';
 
 /** Home's own row, there whatever add-ons are installed. */
 export const STATIC_HOME_ROW_IDS = ['continue'] as const;
 export const DEFAULT_HOME_ROW_ORDER = ['continue', 'popularMovies', 'popularSeries', 'topMovies', 'topSeries'] as const;
 
-const STATIC_HOME_ROW_LABELS: Readonly<Record<string, string>> = { continue: 'Continue Watching' };
-const LEGACY_HOME_ROW_LABELS: Readonly<Record<string, string>> = {
-  continue: 'Continue Watching',
-  popularMovies: 'Trending Movies',
-  popularSeries: 'Trending Shows',
-  topMovies: 'Top Movies',
-  topSeries: 'Top Shows',
+/** Also of rows that older versions kept under these ids. */
+const HOME_ROW_LABELS: Readonly<Record<string, Message>> = {
+  continue: message('Continue Watching'),
+  popularMovies: message('Trending Movies'),
+  popularSeries: message('Trending Shows'),
+  topMovies: message('Top Movies'),
+  topSeries: message('Top Shows'),
 };
 
 function cleanIds(list: unknown): string[] {
@@ -57,5 +58,5 @@ export function moveHomeRow(order: unknown, id: string, delta: -1 | 1): string[]
 }
 
 export function homeRowLabel(id: string, labels: Readonly<Record<string, string>>): string {
-  return labels[id] ?? LEGACY_HOME_ROW_LABELS[id] ?? STATIC_HOME_ROW_LABELS[id] ?? 'Catalog';
+  return labels[id] ?? t(HOME_ROW_LABELS[id] ?? message('Catalog'));
 }

@@ -23,12 +23,12 @@ function TrackerLogoTile({ info: { logo } }: { info: TrackerDescriptor }) {
 
 function stateOf(status: TrackerStatus | null): string {
   if (!status?.connected) return t('Not connected');
-  const state = status.needsReauth ? 'Reconnect needed' : status.enabled ? 'Active' : 'Paused';
+  const state = status.needsReauth ? t('Reconnect needed') : status.enabled ? t('Active') : t('Paused');
   return [state, status.accountType].filter(Boolean).join(' · ');
 }
 
 function warningsOf({ copy }: TrackerDescriptor, status: TrackerStatus): string[] {
-  if (status.needsReauth) return [copy.reauth];
+  if (status.needsReauth) return [copy.reauth()];
   const { reconnectSuggested, lastError } = status;
   return [
     ...(reconnectSuggested ? [t('Reconnect to keep syncing.')] : []),

@@ -50,7 +50,7 @@ export function TrackerConnectCard({ info, status, page, connect }: ConnectCardP
             <Text style={styles.hint}>
               {sawNoApproval
                 ? t('Kinzo did not see an approval yet. If you approved it, tap Connect {name} again.', { name })
-                : copy.connectHint}
+                : copy.connectHint()}
             </Text>
           </>
         )}
@@ -77,7 +77,7 @@ function PinEntry({ info, pin, page, connect }: PinEntryProps) {
       <NimboButton
         kind={hasCodeExpired ? 'secondary' : 'primary'}
         icon={ExternalLink}
-        label={copy.pinOpenLabel ?? t('Open {name}', { name })}
+        label={copy.pinOpenLabel?.() ?? t('Open {name}', { name })}
         // The address can be typed by hand as well.
         onPress={() => openLink(pin.verificationUrl).catch(() => {})}
         style={styles.button}

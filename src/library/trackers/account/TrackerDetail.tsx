@@ -15,16 +15,7 @@ import { Row, ToggleRow } from '#/ui/settingRows/Row';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useTrackers } from '../TrackerProviders';
-import {
-  CATCH_UP_SENDING_LABEL,
-  catchUpActionLabel,
-  catchUpDescription,
-  catchUpSentText,
-  catchUpTitle,
-  catchUpVisible,
-  getTrackerCatchUp,
-  sendTrackerCatchUp,
-} from '../trackerCatchUp';
+import { catchUpDescription, catchUpVisible, getTrackerCatchUp, sendTrackerCatchUp } from '../trackerCatchUp';
 import { awaitingFirstImport, type TrackerDescriptor, type TrackerStatus } from '../trackerRegistry';
 import { TRACKER_CLIENTS } from '../trackerServices';
 import type { TrackerState } from '../trackerStore';
@@ -126,20 +117,19 @@ function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGrou
   const { primary } = useThemeColors();
   const { showDialog } = useDialog();
   const { name, copy, cwToggleKey } = info;
-  const { dataNoun } = copy;
   const isShownOnHome = useSettings(({ settings }) => settings[cwToggleKey] !== false);
   const updateSettings = useSettings((settings) => settings.updateSettings);
   const { lastSyncAt, settings } = status;
   const { isSent, catchUpError } = state;
   const offersCatchUp = isSent || catchUpVisible(state.offer);
-  const syncedAgo = { formatRelativeTime: formatRelativeTime(lastSyncAt), name, dataNoun };
+  const syncedAgo = { formatRelativeTime: formatRelativeTime(lastSyncAt), name, dataNoun: copy.dataNoun() };
 
   function askToDisconnect(): void {
     const disconnect = () => {
       void tracker.disconnect();
       onBack();
     };
-    const question = { title: t('Disconnect {name}?', { name }), message: copy.disconnectMessage };
+    const question = { title: t('Disconnect {name}?', { name }), message: copy.disconnectMessage() };
     showDialog(confirmation(question, t('Disconnect'), disconnect));
   }
 
@@ -152,7 +142,7 @@ function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGrou
           sublabel={
             lastSyncAt
               ? t('Last synced {formatRelativeTime}. Pulls your {name} {dataNoun}.', syncedAgo)
-              : t('Pull your {name} {dataNoun} into Kinzo.', { name, dataNoun })
+              : t('Pull your {name} {dataNoun} into Kinzo.', { name, dataNoun: copy.dataNoun() })
           }
           sublabelLines={2}
           onPress={() => void tracker.syncNow()}
@@ -202,12 +192,16 @@ function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGrou
 
 function CatchUpRow({ name, state, send }: { name: string; state: TrackerPageState; send: () => void }) {
   const { offer, isSending, isSent } = state;
-  const action = isSending ? CATCH_UP_SENDING_LABEL : catchUpActionLabel(name);
+  const action = isSending ? t('Sending...') : t('Send to {name}', { name });
   return (
     <Row
       icon={CloudUpload}
-      label={catchUpTitle(name)}
-      sublabel={isSent || !offer ? catchUpSentText(name) : catchUpDescription(name, offer)}
+      label={t('Bring {name} up to date', { name })}
+      sublabel={
+        isSent || !offer
+          ? t('Sent. {name} will show them within a few minutes.', { name })
+          : catchUpDescription(name, offer)
+      }
       sublabelLines={4}
       valueText={isSent ? undefined : action}
       onPress={isSent ? undefined : send}

@@ -1,12 +1,13 @@
 import { timeOf } from '#/core/values/times';
+import { t } from '#/i18n/messages';
 
-/** "5m ago". English everywhere. */
+/** "5m ago" */
 export function formatRelativeTime(time: string | null | undefined, now = Date.now()): string {
   const at = timeOf(time);
   if (at === undefined) return '';
   const minutes = Math.max(0, Math.floor((now - at) / 60_000));
   const hours = Math.floor(minutes / 60);
-  if (minutes < 1) return 'just now';
-  if (hours < 1) return `${minutes}m ago`;
-  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
+  if (minutes < 1) return t('just now');
+  if (hours < 1) return t('{m}m ago', { m: String(minutes) });
+  return hours < 24 ? t('{h}h ago', { h: String(hours) }) : t('{d}d ago', { d: String(Math.floor(hours / 24)) });
 }

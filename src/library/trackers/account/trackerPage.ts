@@ -6,15 +6,7 @@ import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { DialogRequest } from '#/ui/dialogs/KinzoDialog';
 import { failureStatus } from '../../failureStatus';
-import {
-  CATCH_UP_NOT_NOW_LABEL,
-  catchUpActionLabel,
-  catchUpDescription,
-  catchUpDismissKey,
-  catchUpTitle,
-  catchUpVisible,
-  type TrackerCatchUpOffer,
-} from '../trackerCatchUp';
+import { catchUpDescription, catchUpDismissKey, catchUpVisible, type TrackerCatchUpOffer } from '../trackerCatchUp';
 import type { TrackerDescriptor, TrackerId } from '../trackerRegistry';
 import type { TrackerPinStart, TrackerService } from '../trackerServices';
 import type { TrackerState } from '../trackerStore';
@@ -132,7 +124,9 @@ export function createTrackerPage(services: TrackerPageServices) {
       await catchUp.send(id);
       store.setState({ isSent: true });
     } catch (failure) {
-      store.setState({ catchUpError: apiErrorMessage(failure, `Could not send to ${info.name}. Try again.`) });
+      store.setState({
+        catchUpError: apiErrorMessage(failure, t('Could not send to {name}. Try again.', { name: info.name })),
+      });
     }
     store.setState({ isSending: false });
   }
@@ -146,12 +140,12 @@ export function createTrackerPage(services: TrackerPageServices) {
     const answered = () => storage.setItem(key, '1');
     showDialog({
       ...(catchUpIcon && { icon: catchUpIcon }),
-      title: catchUpTitle(name),
+      title: t('Bring {name} up to date', { name }),
       message: catchUpDescription(name, offer),
       actions: [
-        { label: CATCH_UP_NOT_NOW_LABEL, onPress: answered },
+        { label: t('Not now'), onPress: answered },
         {
-          label: catchUpActionLabel(name),
+          label: t('Send to {name}', { name }),
           onPress() {
             answered();
             void sendCatchUp();
@@ -173,7 +167,7 @@ export function createTrackerPage(services: TrackerPageServices) {
       store.setState({ offer });
       if (offer && asksAfterConnect) askToCatchUp(offer);
     } catch (failure) {
-      const message = apiErrorMessage(failure, `Could not check what to send to ${info.name}.`);
+      const message = apiErrorMessage(failure, t('Could not check what to send to {name}.', { name: info.name }));
       if (isCurrent() && failureStatus(failure) !== 401) store.setState({ catchUpError: message });
     }
     if (isCurrent()) asksAfterConnect = false;
