@@ -117,6 +117,7 @@ async function encode(folder: string): Promise<void> {
   const small = ['-c:v', 'libx264', '-preset', 'ultrafast', '-g', '48', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
   await Promise.all([
     ffmpeg(...SOURCES, ...BOTH, ...small, '-movflags', '+faststart', 'film.mp4'),
+    ffmpeg(...SOURCES, ...BOTH, ...small, '-g', '240', '-sc_threshold', '0', 'keyFrameEvery10s.mkv'),
     ffmpeg(
       ...SOURCES,
       ...BOTH,

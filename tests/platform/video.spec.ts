@@ -41,6 +41,28 @@ for (const [engine, path, cue] of [
   });
 }
 
+for (const engine of ['exo', 'mpv']) {
+  test(`${engine} shows the picture on after a change of sound, though the next key frame is far`, async ({
+    player,
+    films,
+  }) => {
+    const sound = (value: number) => ({ selectedAudioTrack: { type: 'index', value } });
+    const props = await open(player, films, engine, 'films/keyFrameEvery10s.mkv', sound(1));
+    await plays(player, 2);
+    const changedAt = await player.evaluate(() => document.querySelector('video')!.currentTime);
+    await setProps(player, props, sound(0));
+    const followedAt = await player.evaluate(async (from) => {
+      const video = document.querySelector('video')!;
+      while (video.currentTime < from + 1 || Math.abs(video.currentTime - drawnTime()) > 0.5) {
+        await new Promise(requestAnimationFrame);
+      }
+      return video.currentTime;
+    }, changedAt);
+    expect(followedAt - changedAt).toBeLessThan(3);
+    await expectPitch(player, PITCH.eng);
+  });
+}
+
 test("a file's tracks, chapters, styled cues and the times of its cues are reported as they are", async ({
   player,
   films,

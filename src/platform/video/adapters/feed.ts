@@ -60,10 +60,9 @@ export class Feed {
     URL.revokeObjectURL(this.address);
   }
 
-  /** Plays by a plan from a moment on. */
+  /** Plays by a plan from a moment on, and moves the element there. */
   play(plan: FeedPlan, wanted: number): void {
     const at = this.isLive ? 0 : wanted;
-    if (this.isLive && this.plan) this.controller.element.currentTime = 0;
     const hasChanged = this.plan !== null && this.plan.type !== plan.type;
     this.plan = plan;
     this.isFed = false;
@@ -72,7 +71,7 @@ export class Feed {
     this.run.abort();
     this.run = new AbortController();
     const { signal } = this.run;
-    this.prepare(plan.type, hasChanged, signal)
+    this.prepare(plan.type, hasChanged, at, signal)
       .then(() => this.fill(plan, at, signal))
       .catch((error: unknown) => {
         // An element that has failed refuses all data, and reports that itself.
@@ -90,10 +89,13 @@ export class Feed {
       element.currentTime = Math.max(Math.min(time, this.newest()), oldest);
       return;
     }
-    const isThere = Array.from({ length: buffered.length }, (_, index) => index).some(
-      (index) =>
-        buffered.start(index) <= time && (buffered.end(index) > time + 0.5 || this.media.readyState === 'ended'),
-    );
+    // What an earlier run has brought is about to go.
+    const isThere =
+      this.isFed &&
+      Array.from({ length: buffered.length }, (_, index) => index).some(
+        (index) =>
+          buffered.start(index) <= time && (buffered.end(index) > time + 0.5 || this.media.readyState === 'ended'),
+      );
     element.currentTime = time;
     if (!isThere && this.plan) this.play(this.plan, time);
   }
@@ -109,7 +111,7 @@ export class Feed {
     return buffered.length > 0 ? Math.max(0, buffered.end(buffered.length - 1) - LIVE_SLACK_S) : 0;
   }
 
-  private async prepare(type: string, hasChanged: boolean, signal: AbortSignal): Promise<void> {
+  private async prepare(type: string, hasChanged: boolean, at: number, signal: AbortSignal): Promise<void> {
     await this.opened;
     if (signal.aborted) return;
     if (!this.buffer) {
@@ -128,6 +130,9 @@ export class Feed {
       if (hasChanged) this.buffer.changeType(type);
     }
     this.buffer.timestampOffset = -FEED_SHIFT_S;
+    // Left where it is, the element would show no picture before the next key frame, though the sound goes on. Without
+    // any media it begins at zero by itself.
+    if (at > 0 || this.controller.element.readyState > HTMLMediaElement.HAVE_NOTHING) this.controller.skipTo(at);
   }
 
   private async fill(plan: FeedPlan, at: number, signal: AbortSignal): Promise<void> {

@@ -88,7 +88,6 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
         beginsLate: onDecodingFault,
         brokeOff: onBrokenFeed,
       });
-      if (at > 0) controller.skipTo(at);
     }
     feed.play(plan, at);
   }
