@@ -75,6 +75,30 @@ hls.vtt
 const HLS_CUES = CUES.replace('WEBVTT\n', 'WEBVTT\nX-TIMESTAMP-MAP=MPEGTS:126000,LOCAL:00:00:00.000\n');
 const DASH_CUES = `<AdaptationSet contentType="text" mimeType="text/vtt" lang="en"><Role schemeIdUri="urn:mpeg:dash:role:2011" value="subtitle"/><Representation id="cues" bandwidth="100"><BaseURL>cues.vtt</BaseURL></Representation></AdaptationSet>`;
 
+/** A picture subtitle: a white box of 64 x 32 at 128 x 100, from the second second on. */
+function pictureSubtitle(): Buffer {
+  const numbers = (...values: [value: number, bytes: number][]) =>
+    Buffer.concat(values.map(([value, bytes]) => Buffer.from(value.toString(16).padStart(bytes * 2, '0'), 'hex')));
+  const part = (second: number, kind: number, content: Buffer) =>
+    Buffer.concat([Buffer.from('PG'), numbers([second * 90_000, 4], [0, 4], [kind, 1], [content.length, 2]), content]);
+  const size = numbers([64, 2], [32, 2]);
+  const place = numbers([128, 2], [100, 2]);
+  const window = Buffer.concat([numbers([1, 1], [0, 1]), place, size]);
+  const screen = numbers([320, 2], [180, 2], [0x10, 1]);
+  const row = [0, 0xc0, 64, 1, 0, 0];
+  const rows = Buffer.from(Array.from({ length: 32 }, () => row).flat());
+  return Buffer.concat([
+    part(1, 0x16, Buffer.concat([screen, numbers([1, 2], [0x80, 1], [0, 2], [1, 1], [0, 4]), place])),
+    part(1, 0x17, window),
+    part(1, 0x14, numbers([0, 2], [1, 1], [235, 1], [128, 1], [128, 1], [255, 1])),
+    part(1, 0x15, Buffer.concat([numbers([0, 3], [0xc0, 1], [rows.length + 4, 3]), size, rows])),
+    part(1, 0x80, Buffer.alloc(0)),
+    part(19, 0x16, Buffer.concat([screen, numbers([2, 2], [0, 4])])),
+    part(19, 0x17, window),
+    part(19, 0x80, Buffer.alloc(0)),
+  ]);
+}
+
 const SOURCES = [
   ...['-f', 'lavfi', '-i', `testsrc2=s=320x180:r=24:d=${FILM_S}`],
   ...['-f', 'lavfi', '-i', `sine=${PITCH.eng}:d=${FILM_S}`, '-f', 'lavfi', '-i', `sine=${PITCH.ger}:d=${FILM_S}`],
@@ -100,15 +124,19 @@ export const runFfmpeg = (folder: string, args: string[]) =>
   run(findProgram('ffmpeg')!, ['-hide_banner', '-loglevel', 'error', '-y', ...args], { cwd: folder });
 
 export const makeFilms = () =>
-  makeOnce([SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, String(encode)], encode);
+  makeOnce(
+    [SOURCES, BOTH, CUES, STYLED, CHAPTERS, MASTER, HLS_CUES, DASH_CUES, String(pictureSubtitle), String(encode)],
+    encode,
+  );
 
 async function encode(folder: string): Promise<void> {
   const ffmpeg = (...args: string[]) => runFfmpeg(folder, args);
-  const write = (name: string, text: string) => writeFile(join(folder, name), text);
+  const write = (name: string, content: string | Buffer) => writeFile(join(folder, name), content);
   await Promise.all([
     write('cues.vtt', CUES),
     write('hls.vtt', HLS_CUES),
     write('styled.ass', STYLED),
+    write('box.sup', pictureSubtitle()),
     write('chapters.txt', CHAPTERS),
     write('master.m3u8', MASTER),
     write('hevc.m3u8', MASTER.replace('avc1.64000c', 'hvc1.1.6.L60.90')),
@@ -117,7 +145,10 @@ async function encode(folder: string): Promise<void> {
   const small = ['-c:v', 'libx264', '-preset', 'ultrafast', '-g', '48', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
   await Promise.all([
     ffmpeg(...SOURCES, ...BOTH, ...small, '-movflags', '+faststart', 'film.mp4'),
-    ffmpeg(...SOURCES, ...BOTH, ...small, '-g', '240', '-sc_threshold', '0', 'keyFrameEvery10s.mkv'),
+    ffmpeg(
+      ...[...SOURCES, '-i', 'box.sup', ...BOTH, '-map', '3:s', '-metadata:s:s:0', 'language=eng', '-c:s', 'copy'],
+      ...[...small, '-g', '240', '-sc_threshold', '0', 'rareKeyFrames.mkv'],
+    ),
     ffmpeg(
       ...SOURCES,
       ...BOTH,

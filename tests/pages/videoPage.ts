@@ -72,6 +72,14 @@ export const teachClock = (page: Page) =>
 
 export const pictureTime = (page: Page) => page.evaluate(() => globalThis.drawnTime());
 
+/** Whether the white box stands in a test film's picture, where that is yellow. */
+export const hasPictureSubtitle = (page: Page) =>
+  page.evaluate(() => {
+    const canvas = new OffscreenCanvas(320, 180).getContext('2d')!;
+    canvas.drawImage(document.querySelector('video')!, 0, 0, 320, 180);
+    return canvas.getImageData(140, 126, 1, 1).data[2]! > 200;
+  });
+
 const PATIENCE_MS = 20_000;
 
 /** Waits until the film shows a moment later than `time`. */

@@ -1,5 +1,16 @@
+import type { Page } from '@playwright/test';
 import { expect, PITCH } from '../hosts/films';
-import { expectPitch, open, pictureTime, plays, reported, seek, setProps, test } from '../pages/videoPage';
+import {
+  expectPitch,
+  hasPictureSubtitle,
+  open,
+  pictureTime,
+  plays,
+  reported,
+  seek,
+  setProps,
+  test,
+} from '../pages/videoPage';
 
 for (const [engine, path, cue] of [
   ['exo', 'films/film.mp4', null],
@@ -41,27 +52,45 @@ for (const [engine, path, cue] of [
   });
 }
 
+/** The drawn time runs on with the position, from a moment at which the view was told something new. */
+async function expectFollowing(page: Page, from: number): Promise<void> {
+  const followedAt = await page.evaluate(async (from) => {
+    const video = document.querySelector('video')!;
+    while (video.currentTime < from + 1 || Math.abs(video.currentTime - drawnTime()) > 0.5) {
+      await new Promise(requestAnimationFrame);
+    }
+    return video.currentTime;
+  }, from);
+  expect(followedAt - from).toBeLessThan(3);
+}
+
+const playedTime = (page: Page) => page.evaluate(() => document.querySelector('video')!.currentTime);
+
 for (const engine of ['exo', 'mpv']) {
   test(`${engine} shows the picture on after a change of sound, though the next key frame is far`, async ({
     player,
     films,
   }) => {
     const sound = (value: number) => ({ selectedAudioTrack: { type: 'index', value } });
-    const props = await open(player, films, engine, 'films/keyFrameEvery10s.mkv', sound(1));
+    const props = await open(player, films, engine, 'films/rareKeyFrames.mkv', sound(1));
     await plays(player, 2);
-    const changedAt = await player.evaluate(() => document.querySelector('video')!.currentTime);
+    const changedAt = await playedTime(player);
     await setProps(player, props, sound(0));
-    const followedAt = await player.evaluate(async (from) => {
-      const video = document.querySelector('video')!;
-      while (video.currentTime < from + 1 || Math.abs(video.currentTime - drawnTime()) > 0.5) {
-        await new Promise(requestAnimationFrame);
-      }
-      return video.currentTime;
-    }, changedAt);
-    expect(followedAt - changedAt).toBeLessThan(3);
+    await expectFollowing(player, changedAt);
     await expectPitch(player, PITCH.eng);
   });
 }
+
+test('a picture subtitle is drawn, and the picture runs on without it', async ({ player, films }) => {
+  const subtitle = { selectedTextTrack: { type: 'index', value: 0 } };
+  const props = await open(player, films, 'mpv', 'films/rareKeyFrames.mkv', subtitle);
+  await plays(player, 2);
+  expect(await hasPictureSubtitle(player)).toBe(true);
+  const changedAt = await playedTime(player);
+  await setProps(player, props, { selectedTextTrack: { type: 'disabled' } });
+  await expectFollowing(player, changedAt);
+  expect(await hasPictureSubtitle(player)).toBe(false);
+});
 
 test("a file's tracks, chapters, styled cues and the times of its cues are reported as they are", async ({
   player,

@@ -78,6 +78,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
   let tellNetwork = (_state: NetworkState) => {};
   let tellAppState = (_state: string) => {};
   const ignore = () => {};
+  const tracks = createStore(() => ({}) as TrackState);
 
   const services: EngineServices = {
     clock: time.clock,
@@ -92,7 +93,7 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     },
     activeProfileId: () => world.profileId,
     createTrackSession: () => ({
-      store: createStore(() => ({}) as TrackState),
+      store: tracks,
       open: () => ignore,
       setInput: ignore,
       setPlayback: ignore,
@@ -192,6 +193,8 @@ export function scriptedPlayback(first: InputChanges = {}, host: Host = () => 'p
     ...player,
     world,
     state,
+    /** What the viewer has chosen of the subtitles and the sound. */
+    tracks,
     emit,
     pass: (span: number) => time.pass(span * 1000),
     setInput(changes: InputChanges) {

@@ -22,6 +22,11 @@ import { planSample, resetSamples } from '../samples';
 
 test.use({ viewport: { width: 915, height: 412 } });
 
+declare global {
+  /** No script presses a real one. */
+  var mediaKeys: Record<string, MediaSessionActionHandler | null>;
+}
+
 const FILM = 'The Quiet Machine';
 const SERIES = 'Static Bloom';
 const CARD = '/films/test-card/card.mp4';
@@ -134,6 +139,12 @@ test.describe('at a computer', () => {
   test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false });
 
   test('mouse and keyboard do what a finger does, and a reload keeps the place', async ({ page, world }) => {
+    await page.addInitScript(() => {
+      globalThis.mediaKeys = {};
+      navigator.mediaSession.setActionHandler = (name, handler) => {
+        mediaKeys[name] = handler;
+      };
+    });
     await playCard(page, world);
     const picture = button(page, 'Show or hide the controls');
     await expect(picture).toHaveCSS('cursor', 'none');
@@ -167,6 +178,18 @@ test.describe('at a computer', () => {
     await expectAccessible(page);
     await page.keyboard.press('Escape');
     await expect(panel(page, 'Subtitles')).toBeHidden();
+
+    // A headset's button, and a browser that stops the film by itself, are as good as the Pause button.
+    await page.locator('video').evaluate((video: HTMLVideoElement) => video.pause());
+    await expect(button(page, 'Play')).toBeVisible();
+    for (const [key, paused] of [
+      ['play', false],
+      ['pause', true],
+    ] as const) {
+      await page.evaluate((name) => mediaKeys[name]?.({ action: name as MediaSessionAction }), key);
+      await expect.poll(async () => (await film(page)).paused).toBe(paused);
+    }
+    await expect(button(page, 'Play')).toBeVisible();
 
     // Nothing is saved in the seconds after a seek, unless the page goes.
     await pauseAt(page, 70);

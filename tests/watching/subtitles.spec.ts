@@ -5,12 +5,22 @@ import type { Page } from '@playwright/test';
 import { zipSync } from 'fflate';
 import type { Device } from '../../src/dev/DevicePage';
 import { backendClient } from '../backend';
+import { hostFilms, makeFilms } from '../hosts/films';
 import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { button } from '../pages/locators';
-import { expectPlaying, offerSources, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
+import {
+  expectPlaying,
+  offerSources,
+  pauseAt,
+  pressControl,
+  pressPlay,
+  shownPosition,
+  sourceRow,
+} from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
+import { hasPictureSubtitle } from '../pages/videoPage';
 import { planSample } from '../samples';
 
 declare const device: Device;
@@ -62,6 +72,24 @@ async function pick(page: Page, row: string, language?: string): Promise<void> {
   await radio(page, new RegExp(`^${row} `)).click();
   await expect(page.getByRole('dialog')).toBeHidden();
 }
+
+test('a picture subtitle is shown by the engine that can draw it, from the same place', async ({ page, world }) => {
+  await hostFilms(await makeFilms(), async ({ address }) => {
+    await enterAsGuest(page);
+    const streams = [{ name: 'Test', title: 'Release', url: `${address}/films/rareKeyFrames.mkv` }];
+    await planSample(world, { path: '/cinemeta/stream/', body: { streams }, times: 100 });
+    await pressPlay(page, FILM);
+    await sourceRow(page, 'Release').click();
+    await expectPlaying(page);
+    await pauseAt(page, 5);
+    await expect(page.getByText(ENGINES.exo, { exact: true })).toBeVisible();
+    expect(await hasPictureSubtitle(page)).toBe(false);
+    await pick(page, 'English Embedded');
+    await expect(page.getByText(ENGINES.mpv, { exact: true })).toBeVisible();
+    await expect.poll(() => hasPictureSubtitle(page)).toBe(true);
+    expect(await shownPosition(page)).toBe(5);
+  });
+});
 
 for (const [engine, badge] of Object.entries(ENGINES)) {
   test(`${engine}: an add-on's subtitle comes by itself; another one and its shift are back next time`, async ({

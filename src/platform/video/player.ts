@@ -25,6 +25,8 @@ export function createPlayer(
   let adapter: SourceAdapter | null = null;
   let film: OpenFilm | null = null;
   let run = 0;
+  /** Where the source begins. A seek that comes while it is being opened moves it. */
+  let startAt = 0;
   let left: Promise<unknown> = Promise.resolve();
 
   function leave(): void {
@@ -42,6 +44,7 @@ export function createPlayer(
     leave();
     const own = run;
     const { uri, headers = {}, type, startPositionSeconds = 0 } = controller.props.source;
+    startAt = startPositionSeconds;
     const opening = openFilm({ url: uri, headers, isPlaylist: type !== undefined }).catch((error: unknown) =>
       error instanceof UnreadableFilm ? 'address' : 'reset',
     );
@@ -54,11 +57,11 @@ export function createPlayer(
     }
     if (own !== run) return opened.close();
     film = opened;
-    controller.begin(opened, startPositionSeconds);
+    controller.begin(opened, startAt);
     adapter =
       type && engine === 'exo'
-        ? playAdaptive(controller, opened, type, startPositionSeconds)
-        : playFile(controller, opened, engine, startPositionSeconds);
+        ? playAdaptive(controller, opened, type, startAt)
+        : playFile(controller, opened, engine, startAt);
   }
 
   open();
@@ -72,7 +75,10 @@ export function createPlayer(
       else adapter?.applyTracks();
       controller.applyProps();
     },
-    seek: (time) => adapter?.seek(time),
+    seek(time) {
+      startAt = time;
+      adapter?.seek(time);
+    },
     seekToLive: () => adapter?.seekToLive(),
     close() {
       leave();

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
+import type { PlayerSubtitleTrack } from '#/subtitles/trackTypes';
 import { FILM_S, NO_DECODER, scriptedPlayback, sessionOf } from '../../../tests/support/scriptedPlayback';
 
 const OTHER = 'https://other.test/film.mp4';
@@ -173,6 +174,17 @@ test('a film at its end lets the screen sleep, and goes on from wherever it is t
   send({ type: 'seek', time: 100 });
   await pass(1);
   expect([state(), world.screenHolds]).toMatchObject([{ ended: false, time: 101 }, 1]);
+});
+
+test('a picture subtitle that the first engine cannot draw is shown by the second, from the same place', async () => {
+  const { world, pass, state, tracks } = scriptedPlayback({ resumeTime: 600, session: sessionOf({}, 'exo') });
+  await pass(10.25);
+  const track = { id: '1', supported: false } as PlayerSubtitleTrack;
+  tracks.setState({ subtitleTracks: [track], selectedSubtitleId: 'off' });
+  expect(state().activeEngine).toBe('exo');
+  tracks.setState({ selectedSubtitleId: '1' });
+  await pass(1);
+  expect([state(), world.opened.at(-1)]).toMatchObject([{ activeEngine: 'mpv', loaded: true }, { from: 610 }]);
 });
 
 test('a seek holds, though the engine is changing and its new view has not heard of it', async () => {

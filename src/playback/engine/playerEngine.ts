@@ -158,6 +158,14 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     beginAttempt({ ...forEngineSwitch(engine.cells, name), ...changes });
   }
 
+  /** The first engine draws no picture subtitles. Whoever has chosen one is taken to the engine that does. */
+  function followTracks(): void {
+    const { selectedSubtitleId, subtitleTracks } = tracks.store.getState();
+    const isUndrawn = subtitleTracks.some(({ id, supported }) => id === selectedSubtitleId && !supported);
+    if (isUndrawn && !engine.cells.mpvTried) switchEngine('mpv', { mpvTried: true });
+    else publish();
+  }
+
   /** What the title's facts add, whenever they come. */
   function titleCells(): CellChanges {
     const { imdbId, season, episode, resumeTime, type = '', catalogRuntime } = engine.input;
@@ -265,7 +273,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     isOpen = true;
     reports.onOpen();
     const ends = [
-      tracks.store.subscribe(publish),
+      tracks.store.subscribe(followTracks),
       tracks.open(),
       services.watchNetwork(followNetwork),
       services.onAppStateChange((state) => state === 'background' && progress.onInterrupted('exit')),
