@@ -7,6 +7,7 @@ import { failureWords } from '#/core/requests/requestClient';
 import type { AuthState } from '#/core/session/authStore';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
+import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { Profile, ProfileInput, ProfileList, ProfileService } from './profileService';
 import { decideProfileAuthStep, decideProfileStart } from './profileStartDecisions';
@@ -63,7 +64,9 @@ const STOCK_LOOK = {
 export const GUEST_PROFILE: Profile = {
   ...STOCK_LOOK,
   id: GUEST_PROFILE_ID,
-  name: 'Guest',
+  get name() {
+    return t('Guest');
+  },
   isKid: false,
   createdAt: '1970-01-01T00:00:00.000Z',
 };
@@ -239,13 +242,13 @@ export function createProfileStore(services: ProfileStoreServices) {
   }
 
   function requireAccount(): void {
-    if (isGuest()) throw new Error('Profiles need a Kinzo account.');
+    if (isGuest()) throw new Error(t('Profiles need a Kinzo account.'));
   }
 
   async function createProfile(input: ProfileInput): Promise<Profile> {
     requireAccount();
-    if (input.isKid && !mainProfile()) throw new Error('The main profile cannot be a kids profile');
-    if (input.isKid && !isMainActive()) throw new Error('Only the main profile can create kids profiles');
+    if (input.isKid && !mainProfile()) throw new Error(t('The main profile cannot be a kids profile'));
+    if (input.isKid && !isMainActive()) throw new Error(t('Only the main profile can create kids profiles'));
     const own = generation;
     const profile = await service.createProfile(input);
     if (own !== generation) return profile;
@@ -260,9 +263,9 @@ export function createProfileStore(services: ProfileStoreServices) {
     requireAccount();
     const known = store.getState().profiles.find((profile) => profile.id === id);
     if (!known) return;
-    if (changes.isKid && id === mainProfile()?.id) throw new Error('The main profile cannot be a kids profile');
+    if (changes.isKid && id === mainProfile()?.id) throw new Error(t('The main profile cannot be a kids profile'));
     if ((known.isKid || changes.isKid) && !isMainActive()) {
-      throw new Error('Only the main profile can manage kids profiles');
+      throw new Error(t('Only the main profile can manage kids profiles'));
     }
     const own = generation;
     await service.updateProfile(id, changes);
@@ -278,7 +281,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     requireAccount();
     const known = store.getState().profiles.find((profile) => profile.id === id);
     if (!known || id === mainProfile()?.id) return;
-    if (known.isKid && !isMainActive()) throw new Error('Only the main profile can delete kids profiles');
+    if (known.isKid && !isMainActive()) throw new Error(t('Only the main profile can delete kids profiles'));
     const own = generation;
     await service.deleteProfile(id);
     void services.wipeMediaServerSecrets(id);

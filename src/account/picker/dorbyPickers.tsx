@@ -57,7 +57,7 @@ export function DorbyIcons({ value, onChange, keepKey, width }: DorbyIconsProps)
                 <AvatarOption
                   key={iconId(icon)}
                   avatarKey={isSelected ? value : iconKey(icon)}
-                  label={icon.label}
+                  label={t(icon.label)}
                   isSelected={isSelected}
                   size={optionSize}
                   inset={GAP}

@@ -1,3 +1,4 @@
+import { t } from '#/i18n/messages';
 import type { AddonMeta } from '../addonTypes';
 
 export const isMovieOrSeriesType = (type: string | null | undefined): boolean => type === 'movie' || type === 'series';
@@ -14,7 +15,7 @@ export const usesChannelLayout = (type: string, meta: Pick<AddonMeta, 'videos'> 
 
 export function detailsTypeLabel(type: string | null | undefined): string {
   const name = (type ?? '').trim();
-  if (type === 'movie') return 'Movie';
-  if (!name || type === 'series') return 'Series';
-  return name.toLowerCase() === 'tv' ? 'TV' : name.charAt(0).toUpperCase() + name.slice(1);
+  if (type === 'movie') return t('Movie');
+  if (!name || type === 'series') return t('Series');
+  return name.toLowerCase() === 'tv' ? t('TV') : name.charAt(0).toUpperCase() + name.slice(1);
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { message } from '#/i18n/messages';
 import {
   DORBY_CATALOG,
   DORBY_GROUPS,
@@ -76,7 +77,7 @@ test('chance reaches the first and the last avatar', () => {
 test('an alpha in a colour joins the opacity of its path, and gradients keep their numbers without the background', () => {
   const colour = {
     id: 'c',
-    label: 'C',
+    label: message('Cyan'),
     swatch: '#000000',
     fills: ['#000000', '#FFFFFF80', { t: 'r', cx: 1, cy: 2, r: 3, stops: [[0, '#FFFFFF29']] }] as const,
     op: [1, 0.5],
@@ -84,7 +85,7 @@ test('an alpha in a colour joins the opacity of its path, and gradients keep the
   const icon = {
     style: 's',
     mood: 'm',
-    label: '',
+    label: message('Happy'),
     group: '',
     bg: 1,
     paths: ['M0 0Z', 'M1 1Z', 'M2 2Z'],

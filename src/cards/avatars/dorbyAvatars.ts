@@ -84,7 +84,7 @@ export function resolveDorby(value: unknown): { key: DorbyKey; icon: DorbyIcon; 
 
 export function dorbyLabel(value: unknown): string {
   const { icon, colour } = resolveDorby(value);
-  return `${icon.label}, ${colour.label}`;
+  return `${t(icon.label)}, ${t(colour.label)}`;
 }
 
 const allKeys = DORBY_CATALOG.icons.flatMap((icon) => icon.colours.map((colour) => iconKey(icon, colour)));

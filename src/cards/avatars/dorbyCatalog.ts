@@ -1,3 +1,4 @@
+import { type Message, message } from '#/i18n/messages';
 import { COSTUMES } from './drawings/costumes';
 import { HOODS } from './drawings/hoods';
 import { BODY, type Drawing, SHINE } from './drawings/mascot';
@@ -6,7 +7,7 @@ import type { DrawnPart, Fill } from './drawings/paint';
 
 export interface DorbyColour {
   id: string;
-  label: string;
+  label: Message;
   /** The one colour that stands for the variant. */
   swatch: string;
   /** A paint for each path of the icon. */
@@ -18,7 +19,7 @@ export interface DorbyColour {
 export interface DorbyIcon {
   style: string;
   mood: string;
-  label: string;
+  label: Message;
   group: string;
   /** How many leading paths are the square background. */
   bg: number;
@@ -37,16 +38,16 @@ export interface DorbyCatalog {
 
 /** Swatch, and the body from its lit side into its shade. */
 const COLOURS = [
-  ['cyan', 'Cyan', '#00E5FF', '#52EDFF', '#0088E8'],
-  ['violet', 'Violet', '#C4A0FF', '#D7BEFF', '#8346E2'],
-  ['mint', 'Mint', '#7DF0C4', '#A7F5D7', '#28A48B'],
-  ['ember', 'Ember', '#FFC48A', '#FFD7AF', '#E5682C'],
-  ['rose', 'Rose', '#FF9BC8', '#FFBBDA', '#D63D84'],
-  ['citrus', 'Citrus', '#FFE9A0', '#FFF0BE', '#E8A228'],
-  ['azure', 'Azure', '#5AC8FA', '#8FDAFC', '#1F6DCE'],
-  ['coral', 'Coral', '#FFB0A8', '#FFC9C4', '#DC3E5A'],
-  ['lime', 'Lime', '#CBF57A', '#DCF8A5', '#6AAC2A'],
-  ['frost', 'Frost', '#EAF2FA', '#F1F6FC', '#7E92AA'],
+  ['cyan', message('Cyan'), '#00E5FF', '#52EDFF', '#0088E8'],
+  ['violet', message('Violet'), '#C4A0FF', '#D7BEFF', '#8346E2'],
+  ['mint', message('Mint'), '#7DF0C4', '#A7F5D7', '#28A48B'],
+  ['ember', message('Ember'), '#FFC48A', '#FFD7AF', '#E5682C'],
+  ['rose', message('Rose'), '#FF9BC8', '#FFBBDA', '#D63D84'],
+  ['citrus', message('Citrus'), '#FFE9A0', '#FFF0BE', '#E8A228'],
+  ['azure', message('Azure'), '#5AC8FA', '#8FDAFC', '#1F6DCE'],
+  ['coral', message('Coral'), '#FFB0A8', '#FFC9C4', '#DC3E5A'],
+  ['lime', message('Lime'), '#CBF57A', '#DCF8A5', '#6AAC2A'],
+  ['frost', message('Frost'), '#EAF2FA', '#F1F6FC', '#7E92AA'],
 ] as const;
 
 const SQUARE = 'M0 0L128 0L128 128L0 128Z';

@@ -8,6 +8,7 @@ import { RatingBadge } from '#/cards/badges/RatingBadge';
 import { releaseYearText } from '#/cards/cardText';
 import { useCardLayout } from '#/cards/useCardLayout';
 import { posterBadgeRating } from '#/core/settings/values/posterRating';
+import { t } from '#/i18n/messages';
 import { type PosterShape, posterHeightFor } from '#/ui/layout/cardShape';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -52,7 +53,7 @@ function MediaCardComponent({
   return (
     <Pressable
       role="button"
-      accessibilityHint={rating ? `rated ${rating.toFixed(1)}` : undefined}
+      accessibilityHint={rating ? t('rated {rating}', { rating: rating.toFixed(1) }) : undefined}
       onPress={() => onPress(item)}
       onLongPress={onLongPress && (() => onLongPress(item))}
       style={({ pressed }) => [styles.card, { width: size.width }, pressed && styles.pressed]}

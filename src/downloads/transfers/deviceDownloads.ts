@@ -15,11 +15,22 @@ downloadEngine.configure({
   notifications: {
     grouped: true,
     title: 'Kinzo',
-    preparing: 'Preparing download…',
-    transferring: 'Downloading… {progress}%',
-    paused: 'Paused',
-    finished: 'Saved for offline',
-    groupTitle: 'Kinzo downloads',
+    get preparing() {
+      return t('Preparing download…');
+    },
+    get transferring() {
+      // The engine fills in the figure.
+      return t('Downloading… {progress}%', { progress: '{progress}' });
+    },
+    get paused() {
+      return t('Paused');
+    },
+    get finished() {
+      return t('Saved for offline');
+    },
+    get groupTitle() {
+      return t('Kinzo downloads');
+    },
     groupSummary: (count) => t('{count} downloading', { count: String(count) }),
   },
 });

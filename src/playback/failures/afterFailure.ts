@@ -1,4 +1,5 @@
 import type { VideoPlayerEngine } from '#/core/settings/profileSettings';
+import { t } from '#/i18n/messages';
 import type { EngineName } from '../session/playerSession';
 import { isDeadLinkCategory, isFileCategory, type PlayerErrorCode } from './playerErrors';
 
@@ -63,7 +64,7 @@ export function otherPlayerOffer(
 }
 
 export const playWithLabel = (engine: EngineName): string =>
-  engine === 'mpv' ? 'Play with MPV' : 'Play with ExoPlayer';
+  engine === 'mpv' ? t('Play with MPV') : t('Play with ExoPlayer');
 
 const MPV_LINK_OPEN_FAILED = 'this_source_could_not_be_opened_reliably';
 

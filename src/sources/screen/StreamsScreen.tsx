@@ -5,6 +5,7 @@ import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { getBackgroundUrl, getLogoUrl } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { useStoreInSight } from '#/core/useStoreInSight';
+import { t } from '#/i18n/messages';
 import { PlayerLoadingOverlay } from '#/playback/loading/PlayerLoadingOverlay';
 import { ArrowLeft } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
@@ -28,8 +29,6 @@ import type { PartyPresence, Streams } from './streamsStore';
 import { TabletLayout } from './TabletLayout';
 import { useStreams } from './useStreams';
 
-const SOURCES_BACK_LABEL = 'Back';
-
 /** Where a film or an episode becomes something to play: a list to choose from, or a cover while the app chooses. */
 export function StreamsScreen({ party }: { party: PartyPresence }) {
   const params = useRouteParams<'Streams'>();
@@ -51,7 +50,7 @@ export function StreamsScreen({ party }: { party: PartyPresence }) {
     <View style={styles.screen}>
       <Pressable
         role="button"
-        aria-label={SOURCES_BACK_LABEL}
+        aria-label={t('Back')}
         hitSlop={8}
         onPress={() => navigation.goBack()}
         style={[styles.back, { top: insets.top + 8 }]}

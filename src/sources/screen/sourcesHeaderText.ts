@@ -6,8 +6,6 @@ import { parseRuntimeMinutes, parseYear } from '#/library/items/yearAndRuntimePa
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeNumbersFromId, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
 
-const FINDING_BEST_SOURCE = 'Finding the best source';
-
 /** Each is empty when there is nothing to say. */
 export interface HeaderTexts {
   title: string;
@@ -31,7 +29,11 @@ function episodeLabel(
   const season = known?.season ?? named?.season ?? route.season;
   const episode = known?.episode ?? named?.episode ?? route.episode;
   if (episode === undefined) return '';
-  return season === undefined ? `E${episode}` : season === 0 ? `Special ${episode}` : `S${season} E${episode}`;
+  return season === undefined
+    ? `E${episode}`
+    : season === 0
+      ? t('Special {episode}', { episode: String(episode) })
+      : `S${season} E${episode}`;
 }
 
 /** From the route, and from what is known of the title without asking anyone. */
@@ -85,5 +87,5 @@ export function streamsLoadingLabel(
   if (!params.advanceFrom && (resumesSavedSource(params) || isResumeLaunch(params))) {
     return { label: resumeStatusLine(params), showProgress: false };
   }
-  return { label: scanning ? FINDING_BEST_SOURCE : t('Opening stream'), showProgress: scanning };
+  return { label: scanning ? t('Finding the best source') : t('Opening stream'), showProgress: scanning };
 }

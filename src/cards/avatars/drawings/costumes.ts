@@ -1,3 +1,4 @@
+import { message } from '#/i18n/messages';
 import {
   archedEye,
   BODY,
@@ -31,7 +32,7 @@ const popped = (x: number, y: number, size: number): DrawnPart[] => [
 export const COSTUMES: readonly Drawing[] = [
   {
     mood: 'cinema',
-    label: '3D Glasses',
+    label: message('3D Glasses'),
     colour: 'citrus',
     parts: [
       ...cheeks(93, 33),
@@ -48,7 +49,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'popcorn',
-    label: 'Popcorn',
+    label: message('Popcorn'),
     colour: 'coral',
     parts: [
       ...cheeks(74),
@@ -73,7 +74,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'wizard',
-    label: 'Wizard',
+    label: message('Wizard'),
     colour: 'mint',
     body: roundHead(40),
     parts: [
@@ -95,7 +96,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'pirate',
-    label: 'Pirate',
+    label: message('Pirate'),
     colour: 'ember',
     body: roundHead(34),
     parts: [
@@ -119,7 +120,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'cowboy',
-    label: 'Cowboy',
+    label: message('Cowboy'),
     colour: 'lime',
     body: roundHead(40),
     parts: [
@@ -146,7 +147,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'detective',
-    label: 'Detective',
+    label: message('Detective'),
     colour: 'azure',
     body: roundHead(40),
     parts: [
@@ -172,7 +173,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'ninja',
-    label: 'Ninja',
+    label: message('Ninja'),
     colour: 'rose',
     back: [
       { d: 'M103 48C110 42 118 42 122 47C116 48 110 52 106 57Z', fill: '#B3133A' },
@@ -194,7 +195,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'vampire',
-    label: 'Vampire',
+    label: message('Vampire'),
     colour: 'violet',
     back: pair(
       { d: 'M64 128L18 128C18 106 13 78 5 54C21 58 34 68 44 88L64 96Z', fill: '#1B1F33' },
@@ -215,7 +216,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'hero',
-    label: 'Hero',
+    label: message('Hero'),
     colour: 'cyan',
     parts: [
       ...cheeks(92),
@@ -232,7 +233,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'royal',
-    label: 'Royal',
+    label: message('Royal'),
     colour: 'violet',
     body: roundHead(40),
     parts: [
@@ -257,7 +258,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'robot',
-    label: 'Robot',
+    label: message('Robot'),
     colour: 'frost',
     body: roundHead(34),
     back: [
@@ -275,7 +276,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'alien',
-    label: 'Alien',
+    label: message('Alien'),
     colour: 'lime',
     body: roundHead(34),
     back: [
@@ -296,7 +297,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'astronaut',
-    label: 'Astronaut',
+    label: message('Astronaut'),
     colour: 'ember',
     back: [
       { d: stroke(90, 34, 96, 18, 0, 3.6), fill: '#9AA6BE' },
@@ -315,7 +316,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'monster',
-    label: 'Monster',
+    label: message('Monster'),
     colour: 'lime',
     back: pair({ d: box(8, 74, 16, 9, 3), fill: '#8A97B0' }, { d: box(6, 70, 6, 17, 2.6), fill: '#B9C3D6' }),
     body: 'M64 114C37 114 18 102 18 78L18 44C18 32 24 26 36 26L92 26C104 26 110 32 110 44L110 78C110 102 91 114 64 114Z',
@@ -335,7 +336,7 @@ export const COSTUMES: readonly Drawing[] = [
   },
   {
     mood: 'artist',
-    label: 'Artist',
+    label: message('Artist'),
     colour: 'frost',
     body: roundHead(40),
     parts: [

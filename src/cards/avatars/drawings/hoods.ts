@@ -1,10 +1,11 @@
+import { type Message, message } from '#/i18n/messages';
 import { archedEye, cheeks, type Drawing, LEFT, laughing, loweredEye, openEyes, RIGHT, smile } from './mascot';
 import { type ColourText, type DrawnPart, type Fill, ink, lit, pair, place, white } from './paint';
 import { oval, stroke } from './shapes';
 
 interface Hood {
   mood: string;
-  label: string;
+  label: Message;
   colour: string;
   light: ColourText;
   dark: ColourText;
@@ -42,7 +43,7 @@ const beads = (apart: number, y: number, size = 3) =>
 export const HOODS: readonly Drawing[] = [
   {
     mood: 'cat',
-    label: 'Cat',
+    label: message('Cat'),
     colour: 'mint',
     light: '#5B6484',
     dark: '#232A40',
@@ -61,7 +62,7 @@ export const HOODS: readonly Drawing[] = [
   },
   {
     mood: 'bear',
-    label: 'Bear',
+    label: message('Bear'),
     colour: 'ember',
     light: '#C98A55',
     dark: '#7A4526',
@@ -71,7 +72,7 @@ export const HOODS: readonly Drawing[] = [
   },
   {
     mood: 'bunny',
-    label: 'Bunny',
+    label: message('Bunny'),
     colour: 'rose',
     light: '#FFFFFF',
     dark: '#C3CCE0',
@@ -82,7 +83,7 @@ export const HOODS: readonly Drawing[] = [
   },
   {
     mood: 'fox',
-    label: 'Fox',
+    label: message('Fox'),
     colour: 'citrus',
     light: '#FF9A4D',
     dark: '#D24A12',
@@ -96,7 +97,7 @@ export const HOODS: readonly Drawing[] = [
   },
   {
     mood: 'frog',
-    label: 'Frog',
+    label: message('Frog'),
     colour: 'coral',
     light: '#8BE86A',
     dark: '#2C8F3E',
@@ -109,7 +110,7 @@ export const HOODS: readonly Drawing[] = [
   },
   {
     mood: 'shark',
-    label: 'Shark',
+    label: message('Shark'),
     colour: 'cyan',
     light: '#8FA6C8',
     dark: '#3F5478',
@@ -124,7 +125,7 @@ export const HOODS: readonly Drawing[] = [
   },
   {
     mood: 'panda',
-    label: 'Panda',
+    label: message('Panda'),
     colour: 'lime',
     light: '#FFFFFF',
     dark: '#B9C3D9',
@@ -139,7 +140,7 @@ export const HOODS: readonly Drawing[] = [
   },
   {
     mood: 'penguin',
-    label: 'Penguin',
+    label: message('Penguin'),
     colour: 'azure',
     light: '#4A5A8C',
     dark: '#151D3A',
@@ -155,7 +156,7 @@ export const HOODS: readonly Drawing[] = [
   },
   {
     mood: 'dragon',
-    label: 'Dragon',
+    label: message('Dragon'),
     colour: 'citrus',
     light: '#B08CFF',
     dark: '#5A2FB8',
@@ -171,7 +172,7 @@ export const HOODS: readonly Drawing[] = [
   },
   {
     mood: 'unicorn',
-    label: 'Unicorn',
+    label: message('Unicorn'),
     colour: 'violet',
     light: '#FFFFFF',
     dark: '#D3C4F0',

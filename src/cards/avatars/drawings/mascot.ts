@@ -1,9 +1,10 @@
+import type { Message } from '#/i18n/messages';
 import { type DrawnPart, ink, pair, white } from './paint';
 import { heart, laugh, oval, path, stroke, tongue } from './shapes';
 
 export interface Drawing {
   mood: string;
-  label: string;
+  label: Message;
   /** The colour that it is offered in first; the others follow in their usual order. */
   colour?: string;
   /** What stands behind the body. */

@@ -1,3 +1,4 @@
+import { message } from '#/i18n/messages';
 import {
   archedEye,
   cheeks,
@@ -23,14 +24,26 @@ const brow = (x1: number, y1: number, x2: number, y2: number, bend: number) => i
 
 /** The mascot as itself, in every mood. The first four are what most people know it by. */
 export const MOODS: readonly Drawing[] = [
-  { mood: 'happy', label: 'Happy', parts: [...cheeks(), ...openEyes(), smile()] },
-  { mood: 'joy', label: 'Joy', parts: [...cheeks(), archedEye(LEFT), archedEye(RIGHT), ...laughing()] },
-  { mood: 'wink', label: 'Wink', parts: [...cheeks(), ...eye(LEFT), archedEye(RIGHT, 72), smile(9.4, 7.6, 83)] },
-  { mood: 'love', label: 'Love', parts: [...cheeks(), ...heartEye(LEFT), ...heartEye(RIGHT), smile(9, 7.4, 84)] },
-  { mood: 'calm', label: 'Calm', parts: [...cheeks(), loweredEye(LEFT), loweredEye(RIGHT), smile(6.4, 4.6, 84)] },
+  { mood: 'happy', label: message('Happy'), parts: [...cheeks(), ...openEyes(), smile()] },
+  { mood: 'joy', label: message('Joy'), parts: [...cheeks(), archedEye(LEFT), archedEye(RIGHT), ...laughing()] },
+  {
+    mood: 'wink',
+    label: message('Wink'),
+    parts: [...cheeks(), ...eye(LEFT), archedEye(RIGHT, 72), smile(9.4, 7.6, 83)],
+  },
+  {
+    mood: 'love',
+    label: message('Love'),
+    parts: [...cheeks(), ...heartEye(LEFT), ...heartEye(RIGHT), smile(9, 7.4, 84)],
+  },
+  {
+    mood: 'calm',
+    label: message('Calm'),
+    parts: [...cheeks(), loweredEye(LEFT), loweredEye(RIGHT), smile(6.4, 4.6, 84)],
+  },
   {
     mood: 'cool',
-    label: 'Cool',
+    label: message('Cool'),
     parts: [
       ...cheeks(90),
       ink(stroke(19, 62, 109, 62, 0, 5)),
@@ -42,17 +55,17 @@ export const MOODS: readonly Drawing[] = [
   },
   {
     mood: 'starry',
-    label: 'Starstruck',
+    label: message('Starstruck'),
     parts: [...cheeks(), ...starEye(LEFT), ...starEye(RIGHT), ...laughing(84, 10.5, 13.5)],
   },
   {
     mood: 'shy',
-    label: 'Shy',
+    label: message('Shy'),
     parts: [...cheeks(), ...cheeks(), ...eye(LEFT + 2), ...eye(RIGHT + 2), ink(stroke(60, 86, 70, 86, 3.4, 4, 3.2))],
   },
   {
     mood: 'silly',
-    label: 'Silly',
+    label: message('Silly'),
     parts: [
       ...cheeks(),
       ...eye(LEFT, 71, 8.6, 10),
@@ -64,7 +77,7 @@ export const MOODS: readonly Drawing[] = [
   },
   {
     mood: 'sleepy',
-    label: 'Sleepy',
+    label: message('Sleepy'),
     parts: [
       ...cheeks(),
       loweredEye(LEFT, 73),
@@ -76,7 +89,7 @@ export const MOODS: readonly Drawing[] = [
   },
   {
     mood: 'mischief',
-    label: 'Mischief',
+    label: message('Mischief'),
     parts: [
       ...cheeks(),
       ...eye(LEFT, 73, 7, 7.8),
@@ -88,7 +101,7 @@ export const MOODS: readonly Drawing[] = [
   },
   {
     mood: 'curious',
-    label: 'Curious',
+    label: message('Curious'),
     parts: [
       ...cheeks(),
       ...eye(LEFT, 73),
@@ -99,7 +112,7 @@ export const MOODS: readonly Drawing[] = [
   },
   {
     mood: 'surprised',
-    label: 'Surprised',
+    label: message('Surprised'),
     parts: [
       ...cheeks(),
       ...eye(LEFT, 71, 8, 9.8),
@@ -112,7 +125,7 @@ export const MOODS: readonly Drawing[] = [
   },
   {
     mood: 'vibe',
-    label: 'Vibing',
+    label: message('Vibing'),
     back: [{ d: stroke(17, 66, 111, 66, -50, 7), fill: '#E8EDF7' }],
     parts: [
       ...cheeks(),
@@ -124,7 +137,7 @@ export const MOODS: readonly Drawing[] = [
   },
   {
     mood: 'grumpy',
-    label: 'Grumpy',
+    label: message('Grumpy'),
     body: drop({ tip: [86, 16], left: 15.5, right: 112.5, belly: 78 }),
     parts: [
       ...cheeks(),

@@ -4,6 +4,7 @@ import { CURATED, formatKey } from '#/cards/avatars/currentsAvatars';
 import { MARKS } from '#/cards/avatars/currentsMarks';
 import { DORBY_GROUPS, dorbyIconsByGroup, iconKey } from '#/cards/avatars/dorbyAvatars';
 import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
+import { t } from '#/i18n/messages';
 import { RowTrackerLogo, TrackerLogo } from '#/library/trackers/TrackerLogo';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { Examples, Section } from '../Section';
@@ -17,7 +18,7 @@ export default function Avatars() {
         <Section key={id} title={label}>
           <Examples>
             {dorbyIconsByGroup(id).map((icon) => (
-              <Named key={iconKey(icon)} name={icon.label}>
+              <Named key={iconKey(icon)} name={t(icon.label)}>
                 <ProfileAvatar profile={{ avatarImage: iconKey(icon) }} size={160} />
               </Named>
             ))}
