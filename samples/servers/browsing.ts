@@ -53,11 +53,14 @@ export function browsingRoutes(server: ServerState): Hono {
 
   list(isEmby ? '/users/:user/views' : '/userviews', () => all().filter((item) => item.parents.length === 0));
   list(isEmby ? '/users/:user/items' : '/items', (context) => {
-    const { parentid, recursive, searchterm, anyprovideridequals, sortby, sortorder } = queryOf(context);
+    const { parentid, recursive, searchterm, anyprovideridequals, sortby, sortorder, collapseboxsetitems } =
+      queryOf(context);
+    const isGrouped = server.switches.groupsFilms && collapseboxsetitems !== 'false';
     // Jellyfin passes over the filter by provider id, and so answers with everything.
     const wanted = isEmby ? anyprovideridequals?.toLowerCase().split(',') : undefined;
     const found = all().filter(
       (item) =>
+        !(isGrouped && item.parents.some((id) => server.items.get(id)?.facts.Type === 'BoxSet')) &&
         (recursive === 'true' ? !parentid || item.parents.includes(parentid) : item.parents[0] === parentid) &&
         (!searchterm || plain(item.facts.Name).includes(plain(searchterm))) &&
         (!wanted || providerIdsOf(item).some((id) => wanted.includes(id))),

@@ -24,6 +24,7 @@ const tagOf = (file: string | undefined) => file && idOf('jellyfin', file);
 const NAMES = { eng: 'English', fre: 'French', spa: 'Spanish' };
 
 export function mediaSourceOf(server: ServerState, item: Item): MediaSourceInfo {
+  const { usualVoice, showsPictureSubtitle } = server.switches;
   const isMkv = filmOf(server, item)?.title.name === HELD_AS_MKV;
   const voice = (Language: keyof typeof NAMES): MediaStream => ({
     Type: 'Audio',
@@ -31,7 +32,7 @@ export function mediaSourceOf(server: ServerState, item: Item): MediaSourceInfo 
     Channels: 2,
     Language,
     DisplayTitle: `${NAMES[Language]} - AAC - Stereo`,
-    IsDefault: Language === 'eng',
+    IsDefault: Language === usualVoice,
   });
   const text = (Language: keyof typeof NAMES, IsExternal: boolean, Title?: string): MediaStream => ({
     Type: 'Subtitle',
@@ -43,11 +44,19 @@ export function mediaSourceOf(server: ServerState, item: Item): MediaSourceInfo 
     IsTextSubtitleStream: true,
   });
   const inside = [voice('fre'), text('eng', false, 'Full'), text('eng', false, 'Signs & Songs'), text('fre', false)];
+  const pictures: MediaStream = {
+    Type: 'Subtitle',
+    Codec: 'PGSSUB',
+    Language: 'eng',
+    DisplayTitle: 'English - PGSSUB',
+    IsTextSubtitleStream: false,
+  };
   const streams: MediaStream[] = [
     { Type: 'Video', Codec: 'h264', Width: 1280, Height: 720, VideoRange: 'SDR', VideoRangeType: 'SDR' },
     voice('eng'),
     ...(isMkv ? inside : [text('eng', true)]),
     text('spa', true),
+    ...(showsPictureSubtitle ? [pictures] : []),
   ];
   return {
     Id: server.flavor === 'emby' ? `mediasource_${item.id}` : item.id,
@@ -57,8 +66,11 @@ export function mediaSourceOf(server: ServerState, item: Item): MediaSourceInfo 
     Size: secondsOf(server, item) * 90_000,
     RunTimeTicks: secondsOf(server, item) * TICKS_PER_SECOND,
     MediaStreams: streams.map((stream, Index) => ({ ...stream, Index })),
-    DefaultAudioStreamIndex: 1,
-    DefaultSubtitleStreamIndex: -1,
+    DefaultAudioStreamIndex: Math.max(
+      1,
+      streams.findIndex(({ IsDefault }) => IsDefault),
+    ),
+    DefaultSubtitleStreamIndex: streams.indexOf(pictures),
   };
 }
 

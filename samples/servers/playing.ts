@@ -62,7 +62,10 @@ function offerFor(server: ServerState, item: Item, asked: PlaybackInfoDto, token
     MediaStreams: source.MediaStreams?.map((stream) => ({ ...stream, ...delivery(stream) })),
   };
   if (isDirect || conversion === 'none') return offer;
-  const query = `MediaSourceId=${source.Id}&AudioStreamIndex=${audio}&PlaySessionId=${playSessionId}&${key}`;
+  const subtitle = offer.DefaultSubtitleStreamIndex ?? -1;
+  const burnedIn = subtitle >= 0 ? `&SubtitleStreamIndex=${subtitle}&SubtitleMethod=Encode` : '';
+  const tracks = `AudioStreamIndex=${audio}${burnedIn}`;
+  const query = `MediaSourceId=${source.Id}&${tracks}&PlaySessionId=${playSessionId}&${key}`;
   const TranscodingUrl = `${server.flavor === 'emby' ? '/emby' : ''}/videos/${item.id}/master.m3u8?${query}`;
   return { ...offer, TranscodingUrl, TranscodingSubProtocol: 'hls', TranscodingContainer: 'ts' } as const;
 }

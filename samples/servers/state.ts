@@ -13,6 +13,12 @@ export interface Switches {
   redirectTo: string | null;
   hasQuickConnect: boolean;
   playbackError: PlaybackErrorCode | null;
+  /** The sound that the server's user prefers. */
+  usualVoice: 'eng' | 'fre';
+  /** Films have a picture subtitle, which the server takes for the usual one. */
+  showsPictureSubtitle: boolean;
+  /** Lists of films hold a collection in the place of its films. */
+  groupsFilms: boolean;
   canPlayDirectly: boolean;
   /** "stuck" never sends a first segment. */
   conversion: 'works' | 'stuck' | 'none';
@@ -70,6 +76,9 @@ const firstSwitches = (flavor: Flavor): Switches => ({
   redirectTo: null,
   hasQuickConnect: true,
   playbackError: null,
+  usualVoice: 'eng',
+  showsPictureSubtitle: false,
+  groupsFilms: false,
   canPlayDirectly: true,
   conversion: 'works',
   playsTestCard: false,

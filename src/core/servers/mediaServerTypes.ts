@@ -34,7 +34,7 @@ export interface ServerPlayRef {
   audioStreams: { index: number; label: string }[];
   /** Subtitles that are pictures. Only a conversion can show them. */
   imageSubtitleStreams: { index: number; label: string; language: string | null }[];
-  /** The streams that the server was asked for; absent means its own choice, and no picture subtitles. */
+  /** What a conversion holds: one sound, and no picture subtitle unless it was asked for. */
   audioStreamIndex?: number;
   subtitleStreamIndex?: number;
 }

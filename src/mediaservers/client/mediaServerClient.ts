@@ -41,6 +41,8 @@ export interface PlaybackReport {
   failed?: boolean | undefined;
 }
 
+/** Left to itself, a server may burn in the subtitle that it takes for the usual one. */
+const NO_SUBTITLE = -1;
 const SEGMENTS_TIMEOUT_MS = 5000;
 const BIF_WIDTH = 320;
 const segment = encodeURIComponent;
@@ -86,7 +88,7 @@ export class MediaServerClient extends ServerLibrary {
       DeviceProfile: profile,
       ...(options.forceTranscode && { EnableDirectPlay: false, EnableDirectStream: false, EnableTranscoding: true }),
       AudioStreamIndex: options.audioStreamIndex,
-      SubtitleStreamIndex: options.subtitleStreamIndex,
+      SubtitleStreamIndex: options.subtitleStreamIndex ?? NO_SUBTITLE,
       MediaSourceId: options.mediaSourceId || undefined,
     };
     const answer = asRecord(await this.call('POST', `/Items/${segment(itemId)}/PlaybackInfo`, { body }));
@@ -134,8 +136,8 @@ export class MediaServerClient extends ServerLibrary {
 
   async trickplay(itemId: string, mediaSourceId: string): Promise<TrickplayInfo | null> {
     if (this.flavor !== 'jellyfin') return null;
-    const query = { Fields: 'Trickplay,MediaSources' };
-    const item = asRecord(await this.call('GET', this.userPath(`/Items/${segment(itemId)}`), { query }));
+    const query = { userId: this.requireUser(), Fields: 'Trickplay,MediaSources' };
+    const item = asRecord(await this.call('GET', `/Items/${segment(itemId)}`, { query }));
     return trickplayFor(item.Trickplay, mediaSourceId);
   }
 

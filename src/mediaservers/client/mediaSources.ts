@@ -27,7 +27,10 @@ export interface ServerMediaSource {
   /** A conversion carries no text subtitles: the server hands out those inside the file as files too. */
   textSubtitlesWhenConverted: ServerPlayRef['subtitles'];
   transcodingUrl: string | null;
-  defaultAudioIndex: number | null;
+  /** The sound that a conversion has when none is asked for. */
+  usualAudioIndex: number | null;
+  /** The picture subtitle that the server burns into a conversion unless told otherwise. */
+  burnsInByItself: boolean;
   audioStreams: ServerStream[];
   imageSubtitleStreams: ServerStream[];
 }
@@ -99,7 +102,15 @@ export function readMediaSource(source: Fields, askedItemId: string, place: Serv
     IsTextSubtitleStream === false || IMAGE_SUBTITLE_CODECS.test(serverText(Codec));
   const conversion = firstText(source.TranscodingUrl);
   const size = numberOrNull(source.Size) ?? 0;
-  const defaultAudio = numberOrNull(source.DefaultAudioStreamIndex) ?? -1;
+  const audioStreams = indexed(
+    streams.filter(({ Type }) => Type === 'Audio'),
+    (index) => t('Audio {index}', { index }),
+  );
+  const pictures = indexed(subtitles.filter(isPicture), (index) => t('Subtitle {index}', { index }));
+  const usualAudio =
+    audioStreams.find(({ index }) => index === source.DefaultAudioStreamIndex) ??
+    audioStreams.find(({ isDefault }) => isDefault) ??
+    audioStreams[0];
   return {
     id: serverText(source.Id),
     itemId: firstText(source.ItemId) ?? askedItemId,
@@ -111,12 +122,10 @@ export function readMediaSource(source: Fields, askedItemId: string, place: Serv
     subtitles: delivered.filter(({ IsExternal }) => IsExternal === true).map(asFile),
     textSubtitlesWhenConverted: delivered.map(asFile),
     transcodingUrl: conversion && deliveryUrl(place, conversion),
-    defaultAudioIndex: defaultAudio >= 0 ? defaultAudio : null,
-    audioStreams: indexed(
-      streams.filter(({ Type }) => Type === 'Audio'),
-      (index) => t('Audio {index}', { index }),
-    ),
-    imageSubtitleStreams: indexed(subtitles.filter(isPicture), (index) => t('Subtitle {index}', { index })),
+    usualAudioIndex: usualAudio?.index ?? null,
+    burnsInByItself: pictures.some(({ index }) => index === source.DefaultSubtitleStreamIndex),
+    audioStreams,
+    imageSubtitleStreams: pictures,
   };
 }
 

@@ -75,6 +75,8 @@ export class ServerLibrary extends ServerSession {
       Recursive: true,
       ParentId: query.parentId,
       IncludeItemTypes: query.types?.join(','),
+      // Where the server groups films, a list would hold their collections in their place.
+      CollapseBoxSetItems: query.types?.includes('Movie') ? false : undefined,
       StartIndex: query.startIndex,
       Limit: query.limit,
       searchTerm: query.searchTerm,

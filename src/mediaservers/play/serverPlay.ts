@@ -11,8 +11,6 @@ import { serverStreamOptions } from './streamOptions';
 export const SERVER_CONVERSION_START_MS = 15_000;
 const STOP_WAIT_MS = 3000;
 const RESUME_WAIT_MS = 2000;
-/** Left to itself, a server may burn in the subtitle that it takes for the usual one. */
-const NO_SUBTITLE = -1;
 
 export interface ConvertedPlay {
   url: string;
@@ -80,14 +78,13 @@ export function createServerPlays(clientOf: (entryId: string) => Promise<MediaSe
     ): Promise<ConvertedPlay | null> {
       const { entryId, itemId, mediaSourceId, serverName } = ref;
       const client = await clientOf(entryId);
-      const subtitleStreamIndex = subtitle ?? (ref.subtitleStreamIndex === undefined ? undefined : NO_SUBTITLE);
       const info = await client
         ?.playbackInfo(itemId, {
           forceTranscode: true,
           startMs,
           mediaSourceId,
           audioStreamIndex: audio,
-          subtitleStreamIndex,
+          subtitleStreamIndex: subtitle,
         })
         .catch(() => null);
       if (!client || !info) return null;

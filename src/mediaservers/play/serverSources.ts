@@ -2,6 +2,7 @@ import { systemClock, withinBudget } from '#/core/clock';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { activeMediaServers } from '#/core/servers/activeMediaServers';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { presentFields } from '#/core/values/records';
 import type { MediaServerClient } from '../client/mediaServerClient';
 import { mediaServerRegistry } from '../registry/mediaServerRegistry';
 import { playbackErrorMessage } from '../rules/serverTexts';
@@ -25,7 +26,10 @@ export async function withBudget<Item>(
   return (await Promise.all(lists)).flat();
 }
 
-/** A conversion has one sound, so it is asked for in the preferred language. A file sent as it is has them all. */
+/**
+ * A conversion has one sound, so it is asked for in the preferred language, and without a subtitle burned into it: a
+ * server listens to such wishes only together with the file's id. A file sent as it is has everything.
+ */
 export async function optionsOfItem(
   client: MediaServerClient,
   entry: MediaServerEntry,
@@ -36,14 +40,17 @@ export async function optionsOfItem(
   if (first.errorCode) return { options: [], errorCode: first.errorCode };
   const options = serverStreamOptions(client, entry, first);
   const [source] = first.sources;
-  const isConverted = source?.transcodingUrl && !source.supportsDirectPlay;
-  const audioStreamIndex = isConverted ? preferredAudioIndex(source, language) : undefined;
-  if (!source || audioStreamIndex === undefined) return { options, errorCode: null };
+  if (!source?.transcodingUrl || source.supportsDirectPlay) return { options, errorCode: null };
+  const preferred = preferredAudioIndex(source, language);
+  if (preferred === undefined && !source.burnsInByItself) return { options, errorCode: null };
+  const audioStreamIndex = preferred ?? source.usualAudioIndex ?? undefined;
   // The usual sound is better than none.
   const second = await client.playbackInfo(itemId, { audioStreamIndex, mediaSourceId: source.id }).catch(() => null);
   const isAsked = ({ mediaServer }: ServerStreamOption) => mediaServer.mediaSourceId === source.id;
   const dubbed =
-    second && !second.errorCode && serverStreamOptions(client, entry, second, { audioStreamIndex }).find(isAsked);
+    second &&
+    !second.errorCode &&
+    serverStreamOptions(client, entry, second, presentFields({ audioStreamIndex })).find(isAsked);
   // The second answer tells of that file alone: the other versions stay as they were.
   return {
     options: options.map((option) => (dubbed && isAsked(option) ? { ...dubbed, title: option.title } : option)),

@@ -14,10 +14,8 @@ type Asked = Pick<ServerPlayRef, 'audioStreamIndex' | 'subtitleStreamIndex'>;
 export function preferredAudioIndex(source: ServerMediaSource, language: string | undefined): number | undefined {
   const wanted = canonicalSubtitleLanguage(language);
   if (!wanted) return undefined;
-  const { audioStreams, defaultAudioIndex } = source;
-  const usual = defaultAudioIndex ?? audioStreams.find(({ isDefault }) => isDefault)?.index;
-  const index = audioStreams.find((stream) => canonicalSubtitleLanguage(stream.language) === wanted)?.index;
-  return index === usual ? undefined : index;
+  const index = source.audioStreams.find((stream) => canonicalSubtitleLanguage(stream.language) === wanted)?.index;
+  return index === source.usualAudioIndex ? undefined : index;
 }
 
 /** One row for each file that the server can send, as it is or converted. The token is in the headers alone. */
@@ -45,6 +43,7 @@ export function serverStreamOptions(
         label,
         language,
       })),
+      ...(!isDirect && source.usualAudioIndex !== null && { audioStreamIndex: source.usualAudioIndex }),
       ...asked,
     };
     return {

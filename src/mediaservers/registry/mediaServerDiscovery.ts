@@ -2,10 +2,12 @@ import { writeAlternates } from '#/core/servers/learnedAddresses';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { addSecretBases } from '#/core/servers/secretBases';
 import { keyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { nativeModules } from '#/platform/device/nativeModules';
 import { SHORT_TIMEOUT_MS } from '../client/serverSession';
 import { PUBLIC_INFO_PATH } from '../client/serverTransport';
 import { distinctAddresses, probeKindFrom, withoutTrailingSlashes } from '../rules/serverAddresses';
+import { serverText } from '../rules/serverItems';
 import { learnAddresses, parseDiscoveryReply } from './discoveryRules';
 import { mediaServerRegistry } from './mediaServerRegistry';
 
@@ -34,10 +36,17 @@ export async function discoverServers(): Promise<DiscoveredServer[]> {
 }
 
 /** Keeps the server's other local addresses, and gives its address outside. A server that can't be asked has none. */
-export async function learnServerAddresses({ id, type, address }: MediaServerEntry): Promise<{ away: string | null }> {
+export async function learnServerAddresses({
+  id,
+  type,
+  address,
+  serverId,
+}: MediaServerEntry): Promise<{ away: string | null }> {
   try {
     const client = mediaServerRegistry.linkClient(type, address, 'learn');
     const info = await client.call('GET', PUBLIC_INFO_PATH, { timeoutMs: SHORT_TIMEOUT_MS });
+    // Another server may have taken over the address.
+    if (serverText(asRecord(info).Id) !== serverId) return { away: null };
     const { local, remote } = learnAddresses(type, info, address);
     writeAlternates(keyValueStorage, id, local);
     addSecretBases(local);

@@ -112,7 +112,7 @@ export function createMediaServerRegistry(services: RegistryServices) {
         base,
         identity: { ...identityOf(secret.deviceId), token: secret.token },
         userId: secret.userId,
-        http: addresses.guarded(entry, base),
+        http: addresses.guarded(entry, base, secret.userId),
         capabilities,
         onStatus(status, text) {
           leaveBreadcrumb(status, text);

@@ -1,7 +1,7 @@
 import { createSingleFlight } from '#/core/caching';
 import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { asRecord } from '#/core/values/records';
-import { type HttpAnswer, HttpFailure, type HttpFunction } from '#/platform/http';
+import { type HttpAnswer, HttpFailure, type HttpFunction, type HttpRequest } from '#/platform/http';
 import { apiBaseOf, PUBLIC_INFO_PATH, parseBody } from '../client/serverTransport';
 import { distinctAddresses } from '../rules/serverAddresses';
 import { serverText } from '../rules/serverItems';
@@ -47,8 +47,11 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
       return entry.address;
     },
 
-    /** Sends only to the entry's own server, and believes a 401 only from it. A stranger counts as no answer. */
-    guarded(entry: MediaServerEntry, base: string): HttpFunction {
+    /**
+     * Sends only to the entry's own server; a stranger counts as no answer. A 401 ends the sign-in, so it is passed on
+     * only where the server no longer knows the user: it gives the same answer for what is merely switched off.
+     */
+    guarded(entry: MediaServerEntry, base: string, userId: string): HttpFunction {
       /** Gives the answer of a server that is starting: it can't tell its id yet. */
       async function check(timeoutMs = PROBE_MS): Promise<HttpAnswer | null> {
         const answer = await askWhoAnswers(entry, base, timeoutMs);
@@ -57,11 +60,18 @@ export function createAddressChoice(http: HttpFunction, alternatesOf: (entryId: 
         if (!chosen.has(entry.id)) chosen.set(entry.id, base);
         return null;
       }
+      async function isSignedOut({ headers, timeoutMs }: HttpRequest): Promise<boolean> {
+        const url = `${apiBaseOf(entry.type, base)}/Users/${encodeURIComponent(userId)}`;
+        return (
+          (await http({ url, headers, timeoutMs, redirect: 'same-host', maxBytes: MAX_INFO_BYTES })).status === 401
+        );
+      }
       return async (request) => {
         const starting = chosen.get(entry.id) === base ? null : await check(request.timeoutMs);
         if (starting) return starting;
         const answer = await http(request);
-        return (answer.status === 401 && (await check(request.timeoutMs))) || answer;
+        if (answer.status !== 401) return answer;
+        return (await check(request.timeoutMs)) ?? ((await isSignedOut(request)) ? answer : { ...answer, status: 403 });
       };
     },
 

@@ -49,7 +49,6 @@ test('a conversion tells what is chosen, where it has a choice', () => {
 test.each([
   [audioChange, 'server-audio:1', conversion, { server: { audio: 1, subtitle: 5 } }],
   [audioChange, 'server-audio:2', conversion, {}],
-  [audioChange, 'server-audio:1', { ...conversion, audioStreamIndex: undefined }, {}],
   [subtitleChange, 'server-sub:5', conversion, { server: { audio: 2, subtitle: 5 } }],
   [subtitleChange, 'off', conversion, { server: { audio: 2 }, command: { type: 'selectSubtitle', id: null } }],
   [subtitleChange, 'embedded:3', undefined, { command: { type: 'selectSubtitle', id: '3' } }],

@@ -38,9 +38,6 @@ const conversionOf = (server: Server) => (server?.method === 'transcode' ? serve
 
 const idAfter = (prefix: string, key: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : undefined);
 
-/** A conversion that was asked for no sound in particular has the first. */
-const playingAudioIndex = (server: Server) => server?.audioStreamIndex ?? server?.audioStreams?.[0]?.index;
-
 export function audioChoices(
   tracks: PanelTracks,
   server: Server,
@@ -52,14 +49,14 @@ export function audioChoices(
     : tracks.audioTracks;
   return {
     entries: options.map(({ id, language, title }, order) => ({ key: id, id, languageCode: language, title, order })),
-    selected: fromServer ? `server-audio:${playingAudioIndex(server)}` : tracks.selectedAudioTrackId,
+    selected: fromServer ? `server-audio:${server?.audioStreamIndex}` : tracks.selectedAudioTrackId,
   };
 }
 
 export function audioChange(key: string, server: Server): TrackChange {
   const index = idAfter('server-audio:', key);
   if (index === undefined) return { command: { type: 'selectAudioTrack', id: key } };
-  if (Number(index) === playingAudioIndex(server)) return {};
+  if (Number(index) === server?.audioStreamIndex) return {};
   return { server: { audio: Number(index), subtitle: server?.subtitleStreamIndex ?? undefined } };
 }
 

@@ -6,8 +6,10 @@ import { systemClock } from '#/core/clock';
 import { reportMediaServerFailure } from '#/core/reports/telemetry';
 import { flavorName } from '#/core/servers/mediaServerEntries';
 import type { MediaServerEntry, MediaServerFlavor } from '#/core/servers/mediaServerTypes';
+import { useAuthStore } from '#/core/session/AuthProvider';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
+import { showSystemToast } from '#/platform/toast';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FormNotice } from '#/ui/form/FormNotice';
@@ -36,6 +38,7 @@ export const connectLabel = (flavor: MediaServerFlavor): string =>
 
 function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
   const settings = useSettingsStore();
+  const auth = useAuthStore();
   const { saveLink } = useMediaServers();
   const { showDialog } = useDialog();
   const tellLinked = useSteadyCallback(onLinked);
@@ -54,6 +57,8 @@ function useServerLink({ flavor, entry, onLinked }: LinkFlowProps) {
         entries: () => settings.getState().settings.mediaServers ?? [],
         saveLink,
         onLinked: tellLinked,
+        hasAccount: () => auth.getState().isAuthenticated,
+        tell: showSystemToast,
         confirmPlainHttp: () =>
           new Promise((resolve) =>
             showDialog({

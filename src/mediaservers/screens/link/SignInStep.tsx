@@ -59,7 +59,8 @@ export function SignInStep({
   const [password, setPassword] = useState('');
   const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
   const isBusy = busy !== null;
-  const signIn = () => link.signInByPassword(server, userName, password);
+  const mustChoose = users.length > 0 && !isOtherUser && !userName;
+  const signIn = () => !mustChoose && link.signInByPassword(server, userName, password);
   const choose = (name: string | null) => {
     setOtherUser(name === null);
     setUserName(name ?? '');
@@ -136,7 +137,7 @@ export function SignInStep({
         label={t('Sign in')}
         icon={LogIn}
         busy={busy === 'password'}
-        disabled={isBusy}
+        disabled={isBusy || mustChoose}
         onPress={signIn}
       />
       {server.hasQuickConnect && (

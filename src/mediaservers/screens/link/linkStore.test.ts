@@ -40,7 +40,12 @@ function setUp(entry?: MediaServerEntry, changes: Partial<LinkServices> = {}) {
     openHandoff: async () => JSON.stringify({ ...AUTH, serverId: 'another' }),
     cancelHandoff: vi.fn(async () => {}),
   };
-  const spies = { saveLink: vi.fn(async () => {}), onLinked: vi.fn(), linkClient: vi.fn(() => client) };
+  const spies = {
+    saveLink: vi.fn(async () => {}),
+    onLinked: vi.fn(),
+    tell: vi.fn(),
+    linkClient: vi.fn(() => client),
+  };
   const link = createLinkStore(
     { flavor: 'jellyfin', entry },
     {
@@ -54,6 +59,7 @@ function setUp(entry?: MediaServerEntry, changes: Partial<LinkServices> = {}) {
       report() {},
       entries: () => [],
       confirmPlainHttp: async () => true,
+      hasAccount: () => true,
       ...changes,
     },
   );
@@ -144,6 +150,15 @@ test.each([
   expect(state().error).toContain('Not approved');
   expect(saveLink).not.toHaveBeenCalled();
   expect(handoff.cancelHandoff).toHaveBeenCalledOnce();
+});
+
+test('a hand-off that is approved says so; a guest has no other device to ask', async () => {
+  const { link, reach, client, tell } = setUp(ENTRY);
+  client.quickConnectApproved.mockResolvedValue(true);
+  void link.startHandoff(await reach());
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(tell).toHaveBeenCalledExactlyOnceWith('Signed in.');
+  expect(setUp(ENTRY, { hasAccount: () => false }).state().offersHandoff).toBe(false);
 });
 
 test('without a hand-off at the backend its button goes, and the next page starts Quick Connect itself', async () => {

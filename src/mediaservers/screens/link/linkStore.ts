@@ -41,6 +41,10 @@ export interface LinkServices extends AddressServices {
   /** Whether the user goes on with an address that is not encrypted. */
   confirmPlainHttp(): Promise<boolean>;
   onLinked(entryId: string): void;
+  /** For another device of the account to answer, which a guest has not. */
+  hasAccount(): boolean;
+  /** A word that outlasts this card. */
+  tell(text: string): void;
 }
 
 /** The question is asked once for an address while the app runs. */
@@ -56,7 +60,7 @@ export function createLinkStore(
   const { flavor, entry } = target;
   const { clock, handoff, report } = services;
   const deviceId = services.newId();
-  const offersHandoff = () => !!entry && handoff.handoffAvailable(flavor);
+  const offersHandoff = () => !!entry && services.hasAccount() && handoff.handoffAvailable(flavor);
   const store = createStore<LinkState>(() => ({
     server: null,
     waiting: null,
@@ -188,7 +192,9 @@ export function createLinkStore(
         if (!isCurrent()) return undefined;
         if (auth) {
           openRequest = undefined;
-          return await save(server, auth, isCurrent, entry.userName);
+          const problem = await save(server, auth, isCurrent, entry.userName);
+          if (!problem) services.tell(t('Signed in.'));
+          return problem;
         }
         report('handoff', 'NOT_APPROVED', 'step=wait');
         return t('Not approved. Try again or sign in another way.');

@@ -68,10 +68,11 @@ function ServerCard({ server, onSignInAgain }: { server: LinkedServer } & Pick<D
 
 /** The page of one linked server. */
 export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProps) {
-  const { servers, updateEntry, unlink } = useMediaServers();
+  const { servers, updateEntry, unlink, getClient } = useMediaServers();
   const { showDialog } = useDialog();
   const [isApproving, setApproving] = useState(false);
   const [isUnlinking, setUnlinking] = useState(false);
+  const [hasQuickConnect, setQuickConnect] = useState(false);
   const server = servers.find(({ entry }) => entry.id === entryId);
   // Unlinked here or on another device.
   const isGone = !server;
@@ -79,10 +80,21 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
   useEffect(() => {
     if (isGone) leave();
   }, [isGone]);
+  const isOnline = server?.signedIn && server.state === 'ONLINE';
+  useEffect(() => {
+    if (!isOnline) return;
+    let isCurrent = true;
+    void getClient(entryId)
+      .then((client) => client?.quickConnectEnabled())
+      .then((isOn = false) => isCurrent && setQuickConnect(isOn));
+    return () => {
+      isCurrent = false;
+    };
+  }, [entryId, getClient, isOnline]);
   if (!server) return null;
   const { entry, signedIn, state } = server;
   const { name } = entry;
-  const canApprove = entry.type === 'jellyfin' && signedIn;
+  const canApprove = signedIn && hasQuickConnect;
 
   const unlinkNow = () => {
     setUnlinking(true);

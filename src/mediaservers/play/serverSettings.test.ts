@@ -1,0 +1,91 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { createMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
+import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
+import { createStorage } from '#/core/storage';
+import type { HttpFunction } from '#/platform/http';
+import { createMemorySecureStore } from '#/platform/storage/secureStore';
+import { createMemoryStore } from '#/platform/storage/store';
+import { createFilmStore } from '../../../samples/films/filmStore';
+import { PICTURES } from '../../../samples/pictures';
+import { startSampleServers } from '../../../samples/servers/servers';
+import { SAMPLE_PASSWORD, type Switches } from '../../../samples/servers/state';
+import { DIRECT_PLAY_PROFILE } from '../client/deviceProfile';
+import { createMediaServerRegistry } from '../registry/mediaServerRegistry';
+import { optionsOfItem } from './serverSources';
+
+// What the owner of a server can switch, against a server that does as the real ones do.
+
+const folder = mkdtempSync(join(tmpdir(), 'kinzo-server-settings-'));
+const servers = await startSampleServers({ films: createFilmStore({ folder, pictures: PICTURES }) });
+const [address = ''] = servers.addresses.jellyfin;
+beforeEach(servers.reset);
+afterAll(() => {
+  servers.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const http: HttpFunction = async ({ url, method = 'GET', headers = {}, body }) => {
+  const answer = await fetch(url, { method, headers, body: body as string });
+  const text = await answer.text();
+  const received = { url, headers: Object.fromEntries(answer.headers), body: new TextEncoder().encode(text) };
+  return { ...received, status: answer.status, text: () => text };
+};
+
+async function turn<Answer>(knob: string, body: object = {}): Promise<Answer> {
+  const answer = await fetch(`${address}/test/${knob}`, { method: 'POST', body: JSON.stringify(body) });
+  return (await answer.json()) as Answer;
+}
+
+async function link(switches: Partial<Switches> = {}) {
+  await turn('set', switches);
+  const storage = createStorage(createMemoryStore());
+  const secrets = createMediaServerSecrets(createMemorySecureStore(), storage);
+  const registry = createMediaServerRegistry({
+    ...{ secrets, storage, http, now: Date.now, breadcrumb() {} },
+    capabilities: async () => ({ profile: DIRECT_PLAY_PROFILE, dolbyVision: false }),
+  });
+  const auth = await registry.linkClient('jellyfin', address, 'one').authenticateByName('Ada', SAMPLE_PASSWORD);
+  const { serverId, token, userId } = auth;
+  const entry: MediaServerEntry = { id: 'e', type: 'jellyfin', name: 'Den', address, serverId, userName: 'Ada' };
+  await registry.setMediaServerSecret('p', 'e', { token, userId, deviceId: 'one' });
+  const client = (await registry.clientFor('p', entry))!;
+  return { entry, client, signIn: () => registry.store.getState().signIns['p|e'] };
+}
+
+test('a code that can not be approved, as Quick Connect is off, does not end the sign-in', async () => {
+  const { client, signIn } = await link({ hasQuickConnect: false });
+  await expect(client.quickConnectAuthorize('123456')).rejects.toThrow('FORBIDDEN');
+  expect(signIn()).toBe('signedIn');
+  await turn('revoke');
+  await expect(client.quickConnectAuthorize('123456')).rejects.toThrow('AUTH_REQUIRED');
+  expect(signIn()).toBe('rejected');
+});
+
+test.each([
+  [undefined, 2],
+  ['fr', 2],
+  ['en', 1],
+])(
+  'a conversion for a listener of %s has sound %i, as its record says, and no subtitle burned in',
+  async (language, audio) => {
+    const switches = { usualVoice: 'fre', showsPictureSubtitle: true, canPlayDirectly: false } as const;
+    const { entry, client } = await link(switches);
+    const { id } = await turn<{ id: string }>('item', { name: 'Neon Harbor' });
+    const [option] = (await optionsOfItem(client, entry, id, language)).options;
+    expect(option?.mediaServer).toMatchObject({ method: 'transcode', audioStreamIndex: audio });
+    expect(option?.mediaServer).not.toHaveProperty('subtitleStreamIndex');
+    const asked = new URL(option!.url).searchParams;
+    expect([asked.get('AudioStreamIndex'), asked.get('SubtitleStreamIndex')]).toEqual([String(audio), null]);
+  },
+);
+
+test('films that the server groups into collections are listed all the same', async () => {
+  const { client } = await link();
+  const count = async () => (await client.items({ types: ['Movie'] })).total;
+  const all = await count();
+  await turn('set', { groupsFilms: true });
+  expect([all, await count()]).toEqual([all, all]);
+});
