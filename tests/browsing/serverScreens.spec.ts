@@ -64,11 +64,15 @@ test('a found Jellyfin is linked by password, signed in again by Quick Connect, 
   await button(page, 'Approve').click();
   await expectAlert(page, 'That code is unknown or has expired.');
   await expectAccessible(page);
+  await server.set({ hasQuickConnect: false });
+  await button(page, 'Approve').click();
+  await expectAlert(page, 'Quick Connect is turned off on this server.');
+  await expectStatus(page, 'Online');
+  await server.set({ hasQuickConnect: true });
 
   await server.revokeTokens();
   await button(page, 'Check connection').click();
   await button(page, 'Sign in again').click();
-  await button(page, 'Use Quick Connect').click();
   const code = (await page.getByRole('status', { name: /^Code / }).textContent()) ?? '';
   await server.approveCode(code);
   await expectStatus(page, 'Online');
@@ -79,6 +83,27 @@ test('a found Jellyfin is linked by password, signed in again by Quick Connect, 
   await expect(button(page, /^Living Room/)).toHaveCount(0);
   expect(await server.log()).toContainEqual(expect.objectContaining({ path: '/Sessions/Logout', status: 204 }));
 });
+
+for (const flavor of ['jellyfin', 'emby'] as const) {
+  test(`one device of an account signs another in to its ${flavor} server`, async ({ page, world, browser }) => {
+    const server = await sampleServer(world, flavor);
+    const account = await backendClient(world.backend).createAccount();
+    await signIn(page, account);
+    await linkServer(page, server);
+
+    const other = await browser.newPage({ baseURL: world.app, viewport: { width: 412, height: 915 } });
+    await signIn(other, account);
+    await openSettings(other, 'Connections');
+    await button(other, new RegExp(`^${server.name}`)).click();
+    await button(other, 'Sign in').click();
+    await button(other, 'Sign in with my other device').click();
+    await page.getByRole('dialog', { name: `wants to sign in to ${server.name}` }).waitFor();
+    await button(page, 'Approve').click();
+    await expect(other.getByText('Signed in.', { exact: true })).toBeVisible();
+    await expectStatus(other, 'Online');
+    await other.close();
+  });
+}
 
 test('an address that leads to no usable server says why', async ({ page, world }) => {
   const server = await sampleServer(world, 'jellyfin');
