@@ -94,7 +94,8 @@ export function MediaServerDetail({ entryId, onBack, onSignInAgain }: DetailProp
   if (!server) return null;
   const { entry, signedIn, state } = server;
   const { name } = entry;
-  const canApprove = signedIn && hasQuickConnect;
+  // A card that is open stays, to say what went wrong.
+  const canApprove = signedIn && (hasQuickConnect || isApproving);
 
   const unlinkNow = () => {
     setUnlinking(true);
