@@ -1,5 +1,13 @@
 import { LegendList, type LegendListRef } from '@legendapp/list/react-native';
-import { Fragment, type ReactElement, type ReactNode, useDeferredValue, useEffect, useRef } from 'react';
+import {
+  Fragment,
+  type ReactElement,
+  type ReactNode,
+  useDeferredValue,
+  useEffect,
+  useEffectEvent,
+  useRef,
+} from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { focusInsets, OWN_LAYER } from '#/platform/views/viewStyles';
@@ -26,6 +34,8 @@ export interface CardGridProps<Item> {
   header?: ReactElement | null;
   footer?: ReactElement | null;
   onEndReached?: () => void;
+  /** Nothing is on its way, and more could be asked for. */
+  canAskOn?: boolean;
   scrollProps?: ScrollProps;
 }
 
@@ -45,7 +55,7 @@ function LowPriority({ children }: { children: ReactNode }) {
 /** Cards of one size, of which only the rows near the window exist. It scrolls across the whole window's width. */
 export function CardGrid<Item>(props: CardGridProps<Item>) {
   const { items, keyOf, renderCard, columns, cardWidth, rowHeight, gap, top = 0 } = props;
-  const { contentKey, header, footer, onEndReached, scrollProps } = props;
+  const { contentKey, header, footer, onEndReached, canAskOn = false, scrollProps } = props;
   const window = useWindowDimensions();
   const clearance = tabBarClearance(useSafeAreaInsets().bottom);
   const list = useRef<LegendListRef>(null);
@@ -54,6 +64,21 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
     if (shownKey.current !== contentKey) void list.current?.scrollToOffset({ offset: 0, animated: false });
     shownKey.current = contentKey;
   }, [contentKey]);
+  const rows = inRows(items, columns);
+  // The list tells of its end once, when it is scrolled there: not where it does not fill the window, and not again
+  // where what came has added no row.
+  const endReachedAt = useRef(-1);
+  const reachEnd = () => {
+    endReachedAt.current = rows.length;
+    onEndReached?.();
+  };
+  const isShort = top + rows.length * rowHeight < window.height;
+  const askOn = useEffectEvent(() => {
+    if (isShort || endReachedAt.current === rows.length) onEndReached?.();
+  });
+  useEffect(() => {
+    if (canAskOn) askOn();
+  }, [canAskOn]);
   const row = { width: columns * cardWidth + (columns - 1) * gap, height: rowHeight, columnGap: gap };
   const Cards = props.lowPriority ? LowPriority : Fragment;
   const renderRow = ({ item: cards }: { item: Item[] }) => (
@@ -71,7 +96,7 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
       key={`${columns} ${rowHeight}`}
       {...scrollProps}
       ref={list}
-      data={inRows(items, columns)}
+      data={rows}
       // The list draws a row again only when it, or this, has changed.
       extraData={renderRow}
       keyExtractor={(_, place) => String(place)}
@@ -79,7 +104,7 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
       getFixedItemSize={() => rowHeight}
       estimatedListSize={window}
       drawDistance={rowHeight}
-      onEndReached={onEndReached}
+      onEndReached={reachEnd}
       onEndReachedThreshold={0.6}
       showsVerticalScrollIndicator={false}
       keyboardShouldPersistTaps="handled"

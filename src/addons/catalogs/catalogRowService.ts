@@ -7,7 +7,8 @@ import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
 import { KID_SAFE_CATALOG_GENRES, kidSafeItems } from '../titles/kidSafe';
 import { isMovieOrSeriesType } from '../titles/titleTypes';
 import { genresOf } from './catalogChoices';
-import { buildCatalogRows, type CatalogExtraValues, catalogSkipForLoaded } from './catalogRows';
+import { mergeCatalogPage } from './catalogPaging';
+import { buildCatalogRows, type CatalogExtraValues } from './catalogRows';
 import { mapWithConcurrency } from './mapWithConcurrency';
 import { rankSearchResults } from './searchRanking';
 
@@ -23,11 +24,26 @@ export const buildBrowseCatalogRows = (addons: readonly InstalledAddon[]) => row
 export const buildSearchCatalogRows = (addons: readonly InstalledAddon[]) =>
   rowsOf(addons, ['skip', 'search']).filter(({ supportsSearch }) => supportsSearch);
 
+/** For a kid several lists stand for one row: how many titles of each were read. Null for one that has no more. */
+type CatalogPosition = readonly (number | null)[];
+
+export interface CatalogPage {
+  items: CatalogItem[];
+  /** Of all titles that were read, whether they are for this audience or not. */
+  readIds: ReadonlySet<string>;
+  /** Null after the last page. */
+  next: CatalogPosition | null;
+}
+
 interface PageOptions {
-  /** How many items the user has already. */
-  loaded?: number;
+  /** The `next` of the page before. */
+  from?: CatalogPosition | undefined;
   genre?: string | undefined;
 }
+
+/** A row of Home that the audience's filter leaves shorter than this reads on, a few pages at most. */
+const FULL_ROW = 12;
+const MOST_PAGES_FOR_ROW = 5;
 
 interface CatalogRowServices {
   addons: Pick<AddonService, 'fetchCatalogAnswer' | 'fetchCatalog' | 'getActiveAddons'>;
@@ -51,44 +67,75 @@ function uniqueById(items: readonly CatalogItem[]): CatalogItem[] {
  * watching counts as of the moment of asking, so that an answer which comes after a change of profile is still right.
  */
 export function createCatalogRowService({ addons, profiles }: CatalogRowServices) {
-  const pages = createHintedCache<CatalogItem[]>();
+  const pages = createHintedCache<CatalogPage>();
   const searches = createHintedCache<CatalogItem[]>();
 
   const audience = (isKid: boolean) => (isKid ? 'kids' : 'all');
   const forAudience = (items: CatalogItem[], isKid: boolean) => (isKid ? kidSafeItems(items) : items);
 
-  async function loadPage(row: CatalogRow, asked: CatalogExtraValues, isKid: boolean): Promise<Loaded<CatalogItem[]>> {
+  async function loadPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<Loaded<CatalogPage>> {
     const { baseUrl, type, catalogId, supportsGenre } = row;
-    const { genre, skip = 0 } = asked;
     const kidGenres = isKid && !genre && supportsGenre ? (KID_SAFE_CATALOG_GENRES[type] ?? []) : [];
     const ask = (extras: CatalogExtraValues) => addons.fetchCatalogAnswer(baseUrl, type, catalogId, extras);
-    const answers = await Promise.all(
+    const lists =
       kidGenres.length > 0
-        ? kidGenres.map(async (kidGenre) => {
+        ? kidGenres.map((kidGenre) => async (skip: number) => {
             const answer = await ask({ genre: kidGenre, ...(skip > 0 && { skip }) });
             const items = answer.items.map((item) =>
               genresOf(item).length > 0 ? item : { ...item, genres: [kidGenre] },
             );
             return { ...answer, items };
           })
-        : [ask({ genre, skip })],
+        : [(skip: number) => ask({ genre, skip })];
+    const positions = from ?? lists.map(() => 0);
+    const read = await Promise.all(
+      lists.flatMap((list, place) => {
+        const skip = positions[place] ?? null;
+        return skip === null ? [] : [list(skip).then((answer) => ({ place, skip, answer }))];
+      }),
     );
+    const answers = read.map(({ answer }) => answer);
+    const next = lists.map((_, place) => {
+      const list = read.find((one) => one.place === place);
+      return list && list.answer.items.length > 0 ? list.skip + list.answer.items.length : null;
+    });
     const policies = answers.map(({ hints }) => cachePolicy(hints, DEFAULT_TTL));
     const shortest = policies.reduce((best, policy) => (policy.ttl < best.ttl ? policy : best));
     const items = withType(
       answers.flatMap((answer) => answer.items),
       type,
     );
-    return { value: uniqueById(forAudience(items, isKid)), policy: shortest };
+    const value = {
+      items: uniqueById(forAudience(items, isKid)),
+      readIds: new Set(items.map(({ id }) => id)),
+      next: next.every((position) => position === null) ? null : next,
+    };
+    return { value, policy: shortest };
   }
 
-  function fetchCatalogRowItems(row: CatalogRow, { loaded = 0, genre }: PageOptions = {}): Promise<CatalogItem[]> {
+  async function fetchCatalogPage(row: CatalogRow, { from, genre }: PageOptions = {}): Promise<CatalogPage> {
     const isKid = profiles.getActiveProfileIsKid();
-    const skip = catalogSkipForLoaded(loaded);
     const wanted = genre?.trim() || undefined;
     // An add-on that was set up anew has another address, and other titles.
-    const key = [row.key, row.baseUrl, wanted ?? '', skip, audience(isKid)].join('|');
-    return pages.get(key, () => loadPage(row, { genre: wanted, skip }, isKid)).then((items) => items ?? []);
+    const key = [row.key, row.baseUrl, wanted ?? '', from?.join() ?? '', audience(isKid)].join('|');
+    const page = await pages.get(key, () => loadPage(row, { genre: wanted, from }, isKid));
+    return page ?? { items: [], readIds: new Set(), next: null };
+  }
+
+  /** What stands in the row on Home. */
+  async function fetchRowItems(row: CatalogRow): Promise<CatalogItem[]> {
+    let page = await fetchCatalogPage(row);
+    let { items } = page;
+    for (let read = 1; read < MOST_PAGES_FOR_ROW && items.length < FULL_ROW; read++) {
+      const isFiltered = page.items.length < page.readIds.size;
+      if (!isFiltered || !page.next) break;
+      // What there is stands without the rest.
+      const more = await fetchCatalogPage(row, { from: page.next }).catch(() => null);
+      if (!more) break;
+      page = more;
+      ({ items } = mergeCatalogPage(items, page.items));
+    }
+    return items;
   }
 
   async function search(
@@ -119,9 +166,9 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
 
   return {
     /** One page. Fails when the add-on does, unless an earlier answer may still stand in. */
-    fetchCatalogRowItems,
+    fetchCatalogPage,
 
-    /** The first page of every row, told as each comes in. */
+    /** The beginning of every row, told as each comes in. */
     fetchCatalogRowsProgressive: (
       rows: readonly CatalogRow[],
       onRow: (rowKey: string, items: CatalogItem[]) => void,
@@ -129,7 +176,7 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
       mapWithConcurrency(
         rows,
         ROWS_AT_A_TIME,
-        async (row) => onRow(row.key, await fetchCatalogRowItems(row)),
+        async (row) => onRow(row.key, await fetchRowItems(row)),
         ({ baseUrl }) => baseUrl,
       ),
 
@@ -161,5 +208,4 @@ export type CatalogRowService = ReturnType<typeof createCatalogRowService>;
 
 export const catalogRowService = createCatalogRowService({ addons: addonService, profiles: profileService });
 
-export const { fetchCatalogRowItems, fetchCatalogRowsProgressive, searchCatalogs, clearCatalogCache } =
-  catalogRowService;
+export const { fetchCatalogPage, fetchCatalogRowsProgressive, searchCatalogs, clearCatalogCache } = catalogRowService;

@@ -88,9 +88,6 @@ export function buildCatalogRows(
   return [...rows.values()];
 }
 
-export const catalogSkipForLoaded = (loaded: number): number =>
-  Number.isFinite(loaded) && loaded > 0 ? Math.trunc(loaded) : 0;
-
 /** Whose rows say where they come from: with one add-on nobody needs to know, and the public one goes without saying. */
 export function catalogAddonLabelIds(rows: readonly { addonId: string }[]): Set<string> {
   const ids = new Set(rows.map(({ addonId }) => addonId));

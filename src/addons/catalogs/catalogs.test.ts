@@ -226,8 +226,8 @@ afterEach(() => {
 test('a page is kept as long as its add-on says, and stands in while there is no better one', async () => {
   let next: () => Promise<CatalogAnswer> | CatalogAnswer = () =>
     answer(['1', '1', ''], { cacheMaxAge: 100, staleRevalidate: 50, staleError: 200 });
-  const { fetchCatalogRowItems, clearCatalogCache, asked } = startRows([], () => next());
-  const ids = async (loaded = 0) => (await fetchCatalogRowItems(row, { loaded })).map(({ id }) => id);
+  const { fetchCatalogPage, clearCatalogCache, asked } = startRows([], () => next());
+  const ids = async (read = 0) => (await fetchCatalogPage(row, { from: [read] })).items.map(({ id }) => id);
   expect(await Promise.all([ids(), ids()])).toEqual([['1'], ['1']]);
   next = away;
   await vi.advanceTimersByTimeAsync(120_000);
@@ -239,8 +239,8 @@ test('a page is kept as long as its add-on says, and stands in while there is no
   await expect(ids()).rejects.toThrow('away');
   next = () => answer(['2']);
   expect([await ids(20), asked.at(-1)]).toEqual([['2'], 'top skip=20']);
-  const setUpAnew = await fetchCatalogRowItems({ ...row, baseUrl: 'https://a.test/other-settings' }, { loaded: 20 });
-  expect([setUpAnew.length, asked.length]).toEqual([1, 6]);
+  const setUpAnew = await fetchCatalogPage({ ...row, baseUrl: 'https://a.test/other-settings' }, { from: [20] });
+  expect([setUpAnew.items.length, asked.length]).toEqual([1, 6]);
 
   // A refresh while an old request is still on its way.
   let finish: (late: CatalogAnswer) => void = () => {};
@@ -265,13 +265,13 @@ test('a kid gets what is for kids, whoever is watching when the answer comes', a
       items: [...answer(own).items, { id: 'bad', name: 'Bad', genre: ['Horror'] }],
     };
   };
-  const { fetchCatalogRowItems, asked, world } = startRows([], give);
+  const { fetchCatalogPage, asked, world } = startRows([], give);
   const load = async (isKidAtFirst: boolean, genre?: string) => {
     world.isKid = isKidAtFirst;
-    const items = fetchCatalogRowItems(row, { genre });
+    const page = fetchCatalogPage(row, { genre });
     world.isKid = !isKidAtFirst;
     await vi.advanceTimersByTimeAsync(200);
-    return (await items).map(({ id, genres }) => `${id} ${genres ?? ''}`);
+    return (await page).items.map(({ id, genres }) => `${id} ${genres ?? ''}`);
   };
   expect(await load(true)).toEqual(['both Family', 'family Family', 'cartoon Animation']);
   expect(asked).toEqual(['top genre=Family', 'top genre=Animation']);
@@ -285,6 +285,30 @@ test('a kid gets what is for kids, whoever is watching when the answer comes', a
   await vi.advanceTimersByTimeAsync(1000);
   await load(true);
   expect(asked.slice(4)).toEqual(['top genre=Family', 'top genre=Animation']);
+});
+
+test('for a kid each list goes on from where it was read to, and a row of Home reads on until it is full', async () => {
+  const CARTOONS = 5;
+  const give = (id: string, { genre, skip = 0 }: Record<string, unknown>) => {
+    const at = Number(skip);
+    const left = genre === 'Animation' ? CARTOONS - at : 60 - at;
+    const items = Array.from({ length: Math.max(0, Math.min(20, left)) }, (_, place) => ({
+      id: `${id} ${genre} ${at + place}`,
+      name: '',
+      genres: [(at + place) % 10 === 0 ? 'Family' : 'Horror'],
+    }));
+    return { ...answer([]), items };
+  };
+  const { fetchCatalogPage, fetchCatalogRowsProgressive, asked, world } = startRows([], give);
+  world.isKid = true;
+  const first = await fetchCatalogPage(row);
+  expect([first.items.length, first.next]).toEqual([3, [20, CARTOONS]]);
+  await fetchCatalogPage(row, { from: first.next! });
+  expect(asked.slice(2)).toEqual(['top genre=Family skip=20', `top genre=Animation skip=${CARTOONS}`]);
+  const rows: Record<string, number> = {};
+  const plain = { ...row, key: 'plain', supportsGenre: false };
+  await fetchCatalogRowsProgressive([plain], (key, items) => Object.assign(rows, { [key]: items.length }));
+  expect(rows).toEqual({ plain: 6 });
 });
 
 test('rows load six at a time, and add-ons that never answer hold up nobody', async () => {

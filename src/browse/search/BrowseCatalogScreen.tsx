@@ -5,7 +5,7 @@ import { Film, Layers } from '#/ui/icons/icons';
 import { useRouteParams } from '#/ui/navigation/routes';
 import { BackHeading, Column } from '../screenParts';
 import { BrowseFilters } from './BrowseFilters';
-import { TitleGrid, TitleGridSkeleton } from './TitleGrid';
+import { CatalogFailure, TitleGrid, TitleGridSkeleton } from './TitleGrid';
 import { type CatalogBrowse, useCatalogBrowse } from './useCatalogBrowse';
 
 /** All of one catalogue, from a row of Home. */
@@ -24,7 +24,7 @@ export function BrowseCatalogScreen() {
 }
 
 function Titles({ browse }: { browse: CatalogBrowse }) {
-  const { row, items, shape, loading } = browse;
+  const { row, items, shape, loading, hasMore, hasFailed } = browse;
   if (loading === 'first') return <TitleGridSkeleton shape={shape} rows={3} />;
   if (!row || browse.isChosenRowGone)
     return (
@@ -35,6 +35,7 @@ function Titles({ browse }: { browse: CatalogBrowse }) {
         text={t('This category is no longer available.')}
       />
     );
+  if (items.length === 0 && hasFailed) return <CatalogFailure onRetry={browse.loadMore} />;
   if (items.length === 0)
     return (
       <ScreenNotice plain icon={Film} title={t('Nothing here')} text={t('This category didn’t return any titles.')} />
@@ -46,6 +47,8 @@ function Titles({ browse }: { browse: CatalogBrowse }) {
       shape={shape}
       isLoadingMore={loading === 'more'}
       onEndReached={browse.loadMore}
+      canAskOn={!loading && hasMore && !hasFailed}
+      onRetry={hasFailed ? browse.loadMore : undefined}
     />
   );
 }

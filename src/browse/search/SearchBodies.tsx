@@ -15,7 +15,7 @@ import { colors } from '#/ui/theme/colors';
 import type { ScrollProps } from '../CardGrid';
 import { Column } from '../screenParts';
 import { isSearchable, isSearchBusy, type Search } from './searchStore';
-import { GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
+import { CatalogFailure, GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
 import type { CatalogBrowse } from './useCatalogBrowse';
 
 interface BodyProps {
@@ -68,9 +68,10 @@ function BrowseNotice({ browse: { hasRows, needsChoice, hasYears } }: { browse: 
 
 /** The chosen catalogue, while the field is empty. */
 export function BrowseBody({ browse, ...body }: BodyProps & { browse: CatalogBrowse }) {
-  const { items, shape, loading } = browse;
+  const { items, shape, loading, hasMore, hasFailed } = browse;
   if (items.length === 0) {
-    return <Below top={body.top}>{loading ? <Waiting shape={shape} /> : <BrowseNotice browse={browse} />}</Below>;
+    const notice = hasFailed ? <CatalogFailure onRetry={browse.loadMore} /> : <BrowseNotice browse={browse} />;
+    return <Below top={body.top}>{loading ? <Waiting shape={shape} /> : notice}</Below>;
   }
   return (
     <TitleGrid
@@ -81,6 +82,8 @@ export function BrowseBody({ browse, ...body }: BodyProps & { browse: CatalogBro
       shape={shape}
       isLoadingMore={loading === 'more'}
       onEndReached={browse.loadMore}
+      canAskOn={!loading && hasMore && !hasFailed}
+      onRetry={hasFailed ? browse.loadMore : undefined}
     />
   );
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
+import type { CatalogPage } from '#/addons/catalogs/catalogRowService';
 import { systemClock } from '#/core/clock';
 import { choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
@@ -54,7 +55,12 @@ test('one search follows a pause in typing, and only the newest counts', async (
 });
 
 test('another choice during a load is neither lost nor answered with the old page, and paging ends with a page of nothing new', async () => {
-  const { ask, answer } = heldAnswers();
+  const answers: ((page: CatalogPage) => void)[] = [];
+  const ask = vi.fn((..._: unknown[]) => new Promise<CatalogPage>((resolve) => void answers.push(resolve)));
+  const answer = async (place: number, ...items: CatalogItem[]) => {
+    answers[place]!({ items, readIds: new Set(items.map(({ id }) => id)), next: [(place + 1) * 10] });
+    await vi.advanceTimersByTimeAsync(0);
+  };
   const pages = createCatalogPagesStore(ask);
   void pages.show({ row: row('a', 'movie'), genre: '2023', year: '2023' });
   void pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
@@ -67,6 +73,33 @@ test('another choice during a load is neither lost nor answered with the old pag
   void pages.loadMore();
   expect(pages.store.getState()).toMatchObject({ items: [film('right', '2024')], hasMore: false });
   expect(ask).toHaveBeenCalledTimes(3);
+});
+
+test('the next page begins after what was read, and a page of which nothing is kept is no end', async () => {
+  const asked: unknown[] = [];
+  const pages = createCatalogPagesStore(async (_, { from } = {}) => {
+    asked.push(from);
+    const at = from?.[0] ?? 0;
+    if (at === 60 && asked.length < 5) throw new Error('away');
+    const all =
+      at < 80 ? Array.from({ length: 20 }, (_, place) => film(`${at + place}`, at === 40 ? '2020' : '2024')) : [];
+    return {
+      items: all.slice(0, 5),
+      readIds: new Set(all.map(({ id }) => id)),
+      next: all.length > 0 ? [at + 20] : null,
+    };
+  });
+  const shown = () => [pages.store.getState().items.length, pages.store.getState().hasFailed];
+  await pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
+  await pages.loadMore();
+  await pages.loadMore();
+  expect([asked, shown()]).toEqual([
+    [undefined, [20], [40], [60]],
+    [10, true],
+  ]);
+  await pages.loadMore();
+  await pages.loadMore();
+  expect([asked.slice(4), shown(), pages.store.getState().hasMore]).toEqual([[[60], [80]], [15, false], false]);
 });
 
 const ROWS = [

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { useAddons } from '#/addons/AddonProvider';
 import { localGenreOptions, matchesLocalGenre } from '#/addons/catalogs/catalogChoices';
 import { carryCatalogToType } from '#/addons/catalogs/catalogPaging';
-import { buildBrowseCatalogRows, fetchCatalogRowItems } from '#/addons/catalogs/catalogRowService';
+import { buildBrowseCatalogRows, fetchCatalogPage } from '#/addons/catalogs/catalogRowService';
 import { useAudience } from '../useAudience';
 import { type BrowseChoice, type BrowsePlace, choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
@@ -15,8 +15,8 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   const rows = buildBrowseCatalogRows(useAddons((state) => state.addons));
   const audience = useAudience();
   const [choice, setChoice] = useState<BrowseChoice>({ type: '', rowKey: '', genre: '', localGenre: '', ...first });
-  const [pages] = useState(() => createCatalogPagesStore(fetchCatalogRowItems));
-  const { items, shape, loading } = useStore(pages.store);
+  const [pages] = useState(() => createCatalogPagesStore(fetchCatalogPage));
+  const { items, shape, loading, hasMore, hasFailed } = useStore(pages.store);
 
   const selection = selectionOf(rows, choice, place);
   const { row, genre, year, needsChoice } = selection;
@@ -33,7 +33,7 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
 
   return {
     ...selection,
-    ...{ requestKey, shape, loading, localGenres, localGenre },
+    ...{ requestKey, shape, loading, hasMore, hasFailed, localGenres, localGenre },
     hasRows: rows.length > 0,
     /** The catalogue that was asked for is not there any more. */
     isChosenRowGone: !!choice.rowKey && choice.rowKey !== row?.key,
