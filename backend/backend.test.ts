@@ -348,19 +348,19 @@ test('the history keeps to what was watched, in whatever order the saves arrive'
   expect((await snapshotOf(phone)).history).toMatchObject([{ imdbId: 'tt2', episode: 2, progress: 100 }]);
 });
 
-test("an older add-on list doesn't undo a newer one, and a removed default stays removed", async () => {
+test('a list of add-ons from before the last one was taken does not undo it, and a removed default stays removed', async () => {
   const phone = await client.createAccount();
   const cinemeta = { id: 'com.linvo.cinemeta', manifestUrl: 'https://a/manifest.json', manifest: '{"id":"c"}' };
   const put = (addons: object[], clientUpdatedAt: string) =>
     phone.ask('PUT', '/sync/addons', { addons, clientUpdatedAt });
   expect(await phone.ask('GET', '/sync/addons')).toMatchObject({ addons: [], addonsSeededAt: null });
-  await put([cinemeta, { id: 'b' }], ago(30));
-  await put([{ id: 'b' }], ago(20));
+  await put([cinemeta, { id: 'b' }], ago(0));
+  await put([{ id: 'b' }], ago(0));
   await put([cinemeta], ago(25));
   const list = await phone.ask('GET', '/sync/addons');
   expect(list.addons.map(({ id }: { id: string }) => id)).toEqual(['b']);
   expect(list.removedDefaultAddonIds).toEqual(['com.linvo.cinemeta']);
-  await put([{ id: 'b' }, cinemeta], ago(10));
+  await put([{ id: 'b' }, cinemeta], ago(0));
   expect(await phone.ask('GET', '/sync/addons')).toMatchObject({
     removedDefaultAddonIds: [],
     addons: [{ id: 'b' }, { manifest: { id: 'c' } }],

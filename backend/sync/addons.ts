@@ -16,7 +16,7 @@ interface Addon {
 interface ListState {
   /** When the account first had a list, so that an empty one later is the user's wish. */
   seededAt: number;
-  /** When the device changed the list that stands. */
+  /** When the list that stands was taken. */
   changedAt: number;
   removedDefaults: string[];
 }
@@ -37,13 +37,12 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
     get: (accountId: string, id: string) => addons.get(accountId, id) ?? null,
     state: (accountId: string) => states.get(accountId, 'list'),
 
-    /** Takes a device's whole list, unless it is older than the one that stands. */
+    /** Takes a device's whole list, unless the one that stands is newer than what the device had read. */
     replace(writer: Writer, rows: SentAddon[], clientUpdatedAt: unknown): boolean {
       const { accountId } = writer;
       const now = clock.now();
       const state = states.get(accountId, 'list');
-      const changedAt = Math.min(timeOf(clientUpdatedAt) ?? now, now);
-      if (state && changedAt < state.changedAt) return false;
+      if (state && (timeOf(clientUpdatedAt) ?? now) < state.changedAt) return false;
 
       const before = addons.of(accountId);
       const after = new Map(rows.map((row, index) => [row.id, { ...row, sortOrder: row.sortOrder ?? index }]));
@@ -51,7 +50,7 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
       const changed = [...after.values()].filter((addon) => !isDeepStrictEqual(before.get(addon.id), addon));
       states.set(accountId, 'list', {
         seededAt: state?.seededAt ?? now,
-        changedAt,
+        changedAt: now,
         removedDefaults: DEFAULT_ADDONS.filter(
           (id) => !after.has(id) && (removed.includes(id) || state?.removedDefaults.includes(id)),
         ),

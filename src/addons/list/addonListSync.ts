@@ -1,4 +1,5 @@
-import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { type Clock, systemClock } from '#/core/clock';
+import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
 import { isoTime } from '#/core/values/times';
 
 /** What the account keeps of an installed add-on. */
@@ -17,7 +18,7 @@ export interface PulledAddons {
   /** ISO: when the account first had a list, so that an empty one later is the user's wish. */
   addonsSeededAt: string | null;
   removedDefaultAddonIds: string[] | null;
-  /** ISO: when the account gave this answer. */
+  /** ISO, by the account's clock: when it gave this answer. */
   readAt: string;
 }
 
@@ -35,13 +36,17 @@ export function addonSyncId({ id, manifest, manifestUrl }: Partial<SyncedAddon>)
   return textOf(id) ?? manifestId?.slice(0, 255) ?? `addon-${hashOf(manifestUrl ?? '')}`;
 }
 
+function checkApplied({ data }: { data: ApiEnvelope<{ applied?: boolean }> }): void {
+  if (data.data?.applied === false) throw new Error('The list of add-ons was changed meanwhile');
+}
+
 /** The account's list of add-ons. */
-export function createAddonListSync(api: ApiClient) {
+export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) {
   return {
-    /** The account keeps the list that was changed last, so `changedAt` has to be a time by the account's own clock. */
-    async pushAddons(addons: readonly SyncedAddon[], changedAt: string): Promise<void> {
+    /** Fails when the account's list was changed after `readAt`, when it was read. */
+    async pushAddons(addons: readonly SyncedAddon[], readAt: string): Promise<void> {
       if (addons.length === 0) {
-        await api.delete('/sync/addons', { data: { clientUpdatedAt: changedAt } });
+        checkApplied(await api.delete('/sync/addons', { data: { clientUpdatedAt: readAt } }));
         return;
       }
       const rows = addons.map((addon, position) => ({
@@ -52,7 +57,7 @@ export function createAddonListSync(api: ApiClient) {
         sortOrder: addon.sortOrder ?? position,
         disabledCapabilities: addon.disabledCapabilities ?? [],
       }));
-      await api.put('/sync/addons', { addons: rows, clientUpdatedAt: changedAt });
+      checkApplied(await api.put('/sync/addons', { addons: rows, clientUpdatedAt: readAt }));
     },
 
     async pullAddons(): Promise<PulledAddons> {
@@ -71,7 +76,7 @@ export function createAddonListSync(api: ApiClient) {
         removedDefaultAddonIds: Array.isArray(removedDefaultAddonIds)
           ? removedDefaultAddonIds.filter((id) => typeof id === 'string')
           : null,
-        readAt: isoTime(Math.max(Date.now(), answeredAt || 0)),
+        readAt: isoTime(answeredAt || clock.now()),
       };
     },
   };

@@ -112,6 +112,7 @@ test('the account’s list of add-ons: an empty one removes it, and an answer wi
   const { service, backend } = await createService({
     'GET /sync/addons': () => ({ body }),
     'DELETE /sync/addons': () => ({ body: {} }),
+    'PUT /sync/addons': () => ({ body: { data: { applied: false } } }),
   });
   expect(await service.pullAddons()).toMatchObject({
     addons: [{ disabledCapabilities: [] }],
@@ -122,6 +123,7 @@ test('the account’s list of add-ons: an empty one removes it, and an answer wi
     method: 'DELETE',
     body: { clientUpdatedAt: '2026-01-01T00:00:00.000Z' },
   });
+  await expect(service.pushAddons([{ manifestUrl: '', manifest: {} }], '')).rejects.toThrow('changed meanwhile');
   body = {};
   await expect(service.pullAddons()).rejects.toThrow('without a list');
   const ids = [{ id: ' ', manifest: { id: 'x' } }, { manifestUrl: 'abc' }, {}].map(addonSyncId);
