@@ -195,6 +195,18 @@ test('an unsent change outlasts what another device tells meanwhile, also when i
   expect(world.account.get('p1')).toEqual(state().settings);
 });
 
+test('an answer from before the last news does not take them back', async () => {
+  const { state, connect, receive, world, pullSettings } = createWorld('p1');
+  const answer = later<StoredSettings | null>();
+  pullSettings.mockReturnValueOnce(answer.promise);
+  connect();
+  world.account.set('p1', { subtitleLanguage: 'sv' });
+  await receive({ subtitleLanguage: 'sv' });
+  answer.resolve({ subtitleLanguage: 'de' });
+  await settle();
+  expect(state().settings.subtitleLanguage).toBe('sv');
+});
+
 test('the changes of a profile that was left at once are sent as well, each with its own record', async () => {
   const { state, connect, setProfile, world } = createWorld('p1');
   connect();

@@ -51,6 +51,8 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const unsent = createUnsentNames(storage);
   let profileId = firstProfileId;
   const hydrated = new Set<string>();
+  /** How often the account has told its values of its own accord. */
+  let timesHeard = 0;
 
   function applyServers({ mediaServers = [] }: ProfileSettings): void {
     services.registerSecretBases(
@@ -83,8 +85,11 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
 
   async function bringTogether(id: string): Promise<void> {
     const session = currentSession();
+    const heard = timesHeard;
     const values = await sync.pullSettings(id);
     if (session !== currentSession()) return;
+    // The answer may be older than what the account told meanwhile.
+    if (heard !== timesHeard) return bringTogether(id);
     const sent = take(id, values);
     if (unsent.of(id).length === 0) return;
     await sync.pushSettings(sent, id);
@@ -151,8 +156,10 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
         if (!id) return;
         // A message may name no value at all. That says nothing about what the account holds.
         const synced = syncedSettingsFrom(values);
-        if (synced && Object.keys(synced).length > 0) take(id, synced);
-        else await task.run();
+        if (synced && Object.keys(synced).length > 0) {
+          timesHeard += 1;
+          take(id, synced);
+        } else await task.run();
       }),
     ];
     return () => {

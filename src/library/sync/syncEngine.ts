@@ -208,6 +208,9 @@ export function createSyncEngine(services: SyncEngineServices) {
     }
   }
 
+  /** What fails is asked for again in a moment, or when the socket is back. */
+  const later = () => {};
+
   function heardHandoff(payload: unknown) {
     const { requestId, status } = (payload ?? {}) as Record<string, unknown>;
     return typeof requestId === 'string' ? { requestId, status } : undefined;
@@ -225,7 +228,10 @@ export function createSyncEngine(services: SyncEngineServices) {
       'sync:event'(payload) {
         const event = payload as SyncEvent;
         // This device's own change comes back to it.
-        if (!event?.senderDeviceId || event.senderDeviceId !== deviceId) tell(event);
+        if (event?.senderDeviceId && event.senderDeviceId === deviceId) return;
+        if (event?.resource !== 'settings') tell(event);
+        // The values in it may be older than those that were read meanwhile.
+        else if (event.profileId == null || event.profileId === getProfileId()) read(false).catch(later);
       },
       media_server_signin_request(payload) {
         const notice = heardHandoff(payload);
@@ -240,8 +246,6 @@ export function createSyncEngine(services: SyncEngineServices) {
 
   function closeGap(): void {
     if (!line.isConnected()) return;
-    // What fails is asked for again in a moment, or when the socket is back.
-    const later = () => {};
     if (!hasStoredCursor()) pullChanges().catch(later);
     read(false).catch(later);
   }
