@@ -11,15 +11,18 @@ import type { LibraryDependencies } from './libraryDependencies';
 export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId: string): void {
   tellGuestAdopted(profileId);
   const gathered = lists.of(GUEST_PROFILE_ID);
-  const { library, history, watchedIndex, cwDismissals } = gathered;
-  lists.change(profileId, () => gathered);
+  const { library, history, watchedIndex } = gathered;
+  const watchedAt = newestActivityByTitle(history);
+  // The others hide nothing.
+  const cwDismissals = gathered.cwDismissals.filter(
+    ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
+  );
+  lists.change(profileId, () => ({ library, history, watchedIndex, cwDismissals }));
   if (library.length > 0) queues.markLibraryDirty(profileId);
   for (const row of [...history, ...rowsOnlyInIndex(history, watchedIndex)]) {
     queues.queueSave(profileId, row, 'autosave');
   }
-  const watchedAt = newestActivityByTitle(history);
   for (const { imdbId, dismissedAt: at } of cwDismissals) {
-    if ((watchedAt.get(imdbId) ?? 0) > (timeOf(at) ?? 0)) continue;
     // Taking a title off the list deletes its places to resume; with a title that leaves the library they are only hidden.
     const isInLibrary = library.some((row) => row.imdbId === imdbId && row.isInLibrary !== false);
     if (isInLibrary && removeUnfinishedRowsOf(history, imdbId) === history) {

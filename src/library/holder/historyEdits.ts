@@ -78,7 +78,9 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
 
   return {
     /** `deferPush` leaves sending to a later save or the next pull. */
-    updateProgress(row: HistoryItem, deferPush = false, updateSource?: HistoryUpdateSource): void {
+    updateProgress(given: HistoryItem, deferPush = false, updateSource?: HistoryUpdateSource): void {
+      // Someone may hand on a row that came from the account. This save is not from there.
+      const { updatedAt: _, ...row } = given;
       const profileId = lists.loadedId();
       const watchedAt = editTimeOf(row.imdbId, (other) => isSameRow(other, row), timeOf(row.watchedAt));
       let saved = row;
@@ -227,6 +229,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         return { history, watchedIndex: reconcileWatchedIndex([], history) };
       });
       if (profileId) queues.dropSaves(profileId, (entry) => !isLater(entry));
+      // What was watched meanwhile may have been cut from the history already, and is known by the account alone.
+      if (accountId) snapshots.require(accountId);
     },
 
     getProgress(imdbId: string, season?: number, episode?: number): HistoryItem | undefined {

@@ -220,11 +220,14 @@ test('rows that a deletion kept away are back when it is cancelled', async () =>
 });
 
 test("another profile's settings are not this one's", async () => {
-  phone.settings.length = 0;
-  const event = { resource: 'settings', at: isoTime(0), data: { values: { autoPlay: true } } };
-  phone.hear('sync:event', { ...event, profileId: 'ben' });
-  phone.hear('sync:event', { ...event, profileId: 'anna' });
-  expect(phone.settings).toEqual([{ autoPlay: true }]);
+  const tablet = world.addDevice('tablet', 'ben');
+  await world.pass(1000);
+  tablet.settings().updateSettings({ skipIntro: true });
+  await world.pass(5000);
+  tablet.show('anna');
+  tablet.settings().updateSettings({ autoPlay: true });
+  await world.pass(5000);
+  expect(phone.settings().settings).toMatchObject({ autoPlay: true, skipIntro: false });
 });
 
 test('what could not be sent is tried again without anybody doing anything', async () => {

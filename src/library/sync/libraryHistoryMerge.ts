@@ -50,9 +50,12 @@ function newerHistoryRow(first: HistoryItem, second: HistoryItem): HistoryItem {
     : mergeHistoryItemWithLocalPlaybackCache(second, first);
 }
 
+/** What was saved here has no such time until it comes back. */
+const isFromAccount = ({ updatedAt }: HistoryItem) => updatedAt !== undefined;
+
 /**
  * Rows of the account join those of the device. What the account has heard of stands as it has it, also when that is
- * older: a later save may have been deleted since. Of the rows it has not heard of (`unconfirmedKeys`) the later save stays.
+ * older: a later save may have been deleted since. Of the saves it has not heard of (`unconfirmedKeys`) the later one stays.
  */
 function joinRows(deviceRows: History, accountRows: History, unconfirmedKeys: ReadonlySet<string>): History {
   const known = new Map(accountRows.map((row) => [historyItemKey(row), row]));
@@ -62,8 +65,9 @@ function joinRows(deviceRows: History, accountRows: History, unconfirmedKeys: Re
     const other = rows.get(key);
     if (!other) rows.set(key, row);
     else if (!known.has(key)) rows.set(key, newerHistoryRow(other, row));
-    else if (!unconfirmedKeys.has(key)) rows.set(key, mergeHistoryItemWithLocalPlaybackCache(other, row));
-    else rows.set(key, newerHistoryRow(row, other));
+    else if (!unconfirmedKeys.has(key) || isFromAccount(row)) {
+      rows.set(key, mergeHistoryItemWithLocalPlaybackCache(other, row));
+    } else rows.set(key, newerHistoryRow(row, other));
   }
   return newestFirst([...rows.values()], ({ watchedAt }) => watchedAt);
 }
