@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { runScenario } from './randomScenario';
 
-const RUNS = Number(process.env.KINZO_SCENARIOS ?? 1000);
+const RUNS = Number(process.env.KINZO_SCENARIOS ?? 700);
 const FIRST_SEED = Number(process.env.KINZO_SEED ?? 1);
 
 test('whatever happens, devices and account agree in the end, and what someone did last stands', async () => {

@@ -6,12 +6,14 @@ import { checked } from '../../backend/http/body';
 import { countOf } from '../../backend/http/query';
 import { Refusal } from '../../backend/http/refusal';
 import { createStore } from '../../backend/store/store';
+import { createAddons } from '../../backend/sync/addons';
 import { createChanges, type Writer } from '../../backend/sync/changes';
 import { createDismissals } from '../../backend/sync/dismissals';
 import { createHistory } from '../../backend/sync/history';
 import { createLibrary } from '../../backend/sync/library';
 import type { LiveSockets } from '../../backend/sync/liveSockets';
-import { EpisodeMarks, HistorySave, LibraryPush } from '../../backend/sync/syncBodies';
+import { createSettings } from '../../backend/sync/settings';
+import { AddonList, EpisodeMarks, HistorySave, LibraryPush, SettingsPush } from '../../backend/sync/syncBodies';
 import { createSyncReads } from '../../backend/sync/syncReads';
 
 interface Call {
@@ -33,8 +35,10 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
   const dismissals = createDismissals(store, clock, changes);
   const library = createLibrary(store, clock, changes, dismissals);
   const history = createHistory(store, clock, changes, dismissals);
-  const none = { get: () => null } as never;
-  const reads = createSyncReads({ clock, changes, library, history, profiles: none, settings: none, addons: none });
+  const settings = createSettings(store, changes);
+  const addons = createAddons(store, clock, changes);
+  const profiles = { get: () => null } as never;
+  const reads = createSyncReads({ clock, changes, library, history, profiles, settings, addons });
   const madeAt = ({ clientUpdatedAt }: Record<string, unknown>) => clientTime(clock, clientUpdatedAt);
 
   const calls: Record<string, (call: Call) => unknown> = {
@@ -62,6 +66,23 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
     'DELETE /user/history': ({ writer, profileId, body }) => history.clear(writer, profileId, madeAt(body)),
     'DELETE /user/history/': ({ writer, profileId, id, query, body }) =>
       history.delete(writer, profileId, id, countOf(query.season), countOf(query.episode), madeAt(body)),
+    'GET /sync/settings': ({ profileId }) => ({ data: { settings: settings.get(profileId) } }),
+    'POST /sync/settings': ({ writer, profileId, body }) =>
+      settings.set(writer, profileId, checked(SettingsPush, body).settings),
+    'GET /sync/addons': ({ writer: { accountId } }) => {
+      const state = addons.state(accountId);
+      return {
+        addons: addons.list(accountId),
+        addonsSeededAt: state ? new Date(state.seededAt).toISOString() : null,
+        removedDefaultAddonIds: state?.removedDefaults ?? [],
+      };
+    },
+    'PUT /sync/addons': ({ writer, body }) => ({
+      data: { applied: addons.replace(writer, checked(AddonList, body).addons, body.clientUpdatedAt) },
+    }),
+    'DELETE /sync/addons': ({ writer, body }) => ({
+      data: { applied: addons.replace(writer, [], body.clientUpdatedAt) },
+    }),
     'GET /user/continue-watching/dismissals': ({ profileId }) => ({
       data: { dismissals: dismissals.list(profileId) },
     }),
@@ -79,7 +100,7 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
     return { date: new Date(clock.now()).toUTCString(), data: { success: true, ...(result as object) } };
   }
 
-  return { answer, library, history, dismissals };
+  return { answer, library, history, dismissals, settings, addons };
 }
 
 export interface SimulatedRequest {

@@ -1,24 +1,11 @@
-import type { NetworkState } from '#/core/network';
-import { createAccountReach } from '#/core/requests/accountReach';
-import type { AuthService } from '#/core/session/authService';
-import { createAuthStore } from '#/core/session/authStore';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { createGuestSession } from '#/core/session/guestSession';
 import { createStorage } from '#/core/storage';
-import { createLibraryStore } from '#/library/holder/libraryStore';
-import { createSyncEngine } from '#/library/sync/syncEngine';
-import { createSyncService } from '#/library/sync/syncService';
-import type { OpenSyncSocket, SocketListeners } from '#/library/sync/syncSocket';
 import type { AppStateValue } from '#/platform/device/appState';
 import { createMemoryStore } from '#/platform/storage/store';
 import { Refusal } from '../../backend/http/refusal';
-import {
-  createSimulatedAccount,
-  createSimulatedClient,
-  failureOf,
-  type SimulatedAnswer,
-  type SimulatedRequest,
-} from './simulatedAccount';
+import { createSimulatedAccount, type SimulatedAnswer, type SimulatedRequest } from './simulatedAccount';
+import { startSimulatedApp } from './simulatedApp';
 import { createSimulatedTime, type Random } from './simulatedTime';
 
 interface NetworkConditions {
@@ -69,177 +56,57 @@ export function createSimulatedWorld(random: Random) {
     if (firstProfileId === GUEST_PROFILE_ID) guest.enter();
     let isOnline = options.isOnline ?? true;
     let profileId = firstProfileId;
-    const settings: unknown[] = [];
-    /** Of the app's present run on this device. */
-    let app = startApp();
+
+    const send = (request: SimulatedRequest, back: (settle: () => void, ms?: number) => void) =>
+      new Promise<SimulatedAnswer>((resolve, reject) => {
+        if (!isOnline) return back(() => reject('offline'), 5);
+        if (!arrives()) return back(() => reject('lost'), 30_000);
+        const process = () => {
+          requests.push(request);
+          try {
+            const status = refuse(request);
+            if (status) throw new Refusal(status as 500, {});
+            const answer = account.answer(name, request);
+            if (isOnline && arrives()) back(() => resolve(answer));
+            else back(() => reject('lost'), 30_000);
+          } catch (error) {
+            if (error instanceof TypeError) console.error(error);
+            back(() => reject(error));
+          }
+        };
+        clock.after(delay(), process);
+        if (random.happens(network.repeated)) clock.after(delay(), process);
+      });
 
     function startApp() {
       let isOver = false;
-      let isSignedIn = isOnline && !guest.isGuest();
-      const tokenListeners = new Set<(isHeld: boolean) => void>();
-      const networkListeners = new Set<(state: NetworkState) => void>();
-      const appStateListeners = new Set<(state: AppStateValue) => void>();
-      let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;
       /** What the app waits for ends with the app. */
-      const ownClock: typeof clock = {
-        now,
-        after: (ms, run) => clock.after(ms, () => !isOver && run()),
-      };
-
-      const send = (request: SimulatedRequest) =>
-        new Promise<SimulatedAnswer>((resolve, reject) => {
-          const back = (settle: () => void, ms = delay()) => ownClock.after(ms, settle);
-          const fail = (error: unknown) => {
-            reach.noteRequest(error instanceof Refusal);
-            reject(failureOf(error));
-          };
-          if (!isOnline) return back(() => fail('offline'), 5);
-          if (!arrives()) return back(() => fail('lost'), 30_000);
-          const process = () => {
-            requests.push(request);
-            try {
-              const status = refuse(request);
-              if (status) throw new Refusal(status as 500, {});
-              const answer = account.answer(name, request);
-              const succeed = () => {
-                reach.noteRequest(true);
-                resolve(answer);
-              };
-              if (isOnline && arrives()) back(succeed);
-              else back(() => fail('lost'), 30_000);
-            } catch (error) {
-              if (error instanceof TypeError) console.error(error);
-              back(() => fail(error));
-            }
-          };
-          clock.after(delay(), process);
-          if (random.happens(network.repeated)) clock.after(delay(), process);
-        });
-
-      const api = createSimulatedClient(send);
-      const listen =
-        <Listener>(listeners: Set<Listener>) =>
-        (listener: Listener) => {
-          listeners.add(listener);
-          return () => void listeners.delete(listener);
-        };
-      const ignore = async () => {};
-      const reach = createAccountReach({
-        clock: ownClock,
-        watchNetwork: listen(networkListeners),
-        subscribeAccessToken: listen(tokenListeners),
-        onAppStateChange: listen(appStateListeners),
-      });
-
-      const openSocket: OpenSyncSocket = (_auth, listeners, onEnd) => {
-        const opened = {
-          listeners,
-          isConnected: false,
-          drop() {
-            if (socket !== opened) return;
-            socket = null;
-            onEnd(false);
-          },
-        };
-        socket = opened;
-        ownClock.after(delay(), () => {
-          if (socket !== opened) return;
-          if (!isOnline || !arrives()) return opened.drop();
-          opened.isConnected = true;
-          listeners.connect?.(undefined);
-        });
-        return {
-          isConnected: () => opened.isConnected,
-          send: () => {},
-          close: () => {
-            if (socket === opened) socket = null;
-          },
-        };
-      };
-
-      const { store, setProfile, connect } = createLibraryStore({
+      const after: typeof clock.after = (ms, then) => clock.after(ms, () => !isOver && then());
+      const surroundings = {
         storage,
-        clock: ownClock,
-        sync: createSyncService(api, ownClock),
         guest,
-        listeners: {
-          simkl: { markWatched: ignore, watchlistSync: ignore },
-          tellTitleMarked: ignore,
-          tellTitleForgotten: ignore,
-        },
-        createEngine: (getProfileId) =>
-          createSyncEngine({
-            api,
-            storage,
-            clock: ownClock,
-            getProfileId,
-            getUserId: () => 'account',
-            getToken: async () => (isOnline ? 'token' : null),
-            emitHandoff: () => {},
-            noteConnected: reach.noteSocketConnected,
-            openSocket,
-          }),
-        isSignedIn: () => isSignedIn,
-        subscribeAccessToken: listen(tokenListeners),
-        onAppStateChange: listen(appStateListeners),
-        reach,
-        emitAddonSync: ignore,
-        emitSettingsSync: async ({ values }) => void settings.push(values),
-        emitProfileSync: ignore,
-        report: () => {},
-        ...(options.historyLimit && { historyLimit: options.historyLimit }),
-      });
-
-      function signIn(): void {
-        if (isSignedIn || !isOnline) return;
-        isSignedIn = true;
-        for (const listener of tokenListeners) listener(true);
-      }
-      const session = createAuthStore({
-        storage,
-        auth: {
-          getStoredUser: () => null,
-          storeUser: ignore,
-          async register() {
-            signIn();
-            return { user: { id: 'account' } };
-          },
-        } as unknown as AuthService,
-        wipeMediaServerSecrets: ignore,
-      } as unknown as Parameters<typeof createAuthStore>[0]);
-
-      setProfile(profileId);
-      connect();
-      reach.connect();
-      return {
-        store,
-        setProfile,
-        end: () => {
-          isOver = true;
-        },
-        hear(event: string, payload: unknown): void {
-          if (!isOver && socket?.isConnected) socket.listeners[event]?.(payload);
-        },
-        appState(state: AppStateValue): void {
-          for (const listener of appStateListeners) listener(state);
-        },
-        networkChanged(): void {
-          for (const listener of networkListeners) listener({ isConnected: isOnline, isWifi: true });
-          if (!isOnline) socket?.drop();
-          if (!guest.isGuest()) signIn();
-        },
-        register: () => session.store.getState().register({ email: '', password: '', username: '' }),
+        clock: { now, after },
+        isOnline: () => isOnline,
+        send: (request: SimulatedRequest) => send(request, (settle, ms = delay()) => void after(ms, settle)),
+        connect: (onAnswer: (isThere: boolean) => void) => void after(delay(), () => onAnswer(isOnline && arrives())),
+        historyLimit: options.historyLimit,
       };
+      const end = () => {
+        isOver = true;
+      };
+      return { ...startSimulatedApp(surroundings, profileId), end };
     }
+    /** The app's present run on this device. */
+    let app = startApp();
 
     const device = {
       id: name,
       now,
       storage,
-      /** What came of the account's settings, in order. */
-      settings,
       profileId: () => profileId,
-      library: () => app.store.getState(),
+      library: () => app.library.getState(),
+      settings: () => app.settings.getState(),
+      addons: () => app.addons.getState(),
       isOnline: () => isOnline,
       hear: (event: string, payload: unknown) => app.hear(event, payload),
       appState: (state: AppStateValue) => app.appState(state),
@@ -253,16 +120,13 @@ export function createSimulatedWorld(random: Random) {
         app.end();
         app = startApp();
       },
-      /** A guest makes the account, whose first profile takes over what they gathered. */
-      async signUp(nextProfileId: string): Promise<void> {
-        await app.register();
-        app.setProfile(null);
-        profileId = nextProfileId;
-        app.setProfile(nextProfileId);
+      async signUp(firstProfileId: string): Promise<void> {
+        profileId = firstProfileId;
+        await app.signUp(profileId);
       },
       show(nextProfileId: string): void {
         profileId = nextProfileId;
-        app.setProfile(nextProfileId);
+        app.show(nextProfileId);
       },
     };
     devices.push(device);

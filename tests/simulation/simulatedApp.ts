@@ -1,0 +1,226 @@
+import { createAddonService } from '#/addons/addonService';
+import { createAddonListSync } from '#/addons/list/addonListSync';
+import { createAddonStore } from '#/addons/list/addonStore';
+import { DEFAULT_ADDON_SEEDS } from '#/addons/list/defaultAddonSeeds';
+import type { Clock } from '#/core/clock';
+import type { NetworkState } from '#/core/network';
+import { createAccountReach } from '#/core/requests/accountReach';
+import type { AuthService } from '#/core/session/authService';
+import { createAuthStore } from '#/core/session/authStore';
+import type { GuestSession } from '#/core/session/guestSession';
+import { createSettingsStore } from '#/core/settings/settingsStore';
+import { createSettingsSync } from '#/core/settings/settingsSync';
+import type { KeyValueStorage } from '#/core/storage';
+import type { AddonSyncEvent, SettingsSyncEvent } from '#/core/syncBuses';
+import { createLibraryStore } from '#/library/holder/libraryStore';
+import { createSyncEngine } from '#/library/sync/syncEngine';
+import { createSyncService } from '#/library/sync/syncService';
+import type { OpenSyncSocket, SocketListeners } from '#/library/sync/syncSocket';
+import type { AppStateValue } from '#/platform/device/appState';
+import { Refusal } from '../../backend/http/refusal';
+import { createSimulatedClient, failureOf, type SimulatedAnswer, type SimulatedRequest } from './simulatedAccount';
+
+interface Surroundings {
+  storage: KeyValueStorage;
+  clock: Clock;
+  guest: GuestSession;
+  isOnline(): boolean;
+  /** Takes as long as the network does. */
+  send(request: SimulatedRequest): Promise<SimulatedAnswer>;
+  /** Whether the account can be had for a live line, after a while. */
+  connect(onAnswer: (isThere: boolean) => void): void;
+  historyLimit?: number | undefined;
+}
+
+const USER = { id: 'account' };
+const PLAYER_HEIGHT = 400;
+
+function createBus<Event>() {
+  const listeners = new Set<(event: Event) => unknown>();
+  return {
+    listen: (listener: (event: Event) => unknown) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    async emit(event: Event): Promise<void> {
+      await Promise.all([...listeners].map((listener) => listener(event)));
+    },
+  };
+}
+
+/** One run of the app, as far as it has to do with the account. The waits of its clock end with it. */
+export function startSimulatedApp(surroundings: Surroundings, firstProfileId: string) {
+  const { storage, clock, guest, isOnline, historyLimit } = surroundings;
+  let isSignedIn = isOnline() && !guest.isGuest();
+  let sessions = 0;
+  const tokens = createBus<boolean>();
+  const network = createBus<NetworkState>();
+  const appStates = createBus<AppStateValue>();
+  const addonNews = createBus<AddonSyncEvent>();
+  const settingsNews = createBus<SettingsSyncEvent>();
+  const ignore = async () => {};
+  let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;
+
+  const reach = createAccountReach({
+    clock,
+    watchNetwork: network.listen,
+    subscribeAccessToken: tokens.listen,
+    onAppStateChange: appStates.listen,
+  });
+  const api = createSimulatedClient(async (request) => {
+    try {
+      const answer = await surroundings.send(request);
+      reach.noteRequest(true);
+      return answer;
+    } catch (error) {
+      reach.noteRequest(error instanceof Refusal);
+      throw failureOf(error);
+    }
+  });
+
+  const openSocket: OpenSyncSocket = (_auth, listeners, onEnd) => {
+    const opened = {
+      listeners,
+      isConnected: false,
+      drop() {
+        if (socket !== opened) return;
+        socket = null;
+        onEnd(false);
+      },
+    };
+    socket = opened;
+    surroundings.connect((isThere) => {
+      if (socket !== opened) return;
+      if (!isThere) return opened.drop();
+      opened.isConnected = true;
+      listeners.connect?.(undefined);
+    });
+    return {
+      isConnected: () => opened.isConnected,
+      send: () => {},
+      close: () => {
+        if (socket === opened) socket = null;
+      },
+    };
+  };
+
+  function signIn(): void {
+    if (isSignedIn || !isOnline()) return;
+    isSignedIn = true;
+    void tokens.emit(true);
+  }
+
+  const session = createAuthStore({
+    storage,
+    auth: {
+      getStoredUser: () => (guest.isGuest() ? null : USER),
+      storeUser: ignore,
+      async register() {
+        sessions += 1;
+        signIn();
+        return { user: USER };
+      },
+    } as unknown as AuthService,
+    wipeMediaServerSecrets: ignore,
+  } as unknown as Parameters<typeof createAuthStore>[0]);
+
+  const settings = createSettingsStore(
+    {
+      storage,
+      clock,
+      reach,
+      sync: createSettingsSync(api, () => PLAYER_HEIGHT),
+      currentSession: () => sessions,
+      subscribeSettingsSync: settingsNews.listen,
+      playerHeight: () => PLAYER_HEIGHT,
+      setTelemetryDisabled: ignore,
+      registerSecretBases: ignore,
+      setActiveMediaServers: ignore,
+    },
+    firstProfileId,
+  );
+
+  const addons = createAddonStore({
+    service: createAddonService({
+      storage,
+      async http(url: string) {
+        const seed = DEFAULT_ADDON_SEEDS.find(({ manifestUrl }) => manifestUrl === url);
+        return { data: seed?.manifest, headers: {} };
+      },
+      getGeoCountry: async () => undefined,
+      reportFailure: ignore,
+    } as unknown as Parameters<typeof createAddonService>[0]),
+    sync: createAddonListSync(api, clock),
+    account: session.store,
+    settings: settings.store,
+    subscribeAddonSync: addonNews.listen,
+    clock,
+    reach,
+  });
+
+  const library = createLibraryStore({
+    storage,
+    clock,
+    sync: createSyncService(api, clock),
+    guest,
+    listeners: {
+      simkl: { markWatched: ignore, watchlistSync: ignore },
+      tellTitleMarked: ignore,
+      tellTitleForgotten: ignore,
+    },
+    createEngine: (getProfileId) =>
+      createSyncEngine({
+        api,
+        storage,
+        clock,
+        getProfileId,
+        getUserId: () => USER.id,
+        getToken: async () => (isOnline() ? 'token' : null),
+        emitHandoff: () => {},
+        noteConnected: reach.noteSocketConnected,
+        openSocket,
+      }),
+    isSignedIn: () => isSignedIn,
+    subscribeAccessToken: tokens.listen,
+    onAppStateChange: appStates.listen,
+    reach,
+    emitAddonSync: addonNews.emit,
+    emitSettingsSync: settingsNews.emit,
+    emitProfileSync: ignore,
+    report: () => {},
+    ...(historyLimit && { historyLimit }),
+  });
+
+  library.setProfile(firstProfileId);
+  reach.connect();
+  settings.connect();
+  addons.connect();
+  library.connect();
+
+  function show(profileId: string | null): void {
+    settings.setProfile(profileId);
+    library.setProfile(profileId);
+  }
+
+  return {
+    library: library.store,
+    settings: settings.store,
+    addons: addons.store,
+    show,
+    hear(event: string, payload: unknown): void {
+      if (socket?.isConnected) socket.listeners[event]?.(payload);
+    },
+    appState: (state: AppStateValue) => void appStates.emit(state),
+    networkChanged(): void {
+      void network.emit({ isConnected: isOnline(), isWifi: true });
+      if (!isOnline()) socket?.drop();
+      if (!guest.isGuest()) signIn();
+    },
+    /** A guest makes the account, whose first profile takes over what they gathered. */
+    async signUp(profileId: string): Promise<void> {
+      await session.store.getState().register({ email: '', password: '', username: '' });
+      show(null);
+      show(profileId);
+    },
+  };
+}

@@ -1,0 +1,285 @@
+import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
+import { isoTime, timeOf } from '#/core/values/times';
+import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
+import { isWatchedRow } from '#/library/history/watchedRule';
+import type { LibraryItem } from '#/library/items/libraryItem';
+import type { Random } from './simulatedTime';
+import type { SimulatedDevice, SimulatedWorld } from './simulatedWorld';
+
+export const PROFILES = ['anna', 'ben'];
+const FILMS = ['tt1', 'tt2', 'tt3', 'tt4'];
+const SERIES = ['tt5', 'tt6'];
+const EPISODES = [1, 2, 3];
+/** Only ever marked, and all at once. */
+const LONG_SERIES = 'tt7';
+const LONG_SERIES_EPISODES = Array.from({ length: 20 }, (_, at) => at + 1);
+const SETTINGS = {
+  subtitleLanguage: ['en', 'de', 'fr'],
+  audioLanguage: ['en', 'es', 'it'],
+  autoPlay: [false, true],
+} as const;
+export const SETTING_NAMES = Object.keys(SETTINGS) as (keyof typeof SETTINGS)[];
+const ADDONS = ['one', 'two', 'three'];
+/** Whose the add-ons are. */
+export const ACCOUNT = 'account';
+const DURATION = 6000;
+/** What the account dates by its own clock may be dated this much later than it was done. */
+const UNSURE_MS = 60_000;
+
+const rowKeysOf = (id: string) => (SERIES.includes(id) ? EPISODES.map((episode) => `${id}:1:${episode}`) : [`${id}::`]);
+
+/** What someone did, and what must be left of it unless something later was done to the same. */
+interface Action {
+  at: number;
+  deviceId: string;
+  what: string;
+  isUnsure?: boolean;
+  holds(): boolean;
+}
+
+/** They do something at random, and know what must come of it. */
+export function createPeople(
+  world: SimulatedWorld,
+  devices: readonly SimulatedDevice[],
+  random: Random,
+  clockErrorMs: number,
+) {
+  const actions = new Map<string, Action[]>();
+  /** What may have been undone by another device's change that was on its way. */
+  const races = new Set<string>();
+  const log: string[] = [];
+  const { clock, account } = world;
+
+  /** What a guest does belongs to the account's first profile in the end. */
+  const ownerOf = (device: SimulatedDevice) =>
+    device.profileId() === GUEST_PROFILE_ID ? PROFILES[0]! : device.profileId();
+  const titleOf = (profileId: string, id: string) => account.library.get(profileId, id);
+  const rowOf = (profileId: string, key: string) => account.history.get(profileId, key);
+
+  function note(
+    device: SimulatedDevice,
+    subject: string,
+    what: string,
+    holds: () => boolean,
+    isUnsure = false,
+    profileId = ownerOf(device),
+  ): void {
+    const key = `${profileId} ${subject}`;
+    const text = `${device.id} as ${profileId}: ${what}`;
+    const action = { at: clock.now(), deviceId: device.id, what: text, holds, isUnsure };
+    actions.set(key, [...(actions.get(key) ?? []), action]);
+    log.push(`${isoTime(clock.now()).slice(11, 23)} ${text}`);
+  }
+
+  /** For what comes along with a deed: it may change places with what others do to the same, but undoes nothing. */
+  function touch(device: SimulatedDevice, subjects: readonly string[]): void {
+    for (const subject of subjects) {
+      const key = `${ownerOf(device)} ${subject}`;
+      const action = { at: clock.now(), deviceId: device.id, what: '', holds: () => true };
+      actions.set(key, [action, ...(actions.get(key) ?? [])]);
+    }
+  }
+
+  function save(device: SimulatedDevice, imdbId: string, episode: number | undefined, isEnd: boolean): void {
+    const profileId = ownerOf(device);
+    const currentTime = isEnd ? DURATION : random.between(200, 5000);
+    const row: HistoryItem = {
+      imdbId,
+      type: episode ? 'series' : 'movie',
+      ...(episode && { season: 1, episode }),
+      title: imdbId,
+      duration: DURATION,
+      currentTime,
+      progress: isEnd ? 100 : (currentTime / DURATION) * 100,
+      watchedAt: isoTime(device.now()),
+    };
+    // As the player does it at the end of a film.
+    if (isEnd && !episode) device.library().removeFromHistory(imdbId);
+    device.library().updateProgress(row, random.happens(0.3), random.pick(['autosave', 'pause', 'exit']));
+    const key = historyItemKey(row);
+    const savedAt = device.library().getProgress(imdbId, row.season, episode)?.watchedAt;
+    note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
+    note(device, key, `${isEnd ? 'ends' : 'plays'} ${key} at ${currentTime}`, () => {
+      const kept = rowOf(profileId, key);
+      return !!kept && kept.watchedAt === savedAt && kept.currentTime === currentTime && (!isEnd || isWatchedRow(kept));
+    });
+  }
+
+  function editTitle(device: SimulatedDevice): void {
+    const profileId = ownerOf(device);
+    const id = random.pick([...FILMS, ...SERIES]);
+    const type = FILMS.includes(id) ? 'movie' : 'series';
+    const library = device.library();
+    const now = isoTime(device.now());
+    const item: LibraryItem = { imdbId: id, type, title: id, addedAt: now };
+    const known = library.library.find((row) => row.imdbId === id);
+    const title = () => titleOf(profileId, id);
+    const act = random.between(1, 10);
+    if (act <= 5 && library.isInLibrary(id)) {
+      library.removeFromLibrary(id);
+      if (device.profileId() === GUEST_PROFILE_ID) touch(device, rowKeysOf(id));
+      note(device, id, `removes ${id}`, () => !title() || title()?.isInLibrary === false);
+    } else if (act <= 5) {
+      library.addToLibrary({ ...item, watchlist: random.happens(0.3) });
+      note(device, id, `adds ${id}`, () => title()?.isInLibrary === true);
+    } else if (act <= 8) {
+      library.toggleFavorite(id, item);
+      const isFavorite = !known?.isFavorite;
+      note(device, id, `favourite ${id} ${isFavorite}`, () => (title()?.isFavorite ?? false) === isFavorite);
+    } else {
+      const watched = !known?.watched;
+      library.setWatched(id, watched, type, item);
+      note(device, id, `watched ${id} ${watched}`, () => (title()?.watched ?? false) === watched, !watched);
+      if (!watched && type === 'movie') note(device, `${id}::`, `unwatches ${id}`, () => true, true);
+    }
+  }
+
+  function takeOff(device: SimulatedDevice, id: string): void {
+    const profileId = ownerOf(device);
+    const at = device.now();
+    device.library().removeFromContinueWatching(id);
+    if (device.profileId() === GUEST_PROFILE_ID) touch(device, [id]);
+    note(device, `off ${id}`, `takes ${id} off the list`, () =>
+      account.history
+        .list(profileId)
+        .every((row) => row.imdbId !== id || isWatchedRow(row as HistoryItem) || (timeOf(row.watchedAt) ?? 0) > at),
+    );
+    for (const key of rowKeysOf(id)) note(device, key, `takes ${id} off the list`, () => true);
+  }
+
+  function mark(device: SimulatedDevice): void {
+    const profileId = ownerOf(device);
+    const isLong = random.happens(0.2);
+    const imdbId = isLong ? LONG_SERIES : random.pick(SERIES);
+    const watched = random.happens(0.6);
+    const numbers = isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6));
+    const episodes = numbers.map((episode) => ({ season: 1, episode }));
+    const markedAt = clock.now();
+    note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
+    const noteAll = (holds: (key: string) => boolean) => {
+      for (const { episode } of episodes) {
+        const key = `${imdbId}:1:${episode}`;
+        note(
+          device,
+          key,
+          `marks ${key} ${watched} (${isoTime(markedAt).slice(11, 23)})`,
+          () => holds(key),
+          true,
+          profileId,
+        );
+      }
+    };
+    noteAll(() => true);
+    device
+      .library()
+      .markEpisodes({ imdbId, watched, episodes, title: imdbId })
+      .then(
+        () => noteAll((key) => isWatchedRow(rowOf(profileId, key) as HistoryItem | undefined) === watched),
+        // The account may have done it all the same.
+        () => noteAll(() => true),
+      );
+  }
+
+  function forget(device: SimulatedDevice): void {
+    const profileId = ownerOf(device);
+    const [imdbId, episode] = [random.pick(SERIES), random.pick(EPISODES)];
+    const key = `${imdbId}:1:${episode}`;
+    device.library().removeFromHistory(imdbId, 1, episode);
+    note(device, key, `forgets ${key}`, () => !rowOf(profileId, key));
+  }
+
+  function clear(device: SimulatedDevice): void {
+    const profileId = ownerOf(device);
+    const episodes = [...SERIES.flatMap((id) => EPISODES.map((e) => `${id}:1:${e}`))];
+    const longSeries = LONG_SERIES_EPISODES.map((e) => `${LONG_SERIES}:1:${e}`);
+    const keys = [...FILMS.map((id) => `${id}::`), ...episodes, ...longSeries];
+    const noteAll = () => {
+      for (const key of keys) note(device, key, `clears ${key}`, () => true, true, profileId);
+    };
+    noteAll();
+    device.library().clearHistory().then(noteAll, noteAll);
+  }
+
+  /** The account takes settings, and the list of add-ons, as a whole: two that change them at the same time may undo each other's. */
+  function noteShared(
+    device: SimulatedDevice,
+    owner: string,
+    subject: string,
+    unsentKey: string,
+    what: string,
+    holds: () => boolean,
+  ) {
+    const [kind] = subject.split(' ');
+    const isAlone = devices.every((other) => other === device || other.storage.getItem(unsentKey) === null);
+    note(device, subject, what, holds, false, owner);
+    if (isAlone) races.delete(`${owner} ${subject}`);
+    else for (const key of actions.keys()) if (key.startsWith(`${owner} ${kind} `)) races.add(key);
+  }
+
+  function changeSetting(device: SimulatedDevice): void {
+    const profileId = ownerOf(device);
+    const name = random.pick(SETTING_NAMES);
+    const value = random.pick<string | boolean>(SETTINGS[name]);
+    device.settings().updateSettings({ [name]: value });
+    noteShared(
+      device,
+      profileId,
+      `setting ${name}`,
+      `settings_unsent_${profileId}`,
+      `sets ${name} to ${value}`,
+      () => account.settings.get(profileId)?.[name] === value,
+    );
+  }
+
+  function changeAddons(device: SimulatedDevice): void {
+    const id = random.pick(ADDONS);
+    const { addons, installAddon, removeAddon, toggleAddon } = device.addons();
+    const known = addons.find((addon) => addon.id === id);
+    const row = () => account.addons.get(ACCOUNT, id);
+    const noteAddon = (what: string, holds: () => boolean) =>
+      noteShared(device, ACCOUNT, `addon ${id}`, 'addonsListUnsent', `${what} ${id}`, holds);
+    if (!known) {
+      void installAddon(`https://${id}.test/manifest.json`, { id, name: id, version: '1' });
+      noteAddon('installs', () => row() !== null);
+    } else if (random.happens(0.5)) {
+      removeAddon(id);
+      noteAddon('uninstalls', () => row() === null);
+    } else {
+      // Somebody may have removed it elsewhere.
+      const isInstalled = row() !== null || device.storage.getItem('addonsListUnsent')?.includes(known.manifestUrl);
+      toggleAddon(id, !known.enabled);
+      noteAddon(`switches ${!known.enabled}`, () => !isInstalled || row()?.enabled === !known.enabled);
+    }
+  }
+
+  return {
+    log,
+    act(device: SimulatedDevice): void {
+      const id = random.pick([...FILMS, ...SERIES]);
+      const kind = random.between(1, 112);
+      if (kind <= 40) save(device, id, SERIES.includes(id) ? random.pick(EPISODES) : undefined, random.happens(0.25));
+      else if (kind <= 75) editTitle(device);
+      else if (kind <= 85) takeOff(device, id);
+      else if (kind <= 95) mark(device);
+      else if (kind <= 97) device.appState(random.pick(['active', 'background']));
+      else if (kind <= 99) forget(device);
+      else if (kind <= 100) clear(device);
+      else if (kind <= 106) changeSetting(device);
+      else changeAddons(device);
+    },
+    /** What was done last to a title or an episode and did not last. */
+    losses(): string[] {
+      const lost: string[] = [];
+      for (const [subject, all] of actions) {
+        const last = all.at(-1)!;
+        const isContested = all.some((other) => {
+          const unsureMs = other.isUnsure || last.isUnsure ? UNSURE_MS : 0;
+          const errorMs = other.deviceId === last.deviceId ? 0 : 2 * clockErrorMs;
+          return other !== last && last.at - other.at < unsureMs + errorMs;
+        });
+        if (!isContested && !races.has(subject) && !last.holds()) lost.push(`${subject}: ${last.what}`);
+      }
+      return lost;
+    },
+  };
+}
