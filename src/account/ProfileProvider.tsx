@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { reportError } from '#/core/reports/telemetry';
+import { accountReach } from '#/core/requests/accountReach';
 import { onActiveProfileGone } from '#/core/requests/profileGone';
 import { wipeProfileMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { useAuthStore } from '#/core/session/AuthProvider';
@@ -21,6 +23,8 @@ export function ProfileProvider({ children }: { children: ReactNode }) {
   const [{ store, connect }] = useState(() =>
     createProfileStore({
       service: profileService,
+      clock: systemClock,
+      reach: accountReach,
       account,
       onActiveProfileGone,
       subscribeProfileSync,

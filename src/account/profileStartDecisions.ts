@@ -26,7 +26,7 @@ export function decideProfileStart({ profiles, rememberedId, mode }: ProfileStar
 }
 
 /** What the account's state asks of the profiles. */
-type ProfileAuthStep = 'load' | 'guest' | 'wait' | 'clear';
+export type ProfileAuthStep = 'load' | 'guest' | 'wait' | 'clear';
 
 interface AccountState {
   authLoading: boolean;

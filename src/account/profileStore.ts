@@ -2,15 +2,16 @@ import { createStore } from 'zustand/vanilla';
 import { STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
 import { MAX_PROFILES } from '#/core/constants';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
+import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import { ProfileGoneReportGuard, profileGoneReport, withoutProfile } from '#/core/requests/profileGone';
-import { failureWords } from '#/core/requests/requestClient';
+import { isConfirmed } from '#/core/session/authService';
 import type { AuthState } from '#/core/session/authStore';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import type { ProfileSyncEvent } from '#/core/syncBuses';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { Profile, ProfileInput, ProfileList, ProfileService } from './profileService';
-import { decideProfileAuthStep, decideProfileStart } from './profileStartDecisions';
+import { decideProfileAuthStep, decideProfileStart, type ProfileAuthStep } from './profileStartDecisions';
 
 export interface ProfilesState {
   /** In the account's order; the first is the main profile. */
@@ -35,7 +36,7 @@ export interface ProfilesState {
   switchProfile(id: string): void;
 }
 
-interface ProfileStoreServices {
+interface ProfileStoreServices extends AccountTaskServices {
   service: ProfileService;
   account: {
     getState(): Pick<AuthState, 'user' | 'isGuest' | 'isLoading'>;
@@ -49,9 +50,6 @@ interface ProfileStoreServices {
   /** The active profile was deleted elsewhere. */
   onActiveProfileLost(): void;
 }
-
-const FIRST_RETRY_MS = 5000;
-const LAST_RETRY_MS = 60_000;
 
 const firstAvatar = STOCK_AVATARS[0]!;
 /** For whoever did not choose one. */
@@ -83,13 +81,12 @@ let isFirstChoice = true;
 export function createProfileStore(services: ProfileStoreServices) {
   const { service, account, refreshTheme } = services;
   const reported = new ProfileGoneReportGuard();
-  let accountId: string | null = null;
+  /** Whose profiles these are, and what that account's state asked of them. */
+  let followed: { accountId: string | null; step?: ProfileAuthStep } = { accountId: null };
   /** Grows with every change of the account. */
   let generation = 0;
   /** Grows with every change of the list that was made here. */
   let edits = 0;
-  let running: Promise<void> | null = null;
-  let retry: { timer?: ReturnType<typeof setTimeout>; wait: number } = { wait: FIRST_RETRY_MS };
 
   const isGuest = () => store.getState().activeProfile?.id === GUEST_PROFILE_ID;
   const mainProfile = () => store.getState().profiles[0];
@@ -145,23 +142,22 @@ export function createProfileStore(services: ProfileStoreServices) {
   /** The account's first profile; another device may have made one a moment before. */
   async function createFirst(isCurrent: () => boolean): Promise<void> {
     const name = account.getState().user?.username || 'Main';
-    let profile: Profile | undefined;
-    let profiles: Profile[] = [];
+    let profiles: Profile[];
     try {
-      profile = await service.createProfile({ name, ...STOCK_LOOK });
-      profiles = [profile];
+      profiles = [await service.createProfile({ name, ...STOCK_LOOK })];
     } catch (error) {
-      console.warn('[Profile] The first profile was not made:', failureWords(error));
       if (!isCurrent()) return;
       ({ profiles } = await service.getProfiles(isCurrent));
-      profile = profiles[0];
+      if (profiles.length === 0) throw error;
     }
-    if (!profile || !isCurrent()) return;
+    if (!isCurrent()) return;
     service.cacheProfiles(profiles);
-    activate(profiles, profile);
+    activate(profiles, profiles[0]!);
   }
 
-  async function load(isCurrent: () => boolean): Promise<void> {
+  async function load(): Promise<void> {
+    const own = generation;
+    const isCurrent = () => own === generation;
     const known = service.getCachedProfiles();
     const rememberedId = service.getActiveProfileId();
     const isEnough = rememberedId ? known.some(({ id }) => id === rememberedId) : known.length > 0;
@@ -180,51 +176,39 @@ export function createProfileStore(services: ProfileStoreServices) {
     // Only the account itself can say that it has none.
     else if (isFromAccount) await createFirst(isCurrent);
     if (isLost && isCurrent()) services.onActiveProfileLost();
+    if (!isFromAccount) throw new Error('The account has not told its profiles');
   }
 
-  function loadProfiles(): Promise<void> {
-    if (running) return running;
-    if (!account.getState().user) return Promise.resolve();
-    const own = generation;
-    const isCurrent = () => own === generation;
-    clearTimeout(retry.timer);
+  const task = createAccountTask(services, {
+    name: 'Profile',
+    work: load,
+    onEnd() {
+      store.setState({ isLoading: false, isReady: true, loadFailed: store.getState().profiles.length === 0 });
+    },
+  });
+
+  async function loadProfiles(): Promise<void> {
+    if (followed.step !== 'load') return;
     // The screen that says what went wrong stays while it is tried again.
     if (!store.getState().loadFailed) store.setState({ isLoading: true });
-    const ended = load(isCurrent)
-      .catch((error) => console.warn('[Profile] Failed to load profiles:', failureWords(error)))
-      .then(() => {
-        if (!isCurrent()) return;
-        running = null;
-        const loadFailed = store.getState().profiles.length === 0;
-        store.setState({ isLoading: false, isReady: true, loadFailed });
-        if (loadFailed) loadAgainLater();
-        else retry = { wait: FIRST_RETRY_MS };
-      });
-    running = ended;
-    return ended;
+    await task.run();
   }
 
-  function loadAgainLater(): void {
-    const { wait } = retry;
-    retry = { timer: setTimeout(() => void loadProfiles(), wait), wait: Math.min(wait * 2, LAST_RETRY_MS) };
-  }
-
-  function nextGeneration(): void {
-    generation += 1;
-    running = null;
-    clearTimeout(retry.timer);
-    retry = { wait: FIRST_RETRY_MS };
-  }
-
-  /** A new account record of the same user is a reason to look again, too. */
   function followAccount(): void {
     const { user, isGuest: isGuestMode, isLoading } = account.getState();
-    const step = decideProfileAuthStep({ authLoading: isLoading, signedIn: user !== null, isGuest: isGuestMode });
-    if (step === 'wait') return;
-    const nextId = user?.id ?? null;
-    if (step !== 'load' || nextId !== accountId) nextGeneration();
-    const isOtherUser = accountId !== null && nextId !== accountId;
-    accountId = nextId;
+    // The account of an address that is not confirmed may be a mistyped one, and is left alone until then.
+    const isWaiting = user !== null && !isConfirmed(user);
+    const step = decideProfileAuthStep({
+      authLoading: isLoading || isWaiting,
+      signedIn: user !== null && !isWaiting,
+      isGuest: isGuestMode,
+    });
+    const accountId = user?.id ?? null;
+    if (step === 'wait' || (step === followed.step && accountId === followed.accountId)) return;
+    const isOtherUser = followed.accountId !== null && accountId !== followed.accountId;
+    followed = { accountId, step };
+    generation += 1;
+    task.reset();
     if (step === 'load') {
       if (isGuest() || isOtherUser) hold([], null, { loadFailed: false });
       void loadProfiles();
@@ -329,15 +313,10 @@ export function createProfileStore(services: ProfileStoreServices) {
 
   /** Follows the account until the answer is called. */
   function connect(): Unsubscribe {
-    let last = account.getState();
     followAccount();
     const ends = [
-      account.subscribe(() => {
-        const { user, isGuest: isGuestMode, isLoading } = account.getState();
-        const isSame = user === last.user && isGuestMode === last.isGuest && isLoading === last.isLoading;
-        last = { user, isGuest: isGuestMode, isLoading };
-        if (!isSame) followAccount();
-      }),
+      account.subscribe(followAccount),
+      task.connect(),
       services.onActiveProfileGone(onGone),
       services.subscribeProfileSync(async () => {
         await loadProfiles();
@@ -345,7 +324,7 @@ export function createProfileStore(services: ProfileStoreServices) {
       }),
     ];
     return () => {
-      nextGeneration();
+      generation += 1;
       for (const end of ends) end();
     };
   }

@@ -2,7 +2,8 @@ import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
-import { described, field, heading, press } from '../pages/locators';
+import { saveFromHome } from '../pages/libraryPage';
+import { described, field, heading, openTab, press } from '../pages/locators';
 import { openSettings } from '../pages/settingsPage';
 
 const home = (page: Page) => page.getByRole('tab', { name: 'Home', selected: true });
@@ -51,15 +52,50 @@ for (const [size, viewport] of Object.entries(sizes)) {
   });
 }
 
-test('back leads from the code to signing in, after a question, and so it does from the form', async ({ page }) => {
+test('back leads from the code to the form, after a question, and from there to signing in', async ({ page }) => {
   await startNewAccount(page, 'mistyped@example.org');
   await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
   await page.goBack();
   await press(page, 'Sign out');
-  await press(page, 'No account? Sign up');
   await expect(heading(page, 'Create account')).toBeVisible();
   await page.goBack();
   await expect(heading(page, 'Welcome back')).toBeVisible();
+});
+
+test('a guest who mistypes the address starts over with all they have, which an existing account does not get unasked', async ({
+  page,
+  world,
+}) => {
+  const backend = backendClient(world.backend);
+  const { email, password } = await backend.createAccount();
+  await page.goto('/');
+  await press(page, 'Continue without account');
+  await saveFromHome(page, 'The Quiet Machine');
+  const saved = async () => {
+    await openTab(page, 'Library');
+    await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toBeVisible();
+  };
+  await openSettings(page, 'Account', 'Sign in or create an account');
+  await press(page, 'No account? Sign up');
+  await fill(page, { Username: 'guest', Email: 'guset@example.org', Password: 'Password1' });
+  await press(page, 'Create Account');
+  await press(page, 'Use another account');
+  await expect(field(page, 'Email')).toHaveValue('guset@example.org');
+  await press(page, 'Continue without account');
+  await saved();
+
+  await openSettings(page, 'Account', 'Sign in or create an account');
+  await fill(page, { Email: email, Password: password });
+  await press(page, 'Sign In');
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  await press(page, 'No account? Sign up');
+  await fill(page, { Username: 'guest', Email: 'right@example.org', Password: 'Password1' });
+  await press(page, 'Create Account');
+  await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
+  await field(page, 'Enter your sign-in code').fill(await backend.lastCode('right@example.org'));
+  await page.keyboard.press('Enter');
+  await expect(home(page)).toBeVisible();
+  await saved();
 });
 
 test('without an account one tap leads to Home, after a restart as well', async ({ page }) => {

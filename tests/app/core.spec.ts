@@ -65,6 +65,7 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   await backend.endSessions(account.email);
   await page.goto('/');
   await expect(field(page, 'Email')).toBeVisible();
+  await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
   await press(page, 'Continue without account');
   await openTab(page, 'Library');
   await expect(heading(page, 'No items here')).toBeVisible();

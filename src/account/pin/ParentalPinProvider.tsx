@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
+import { accountReach } from '#/core/requests/accountReach';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { subscribeProfileSync } from '#/core/syncBuses';
 import { t } from '#/i18n/messages';
@@ -25,6 +27,8 @@ export function ParentalPinProvider({ children }: { children: ReactNode }) {
   const [{ store, connect, question, manager }] = useState(() =>
     createPinStore({
       service: pinService,
+      clock: systemClock,
+      reach: accountReach,
       throttle: pinResetThrottle,
       account,
       profiles,

@@ -7,6 +7,7 @@ import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
+import { createTestReach } from '../../../tests/support/testReach';
 import { GUEST_PROFILE } from '../profileStore';
 import { createPinResetThrottle, formatPinResetWait } from './pinResetThrottle';
 import { createPinService, type PinProof } from './pinService';
@@ -48,6 +49,7 @@ async function start({ pin = '', active = main }: { pin?: string; active?: typeo
   const user = createStore<{ user: AccountUser | null }>(() => ({ user: anna }));
   const profiles = createStore(() => ({ profiles: [main, kid], activeProfile: active }));
   const pins = createPinStore({
+    ...createTestReach().services,
     service: createPinService(createApiClient({ ...parts, tokens, reportFailure: vi.fn(), onProfileGone: vi.fn() })),
     throttle: createPinResetThrottle(() => now),
     account: user,
@@ -141,10 +143,10 @@ test('a PIN that another device sets holds here too, also when the news of it is
 });
 
 test('an answer about the PIN that is older than a change of it is dropped', async () => {
-  const { state, backend, manage, settle } = await start();
   const late = later<FakeAnswer>();
+  const { state, user, backend, manage, settle } = await start();
   backend.handlers['GET /profiles/pin'] = () => late.promise;
-  void state().refreshHasPin();
+  user.setState({ user: { ...anna, id: 'b' } });
   state().openPinManager();
   await manage('12341234');
   late.resolve({ body: { data: { hasPin: false } } });

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { AuthState } from '#/core/session/authStore';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -24,7 +25,6 @@ export interface ParentalPinState {
   hasPin: boolean | undefined;
   /** The active profile may set, change and remove the PIN. */
   canManagePin: boolean;
-  refreshHasPin(): Promise<void>;
   /** Whether something guarded may go ahead. Asks for the PIN when there is one. */
   requirePin(reason?: string): Promise<boolean>;
   openPinManager(): void;
@@ -37,7 +37,7 @@ interface Readable<State> {
   subscribe(listener: () => void): Unsubscribe;
 }
 
-interface PinStoreServices {
+interface PinStoreServices extends AccountTaskServices {
   service: PinService;
   throttle: PinResetThrottle;
   account: Readable<Pick<AuthState, 'user'>>;
@@ -50,9 +50,10 @@ interface PinStoreServices {
 
 /**
  * The account's parental PIN and the two dialogs about it. Whether there is one is never kept on the device: it is
- * asked for with every new account record, when another device changes it, and before anything guarded goes ahead.
+ * asked for at every start, when another device changes it, and before anything guarded goes ahead.
  */
-export function createPinStore({ service, throttle, account, profiles, subscribeProfileSync, tell }: PinStoreServices) {
+export function createPinStore(services: PinStoreServices) {
+  const { service, throttle, account, profiles, subscribeProfileSync, tell } = services;
   const question = createPinQuestion(service.verifyPin);
   const managerStore = createStore<{ manager: PinManager | null; isReset: boolean }>(() => ({
     manager: null,
@@ -90,13 +91,7 @@ export function createPinStore({ service, throttle, account, profiles, subscribe
     return store.getState().hasPin ?? hasPin;
   }
 
-  async function refreshHasPin(): Promise<void> {
-    try {
-      await askAccount();
-    } catch {
-      // Whoever needs it asks again.
-    }
-  }
+  const task = createAccountTask(services, { name: 'Pin', work: async () => void (await askAccount()) });
 
   async function requirePin(reason?: string): Promise<boolean> {
     const { user } = account.getState();
@@ -143,7 +138,6 @@ export function createPinStore({ service, throttle, account, profiles, subscribe
   const store = createStore<ParentalPinState>(() => ({
     hasPin: undefined,
     canManagePin: mayManage(),
-    refreshHasPin,
     requirePin,
     openPinManager() {
       if (mayManage()) startManager(false);
@@ -154,22 +148,22 @@ export function createPinStore({ service, throttle, account, profiles, subscribe
 
   /** Follows the account and who is watching until the answer is called. */
   function connect(): Unsubscribe {
-    let known: AuthState['user'] = null;
+    let knownId: string | undefined;
     const followAccount = () => {
       const { user } = account.getState();
-      if (user === known) return;
-      if (user?.id !== known?.id) {
-        question.answer(false);
-        closeManager();
-        learn(undefined);
-      }
-      known = user;
-      if (user) void refreshHasPin();
+      if (user?.id === knownId) return;
+      knownId = user?.id;
+      question.answer(false);
+      closeManager();
+      learn(undefined);
+      task.reset();
+      if (user) void task.run();
     };
     followAccount();
     const ends = [
       account.subscribe(followAccount),
-      subscribeProfileSync(async () => void (account.getState().user && (await refreshHasPin()))),
+      task.connect(),
+      subscribeProfileSync(async () => void (account.getState().user && (await task.run()))),
       profiles.subscribe(() => store.setState({ canManagePin: mayManage() })),
     ];
     return () => {

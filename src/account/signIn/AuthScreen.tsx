@@ -2,14 +2,17 @@ import { type ComponentRef, useRef, useState } from 'react';
 import { Pressable, Text, type TextInput, View } from 'react-native';
 import { FORGOT_PASSWORD_URL } from '#/core/constants';
 import { useAuth } from '#/core/session/AuthProvider';
+import { guestSession } from '#/core/session/guestSession';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
 import { Wordmark } from '#/ui/brand/Wordmark';
 import { NimboButton } from '#/ui/controls/NimboButton';
+import { confirmation } from '#/ui/dialogs/confirmation';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
-import { Mail, User } from '#/ui/icons/icons';
+import { Mail, TriangleAlert, User } from '#/ui/icons/icons';
 import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
@@ -22,12 +25,13 @@ import { PasswordField } from './PasswordField';
 export function AuthScreen() {
   const styles = useThemedStyles(themedStyles);
   const navigation = useRootNavigation();
-  const { login, register, continueWithoutAccount } = useAuth();
-  const opensOnNewAccount = useRouteParams<'Auth'>()?.mode === 'signup';
-  const [isNewAccount, setNewAccount] = useState(opensOnNewAccount);
-  const [form, setForm] = useState<AuthForm>({ email: '', password: '', username: '', profileName: '' });
+  const { login, register, continueWithoutAccount, wasSessionEnded } = useAuth();
+  const { showDialog } = useDialog();
+  const { mode, email = '', username = '' } = useRouteParams<'Auth'>() ?? {};
+  const [isNewAccount, setNewAccount] = useState(mode === 'signup');
+  const [form, setForm] = useState<AuthForm>({ email, password: '', username, profileName: '' });
   const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string>();
+  const [error, setError] = useState(wasSessionEnded ? t('Session ended, please sign in again') : undefined);
   const profileNameField = useRef<ComponentRef<typeof TextInput>>(null);
   const emailField = useRef<ComponentRef<typeof TextInput>>(null);
   const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
@@ -35,7 +39,8 @@ export function AuthScreen() {
     setNewAccount(!isNewAccount);
     setError(undefined);
   };
-  useBackStep({ has: () => isNewAccount !== opensOnNewAccount, run: switchMode });
+  // The form that was asked for from another screen leads back there.
+  useBackStep({ has: () => isNewAccount !== (mode === 'signup' && navigation.canGoBack()), run: switchMode });
 
   const enter = (name: RootRoute) => navigation.reset({ index: 0, routes: [{ name }] });
   const typed = (field: keyof AuthForm) => ({
@@ -43,11 +48,7 @@ export function AuthScreen() {
     onChangeText: (text: string) => setForm((before) => ({ ...before, [field]: text })),
   });
 
-  const submit = async () => {
-    if (isBusy) return;
-    const problem = describeFormProblem(form, isNewAccount);
-    setError(problem);
-    if (problem) return;
+  const send = async () => {
     const credentials = { email: form.email.trim(), password: form.password };
     setBusy(true);
     try {
@@ -63,6 +64,22 @@ export function AuthScreen() {
       setError(authErrorMessage(failure));
     }
     setBusy(false);
+  };
+
+  const submit = () => {
+    if (isBusy) return;
+    const problem = describeFormProblem(form, isNewAccount);
+    setError(problem);
+    if (problem) return;
+    if (isNewAccount || !guestSession.isGuest() || !guestSession.hasGathered()) return void send();
+    const question = {
+      title: t('Replace what you have here?'),
+      message: t(
+        "Your account's library, history and addons take the place of those on this device, which are deleted. To keep them, create a new account instead.",
+      ),
+      icon: TriangleAlert,
+    };
+    showDialog(confirmation(question, t('Replace and sign in'), () => void send()));
   };
 
   return (

@@ -56,11 +56,18 @@ export function EmailVerificationScreen() {
   const [notice, setNotice] = useState<string>();
   const [wasTooSoon, setTooSoon] = useState(false);
   const { showDialog } = useDialog();
-  // The way back leads to the sign-in screen. It ends the session and drops what a guest brought along, so it asks.
+  const navigation = useRootNavigation();
+  /** Back to the form, with what was typed there: the address may have been mistyped. */
+  const leave = async () => {
+    await logout();
+    const params = { mode: 'signup' as const, ...(user && { email: user.email, username: user.username }) };
+    navigation.reset({ index: 0, routes: [{ name: 'Auth', params }] });
+  };
+  // The way back ends the session, so it asks.
   const question = { title: t('Use another account'), message: t('Are you sure you want to sign out?'), icon: LogOut };
   useBackStep({
     has: () => true,
-    run: () => showDialog(confirmation(question, t('Sign out'), () => void logout())),
+    run: () => showDialog(confirmation(question, t('Sign out'), () => void leave())),
   });
 
   const startAnew = () => {
@@ -151,8 +158,7 @@ export function EmailVerificationScreen() {
           onPress={resend}
           style={styles.button}
         />
-        {/* The app's shell leads whoever is signed out to the sign-in screen. */}
-        <NimboButton kind="text" muted icon={LogOut} label={t('Use another account')} onPress={() => void logout()} />
+        <NimboButton kind="text" muted icon={LogOut} label={t('Use another account')} onPress={leave} />
       </View>
     </FormScreen>
   );

@@ -1,14 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { systemClock } from '#/core/clock';
-import type { NetworkState } from '#/core/network';
-import { createAccountReach } from '#/core/requests/accountReach';
 import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { AddonSyncEvent } from '#/core/syncBuses';
-import type { AppStateValue } from '#/platform/device/appState';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createListeners } from '#/platform/subscription';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
+import { createTestReach } from '../../../tests/support/testReach';
 import { createAddonService } from '../addonService';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { AddonRequestFailure } from '../protocol/addonHttp';
@@ -45,8 +42,6 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
   for (const [key, value] of Object.entries(stored)) storage.setJSON(key, value);
   const changed = createListeners('test');
   const settingsChanged = createListeners('test');
-  const network = createListeners<[NetworkState]>('test');
-  const appState = createListeners<[AppStateValue]>('test');
   let listener: (event: AddonSyncEvent) => unknown = () => {};
   /** The account keeps the list that a device changed last. */
   let newest = '';
@@ -82,13 +77,7 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     getGeoCountry: async () => ({ country: null, countryAlpha2: null }),
     reportFailure: vi.fn(),
   });
-  const clock = { ...systemClock, now: () => Date.now() };
-  const reach = createAccountReach({
-    clock,
-    watchNetwork: network.add,
-    subscribeAccessToken: () => () => {},
-    onAppStateChange: appState.add,
-  });
+  const network = createTestReach();
   const { store, connect } = createAddonStore({
     service,
     account: { getState: () => world.session, subscribe: changed.add },
@@ -117,10 +106,9 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
       listener = added;
       return () => {};
     },
-    clock,
-    reach,
+    ...network.services,
   });
-  const ends = [reach.connect(), connect()];
+  const ends = [network.connect(), connect()];
   const end = () => {
     for (const one of ends) one();
   };
@@ -133,7 +121,6 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     ids: () => store.getState().addons.map(({ id }) => id),
     storedIds: () => service.getInstalledAddons().map(({ id }) => id),
     network,
-    appState,
     tell: (event: AddonSyncEvent) => listener(event),
     signIn(next: typeof anna | null, asGuest = false) {
       clearUserScopedStorage(storage);
@@ -292,6 +279,17 @@ test('what was asked for under one account never reaches the next one', async ()
   end();
 });
 
+test('an account whose address is not confirmed yet is told nothing', async () => {
+  const user = { ...anna, emailVerified: false };
+  const { ids, world, signIn, end } = start({ user, stored: { installedAddons: [addon('a')] } });
+  await settle();
+  expect([ids(), world.pulls]).toEqual([['a'], []]);
+  signIn(anna);
+  await settle();
+  expect(world.pulls).toHaveLength(1);
+  end();
+});
+
 test('an update keeps the switches, and never brings back what was removed meanwhile', async () => {
   const { state, ids, world, end } = start({ account: { addons: [addon('a', { enabled: false }), addon('b')] } });
   await settle();
@@ -341,7 +339,7 @@ test('a list that could not be read is asked for until the account answers', asy
   world.isAccountAway = true;
   await vi.advanceTimersByTimeAsync(100_000);
   expect([state().pullFailed, state().isLoading, ids()]).toEqual([true, false, ['b']]);
-  for (const isConnected of [false, true]) network.emit({ isConnected, isWifi: true });
+  network.backOnline();
   world.isAccountAway = false;
   world.account.addons = [addon('a')];
   await vi.advanceTimersByTimeAsync(1000);

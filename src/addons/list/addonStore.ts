@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { isConfirmed } from '#/core/session/authService';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { type AddonInstallOutcome, addonChange } from '../links/addonSummaries';
@@ -95,7 +96,8 @@ export function createAddonStore(services: AddonStoreServices) {
 
   function followAccount(): void {
     const { user, isGuest } = account.getState();
-    const accountId = user?.id ?? null;
+    // The address may be a mistyped one, and add-ons' links hold keys.
+    const accountId = user && isConfirmed(user) ? user.id : null;
     if (accountId !== owner.accountId) {
       owner = { accountId };
       accountSync.beginAccount();

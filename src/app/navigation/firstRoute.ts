@@ -1,4 +1,4 @@
-import type { AccountUser } from '#/core/session/authService';
+import { type AccountUser, isConfirmed } from '#/core/session/authService';
 import type { RootRoute } from '#/ui/navigation/routes';
 
 export interface SessionState {
@@ -10,15 +10,12 @@ export interface SessionState {
   areProfilesReady: boolean;
 }
 
-/** An account from before addresses were confirmed says nothing about it and counts as confirmed. */
-const mustConfirmEmail = (user: AccountUser) => user.emailVerified === false;
-
 /** Where the app opens, or none while that is not known yet. */
 export function decideFirstRoute(session: SessionState): RootRoute | undefined {
   const { user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady } = session;
   if (isSessionLoading) return undefined;
   if (!user && !isGuest) return 'Auth';
-  if (user && mustConfirmEmail(user)) return 'EmailVerification';
+  if (user && !isConfirmed(user)) return 'EmailVerification';
   if (!areProfilesReady) return undefined;
   return user && !hasActiveProfile ? 'ProfileSelect' : 'MainTabs';
 }

@@ -126,6 +126,19 @@ test('an uncaught error is reported once, and ten of them in a run', async () =>
   });
 });
 
+test('consent that is withdrawn while the network is asked counts, and uses up no report', async () => {
+  const { telemetry, events } = startApp();
+  const fail = () => telemetry.reportOperationFailure('sync', 'pull', { type: 'http', code: '500' });
+  fail();
+  telemetry.setPlaybackTelemetryDisabled(true);
+  await settle();
+  expect(events()).toEqual([]);
+  telemetry.setPlaybackTelemetryDisabled(false);
+  fail();
+  await settle();
+  expect(events()).toHaveLength(1);
+});
+
 test('an operation that fails offline is reported when it fails again online', async () => {
   const { telemetry, network, events } = startApp();
   const report = (addon: string) =>

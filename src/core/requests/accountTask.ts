@@ -31,6 +31,7 @@ export function createAccountTask({ clock, reach }: AccountTaskServices, { name,
 
   async function attempt(own: typeof runs): Promise<boolean> {
     let failure: unknown;
+    hasFailed = false;
     try {
       await work();
     } catch (error) {

@@ -227,6 +227,10 @@ test('a refresh token of an older version moves into the secure store, or waits 
   vi.spyOn(secureStore, 'set').mockRejectedValueOnce(new Error('locked'));
   await tokenStore.migrateLegacyTokens();
   expect(storage.getItem('refreshToken')).toBe('kept');
+  // Some stores take a text and have nothing of it afterwards.
+  vi.spyOn(secureStore, 'set').mockResolvedValueOnce();
+  await tokenStore.migrateLegacyTokens();
+  expect(storage.getItem('refreshToken')).toBe('kept');
   await tokenStore.migrateLegacyTokens();
   expect([await secureStore.get('kinzo.refreshToken'), ...storage.getAllKeys()]).toEqual(['kept']);
 });

@@ -1,5 +1,6 @@
 import { API_BASE_URL } from '#/core/constants';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
+import { serverProfileId } from '#/core/session/guestProfile';
 import { clientHeaders, type TokenStore, tokenStore } from '#/core/session/tokenStore';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { localizeApiError } from '#/i18n/localizeApiError';
@@ -118,7 +119,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
   async function sendOnce(call: Call): Promise<Answer> {
     call.sentToken = await tokenFor(call);
     if (!isCurrent(call)) throw notSignedIn(call);
-    const profileId = storage.getItem('activeProfileId');
+    const profileId = serverProfileId(storage.getItem('activeProfileId'));
     const headers: Record<string, string> = {
       ...(profileId && { 'X-Profile-Id': profileId }),
       'X-Kinzo-Request': newRequestId(),

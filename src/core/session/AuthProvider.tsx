@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { watchNetwork } from '#/core/network';
 import { accountReach } from '#/core/requests/accountReach';
@@ -18,6 +19,8 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     createAuthStore({
       auth: authService,
       storage: keyValueStorage,
+      clock: systemClock,
+      reach: accountReach,
       startForegroundRefresh,
       watchNetwork,
       wipeMediaServerSecrets: wipeAllMediaServerSecrets,

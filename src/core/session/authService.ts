@@ -22,8 +22,11 @@ export interface Registration extends Credentials {
   profileName?: string | undefined;
 }
 
+/** An account from before addresses were confirmed says nothing about it. */
+export const isConfirmed = ({ emailVerified }: AccountUser): boolean => emailVerified !== false;
+
 const USER_KEY = 'user';
-/** Someone who signs out does not wait for a backend that keeps silent. */
+/** Whoever signs out everywhere wants to know whether it worked, but not for ever. */
 const SIGN_OUT_TIMEOUT_MS = 10_000;
 
 function readUser(value: unknown): AccountUser | null {
@@ -79,12 +82,10 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
 
     async logout(): Promise<void> {
       const refreshToken = await tokens.getRefreshToken();
-      try {
-        if (refreshToken) await api.post('/auth/logout', { refreshToken }, { timeout: SIGN_OUT_TIMEOUT_MS });
-      } catch {
-        // This device is signed out all the same.
-      }
       await endHere();
+      if (!refreshToken) return;
+      // Nobody waits for the answer, and this device is signed out whatever it says.
+      api.post('/auth/logout', { refreshToken }, { outlivesPage: true }).catch(() => {});
     },
 
     /** Whether the backend confirmed it. If not, this device is signed out and the others may still be signed in. */
@@ -113,9 +114,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
 
     getStoredUser: () => readUser(storage.getJSON(USER_KEY)),
     storeUser,
-    clearStoredUser: () => storage.removeItem(USER_KEY),
     hasStoredSession: tokens.hasStoredSession,
-    subscribeAccessToken: tokens.subscribeAccessToken,
 
     async restoreSession(): Promise<boolean> {
       await tokens.migrateLegacyTokens();

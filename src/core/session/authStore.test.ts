@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { NetworkState } from '#/core/network';
 import { createApiClient } from '#/core/requests/apiClient';
 import { createStorage } from '#/core/storage';
 import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
+import { createTestReach } from '../../../tests/support/testReach';
 import { createAuthService } from './authService';
 import { createAuthStore } from './authStore';
 import { createTokenRefresh } from './tokenRefresh';
@@ -36,26 +36,26 @@ function startApp(handlers: Parameters<typeof createFakeBackend>[0], stored: Rec
     deviceId: () => 'mobile-1',
     onAppStateChange: () => () => {},
   });
-  let setNetwork: (state: NetworkState) => void = () => {};
+  const network = createTestReach();
+  const wipeMediaServerSecrets = vi.fn(async () => {});
   const { store, connect } = createAuthStore({
     auth: createAuthService({ api, tokens: tokenStore, storage, restore: refresh.restoreSession }),
     storage,
     startForegroundRefresh: refresh.startForegroundRefresh,
-    watchNetwork(listener) {
-      setNetwork = listener;
-      return () => {};
-    },
-    wipeMediaServerSecrets: vi.fn(async () => {}),
+    watchNetwork: network.watchNetwork,
+    ...network.services,
+    wipeMediaServerSecrets,
   });
-  const end = connect();
+  const ends = [network.connect(), connect()];
   return {
     api,
     backend,
     storage,
     secureStore,
-    end,
+    wipeMediaServerSecrets,
+    end: () => ends.forEach((end) => void end()),
     state: store.getState,
-    setOnline: (isConnected: boolean) => setNetwork({ isConnected, isWifi: true }),
+    setOnline: network.setOnline,
   };
 }
 
@@ -110,17 +110,38 @@ test.each([
   expect(await secureStore.get('kinzo.refreshToken')).toBeFalsy();
 });
 
-test('a session that is revoked while the app runs ends as soon as anything is asked for', async () => {
+test('a session that is revoked while the app runs ends when the account is next read, and that is said', async () => {
   const refused = () => ({ status: 401 });
-  const { state, storage, backend, api } = startApp(
-    { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) },
-    signedIn,
-  );
+  const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) };
+  const { state, storage, backend, api, setOnline } = startApp(handlers, signedIn);
   await vi.advanceTimersByTimeAsync(0);
   Object.assign(backend.handlers, { 'POST /auth/refresh': refused, 'GET /sync/settings': refused });
   await expect(api.get('/sync/settings')).rejects.toMatchObject({ response: { status: 401 } });
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect([state().user, state().wasSessionEnded, storage.getItem('library_p1')]).toEqual([anna, false, '["film"]']);
+  setOnline(false);
+  setOnline(true);
   await vi.advanceTimersByTimeAsync(0);
-  expect([state().user, storage.getItem('library_p1')]).toEqual([null, null]);
+  expect([state().user, state().wasSessionEnded, storage.getItem('library_p1')]).toEqual([null, true, null]);
+  state().continueWithoutAccount();
+  expect(state().wasSessionEnded).toBe(false);
+});
+
+test('whoever signs out does not wait for a backend that keeps silent, and leaves nothing', async () => {
+  const handlers = { 'POST /auth/refresh': renewed, 'POST /auth/logout': () => later<FakeAnswer>().promise };
+  const stored = { ...signedIn, media_server_watch_queue_v1_p1: ['film'], 'library_p1/1': ['film'] };
+  const { state, storage, backend, secureStore, wipeMediaServerSecrets } = startApp(handlers, stored);
+  await vi.advanceTimersByTimeAsync(0);
+  await state().logout();
+  expect([state().user, state().wasSessionEnded, await secureStore.get('kinzo.refreshToken')]).toEqual([
+    null,
+    false,
+    null,
+  ]);
+  expect(storage.getAllKeys()).toEqual(['kinzo.sync.deviceId']);
+  expect(wipeMediaServerSecrets).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(backend.sentTo('/auth/logout')[0]?.body).toEqual({ refreshToken: 'refresh-renewed' });
 });
 
 test('a backend that fails to read the account changes nothing', async () => {
@@ -172,6 +193,33 @@ test('a guest who signs in to an account leaves nothing behind, and stays a gues
   backend.handlers['POST /auth/login'] = session(ben);
   await state().login(credentials);
   expect(storage.getAllKeys().sort()).toEqual(['kinzo.sync.deviceId', 'user']);
+});
+
+test('a guest keeps everything until the address of their account is confirmed, and may start over', async () => {
+  const unconfirmed = { ...ben, emailVerified: false };
+  const app = startApp(
+    { 'POST /auth/register': session(unconfirmed), 'POST /auth/login': session(unconfirmed) },
+    guestStore,
+  );
+  const { state, storage, backend, wipeMediaServerSecrets } = app;
+  const everything = () => Object.keys(guestStore).filter((key) => storage.getItem(key) === null);
+  await state().register({ ...credentials, email: 'mistyped@kinzo.test', username: 'ben' });
+  expect([state().user, everything()]).toEqual([unconfirmed, []]);
+  await state().logout();
+  expect([state().isGuest, everything(), wipeMediaServerSecrets.mock.calls]).toEqual([true, [], []]);
+
+  backend.handlers['POST /auth/account/delete'] = () => ({});
+  await state().register({ ...credentials, username: 'ben' });
+  expect(backend.requests.slice(-3).map(({ path }) => path)).toEqual([
+    '/auth/login',
+    '/auth/account/delete',
+    '/auth/register',
+  ]);
+  backend.handlers['POST /auth/verify-email'] = () => ({});
+  await state().verifyEmail('123456');
+  expect(state()).toMatchObject({ user: ben, isGuest: false });
+  expect([storage.getItem('guest.pendingAdoption'), storage.getJSON('library_guest/1')]).toEqual(['1', ['film']]);
+  expect(storage.getItem('library_p1/1')).toBeNull();
 });
 
 test('an answer about the former account does not bring it back', async () => {

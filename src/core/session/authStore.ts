@@ -1,11 +1,12 @@
 import { createStore } from 'zustand/vanilla';
 import type { NetworkState } from '#/core/network';
+import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
 import { failureWords } from '#/core/requests/requestClient';
 import { passOnGuestSettings } from '#/core/settings/loadSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
-import type { AccountUser, AuthService, Credentials, Registration } from './authService';
+import { type AccountUser, type AuthService, type Credentials, isConfirmed, type Registration } from './authService';
 import { createGuestSession } from './guestSession';
 import { isAuthError } from './tokenStore';
 import { clearUserScopedStorage } from './userScopedKeys';
@@ -16,6 +17,8 @@ export interface AuthState {
   isGuest: boolean;
   /** Until the holder has begun its work. */
   isLoading: boolean;
+  /** It was not the user who signed out, and nobody has entered since. */
+  wasSessionEnded: boolean;
   continueWithoutAccount(): void;
   login(credentials: Credentials): Promise<AccountUser>;
   register(details: Registration): Promise<AccountUser>;
@@ -27,7 +30,7 @@ export interface AuthState {
   refreshProfile(): Promise<void>;
 }
 
-interface AuthStoreServices {
+interface AuthStoreServices extends AccountTaskServices {
   auth: AuthService;
   storage: KeyValueStorage;
   startForegroundRefresh(): Unsubscribe;
@@ -35,34 +38,44 @@ interface AuthStoreServices {
   wipeMediaServerSecrets(): Promise<void>;
 }
 
-const FIRST_RETRY_MS = 5000;
-const LAST_RETRY_MS = 60_000;
-
 /**
- * Who uses the app. The stored account shows at once, and its session is restored behind it; only a clear refusal by
- * the backend signs the user out, never a missing network.
+ * Who uses the app. The stored account shows at once, and its session is restored behind it. Only a clear refusal signs the
+ * user out, never a missing network, and it is met when the account is read: at the start and when the network returns. So
+ * a session that was ended elsewhere does not end a film.
  *
  * Whenever the account changes, all that belonged to the former user goes. An answer about the account that was asked
  * for before such a change is dropped.
+ *
+ * A guest stays one, with everything they gathered, until the address of their new account is confirmed: it may be a
+ * mistyped one.
  */
 export function createAuthStore(services: AuthStoreServices) {
   const { auth, storage, startForegroundRefresh, watchNetwork, wipeMediaServerSecrets } = services;
   const guest = createGuestSession(storage);
   let generation = 0;
-  let isCheckingAccount = false;
+  /** The latest account that was made here. */
+  let made: Registration | null = null;
 
-  function show(user: AccountUser | null): void {
-    store.setState({ user, isAuthenticated: user !== null, isGuest: user === null && guest.isGuest() });
-  }
-
-  function holdUser(user: AccountUser): void {
-    auth.storeUser(user);
-    show(user);
+  function show(user: AccountUser | null, wasSessionEnded = false): void {
+    const isGuest = user === null && guest.isGuest();
+    store.setState({ user, isAuthenticated: user !== null, isGuest, wasSessionEnded });
   }
 
   function wipe(keepGuestData = false): void {
     void wipeMediaServerSecrets();
     clearUserScopedStorage(storage, keepGuestData);
+  }
+
+  function holdUser(user: AccountUser): void {
+    auth.storeUser(user);
+    if (isConfirmed(user)) made = null;
+    if (guest.isGuest() && isConfirmed(user)) {
+      guest.exit();
+      wipe(true);
+      guest.markPendingAdoption();
+      passOnGuestSettings(storage);
+    }
+    show(user);
   }
 
   /** For operations that replace the account: what was asked for before or during them is about the old one. */
@@ -73,89 +86,74 @@ export function createAuthStore(services: AuthStoreServices) {
     return result;
   }
 
-  async function login(credentials: Credentials): Promise<AccountUser> {
-    const { user } = await changeAccount(() => auth.login(credentials));
+  function leaveNothing(): void {
     guest.clearData();
     guest.exit();
     wipe();
+  }
+
+  async function login(credentials: Credentials): Promise<AccountUser> {
+    const { user } = await changeAccount(() => auth.login(credentials));
+    if (isConfirmed(user) || !guest.isGuest()) leaveNothing();
     holdUser(user);
     return user;
+  }
+
+  /** An account that was made here, and left before its address was confirmed, still holds its names. */
+  async function releaseNames(next: Registration): Promise<void> {
+    if (!made || (made.username !== next.username && made.email !== next.email)) return;
+    const { email, password } = made;
+    made = null;
+    try {
+      const { user } = await auth.login({ email, password });
+      if (isConfirmed(user)) await auth.logout();
+      else await auth.deleteAccount(password);
+    } catch (error) {
+      console.warn('[Auth] The account before still holds its names:', failureWords(error));
+    }
   }
 
   async function register(details: Registration): Promise<AccountUser> {
-    const wasGuest = guest.isGuest();
-    const { user } = await changeAccount(() => auth.register(details));
-    guest.exit();
-    wipe(wasGuest);
-    if (wasGuest) {
-      guest.markPendingAdoption();
-      passOnGuestSettings(storage);
-    }
+    const { user } = await changeAccount(async () => {
+      await releaseNames(details);
+      return auth.register(details);
+    });
+    made = details;
+    if (!guest.isGuest()) wipe();
     holdUser(user);
     return user;
   }
 
-  async function signOut<Result>(operation: () => Promise<Result>): Promise<Result> {
+  async function signOut<Result>(operation: () => Promise<Result>, wasSessionEnded = false): Promise<Result> {
     const result = await changeAccount(operation);
-    guest.clearData();
-    guest.exit();
-    wipe();
-    show(null);
+    if (!guest.isGuest()) leaveNothing();
+    show(null, wasSessionEnded);
     return result;
   }
 
-  async function rejectSession(): Promise<void> {
-    console.warn('[Auth] Session rejected by server (401/403), signing out');
-    await changeAccount(auth.logout);
-    wipe();
-    show(null);
-  }
-
+  /** Reads the account, as soon as there is a session to do it with. */
   async function checkAccount(): Promise<void> {
-    if (isCheckingAccount || !auth.getStoredUser()) return;
+    if (!auth.getStoredUser()) return;
     const own = generation;
-    if (!auth.isAuthenticated() && !(await auth.restoreSession())) return;
-    if (isCheckingAccount || own !== generation) return;
-    isCheckingAccount = true;
+    const endSession = async () => {
+      if (own !== generation) return;
+      console.warn('[Auth] Session rejected by server (401/403), signing out');
+      await signOut(auth.logout, true);
+    };
+    if (!auth.isAuthenticated() && !(await auth.restoreSession())) {
+      if (await auth.hasStoredSession()) throw new Error('The session could not be renewed');
+      return endSession();
+    }
     try {
       const user = await auth.getProfile();
       if (own === generation) holdUser(user);
     } catch (error) {
-      if (own !== generation) return;
-      if (isAuthError(error)) await rejectSession();
-      else console.warn('[Auth] The account could not be read:', failureWords(error));
-    } finally {
-      isCheckingAccount = false;
+      if (!isAuthError(error)) throw error;
+      await endSession();
     }
   }
 
-  /** Whether no session is stored any more. Whoever it belonged to is then signed out. */
-  async function endIfLost(): Promise<boolean> {
-    const own = generation;
-    if (await auth.hasStoredSession()) return false;
-    if (own === generation && auth.getStoredUser()) {
-      auth.clearStoredUser();
-      if (!guest.isGuest()) wipe();
-      show(null);
-    }
-    return true;
-  }
-
-  /**
-   * Goes on for as long as a session is stored that can't be renewed, as when the backend is down: nobody should have
-   * to touch the app for its lists to come back.
-   */
-  async function restoreAtStart(isConnected: () => boolean): Promise<void> {
-    const own = generation;
-    const isCurrent = () => isConnected() && own === generation;
-    for (let wait = FIRST_RETRY_MS; isCurrent(); wait = Math.min(wait * 2, LAST_RETRY_MS)) {
-      const isRestored = auth.isAuthenticated() || (await auth.restoreSession());
-      if (!isCurrent()) return;
-      if (isRestored) return checkAccount();
-      if (await endIfLost()) return;
-      await new Promise((resolve) => setTimeout(resolve, wait));
-    }
-  }
+  const check = createAccountTask(services, { name: 'Auth', work: checkAccount });
 
   const store = createStore<AuthState>(() => {
     const user = auth.getStoredUser();
@@ -164,6 +162,7 @@ export function createAuthStore(services: AuthStoreServices) {
       isAuthenticated: user !== null,
       isGuest: user === null && guest.isGuest(),
       isLoading: true,
+      wasSessionEnded: false,
       continueWithoutAccount() {
         guest.enter();
         show(store.getState().user);
@@ -189,26 +188,19 @@ export function createAuthStore(services: AuthStoreServices) {
 
   /** Restores the session, and keeps it, until the answer is called. */
   function connect(): Unsubscribe {
-    let isConnected = true;
     store.setState({ isLoading: false });
-    const endRefresh = startForegroundRefresh();
-    restoreAtStart(() => isConnected).catch((error) => {
-      console.warn('[Auth] The session could not be restored:', failureWords(error));
-    });
+    void check.run();
     let wasOnline = true;
-    const endNetwork = watchNetwork(({ isConnected: isOnline }) => {
-      if (isOnline && !wasOnline) void checkAccount();
-      wasOnline = isOnline;
-    });
-    // Signed out from another device, perhaps. What the user did from here on would reach no account.
-    const endTokens = auth.subscribeAccessToken((isHeld) => {
-      if (!isHeld) void endIfLost();
-    });
+    const ends = [
+      startForegroundRefresh(),
+      check.connect(),
+      watchNetwork(({ isConnected }) => {
+        if (isConnected && !wasOnline) void check.run();
+        wasOnline = isConnected;
+      }),
+    ];
     return () => {
-      isConnected = false;
-      endRefresh();
-      endNetwork();
-      endTokens();
+      for (const end of ends) end();
     };
   }
 

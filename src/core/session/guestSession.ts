@@ -1,5 +1,6 @@
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
-import { removeStoredRows } from '#/core/storedRows';
+import { readStoredRows, removeStoredRows } from '#/core/storedRows';
+import { asRecord, type Fields, recordsIn } from '#/core/values/records';
 import { GUEST_PROFILE_ID } from './guestProfile';
 
 const GUEST_MODE_KEY = 'guestMode';
@@ -22,6 +23,14 @@ export function createGuestSession(storage: KeyValueStorage) {
       const isPending = storage.getItem(PENDING_ADOPTION_KEY) === '1';
       if (isPending) storage.removeItem(PENDING_ADOPTION_KEY);
       return isPending;
+    },
+    /** Whether signing in to an account would cost them anything. */
+    hasGathered(): boolean {
+      const isOwn = ({ manifest }: Fields) => !asRecord(manifest).seededAs;
+      return (
+        recordsIn(storage.getJSON('installedAddons')).some(isOwn) ||
+        [guestLibraryKey, guestHistoryKey].some((list) => readStoredRows(storage, list).length > 0)
+      );
     },
     clearData() {
       for (const list of [guestLibraryKey, guestHistoryKey]) removeStoredRows(storage, list);

@@ -1,13 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { systemClock } from '#/core/clock';
-import type { NetworkState } from '#/core/network';
-import { createAccountReach } from '#/core/requests/accountReach';
 import { clearUserScopedStorage } from '#/core/session/userScopedKeys';
 import { createStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
 import { createMemoryStore } from '#/platform/storage/store';
-import { createListeners } from '#/platform/subscription';
 import { later } from '../../../tests/support/fakeBackend';
+import { createTestReach } from '../../../tests/support/testReach';
 import { passOnGuestSettings } from './loadSettings';
 import { type ProfileSettings, type StoredSettings, settingsFrom } from './profileSettings';
 import { createSettingsStore } from './settingsStore';
@@ -15,15 +12,7 @@ import { createSettingsStore } from './settingsStore';
 function createWorld(profileId: string | null, stored: Record<string, unknown> = {}) {
   const storage = createStorage(createMemoryStore());
   for (const [key, value] of Object.entries(stored)) storage.setJSON(key, value);
-  const clock = { ...systemClock, now: () => Date.now() };
-  const network = createListeners<[NetworkState]>('test');
-  const ignore = () => () => {};
-  const reach = createAccountReach({
-    clock,
-    watchNetwork: network.add,
-    subscribeAccessToken: ignore,
-    onAppStateChange: ignore,
-  });
+  const network = createTestReach();
   let session = 1;
   let onEvent: (event: SettingsSyncEvent) => Promise<void> = async () => {};
   const world = {
@@ -42,8 +31,7 @@ function createWorld(profileId: string | null, stored: Record<string, unknown> =
   const { store, setProfile, connect } = createSettingsStore(
     {
       storage,
-      clock,
-      reach,
+      ...network.services,
       sync: {
         pullSettings,
         async pushSettings(settings, id) {
@@ -73,14 +61,12 @@ function createWorld(profileId: string | null, stored: Record<string, unknown> =
     state: store.getState,
     setProfile,
     connect() {
-      const ends = [reach.connect(), connect()];
+      const ends = [network.connect(), connect()];
       return () => {
         for (const end of ends) end();
       };
     },
-    backOnline() {
-      for (const isConnected of [false, true]) network.emit({ isConnected, isWifi: true });
-    },
+    backOnline: network.backOnline,
     signOut() {
       session += 1;
       clearUserScopedStorage(storage);

@@ -151,7 +151,8 @@ export type TabRoutes = {
 };
 
 export type RootRoutes = {
-  Auth: { mode?: 'signup' } | undefined;
+  /** With what the form is to begin with. */
+  Auth: { mode?: 'signup'; email?: string; username?: string } | undefined;
   EmailVerification: NoParams;
   /** Without a mode it asks who is watching, on the way into the app. */
   ProfileSelect: { mode?: 'switch' | 'manage' } | undefined;

@@ -1,0 +1,28 @@
+import { systemClock } from '#/core/clock';
+import type { NetworkState } from '#/core/network';
+import { createAccountReach } from '#/core/requests/accountReach';
+import { createListeners } from '#/platform/subscription';
+
+/** The signal that the account can be reached, with the timers of the test and a network that it switches. */
+export function createTestReach() {
+  const clock = { ...systemClock, now: () => Date.now() };
+  const network = createListeners<[NetworkState]>('test');
+  const ignore = () => () => {};
+  const reach = createAccountReach({
+    clock,
+    watchNetwork: network.add,
+    subscribeAccessToken: ignore,
+    onAppStateChange: ignore,
+  });
+  const setOnline = (isConnected: boolean) => network.emit({ isConnected, isWifi: true });
+  return {
+    services: { clock, reach },
+    watchNetwork: network.add,
+    connect: reach.connect,
+    setOnline,
+    backOnline() {
+      setOnline(false);
+      setOnline(true);
+    },
+  };
+}
