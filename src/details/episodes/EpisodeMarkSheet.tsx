@@ -1,13 +1,13 @@
 import { t } from '#/i18n/messages';
 import { episodeDisplayTitle } from '#/library/episodes/episodeHelpers';
 import { useLibraryStore } from '#/library/LibraryProvider';
-import { showSystemToast } from '#/platform/toast';
 import { setRewatchIntent } from '#/playback/progress/rewatchIntent';
 import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
 import { Eye, EyeOff, ListChecks, RotateCcw } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { freshLaunch, type ShownTitle } from '../title/titleLaunch';
-import { type MarkOffer, markRequests } from './episodeMarks';
+import type { MarkOffer } from './episodeMarks';
+import { markEpisodes } from './markEpisodes';
 import type { TitleEpisode } from './titleEpisodes';
 
 /** As things stood at the long press: the sheet's words do not change while it leaves. */
@@ -27,14 +27,6 @@ export function EpisodeMarkSheet({ title, target: { episode, offers, isOpen }, o
   const navigation = useRootNavigation();
   const library = useLibraryStore();
 
-  const mark = (offer: MarkOffer) => {
-    for (const request of markRequests(offer, title.episodes, title.meta, title.historyTitle)) {
-      library
-        .getState()
-        .markEpisodes(request)
-        .catch(() => showSystemToast(t('Could not update. Try again.')));
-    }
-  };
   const watchAgain = () => {
     const { key } = episode;
     if (key) setRewatchIntent(key.imdbId, key.season, key.episode);
@@ -47,7 +39,7 @@ export function EpisodeMarkSheet({ title, target: { episode, offers, isOpen }, o
     ...offers.map((offer) => ({
       label: offer.label,
       icon: offer.action === 'watch-previous' ? ListChecks : offer.watched ? Eye : EyeOff,
-      onPress: () => mark(offer),
+      onPress: () => markEpisodes(library, title, offer),
     })),
   ];
   return (

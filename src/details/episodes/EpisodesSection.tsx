@@ -29,7 +29,7 @@ import {
 import { markOffers } from './episodeMarks';
 import { SeasonRing, SeasonTick } from './SeasonMarks';
 import { fetchSeasonFacts, type SeasonFacts } from './seasonFacts';
-import type { TitleEpisode } from './titleEpisodes';
+import { NO_SEASONS, type TitleEpisode } from './titleEpisodes';
 
 const EPISODE_PAGE_SIZE = 40;
 const EPISODE_PAGE_PRELOAD_PX = 1600;
@@ -185,10 +185,12 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
     setMarkTarget({ episode, offers, isOpen: true });
   });
 
+  const hasSeasons = !episodes.seasons.has(NO_SEASONS);
+  const heading = hasSeasons ? t('Episodes') : t('Videos');
   return (
     <View ref={section}>
-      <DetailsSectionTitle title={t('Episodes')} />
-      <SeasonStrip title={t('Episodes')} tabs={seasonTabs(title)} current={season} onPick={onPickSeason} />
+      <DetailsSectionTitle title={heading} />
+      {hasSeasons && <SeasonStrip title={heading} tabs={seasonTabs(title)} current={season} onPick={onPickSeason} />}
       <View style={styles.rows}>
         {pageStarts.map((start) => (
           <ListChunk key={`${season}:${start}`} skipOffscreen={start < paged.count - 2 * EPISODE_PAGE_SIZE}>

@@ -1,5 +1,5 @@
 import type { AddonMeta } from '#/addons/addonTypes';
-import { episodeDisplayTitle, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
+import { episodeDisplayTitle, hasAired, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
 import { type EpisodeMarkItem, episodeMarkItems } from '#/library/episodes/episodeMarkActions';
 import { bySeasonAndEpisode, type MarkEpisodesRequest, type MarkedEpisode } from '#/library/episodes/markedHistoryRows';
 import { parseRuntimeMinutes } from '#/library/items/yearAndRuntimeParsing';
@@ -7,6 +7,11 @@ import type { EpisodeProgress, TitleEpisode, TitleEpisodes } from './titleEpisod
 
 type Candidate = TitleEpisode & { released: string | undefined; watched: boolean; position: number };
 export type MarkOffer = EpisodeMarkItem<Candidate>;
+
+export interface EpisodeMarks {
+  watched: boolean;
+  episodes: (TitleEpisode & { position: number })[];
+}
 
 const inPlayingOrder = ({ seasons }: TitleEpisodes) => [...seasons.values()].flat().sort(bySeasonAndEpisode);
 
@@ -22,9 +27,18 @@ export function markOffers(episodes: TitleEpisodes, progress: EpisodeProgress, t
   return entry ? episodeMarkItems(candidates, entry) : [];
 }
 
+/** All that a series has shown so far, or all that was seen of it. Specials are left to be marked one by one. */
+export function wholeSeries(episodes: TitleEpisodes, progress: EpisodeProgress, watched: boolean): EpisodeMarks {
+  const listed = inPlayingOrder(episodes).map((episode, position) => ({ ...episode, position }));
+  const chosen = listed.filter((episode) =>
+    watched ? episode.season !== 0 && hasAired(episode.video) : progress.percentOf(episode) > 0,
+  );
+  return { watched, episodes: chosen };
+}
+
 /** One request for each IMDb title: an anime catalogue's entry may span several. */
 export function markRequests(
-  { watched, episodes: chosen }: MarkOffer,
+  { watched, episodes: chosen }: EpisodeMarks,
   episodes: TitleEpisodes,
   { runtime, poster }: Pick<AddonMeta, 'runtime' | 'poster'>,
   title: string,

@@ -10,7 +10,7 @@ import {
   orderSeasons,
   seasonMark,
 } from './episodeLabels';
-import { markOffers, markRequests } from './episodeMarks';
+import { markOffers, markRequests, wholeSeries } from './episodeMarks';
 import { createSeasonFactsLoader } from './seasonFacts';
 import { entrySeason, episodeProgress, openingSeason, seasonPillScrollX, titleEpisodes } from './titleEpisodes';
 
@@ -58,7 +58,11 @@ test('the small facts of a row', () => {
 test('seasons: their order, the one to open on, and its place in the strip', () => {
   const videos = [0, 2, 1].map((season) => ({ id: `v${season}`, season, episode: 1 }));
   expect(orderSeasons([2, 0, 10, 1])).toEqual([1, 2, 10, 0]);
-  expect([undefined, 0, 1, 7].map((asked) => openingSeason(videos, asked))).toEqual([2, 0, 1, 2]);
+  expect(
+    [undefined, 0, 1, 7].map((asked) =>
+      openingSeason(titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW }), asked),
+    ),
+  ).toEqual([2, 0, 1, 2]);
   expect([0, 500, 950].map((x) => seasonPillScrollX(x, 50, 400, 1000))).toEqual([0, 325, 600]);
   expect(seasonPillScrollX(200, 50, 400, 300)).toBe(0);
 });
@@ -106,6 +110,19 @@ test("marks are written in IMDb's numbers, each with the episode after it", () =
       ],
     },
   ]);
+});
+
+test('a whole series is marked as far as it is out, without its specials, and unmarked with them', () => {
+  const released = '2999-01-01';
+  const videos = [{ season: 0 }, { season: 1 }, { season: 2, released }].map((video) => ({
+    ...video,
+    id: '',
+    episode: 1,
+  }));
+  const episodes = titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW });
+  const progress = episodeProgress([row(0, 1, 100), row(1, 1, 100)], new Set());
+  const seasons = (watched: boolean) => wholeSeries(episodes, progress, watched).episodes.map(({ season }) => season);
+  expect([seasons(true), seasons(false)]).toEqual([[1], [0, 1]]);
 });
 
 test('season facts are asked for once, and again only after a failure', async () => {

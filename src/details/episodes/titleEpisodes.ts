@@ -32,6 +32,9 @@ export interface TitleEpisodes {
   seasons: ReadonlyMap<number, readonly TitleEpisode[]>;
 }
 
+/** Stands for the season of all videos where the catalogue gives none a place, as for a channel's. */
+export const NO_SEASONS = -1;
+
 /** From here on an episode is no longer the one to start with. */
 const NEARLY_WATCHED_PERCENT = 85;
 
@@ -44,7 +47,14 @@ export function titleEpisodes(given: readonly AddonVideo[] | undefined, context:
       videos.map((video) => ({ video, key: keys.get(video), season, episode: video.episode ?? 0 })),
     );
   }
-  return { context, seasons, videos: [...keys].map(([video, key]) => ({ video, key })) };
+  const videos = [...keys].map(([video, key]) => ({ video, key }));
+  if (seasons.size === 0 && videos.length > 0) {
+    seasons.set(
+      NO_SEASONS,
+      videos.map((keyed, place) => ({ ...keyed, season: NO_SEASONS, episode: place + 1 })),
+    );
+  }
+  return { context, seasons, videos };
 }
 
 /** What a profile has seen of any episode. Its history row decides; the watched index outlives the rows. */
@@ -80,11 +90,11 @@ export function startEpisodeOf(season: readonly TitleEpisode[], progress: Episod
   return season.find((episode) => progress.percentOf(episode) < NEARLY_WATCHED_PERCENT) ?? season[0];
 }
 
-/** The season that was asked for when the title has it, else the first regular one that the catalogue lists. */
-export function openingSeason(videos: readonly AddonVideo[] | undefined, asked: number | undefined): number {
-  if (!videos?.length) return asked ?? 1;
-  if (asked !== undefined && videos.some(({ season }) => season === asked)) return asked;
-  return videos.find(({ season = 0 }) => season > 0)?.season ?? 1;
+/** The season that was asked for when the title has it, else the first regular one that the catalogue lists, if any. */
+export function openingSeason({ seasons }: TitleEpisodes, asked: number | undefined): number {
+  if (asked !== undefined && (seasons.has(asked) || seasons.size === 0)) return asked;
+  const listed = [...seasons.keys()];
+  return listed.find((season) => season > 0) ?? listed[0] ?? 1;
 }
 
 /** The catalogue's season in which the profile stands. */

@@ -1,3 +1,4 @@
+import type { AddonMeta } from '#/addons/addonTypes';
 import { formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { HistoryItem } from '#/library/history/historyItem';
@@ -7,6 +8,7 @@ import {
   WATCHED_PROGRESS_PERCENT,
 } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
+import { episodeDateLabel, isUnaired } from '../episodes/episodeLabels';
 
 function isResumable(row: HistoryItem): boolean {
   if (isWatchedRow(row)) return isMovieRewatchResume(row);
@@ -39,4 +41,10 @@ export function playButtonLabel(
   const { season, episode } = numbers ?? {};
   if (season === undefined || episode === undefined) return t('Continue - {time}', { time });
   return t('Continue S{season}E{episode} - {time}', { season: String(season), episode: String(episode), time });
+}
+
+/** In Play's place while a title has nothing to play. */
+export function notOutLabel({ released }: Pick<AddonMeta, 'released'>, now: number): string {
+  const date = isUnaired(released, now) && episodeDateLabel(released, now);
+  return date ? t('Coming {date}', { date }) : t('Not out yet');
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
 import type { HistoryItem } from '#/library/history/historyItem';
-import { episodeProgress, titleEpisodes } from '../episodes/titleEpisodes';
-import { playButtonLabel } from './detailsResume';
+import { episodeProgress, openingSeason, titleEpisodes } from '../episodes/titleEpisodes';
+import { notOutLabel, playButtonLabel } from './detailsResume';
 import { partyMediaFor } from './partyMedia';
 import { creditsOf, factPills } from './titleFacts';
 import { chooseSourceLaunch, playLaunch, resumeTargetOf, type ShownTitle } from './titleLaunch';
@@ -47,11 +47,21 @@ test('a series goes on with the episode left last, at its position and with its 
   expect(choose(title)).toEqual({ ...launch, chooseSource: true });
 });
 
-test('with nothing in progress Play starts the season, and "Choose source" its first unseen episode', () => {
-  const finished = [episodeRow(1, 100)];
-  expect(play(shown('series', finished))?.episode).toBe(1);
-  expect(choose(shown('series', finished))?.episode).toBe(2);
-  expect(play(shown('series', [...finished, row(0)]))?.episode).toBe(2);
+test('with nothing in progress Play and "Choose source" lead to the first unseen episode', () => {
+  const title = shown('series', [episodeRow(1, 100)]);
+  expect([play(title)?.episode, choose(title)?.episode]).toEqual([2, 2]);
+});
+
+test('specials alone, and videos without a season, are played like a season', () => {
+  const specials = [1, 2].map((episode) => ({ id: `${ID}:0:${episode}`, season: 0, episode }));
+  for (const [type, given, first] of [
+    ['series', specials, `${ID}:0:1`],
+    ['channel', [{ id: 'news' }, { id: 'weather' }], 'news'],
+  ] as const) {
+    const title = shown(type, [], { videos: [...given] });
+    const season = openingSeason(title.episodes, undefined);
+    expect([title.episodes.seasons.get(season)?.length, play({ ...title, season })?.episodeId]).toEqual([2, first]);
+  }
 });
 
 test("an add-on's default video, a channel, and a season without episodes", () => {
@@ -61,6 +71,12 @@ test("an add-on's default video, a channel, and a season without episodes", () =
   expect(play(shown('tv', []))).toEqual({ id: ID, type: 'tv', title: 'Name' });
   const empty = shown('series', [], { videos: [] });
   expect([play(empty), choose(empty)]).toEqual([null, null]);
+  const now = Date.parse('2026-12-01');
+  expect(['2026-12-25', undefined, '2020-01-01'].map((released) => notOutLabel({ released }, now))).toEqual([
+    'Coming Fri 25 Dec',
+    'Not out yet',
+    'Not out yet',
+  ]);
 });
 
 test("a party of an anime watches IMDb's episode under the show's name", async () => {

@@ -70,16 +70,14 @@ export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRo
   return { ...freshLaunch(title, episode), ...presentFields({ episodeTitle, resumeTime }) };
 }
 
-/** Where Play leads; null in a season without episodes. */
+/** Where Play leads; null while there is nothing to play. */
 export function playLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
   const { id, type, meta, trackingId, episodes, history } = title;
   if (usesChannelLayout(type, meta)) return freshLaunch(title);
   const savedSource = target && resumeSourceParams(target.row);
-  const titleRow = history.find(
-    (row) => row.imdbId === (trackingId ?? id) && row.season == null && row.episode == null,
-  );
 
   if (type === 'movie') {
+    const titleRow = history.find((row) => row.imdbId === (trackingId ?? id) && row.season == null);
     const resumeTime = resumeSecondsFor(titleRow);
     return { ...freshLaunch(title), ...(resumeTime ? { resumeTime, ...savedSource } : {}) };
   }
@@ -90,7 +88,7 @@ export function playLaunch(title: ShownTitle, target: ResumeTarget | null): Stre
     const listed = episodes.videos.find(({ video }) => video.id === directVideoId);
     return listed ? episodeLaunch(title, listed) : { ...freshLaunch(title), episodeId: directVideoId };
   }
-  const episode = titleRow ? startEpisode(title) : seasonOf(title)[0];
+  const episode = startEpisode(title);
   return episode ? episodeLaunch(title, episode) : null;
 }
 

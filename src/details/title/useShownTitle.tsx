@@ -30,7 +30,7 @@ export function useShownTitle(
   const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });
   useLibraryTitleCorrection(id, meta.name, state);
 
-  const [season, setSeason] = useState(() => openingSeason(meta.videos, askedSeason));
+  const [season, setSeason] = useState(() => openingSeason(episodes, askedSeason));
   // The history or the episode map may come after the page: it moves to the profile's season once, whenever that is known.
   const [seeksEntry, setSeeksEntry] = useState(type === 'series' && askedSeason === undefined);
   const entry = seeksEntry ? entrySeason(episodes, history) : undefined;
@@ -40,5 +40,13 @@ export function useShownTitle(
   }
 
   const historyTitle = historyTitleFor(id, meta.name, showName);
-  return { title: { id, type, meta, trackingId, historyTitle, episodes, season, history, progress }, setSeason };
+  const pickSeason = (picked: number) => {
+    setSeeksEntry(false);
+    // A rating may be of a season that the add-on lacks.
+    if (episodes.seasons.has(picked)) setSeason(picked);
+  };
+  return {
+    title: { id, type, meta, trackingId, historyTitle, episodes, season, history, progress },
+    setSeason: pickSeason,
+  };
 }

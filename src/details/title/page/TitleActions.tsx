@@ -11,7 +11,7 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { useDetailsLayout } from '../../detailsLayout';
-import { playButtonLabel } from '../detailsResume';
+import { notOutLabel, playButtonLabel } from '../detailsResume';
 import { libraryEntryOf } from '../titleFacts';
 import { playLaunch, resumeTargetOf, type ShownTitle } from '../titleLaunch';
 import { ActionPill } from './ActionPill';
@@ -34,14 +34,14 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const [isMenuOpen, setMenuOpen] = useState(false);
   const shapes = actionShapes(isTablet);
   const target = resumeTargetOf(title);
-  const playLabel = playButtonLabel(target?.row, target?.episode?.video);
+  const launch = playLaunch(title, target);
+  const playLabel = launch ? playButtonLabel(target?.row, target?.episode?.video) : notOutLabel(title.meta, Date.now());
   const takesWholeLine = !isTablet && (Boolean(target) || playLabel.length > MOST_LETTERS_BESIDE_PILLS);
   const inLibrary = saved !== undefined && isLibraryEntry(saved);
   const isFilmOrSeries = isMovieOrSeriesType(type);
 
   const play = () => {
-    const params = playLaunch(title, target);
-    if (params) navigation.navigate('Streams', params);
+    if (launch) navigation.navigate('Streams', launch);
   };
   const toggleSaved = () => {
     const entry = libraryEntryOf(title, isoTime(Date.now()));
@@ -57,10 +57,11 @@ export function TitleActions({ title }: { title: ShownTitle }) {
         aria-label={playLabel}
         testID="title-play-button"
         haptic="light"
+        disabled={!launch}
         onPress={play}
-        style={[shapes.play, styles.button, styles.play, takesWholeLine && styles.wholeLine]}
+        style={[shapes.play, styles.button, styles.play, takesWholeLine && styles.wholeLine, !launch && styles.notOut]}
       >
-        <Play size={16} color={textDark} />
+        {launch && <Play size={16} color={textDark} />}
         <Text numberOfLines={1} style={styles.playText}>
           {playLabel}
         </Text>
@@ -99,5 +100,6 @@ const themedStyles = themed((colors) => ({
   },
   play: { maxWidth: '100%', gap: 7, paddingHorizontal: 18, backgroundColor: colors.primary },
   wholeLine: { width: '100%' },
+  notOut: { opacity: 0.6 },
   playText: { flexShrink: 1, color: colors.textDark, fontSize: 15, fontWeight: '800' },
 }));

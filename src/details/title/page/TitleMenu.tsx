@@ -11,6 +11,8 @@ import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionShee
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { CheckCircle, ExternalLink, RotateCcw, Share2, Sources, Star } from '#/ui/icons/icons';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
+import { wholeSeries } from '../../episodes/episodeMarks';
+import { markEpisodes } from '../../episodes/markEpisodes';
 import { libraryEntryOf } from '../titleFacts';
 import { chooseSourceLaunch, freshLaunch, type ResumeTarget, type ShownTitle } from '../titleLaunch';
 import { useTrackerLinks } from '../useTrackerLinks';
@@ -55,6 +57,7 @@ export function TitleMenu({ title, target, saved, visible, onClose }: TitleMenuP
   const toggleWatched = () => {
     const entry = libraryEntryOf(title, isoTime(Date.now()));
     if (entry) library.getState().setWatched(entry.imdbId, !isWatched, isFilm ? 'movie' : 'series', entry);
+    if (!isFilm) markEpisodes(library, title, wholeSeries(title.episodes, title.progress, !isWatched));
   };
   const startOver = () => {
     clearRewatchIntent();
