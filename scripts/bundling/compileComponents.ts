@@ -19,7 +19,10 @@ export function compileComponents(root: string): Plugin {
       filter: { id: { include: /\.tsx(\?|$)/, exclude: /node_modules/ } },
       async handler(code, id) {
         const filename = id.split('?')[0] ?? id;
-        const place = join(kept, createHash('sha256').update(tools).update(filename).update(code).digest('hex'));
+        // The dev server's code also watches for changes of its source, which has no place in a build.
+        const mode = process.env.NODE_ENV ?? '';
+        const key = createHash('sha256').update(tools).update(mode).update(filename).update(code).digest('hex');
+        const place = join(kept, key);
         const known = await readFile(place, 'utf8').catch(() => null);
         if (known) return JSON.parse(known);
         const result = await transformAsync(code, {

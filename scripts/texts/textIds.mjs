@@ -46,6 +46,8 @@ export function textsToIds() {
       handler(id) {
         const texts = sourceFiles().flatMap(({ path, code }) => textsOf(callsIn(path, code)));
         const rows = shownRows(english, texts).map(([key, text]) => [key, RULES[id](withoutContext(text))]);
+        // Texts that begin alike compress better side by side.
+        rows.sort(([, one], [, other]) => (one < other ? -1 : 1));
         return catalogModule(Object.fromEntries(rows));
       },
     },
