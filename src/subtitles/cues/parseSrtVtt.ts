@@ -15,8 +15,8 @@ const ENTITIES: Readonly<Record<string, string>> = {
 
 const BREAK = String.raw`(?:\r\n|\r(?!\n)|\n)`;
 const NEXT_CUE = String.raw`(?:\d+[ \t]*${BREAK})?[\d:.,]+[ \t]*-->`;
-/** Empty lines end a block. So does a line of blanks before the next cue, or its timing would be shown as text. */
-const BLOCK_END = new RegExp(String.raw`${BREAK}(?:[\r\n]+|[ \t]+${BREAK}(?=${NEXT_CUE}))`, 'g');
+/** Empty lines end a block. So does the next cue without one before it, or its timing would be shown as text. */
+const BLOCK_END = new RegExp(String.raw`${BREAK}(?:[\r\n]+|(?:[ \t]+${BREAK})?(?=${NEXT_CUE}))`, 'g');
 
 /** NaN for a piece that holds no time. */
 function timestamp(piece: string): number {

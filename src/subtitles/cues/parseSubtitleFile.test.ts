@@ -14,6 +14,10 @@ test.each([
   ['<i></i>', []],
   ['One\n \n2\n00:00:03,000 --> 00:00:04,000\nTwo', ['bottom One', 'bottom Two']],
   ['One\n \nand more', ['bottom One\n\nand more']],
+  [
+    'One\n2\n00:00:03,000 --> 00:00:04,000\nTwo\n00:00:05,000 --> 00:00:06,000\n3',
+    ['bottom One', 'bottom Two', 'bottom 3'],
+  ],
 ])('the SRT text %j', (text, cues) => {
   expect(shown(`\uFEFF1\r\n00:00:01,000 --> 00:00:02,000\r\n${text}\r\n`)).toEqual(cues);
 });

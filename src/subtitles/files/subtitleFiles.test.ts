@@ -27,12 +27,15 @@ test.each([
   ['gzip with megabytes behind it', joinBytes([gzipSync(text), new Uint8Array(5_000_000).fill(7)]), SRT],
   ['gzip of stored blocks', gzipSync(strToU8(SRT.repeat(9)), { level: 0 }), SRT.repeat(9)],
   ['zip', zipSync({ 'readme.txt': strToU8('no'), subs: { 'Movie.SRT': text } }), SRT],
+  ['a zip of a Mac', zipSync({ '__MACOSX/._a.srt': strToU8('no'), 'a.srt': text }), SRT],
   ['stored zip', zipSync({ 'a.ass': text }, { level: 0 }), SRT],
   ['a large file', tooMuch, 'too-large'],
   ['a gzip bomb', gzipSync(tooMuch), 'too-large'],
   ['a zip bomb', zipSync({ 'a.srt': tooMuch }), 'too-large'],
   ['a zip bomb that lies about its size', withEntryField(zipSync({ 'a.srt': tooMuch }), 24, [9, 0, 0, 0]), 'too-large'],
   ['half a gzip', gzipSync(text).slice(0, 2000), 'corrupt'],
+  ['a damaged gzip', gzipSync(text).fill(0x55, 900, 902), 'corrupt'],
+  ['a damaged zip', zipSync({ 'a.srt': text }).fill(0x55, 900, 902), 'corrupt'],
   ['half a zip', zipSync({ 'a.srt': text }).slice(0, 2000), 'corrupt'],
   ['another method', withEntryField(zipSync({ 'a.srt': text, 'b.srt': text }), 10, [12]), 'unsupported'],
   ['a zip of other files', zipSync({ 'movie.sub': text }), 'no-subtitle-entry'],
@@ -46,6 +49,15 @@ test.each([
   [[0xe9], 'fre', 'é'],
   [[0xe9], 'gre', 'ι'],
   [[0xc0, 0xe8], 'sr', 'Аи'],
+  [[0xe0], 'lt', 'ą'],
+  [[0xa1], 'th', 'ก'],
+  [[0xb0, 0xa1], 'ko', '가'],
+  [[0x82, 0xa0], 'ja', 'あ'],
+  [[0xa4, 0xa2, 0xa4, 0xa4], 'ja', 'あい'],
+  [[0xc4, 0xe3, 0xca, 0xc7], 'zh', '你是'],
+  [[0xa7, 0x41, 0xac, 0x4f], 'zh', '你是'],
+  [[0x41, 0, 0x42, 0], '', 'AB'],
+  [[0, 0x41, 0, 0x42], '', 'AB'],
   [[0xe8], 'sr-Latn', 'č'],
   [[0xc7], 'Arabic', 'ا'],
   [[0xff, 0xfe, 0x41, 0, 0x42], '', 'A'],
@@ -53,6 +65,11 @@ test.each([
   [[0xef, 0xbb, 0xbf, 0xe9, 0x0a, 0x41], 'fre', '\uFFFD\nA'],
 ])('the bytes %j in %j', (bytes, language, decoded) => {
   expect(finished(decodeSubtitleBytes(Uint8Array.from(bytes), language)).text).toBe(decoded);
+});
+
+test('one stray byte does not turn a UTF-8 file into another code page', () => {
+  const bytes = joinBytes([strToU8('Où ça ? '.repeat(20)), Uint8Array.of(0xe9)]);
+  expect(finished(decodeSubtitleBytes(bytes, 'fre')).text).toBe(`${'Où ça ? '.repeat(20)}\uFFFD`);
 });
 
 test('a long file is read in pieces without cutting a character in two', () => {

@@ -53,8 +53,17 @@ function demand(holds: boolean, reason: UnpackReason = 'corrupt'): void {
 
 const GZIP_FLAGS = { headerCheck: 2, extra: 4, name: 8, comment: 16 };
 
+/** The size of the text follows the packed one, and then comes whatever the host sends behind it. */
+function isSizeWritten(size: number, bytes: Uint8Array): boolean {
+  const [first, ...others] = new Uint8Array(Uint32Array.of(size).buffer);
+  for (let at = bytes.indexOf(first!); at >= 0; at = bytes.indexOf(first!, at + 1)) {
+    if (others.every((byte, place) => bytes[at + 1 + place] === byte)) return true;
+  }
+  return false;
+}
+
 /** The first member alone, and without its check sum: a file with a wrong one is still worth showing. */
-function gunzip(bytes: Uint8Array): Work<Uint8Array> {
+function* gunzip(bytes: Uint8Array): Work<Uint8Array> {
   demand(bytes.length >= 18 && bytes[2] === 8);
   const flags = bytes[3]!;
   const afterText = (from: number) => bytes.indexOf(0, from) + 1 || bytes.length;
@@ -64,7 +73,10 @@ function gunzip(bytes: Uint8Array): Work<Uint8Array> {
   if (flags & GZIP_FLAGS.comment) at = afterText(at);
   if (flags & GZIP_FLAGS.headerCheck) at += 2;
   demand(at < bytes.length);
-  return inflateRaw(bytes.subarray(at));
+  const text = yield* inflateRaw(bytes.subarray(at));
+  // A damaged one unpacks too, to something else.
+  demand(isSizeWritten(text.length, bytes.subarray(at)));
+  return text;
 }
 
 const ZIP = { local: 0x04034b50, entry: 0x02014b50, end: 0x06054b50 };
@@ -81,8 +93,9 @@ function firstSubtitleEntry(bytes: Uint8Array): number {
   for (let left = u16(end + 10); left > 0; left -= 1) {
     demand(at + 46 <= bytes.length && u32(at) === ZIP.entry);
     const nameEnd = at + 46 + u16(at + 28);
-    const ending = String.fromCharCode(...bytes.subarray(Math.max(at + 46, nameEnd - 4), nameEnd));
-    if (/^\.(?:srt|ass|ssa|vtt)$/i.test(ending)) return at;
+    const name = String.fromCharCode(...bytes.subarray(at + 46, nameEnd));
+    // A Mac adds a file of its own for each, under the same name.
+    if (/\.(?:srt|ass|ssa|vtt)$/i.test(name) && !/(?:^|\/)\._/.test(name)) return at;
     at = nameEnd + u16(at + 30) + u16(at + 32);
   }
   throw new UnpackError('no-subtitle-entry');
@@ -101,7 +114,9 @@ function* unzipFirstSubtitle(bytes: Uint8Array): Work<Uint8Array> {
   if (method === 0) return bytes.slice(from, to);
   demand(method === 8, 'unsupported');
   demand(to > from);
-  return yield* inflateRaw(bytes.subarray(from, to));
+  const text = yield* inflateRaw(bytes.subarray(from, to));
+  demand(text.length === u32(entry + 24));
+  return text;
 }
 
 /** Takes the subtitle file out of whatever it came in, known by its first bytes. Never fails. */
