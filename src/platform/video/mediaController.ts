@@ -294,8 +294,8 @@ export function createMediaController(
   for (const name of ['pause', 'play'] as const) {
     on(name, () => {
       const { paused = false } = controller.props;
-      // What the element is told by the props, and what it does by itself at the end, is no news.
-      if (isPlaying() && !element.ended && element.paused !== paused) {
+      // What the element is told by the props is no news, and neither is that it stands at its end or after a failure.
+      if (isPlaying() && !element.ended && !element.error && element.paused !== paused) {
         emit('onPausedByDevice', { paused: element.paused });
       }
     });

@@ -87,7 +87,9 @@ export class PlaybackWatchdog {
     return this.isOverdue(now) ? this.attempt(now) : NONE;
   }
 
-  onError({ now, started, online }: WatchdogSnapshot, kind: WatchdogErrorKind): WatchdogAction {
+  onError({ now, position, started, online }: WatchdogSnapshot, kind: WatchdogErrorKind): WatchdogAction {
+    // What it had played since the last look is no sign of life any more.
+    this.lastPos = position;
     if (kind === 'other' || (!started && online)) return NONE;
     if (started && this.gaveUp) return GIVE_UP;
     if (!online) {

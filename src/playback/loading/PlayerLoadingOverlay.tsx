@@ -28,7 +28,7 @@ export function PlayerLoadingOverlay({
   if (compact) {
     return (
       <View style={[styles.layer, styles.compact]}>
-        <LoadingSpinner label={label} progress={progress} />
+        <LoadingSpinner progress={progress} />
       </View>
     );
   }

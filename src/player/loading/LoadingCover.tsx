@@ -4,11 +4,10 @@ import { t } from '#/i18n/messages';
 import { transition } from '#/platform/views/transitions';
 import { PlayerLoadingOverlay, type PlayerLoadingOverlayProps } from '#/playback/loading/PlayerLoadingOverlay';
 import { useEngineState } from '#/playback/usePlayerEngine';
-import { NimboButton } from '#/ui/controls/NimboButton';
-import { RefreshCw } from '#/ui/icons/icons';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { motion } from '#/ui/theme/motion';
 import type { Playback } from '../playback';
+import { WaitNotice } from './WaitNotice';
 
 const FADE_IN_MS = 120;
 const FADE_OUT_MS = 220;
@@ -23,7 +22,6 @@ export function LoadingCover({ playback, ...art }: LoadingCoverProps) {
   const opening = useEngineState(playback, (state) => !state.loaded || state.switchCoverHeld);
   const failed = useEngineState(playback, (state) => Boolean(state.error));
   const offline = useEngineState(playback, (state) => state.offline);
-  const reconnecting = useEngineState(playback, (state) => state.reconnecting && state.buffering && !state.offline);
   // A cover that began as the full one leaves as the full one, and does not turn into a ring on its way out.
   const [cover, setCover] = useState<'full' | 'ring' | null>('full');
   const wanted = opening ? 'full' : 'ring';
@@ -44,34 +42,14 @@ export function LoadingCover({ playback, ...art }: LoadingCoverProps) {
         <PlayerLoadingOverlay
           {...art}
           compact={cover === 'ring'}
-          label={offline ? t('Waiting for connection') : reconnecting ? t('Waiting for the source to answer') : null}
+          label={offline ? t('Waiting for connection') : null}
         />
       </View>
-      {reconnecting && (
-        <View style={styles.belowRing}>
-          <NimboButton
-            kind="secondary"
-            label={t('Try now')}
-            icon={RefreshCw}
-            onPress={() => playback.sendCommand({ type: 'reconnect' })}
-          />
-        </View>
-      )}
+      {waiting && cover === 'ring' && <WaitNotice playback={playback} />}
     </>
   );
 }
 
 const appearing = fadeIn(FADE_IN_MS);
 
-const styles = StyleSheet.create({
-  layer: { ...StyleSheet.absoluteFill, pointerEvents: 'none' },
-  belowRing: {
-    position: 'absolute',
-    top: '50%',
-    right: 0,
-    left: 0,
-    alignItems: 'center',
-    marginTop: 52,
-    pointerEvents: 'box-none',
-  },
-});
+const styles = StyleSheet.create({ layer: { ...StyleSheet.absoluteFill, pointerEvents: 'none' } });

@@ -1,7 +1,9 @@
 import type { ReactNode } from 'react';
-import { StyleSheet, Text, View } from 'react-native';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { labelWith } from '#/ui/controls/labelWith';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
 interface NoticePillProps {
   text: string;
@@ -24,6 +26,26 @@ export function NoticePill({ text, label, place, children }: NoticePillProps) {
     </View>
   );
 }
+
+interface NoticeButtonProps {
+  text: string;
+  /** What it does, in full. */
+  label?: string;
+  onPress: () => void;
+}
+
+export function NoticeButton({ text, label, onPress }: NoticeButtonProps) {
+  const { button } = useThemedStyles(themedStyles);
+  return (
+    <Pressable role="button" aria-label={label && labelWith(text, label)} hitSlop={12} onPress={onPress}>
+      <Text style={button}>{text}</Text>
+    </Pressable>
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  button: { color: colors.primary, fontSize: 14, fontWeight: '800' },
+}));
 
 const styles = StyleSheet.create({
   line: { position: 'absolute', right: 0, left: 0, alignItems: 'center', pointerEvents: 'box-none' },
