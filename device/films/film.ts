@@ -6,9 +6,23 @@ import { Playlists, withMark } from './playlists/playlists';
 import { TrafficMeter } from './traffic';
 import type { FilmContents, FilmRequest } from './wire';
 
+/** Behind it the companion hands out the film of whichever program asks. */
+const PROGRAM_PATH = '/film/own/';
+/** Live playlists name new addresses all the time. */
+const MOST_NAMED = 300_000;
+
+/** Players write the same address with other characters escaped. */
+function plain(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
 /**
- * A film that a page has open. Its token opens its own bytes and nothing else of the companion: it stands in the
- * arguments of ffmpeg, which every user of the computer can list.
+ * A film that a page has open. Its token opens the film's own address and what its playlists name, and nothing else.
+ * Programs get it through their environment, since every user of the computer can list their arguments.
  */
 export class Film {
   /** Null where there is none. Each film looks for it anew: it may be installed while Kinzo runs. */
@@ -17,7 +31,10 @@ export class Film {
   readonly traffic = new TrafficMeter();
   readonly source: URL;
   readonly headers: Record<string, string>;
-  readonly playlists = new Playlists((address) => this.pathOf(address));
+  readonly playlists = new Playlists(
+    (address) => this.open(address),
+    (address) => this.openBeside(address),
+  );
   /** Whether the page expects a playlist. The host's answer decides. */
   readonly expectsPlaylist: boolean;
   /** Whether the host has said how many bytes the film has. */
@@ -27,6 +44,9 @@ export class Film {
   redirects = 0;
   /** The paths of the film itself: its own address, and where its host has sent us from there. */
   private readonly ownPaths = new Set<string>();
+  /** The paths that playlists and redirects have named, and the beginnings of those that players put together. */
+  private readonly named = new Set<string>();
+  private readonly beginnings = new Set<string>();
   private readonly ending = new AbortController();
   private readonly processes = new Set<ChildProcess>();
 
@@ -53,9 +73,52 @@ export class Film {
     return this.pathOf(this.source.href);
   }
 
-  /** Where the film is handed out as a rewritten playlist, from `start` seconds on. */
-  playlistPath(start = 0): string {
-    return withMark(this.path, { variant: 0, start });
+  /** Where the film is handed out as a rewritten playlist. */
+  get playlistPath(): string {
+    return withMark(this.path, { variant: 0, start: 0 });
+  }
+
+  /** What a program that `run` starts calls the film. It tells nobody where the film comes from. */
+  private get programPath(): string {
+    const [type = ''] = /\.[a-z\d]{2,5}$/i.exec(this.source.pathname) ?? [];
+    return `${PROGRAM_PATH}the-film${type}`;
+  }
+
+  programAddress(playlistStart?: number): string {
+    const path = this.programPath;
+    return this.companion + (playlistStart === undefined ? path : withMark(path, { variant: 0, start: playlistStart }));
+  }
+
+  /** What a program means that asks for the film, or for a part that a manifest names by its place beside itself. */
+  addressForProgram(path: string): string {
+    if (path === this.programPath) return this.source.href;
+    return new URL(path.slice(PROGRAM_PATH.length), this.playlists.manifestAddress ?? this.source).href;
+  }
+
+  /** Lets the film's players ask for an address. Answers the path. */
+  open(address: string): string {
+    const path = this.pathOf(address);
+    const name = plain(path);
+    // What was named last stands last.
+    this.named.delete(name);
+    this.named.add(name);
+    const [oldest = ''] = this.named.size > MOST_NAMED ? this.named : [];
+    this.named.delete(oldest);
+    return path;
+  }
+
+  /** Like `open`, for an address that may be a template, or the base of others. */
+  openBeside(address: string): string {
+    const path = this.pathOf(address);
+    const [beginning = ''] = /^[^?$]*(?=\$)|^[^?]*\//.exec(path) ?? [];
+    this.beginnings.add(plain(beginning));
+    return path;
+  }
+
+  isOpen(address: string): boolean {
+    const path = plain(this.pathOf(address));
+    if (this.isOwn(address) || this.named.has(path)) return true;
+    return [...this.beginnings].some((beginning) => path.startsWith(beginning));
   }
 
   /** Whether an address is that of the film, and not of a part that a playlist names. */
@@ -101,7 +164,7 @@ export class Film {
     // With the companion as its proxy, a request for any other host comes here too, and is refused.
     const { no_proxy: _exceptions, ...env } = process.env;
     const child = spawn(program, args, {
-      env: { ...env, http_proxy: this.companion },
+      env: { ...env, http_proxy: this.companion.replace('://', `://film:${this.token}@`) },
       stdio: ['ignore', ...Array.from({ length: pipes }, () => 'pipe' as const)],
       windowsHide: true,
     });

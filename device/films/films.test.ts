@@ -126,6 +126,30 @@ test.each([
   expect(sent).toBe(1);
 });
 
+test("a film's token opens nothing else on its host, and no other user sees it or the film's address", async () => {
+  const asked: string[] = [];
+  let processes = '';
+  const host = await startHost(({ url = '' }, answer) => {
+    asked.push(url);
+    // While ffprobe waits for its answer.
+    processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' });
+    answer.end(url.startsWith('/list') ? segment('', '/parts/a%2Bb.ts?key=1') : 'none');
+  });
+  const address = await openFilm(`${host}/list/secret-name.m3u8`, { authorization: 'Bearer 1' }, true);
+  await askFilm(address, 'contents');
+  expect(processes).toContain(`${companion}/film/`);
+  expect(processes).not.toMatch(new RegExp(`${address.split('/')[4]}|secret-name`));
+
+  const playlist = await (await fetch(address)).text();
+  const part = /^\/film.*$/m.exec(playlist)![0];
+  const status = async (path: string) => (await fetch(companion + path)).status;
+  expect(await status(part)).toBe(200);
+  expect(await status(part.replace('%2B', '+'))).toBe(200);
+  asked.length = 0;
+  expect(await status(part.replace('/parts/', '/account/'))).toBe(404);
+  expect(asked).toEqual([]);
+});
+
 const manifest = (inside: string) =>
   `<MPD xmlns="urn:mpeg:dash:schema:mpd:2011" profiles="urn:mpeg:dash:profile:isoff-live:2011" type="static" mediaPresentationDuration="PT4S"><Period><AdaptationSet contentType="video"><Representation id="0" mimeType="video/mp4" bandwidth="1">${inside}</Representation></AdaptationSet></Period></MPD>`;
 

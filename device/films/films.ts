@@ -9,7 +9,7 @@ import { startFeed, startText } from './feed';
 import { canToneMap, needsToneMapping } from './feedArguments';
 import { Film } from './film';
 import { answerPart } from './parts';
-import { splitMark } from './playlists/playlists';
+import { type PlaylistMark, splitMark } from './playlists/playlists';
 import { readPlaylistText } from './playlists/playlistTexts';
 import type { CueTimes, FeedRequest, FilmContents, FilmOpened, FilmRequest } from './wire';
 
@@ -47,7 +47,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     const tell = (message: unknown) => line.write(`${JSON.stringify(message)}\n`);
     tell({
       address: film.path,
-      playlistAddress: film.playlistPath(),
+      playlistAddress: film.playlistPath,
       canConvert: film.ffmpeg !== null,
     } satisfies FilmOpened);
     const clock = setInterval(() => tell(film.traffic.now()), TELL_EVERY_MS);
@@ -141,23 +141,42 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
   });
 
   const bytes = new Hono();
-  bytes.on(['GET', 'HEAD'], '/:token/:scheme/:host/*', async (context) => {
-    const film = filmOf(context);
-    const { pathname: marked, search } = new URL(context.req.url);
-    const { pathname, mark } = splitMark(marked);
-    const [, , , scheme = '', host = '', ...path] = pathname.split('/');
-    // A playlist from outside names no files.
-    const isOpen = scheme === 'file' ? film?.source.protocol === 'file:' : scheme === 'http' || scheme === 'https';
-    if (!film || !isOpen) return context.notFound();
+  const answer = (context: Context, film: Film | undefined, address: string, mark?: PlaylistMark) => {
+    if (!film || !URL.canParse(address) || !film.isOpen(address)) return context.notFound();
     const range = context.req.header('range');
     return answerPart(context, film, {
-      address: `${scheme}://${scheme === 'file' ? '' : host}/${path.join('/')}${search}`,
+      address,
       mark,
       method: context.req.method,
       ...(range ? { range } : {}),
       signal: AbortSignal.any([context.req.raw.signal, film.ended]),
       downloads,
     });
+  };
+  // ffmpeg takes the companion for its proxy, and shows the film's token when it is asked who it is.
+  bytes.on(['GET', 'HEAD'], '/own/*', (context) => {
+    const [, shown = ''] = (context.req.header('proxy-authorization') ?? '').split(' ');
+    const film = open.get(
+      Buffer.from(shown, 'base64')
+        .toString()
+        .replace(/^film:/, ''),
+    );
+    if (!film) {
+      const [, start = '0'] = /^bytes=(\d+)/.exec(context.req.header('range') ?? '') ?? [];
+      // It only asks again when the refusal speaks of the same place in the file.
+      const place = { 'content-range': `bytes ${start}-` };
+      return context.body(null, 407, { ...place, 'proxy-authenticate': 'Basic realm="film"' });
+    }
+    const { pathname: marked, search } = new URL(context.req.url);
+    const { pathname, mark } = splitMark(marked);
+    return answer(context, film, film.addressForProgram(pathname + search), mark);
+  });
+  bytes.on(['GET', 'HEAD'], '/:token/:scheme/:host/*', (context) => {
+    const { pathname: marked, search } = new URL(context.req.url);
+    const { pathname, mark } = splitMark(marked);
+    const [, , , scheme = '', host = '', ...path] = pathname.split('/');
+    const address = `${scheme}://${scheme === 'file' ? '' : host}/${path.join('/')}${search}`;
+    return answer(context, filmOf(context), address, mark);
   });
 
   return {

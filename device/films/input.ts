@@ -22,7 +22,7 @@ export function inputArguments(film: Film, { isPlaylist, hasOddNames }: InputKin
     ...['-protocol_whitelist', 'http,tcp,crypto,data'],
     ...['-format_whitelist', isPlaylist ? `${MEDIA_FORMATS},hls,dash` : MEDIA_FORMATS],
     ...(hasOddNames ? ['-extension_picky', '0'] : []),
-    ...['-i', film.companion + (isPlaylist ? film.playlistPath(playlistStart) : film.path)],
+    ...['-i', film.programAddress(isPlaylist ? playlistStart : undefined)],
   ];
 }
 

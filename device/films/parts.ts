@@ -65,7 +65,7 @@ export async function answerPart(context: Context, film: Film, request: PartRequ
     }
     if (isFilm) film.movedTo(next.href);
     // The player follows by itself, so what a playlist names is sought beside the address that really answered.
-    const path = film.pathOf(next.href);
+    const path = film.open(next.href);
     return new Response(null, { status: 302, headers: { location: mark ? withMark(path, mark) : path } });
   }
   film.redirects = 0;

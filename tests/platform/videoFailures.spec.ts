@@ -72,16 +72,17 @@ for (const engine of ['exo', 'mpv']) {
   });
 }
 
-test('a page that goes away takes its ffmpeg with it', async ({ player, films }) => {
-  const host = new URL(films.address).host;
+test('a page that goes away takes its ffmpeg with it', async ({ player, films }, info) => {
+  const own = await startCompanion({ KINZO_HOME: info.outputPath('home'), KINZO_PORT: '0' });
   const working = () =>
-    execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8' })
+    execFileSync('ps', ['-A', '-o', 'ppid=,args='], { encoding: 'utf8' })
       .split('\n')
-      .filter((line) => /ff(mpeg|probe)/.test(line) && line.includes(host)).length;
-  await open(player, films, 'mpv', 'silent/hevc.mp4');
+      .filter((line) => Number.parseInt(line, 10) === own.child.pid && /ff(mpeg|probe)/.test(line)).length;
+  await open(player, films, 'mpv', 'silent/hevc.mp4', {}, own.address);
   await expect.poll(working).toBe(1);
   await player.goto('about:blank');
   await expect.poll(working).toBe(0);
+  own.child.kill();
 });
 
 test('without ffmpeg the second engine says so, and the first still plays', async ({ player, films }, info) => {

@@ -3,7 +3,8 @@ import { Playlists } from './playlists';
 
 const HOST = 'https://cdn.example/a/master.m3u8';
 const NOWHERE = '/film/none/none/none/none';
-const create = () => new Playlists((address) => `/film/t/${address.replace('://', '/')}`);
+const pathOf = (address: string) => `/film/t/${address.replace('://', '/')}`;
+const create = () => new Playlists(pathOf, pathOf);
 const rewrite = (text: string, start = 0) => create().rewrite(text, HOST, { variant: 0, start })?.text;
 
 test.each([

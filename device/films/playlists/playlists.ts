@@ -49,10 +49,16 @@ export class Playlists {
   private readonly variables = new Map<string, string>();
   /** Once over its budget, a film gets no further playlist. */
   isTooLarge = false;
+  /** Where a DASH film's manifest came from. Most addresses in it stay relative to that. */
+  manifestAddress: string | undefined;
   /** What the film's own playlist has turned out to be. */
   kind: 'hls' | 'dash' | null = null;
 
-  constructor(private readonly mediaPath: (address: string) => string) {}
+  /** Both answer the companion's path for an address. The second one's may be a template or a base. */
+  constructor(
+    private readonly pathOf: (address: string) => string,
+    private readonly pathBeside: (address: string) => string,
+  ) {}
 
   /** Null for what is no playlist, or one too large. */
   rewrite(text: string, address: string, mark: PlaylistMark): { text: string; type: string } | null {
@@ -74,7 +80,7 @@ export class Playlists {
       // Only a playlist among the downloads names files.
       if (!url || !(/^https?:$/.test(url.protocol) || url.protocol === base.protocol)) return NOWHERE;
       isText ||= /\.(web)?vtt$/i.test(url.pathname);
-      const path = this.mediaPath(url.href);
+      const path = kind === 'dash' ? this.pathBeside(url.href) : this.pathOf(url.href);
       if (wanted === 'media') return path;
       if (kind === 'dash') return withMark(path, mark);
       // Variants of variants could go on without end.
@@ -86,6 +92,10 @@ export class Playlists {
       if (own.letters > lettersLeft || Buffer.byteLength(text) >= MAX_PLAYLIST_BYTES)
         throw new RangeError('Over the budget');
       if (!kind || (kind === 'dash' && mark.variant > 0)) return null;
+      if (kind === 'dash') {
+        this.manifestAddress = address;
+        this.pathBeside(address);
+      }
       const written =
         kind === 'hls'
           ? rewriteHls(text, { start: mark.start, variables: this.variables, base, pathOf })
