@@ -2,8 +2,9 @@
 import { checkNode, installPackages } from './prepare.mjs';
 
 checkNode();
-installPackages();
-import('tsx/esm/api').then(({ register }) => {
-  register();
-  return import('../backend/main.ts');
-});
+installPackages()
+  .then(() => import('tsx/esm/api'))
+  .then(({ register }) => {
+    register();
+    return import('../backend/main.ts');
+  });

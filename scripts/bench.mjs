@@ -9,7 +9,7 @@ import { DISABLED_FEATURES } from './browserArguments.mjs';
 import { checkNode, installPackages, requirePrograms, root } from './prepare.mjs';
 
 checkNode();
-installPackages();
+await installPackages();
 await requirePrograms(['chromium', 'ffmpeg']);
 // Some measures use the pages for developers; the app's own page is the same with and without them.
 process.env.KINZO_DEV_PAGES = '1';

@@ -1,11 +1,11 @@
 // Runs the journeys in a real Chromium, against a build of their own: npm run journeys -- tests/platform/store.spec.ts
-import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findProgram } from '../server/findProgram.mjs';
 import { buildPage } from './build.mjs';
 import { requirePrograms, root } from './prepare.mjs';
+import { runProgram } from './processes.mjs';
 
 await requirePrograms(['chromium', 'ffmpeg']);
 process.env.KINZO_DEV_PAGES = '1';
@@ -14,12 +14,8 @@ let status = 1;
 try {
   await buildPage(dist);
   const playwright = join(root, 'node_modules', '@playwright', 'test', 'cli.js');
-  const result = spawnSync(process.execPath, [playwright, 'test', ...process.argv.slice(2)], {
-    cwd: root,
-    stdio: 'inherit',
-    env: { ...process.env, KINZO_DIST: dist, CHROMIUM: findProgram('chromium') },
-  });
-  status = result.status ?? 1;
+  const env = { ...process.env, KINZO_DIST: dist, CHROMIUM: findProgram('chromium') };
+  status = (await runProgram(process.execPath, [playwright, 'test', ...process.argv.slice(2)], { env })) ?? 1;
 } finally {
   rmSync(dist, { recursive: true, force: true });
 }

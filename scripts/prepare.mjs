@@ -1,13 +1,12 @@
 // Makes a fresh clone ready: the right Node, the npm packages, and the programs that are no npm packages.
 // It must run on any Node that a user may have, so it uses nothing newer than the language of Node 12.
-import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { findProgram, PROGRAMS } from '../server/findProgram.mjs';
+import { root, runProgram } from './processes.mjs';
 
-export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+export { root };
 
 /** Says one sentence and ends: these are things that the user can put right. */
 export function giveUp(sentence) {
@@ -22,27 +21,32 @@ export function checkNode() {
   }
 }
 
+/** npm itself, run by Node: on Windows it would need a shell, which can't be ended together with it. */
+function npm(...args) {
+  const besideNode = join(dirname(process.execPath), 'node_modules', 'npm', 'bin', 'npm-cli.js');
+  const own = [process.env.npm_execpath || '', besideNode].find(
+    (path) => path.endsWith('npm-cli.js') && existsSync(path),
+  );
+  const options = { stdio: ['ignore', 'inherit', 'inherit'], endsAtOnce: true };
+  return own ? runProgram(process.execPath, [own, ...args], options) : runProgram('npm', args, options);
+}
+
 /** Installs the npm packages when they are missing or the lock file has changed since. */
-export function installPackages() {
+export async function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
   const mark = join(root, 'node_modules', '.kinzo-lock');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages ...');
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  const result = spawnSync(npm, ['ci', '--loglevel=error'], {
-    cwd: root,
-    stdio: ['ignore', 'inherit', 'inherit'],
-    shell: process.platform === 'win32',
-  });
-  if (result.status !== 0) giveUp('The packages could not be installed; see the lines above.');
+  const status = await npm('ci', '--loglevel=error');
+  if (status !== 0) giveUp('The packages could not be installed; see the lines above.');
   writeFileSync(mark, lock);
 }
 
 const isMissing = (program) => !findProgram(program);
 const isRoot = process.getuid && process.getuid() === 0;
-const isDebian = existsSync('/etc/debian_version');
+const isDebian = process.platform === 'linux' && existsSync('/etc/debian_version');
 
 /** Installs Debian's packages of the missing programs, where that is possible. What fails is missing afterwards. */
 export async function installPrograms(programs) {
@@ -50,15 +54,10 @@ export async function installPrograms(programs) {
   const names = programs.filter((program) => isMissing(program) && !process.env[PROGRAMS[program].setting]);
   if (names.length === 0 || !isRoot || !isDebian) return;
   console.log(`Installing ${names.join(' and ')} ...`);
-  const aptGet = (...args) =>
-    new Promise((resolve) => {
-      // A machine that has just been set up is often busy with its own updates, and one without a network must start too.
-      const patience = ['-o', 'DPkg::Lock::Timeout=60', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
-      const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-      spawn('apt-get', ['-qq', ...patience, ...args], { stdio: 'ignore', env })
-        .on('error', resolve)
-        .on('exit', resolve);
-    });
+  // A machine that has just been set up is often busy with its own updates, and one without a network must start too.
+  const patience = ['-o', 'DPkg::Lock::Timeout=60', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const aptGet = (...args) => runProgram('apt-get', ['-qq', ...patience, ...args], { stdio: 'ignore', env });
   // The lists of one broken source must not stand in the way of the others.
   await aptGet('update');
   await aptGet('install', '-y', ...names);

@@ -8,10 +8,6 @@ const USUAL_PORT = process.env.KINZO_PORT || '4100';
 
 /** `programs` settles when what could be installed is there. */
 export async function run(programs) {
-  // Ctrl-C may come while something is still starting.
-  const ending = new AbortController();
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
-
   const isLive = process.argv.includes('--live');
   const hasSamples = process.env.KINZO_SAMPLES !== 'off';
 
@@ -22,6 +18,9 @@ export async function run(programs) {
     );
   }
   await programs;
+  // Until here such a signal ends the script at once. From now on there are processes to end in order.
+  const ending = new AbortController();
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
   console.log('Starting Kinzo ...');
   const kinzo = await startServices({
     hasSamples,
@@ -30,7 +29,7 @@ export async function run(programs) {
     log: (name, text) => {
       for (const line of text.trimEnd().split('\n')) console.log(`[${name}] ${line}`);
     },
-  }).catch((error) => (ending.signal.aborted ? process.exit(0) : giveUp(`Kinzo could not start: ${error.message}.`)));
+  }).catch((error) => (ending.signal.aborted ? process.exit(0) : giveUp(`Kinzo could not start.\n${error.message}`)));
 
   const missing = describeMissingFfmpeg();
   if (missing) console.log(`\n  ${missing}`);

@@ -1,10 +1,5 @@
 // Starts the processes that Kinzo consists of: the samples, the account backend and the companion.
-import { spawn } from 'node:child_process';
-import { join } from 'node:path';
-import { root } from './prepare.mjs';
-
-/** A process that has not ended by then hangs. */
-const MOST_TIME_TO_END_MS = 5000;
+import { startProcess } from './processes.mjs';
 
 const USUAL_PORTS = { backend: 4200, samples: 4300 };
 /** The companion listens on the page's port and on those right after it. */
@@ -15,43 +10,6 @@ function portOf(name, pagePort) {
   if (name === 'device' || !pagePort) return pagePort;
   const distance = USUAL_PORTS[name] - Number(pagePort);
   return distance >= 0 && distance < PORTS_OF_PAGE ? String(Number(pagePort) + PORTS_OF_PAGE) : undefined;
-}
-
-/** Starts one process and waits until it answers; its message names its address and the settings it stands for. */
-function startProcess(name, env, log) {
-  const child = spawn(process.execPath, ['--import', 'tsx', join(root, name, 'main.ts')], {
-    cwd: root,
-    env: { ...process.env, ...env },
-    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-    // A group of its own: Ctrl-C reaches the starting script alone, which then ends the others in order.
-    detached: true,
-  });
-  child.stdout.on('data', (text) => log(name, String(text)));
-  child.stderr.on('data', (text) => log(name, String(text)));
-  const ended = new Promise((resolve) => child.once('exit', resolve));
-  const ready = new Promise((resolve, reject) => {
-    child.once('message', resolve);
-    child.once('error', reject);
-    ended.then((code) => reject(new Error(`${name} ended with ${code} before it was ready`)));
-  });
-  // Waited for later, or never, when another process fails first.
-  ready.catch(() => {});
-  const endGroup = () => {
-    try {
-      process.kill(-child.pid, 'SIGKILL');
-    } catch {
-      // Nothing of it is left.
-    }
-  };
-  const stop = async () => {
-    child.kill('SIGTERM');
-    const timer = setTimeout(endGroup, MOST_TIME_TO_END_MS);
-    await ended;
-    clearTimeout(timer);
-    // What the process started itself and left behind.
-    endGroup();
-  };
-  return { name, ready, ended, stop };
 }
 
 /**
@@ -68,7 +26,10 @@ export async function startServices({ env = {}, anyPort = false, hasSamples = tr
   };
   const start = (name, own = {}) => {
     const port = anyPort ? '0' : portOf(name, process.env.KINZO_PORT);
-    const started = startProcess(name, { ...env, KINZO_PORT: port, ...own }, log);
+    const started = startProcess(name, {
+      env: { ...env, KINZO_PORT: port, ...own },
+      log: (text) => log(name, text),
+    });
     running.push(started);
     if (signal?.aborted) throw new Error('given up');
     return started.ready;

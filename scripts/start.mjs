@@ -4,5 +4,6 @@ import { checkNode, installPackages, installPrograms } from './prepare.mjs';
 checkNode();
 // Debian's packages come in while npm installs its own and the page is built.
 const programs = installPrograms(['ffmpeg']);
-installPackages();
-import('./run.mjs').then(({ run }) => run(programs));
+installPackages()
+  .then(() => import('./run.mjs'))
+  .then(({ run }) => run(programs));

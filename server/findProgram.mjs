@@ -7,11 +7,13 @@ export const PROGRAMS = {
   ffmpeg: { setting: 'FFMPEG', names: ['ffmpeg'] },
 };
 
+export const fileOfProgram = (name) => (process.platform === 'win32' ? `${name}.exe` : name);
+
 /** The full path of a program: what its setting says, else the first of its names on PATH, else null. */
 export function findProgram(program) {
   const { setting, names } = PROGRAMS[program];
   if (process.env[setting]) return existsSync(process.env[setting]) ? process.env[setting] : null;
-  for (const name of names) {
+  for (const name of names.map(fileOfProgram)) {
     for (const folder of (process.env.PATH || '').split(delimiter)) {
       if (folder && existsSync(join(folder, name))) return join(folder, name);
     }

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
@@ -6,6 +6,12 @@ import { join } from 'node:path';
 export function openHome(): string {
   const dataHome = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const home = process.env.KINZO_HOME || join(dataHome, 'kinzo');
-  mkdirSync(home, { recursive: true, mode: 0o700 });
+  try {
+    mkdirSync(home, { recursive: true, mode: 0o700 });
+    accessSync(home, constants.W_OK);
+  } catch {
+    console.error(`Kinzo can't write to ${home}. Name another folder in KINZO_HOME.`);
+    process.exit(1);
+  }
   return home;
 }

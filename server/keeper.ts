@@ -25,6 +25,10 @@ const LONGEST_NAME = 100;
  */
 export async function claimData(folder: string, what: string): Promise<Keeper | Other> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (process.platform === 'win32') {
+    const pipe = pipeFor(folder, what);
+    return (await ask(pipe)) ?? (await listen(pipe)) ?? claimData(folder, what);
+  }
   const path = join(folder, `${what}.sock`);
   if (Buffer.byteLength(path) <= LONGEST_NAME) {
     try {
@@ -36,6 +40,12 @@ export async function claimData(folder: string, what: string): Promise<Keeper | 
   return claimAt(pathElsewhere(folder, what));
 }
 
+/** Whoever asks for the same folder finds the same name, however the path is written. */
+const nameOf = (folder: string) => createHash('sha256').update(realpathSync.native(folder)).digest('hex').slice(0, 32);
+
+/** Windows has no sockets in folders, but pipes in a place of their own, which end with their process. */
+export const pipeFor = (folder: string, what: string) => `\\\\.\\pipe\\kinzo-${nameOf(folder)}-${what}`;
+
 /** Every process of this user finds the same name for a folder, in a place that nobody else can write to. */
 function pathElsewhere(folder: string, what: string): string {
   const user = process.getuid?.();
@@ -43,8 +53,7 @@ function pathElsewhere(folder: string, what: string): string {
   mkdirSync(place, { recursive: true, mode: 0o700 });
   const { uid, mode } = lstatSync(place);
   if (uid !== user || (mode & 0o077) !== 0) throw new Error(`${place} belongs to somebody else`);
-  const name = createHash('sha256').update(realpathSync(folder)).digest('hex').slice(0, 32);
-  return join(place, `${name}-${what}.sock`);
+  return join(place, `${nameOf(folder)}-${what}.sock`);
 }
 
 async function claimAt(path: string): Promise<Keeper | Other> {

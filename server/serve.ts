@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import { getRequestListener } from '@hono/node-server';
 import type { Hono } from 'hono';
@@ -8,19 +9,21 @@ interface Served {
   port: number;
 }
 
-/** Listens on loopback, on the preferred port or the next free one; 0 takes any. */
+const LAST_PORT = 65535;
+
+/** Listens on loopback, on the preferred port or one of the fifty after it, else on any that is free, as 0 does. */
 export async function serve(app: Hono, preferredPort: number): Promise<Served> {
   const server = createServer(getRequestListener(app.fetch));
-  for (let port = preferredPort; ; port++) {
-    const failure = await new Promise<NodeJS.ErrnoException | null>((resolve) => {
-      server.once('error', resolve);
-      server.listen(port, '127.0.0.1', () => {
-        server.off('error', resolve);
-        resolve(null);
-      });
-    });
+  let port = preferredPort;
+  for (;;) {
+    const failure = await once(server.listen(port, '127.0.0.1'), 'listening').then(
+      () => null,
+      (error: NodeJS.ErrnoException) => error,
+    );
     if (!failure) break;
-    if (failure.code !== 'EADDRINUSE' || port >= preferredPort + 50) throw failure;
+    // Windows reserves whole ranges of ports, and refuses them with EACCES.
+    if (port === 0 || !['EADDRINUSE', 'EACCES'].includes(failure.code ?? '')) throw failure;
+    port = port < Math.min(preferredPort + 50, LAST_PORT) ? port + 1 : 0;
   }
   const bound = server.address();
   if (bound === null || typeof bound === 'string') throw new Error('The server has no port');
@@ -30,7 +33,7 @@ export async function serve(app: Hono, preferredPort: number): Promise<Served> {
 /** The port asked for by whoever started this process, else the usual one. */
 export function portSetting(usual: number): number {
   const asked = Number(process.env.KINZO_PORT);
-  return process.env.KINZO_PORT && Number.isInteger(asked) ? asked : usual;
+  return process.env.KINZO_PORT && Number.isInteger(asked) && asked >= 0 && asked <= LAST_PORT ? asked : usual;
 }
 
 /**
@@ -55,6 +58,8 @@ export function announce(
   process.on('SIGINT', end);
   process.on('SIGTERM', end);
   process.on('disconnect', end);
-  if (process.send) process.send(ready);
-  else console.log(ready.address);
+  if (!process.send) console.log(ready.address);
+  else if (process.connected) process.send(ready);
+  // The starting script has been killed meanwhile.
+  else end();
 }

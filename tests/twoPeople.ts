@@ -1,10 +1,11 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from '@playwright/test';
+import { startProcess } from '../scripts/processes.mjs';
 import { type AccountDevice, backendClient } from './backend';
 import { startCompanion } from './hosts/ownCompanion';
 import { test as base, type World } from './kinzo';
@@ -70,11 +71,8 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
 
   async function startBackend() {
     const own = { KINZO_HOME: home, KINZO_TEST: '1', KINZO_PORT: '0', SAMPLES_URL: world.samples };
-    const child = spawn(process.execPath, ['--import', 'tsx', 'backend/main.ts', '--keep'], {
-      env: { ...process.env, ...own },
-      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-    });
-    const [{ address }] = await once(child, 'message');
+    const { child, ready } = startProcess('backend', { env: own, flags: ['--keep'] });
+    const { address } = await ready;
     port = Number(new URL(address).port);
     return { child, client: backendClient(address) };
   }

@@ -146,6 +146,8 @@ export function openJournal(path: string): Journal {
       renameSync(fresh, path);
       size = copied;
       largestUnbloated = Math.max(SMALLEST_BLOAT, 4 * copied);
+      // Windows keeps its folders' names safe by itself, and refuses to be told.
+      if (process.platform === 'win32') return;
       const folder = openSync(dirname(path), 'r');
       fsyncSync(folder);
       closeSync(folder);

@@ -178,6 +178,8 @@ test('names from outside never leave the downloads', async () => {
   await mkdir(downloads, { recursive: true });
   await symlink(home, join(downloads, 'link'));
   expect(await pathInDownloads(downloads, 'file:///downloads/new/film.mp4')).toBe(join(downloads, 'new', 'film.mp4'));
+  // A whole disk as the folder, like "D:\\" on Windows.
+  expect(await pathInDownloads('/', '/downloads/film.mp4')).toBe('/film.mp4');
   for (const name of ['/etc/passwd', '/downloads', '/downloads/../x', '/downloads/a\\..\\x', '/downloads/link/x']) {
     await expect(pathInDownloads(downloads, name), name).rejects.toThrow('No such place');
   }

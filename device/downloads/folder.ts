@@ -22,7 +22,8 @@ export async function pathInDownloads(folder: string, name: string): Promise<str
   const path = join(folder, ...parts);
   const root = await realpath(folder).catch(() => null);
   // Without the folder itself nothing in it can lead elsewhere.
-  if (root !== null && !`${await whereItLeads(path)}${sep}`.startsWith(root + sep)) {
+  // A whole disk as the folder ends with a separator already: "D:\\".
+  if (root !== null && !`${await whereItLeads(path)}${sep}`.startsWith(root.endsWith(sep) ? root : root + sep)) {
     throw new OutsideDownloads('No such place among the downloads');
   }
   return path;

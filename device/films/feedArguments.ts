@@ -24,7 +24,7 @@ const filterLists = new Map<string, Promise<string>>();
 export async function canToneMap(ffmpeg: string): Promise<boolean> {
   const list =
     filterLists.get(ffmpeg) ??
-    promisify(execFile)(ffmpeg, ['-hide_banner', '-filters']).then(
+    promisify(execFile)(ffmpeg, ['-hide_banner', '-filters'], { windowsHide: true }).then(
       ({ stdout }) => stdout,
       () => '',
     );

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { PassThrough, Readable } from 'node:stream';
 import { type Context, Hono } from 'hono';
+import { fileOfProgram } from '../../server/findProgram.mjs';
 import { sendStream } from '../sendStream';
 import { type ProbeError, probeFilm } from './contents';
 import { readCueTimes } from './cueTimes';
@@ -189,7 +190,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
 }
 
 function ffprobeBeside(ffmpeg: string | null): string {
-  const beside = ffmpeg && join(dirname(ffmpeg), process.platform === 'win32' ? 'ffprobe.exe' : 'ffprobe');
+  const beside = ffmpeg && join(dirname(ffmpeg), fileOfProgram('ffprobe'));
   return beside && existsSync(beside) ? beside : 'ffprobe';
 }
 

@@ -35,6 +35,7 @@ export async function make(file: string, args: string[], { input, isPatient }: W
   const unfinished = join(dirname(file), `.${process.pid}-${Math.random().toString(36).slice(2)}-${basename(file)}`);
   const child = spawn(program, ['-v', 'error', '-y', ...args, unfinished], {
     stdio: [input ? 'pipe' : 'ignore', 'ignore', 'pipe'],
+    windowsHide: true,
   });
   running.set(child, unfinished);
   if (isPatient && child.pid) {

@@ -80,7 +80,10 @@ export function createFilmStore({ folder, pictures, isPatient = false }: FilmSto
     once(`scores/${mood}-${seconds}.m4a`, async (file) => {
       const music = await compose(mood);
       const source = ['-f', 's16le', '-ar', String(RATE), '-ac', '2', '-i', 'pipe:0'];
-      const shape = `aloop=loop=-1:size=${music.length / 2},afade=t=out:st=${seconds - 5}:d=5`;
+      const frames = music.length / 2;
+      // Not without end: an ffmpeg of 4.1 would write all of it into memory before it looks how long it is to be.
+      const repeats = Math.ceil((seconds * RATE) / frames);
+      const shape = `aloop=loop=${repeats}:size=${frames},afade=t=out:st=${seconds - 5}:d=5`;
       return make(file, [...source, '-af', shape, '-t', String(seconds), ...AUDIO], {
         input: new Uint8Array(music.buffer),
         isPatient,

@@ -1,10 +1,10 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { createReadStream, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findProgram } from '../../server/findProgram.mjs';
-import { root } from '../prepare.mjs';
+import { startProcess } from '../processes.mjs';
 
 const RUNS = 7;
 const RELAYED_BYTES = 2 * 1024 ** 3;
@@ -46,12 +46,8 @@ export async function firstPicture(app, browser, engine, uri) {
 
 /** How much the companion grows while it relays a film of 2 GB. */
 async function relayGrowth(dist) {
-  const child = spawn(process.execPath, ['--import', 'tsx', join(root, 'device', 'main.ts')], {
-    cwd: root,
-    env: { ...process.env, KINZO_PORT: '0', KINZO_DIST: dist },
-    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-  });
-  const { address } = await new Promise((resolve) => child.once('message', resolve));
+  const { child, ready, stop } = startProcess('device', { env: { KINZO_PORT: '0', KINZO_DIST: dist } });
+  const { address } = await ready;
   const block = Buffer.alloc(1024 * 1024);
   const source = await host((_request, answer) => {
     answer.writeHead(200, { 'content-type': 'video/mp4', 'content-length': RELAYED_BYTES });
@@ -85,7 +81,7 @@ async function relayGrowth(dist) {
     const growth = Math.max(...sizes.slice(settled)) - Math.max(...sizes.slice(0, settled));
     return { growth: Math.max(0, growth), largest: Math.max(...sizes), speed: read / 1024 ** 2 / seconds };
   } finally {
-    child.kill();
+    await stop();
     source.close();
   }
 }

@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url';
-import type { Plugin } from 'vite';
+import { normalizePath, type Plugin } from 'vite';
 
 /**
  * The modules that a start loads one after the other, with the name of the file that holds what each of them needs and
@@ -16,7 +16,11 @@ const START = Object.entries({
   'app/startApp.ts': 'app',
   'account/signIn/AuthScreen.tsx': 'app',
   'browse/home/HomeScreen.tsx': 'home',
-}).map(([path, file]) => ({ module: fileURLToPath(new URL(`../../src/${path}`, import.meta.url)), file }));
+}).map(([path, file]) => {
+  const module = fileURLToPath(new URL(`../../src/${path}`, import.meta.url));
+  // The bundler names modules with forward slashes on every system.
+  return { module: normalizePath(module), file };
+});
 
 /** The files that the first screen asks for with `import()`; the others come with them. */
 const IMPORTED = ['libraries', 'defaults', 'app'];

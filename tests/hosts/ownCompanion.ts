@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { startProcess } from '../../scripts/processes.mjs';
 
 export interface OwnCompanion {
   child: ChildProcess;
@@ -11,18 +12,12 @@ export interface OwnCompanion {
 
 /** A companion of a test's own, for what no other test may notice. */
 export async function startCompanion(env: Record<string, string>): Promise<OwnCompanion> {
-  const child = spawn(process.execPath, ['--import', 'tsx', 'device/main.ts'], {
-    env: { ...process.env, ...env },
-    stdio: ['ignore', 'inherit', 'pipe', 'ipc'],
-  });
   let complaints = '';
-  child.stderr?.on('data', (text) => {
+  const log = (text: string) => {
     complaints += text;
-  });
-  const { address } = await new Promise<{ address: string }>((resolve, reject) => {
-    child.once('message', resolve as () => void);
-    child.once('close', () => reject(new Error(`The companion ended before it was ready: ${complaints}`)));
-  });
+  };
+  const { child, ready } = startProcess('device', { env, log });
+  const { address } = await ready;
   return {
     child,
     address,

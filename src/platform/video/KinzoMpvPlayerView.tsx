@@ -1,7 +1,7 @@
-import { VideoView } from './VideoView';
+import { EngineView } from './EngineView';
 import type { VideoViewProps } from './videoView';
 
 /** Plays every container and format through ffmpeg in the companion; "MPV_UNAVAILABLE" where there is none. */
 export function KinzoMpvPlayerView(props: VideoViewProps) {
-  return <VideoView {...props} engine="mpv" />;
+  return <EngineView {...props} engine="mpv" />;
 }

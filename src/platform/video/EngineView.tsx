@@ -6,7 +6,7 @@ import type { EmitVideoEvent, VideoViewProps } from './videoView';
 const FILL = { position: 'absolute', inset: 0, width: '100%', height: '100%' } as const;
 
 /** The picture of one engine, filling its parent. */
-export function VideoView({ engine, ref, ...props }: VideoViewProps & { engine: Engine }) {
+export function EngineView({ engine, ref, ...props }: VideoViewProps & { engine: Engine }) {
   const element = useRef<HTMLVideoElement>(null);
   const heldPicture = useRef<HTMLCanvasElement>(null);
   const player = useRef<VideoPlayer | null>(null);

@@ -1,0 +1,59 @@
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Hono } from 'hono';
+import { afterAll, expect, test, vi } from 'vitest';
+import { findProgram } from '../server/findProgram.mjs';
+import { pipeFor } from '../server/keeper';
+import { serve } from '../server/serve';
+import { startProcess } from './processes.mjs';
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'kinzo-processes-')));
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+
+test('a process whose starter is gone before it could answer ends by itself', async () => {
+  const companion = startProcess('device', { env: { KINZO_HOME: home, KINZO_PORT: '0' } });
+  companion.child.disconnect();
+  expect(await companion.ended).toBe(0);
+});
+
+test('a home that cannot be written is told in one sentence', async () => {
+  const file = join(home, 'file');
+  writeFileSync(file, '');
+  const { ready } = startProcess('samples', { env: { KINZO_HOME: join(file, 'home'), KINZO_PORT: '0' } });
+  await expect(ready).rejects.toThrow(/^Kinzo can't write to \S+\. Name another folder in KINZO_HOME\.$/);
+});
+
+test('more taken ports than it tries leave any other that is free', async () => {
+  const blockers = Array.from({ length: 51 }, () => createServer().on('error', () => {}));
+  const listen = (server: (typeof blockers)[number], port: number) =>
+    new Promise<number>((resolve) => {
+      server.once('error', () => resolve(port));
+      server.listen(port, '127.0.0.1', () => resolve((server.address() as AddressInfo).port));
+    });
+  const first = await listen(blockers[0]!, 0);
+  await Promise.all(blockers.slice(1).map((server, index) => listen(server, first + 1 + index)));
+  const served = await serve(new Hono(), first);
+  expect(served.port < first || served.port > first + 50).toBe(true);
+  for (const server of [served.server, ...blockers]) server.close();
+});
+
+test('on Windows, programs are .exe files, and those who share a folder meet at a pipe', () => {
+  vi.stubEnv('PATH', home);
+  vi.stubEnv('FFMPEG', '');
+  const { platform } = process;
+  try {
+    Object.defineProperty(process, 'platform', { value: 'win32' });
+    writeFileSync(join(home, 'ffmpeg'), '');
+    expect(findProgram('ffmpeg')).toBeNull();
+    writeFileSync(join(home, 'ffmpeg.exe'), '');
+    expect(findProgram('ffmpeg')).toBe(join(home, 'ffmpeg.exe'));
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform });
+    vi.unstubAllEnvs();
+  }
+  expect(pipeFor(home, 'accounts')).toMatch(/^\\\\\.\\pipe\\kinzo-[0-9a-f]{32}-accounts$/);
+  expect(pipeFor(`${home}/../${home.split('/').at(-1)}`, 'accounts')).toBe(pipeFor(home, 'accounts'));
+});
