@@ -50,6 +50,8 @@ export async function startFilmHost(size = '320x180') {
     gone: [] as string[],
     /** The host falls silent at this share of the MP4 file. */
     silentFrom: Number.POSITIVE_INFINITY,
+    /** It takes connections and breaks them off. */
+    isDown: false,
     streamRequests: 0,
     /** The file of every request, oldest first. */
     fileRequests: [] as string[],
@@ -57,6 +59,7 @@ export async function startFilmHost(size = '320x180') {
   const state = atRest();
 
   const server = createServer((request, answer) => {
+    if (state.isDown) return void request.socket.destroy();
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://x');
     const name = pathname.slice(1);
     if (name === 'manifest.json') return void answer.end(JSON.stringify(manifest));
@@ -82,6 +85,10 @@ export async function startFilmHost(size = '320x180') {
     /** As an account keeps it. */
     addon: { id: manifest.id, manifestUrl: `${address}/manifest.json`, manifest },
     reset: () => Object.assign(state, atRest()),
+    goDown() {
+      state.isDown = true;
+      server.closeAllConnections();
+    },
     async stop() {
       server.close().closeAllConnections();
       await rm(folder, { recursive: true, force: true });

@@ -186,6 +186,27 @@ test('a host that falls silent for a minute shows a spinner, and the film goes o
   expect(await errorTexts.evaluate((seen) => [...seen])).toEqual([]);
 });
 
+test('a film whose host is gone says what it waits for, and goes on by itself once the host is back', async ({
+  page,
+  world,
+  host,
+}) => {
+  // The rest would be there before the host is gone.
+  Object.assign(host.state, { files: [MP4], silentFrom: 0.02 });
+  await signIn(page, await createViewer(world, host));
+  await pressPlayOnTitlePage(page);
+  await page.getByTestId('source-row').click();
+  await expect.poll(() => position(page), SLOWLY).toBeGreaterThan(1);
+  host.goDown();
+  const tryNow = page.getByRole('button', { name: 'Try now' });
+  await expect(page.getByText('Waiting for the source to answer')).toBeVisible(SLOWLY);
+  await tryNow.click();
+  const stoppedAt = await position(page);
+  Object.assign(host.state, { isDown: false, silentFrom: Number.POSITIVE_INFINITY });
+  await expectPlayingFrom(page, stoppedAt);
+  await expect(tryNow).toBeHidden();
+});
+
 test('the second engine takes over a Matroska film with AC-3 by itself, at the same position', async ({
   page,
   world,
