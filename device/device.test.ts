@@ -24,6 +24,10 @@ test.each([
   expect((await device.app.request('/', { headers })).status).toBe(status);
 });
 
+test('an address with a stray percent sign is the app itself', async () => {
+  expect((await fetch(`${companion}/%`)).status).toBe(200);
+});
+
 test('without the secret of this start nothing is asked', async () => {
   const answer = await fetch(`${companion}/device/guess/http`, { method: 'POST', body: '{}' });
   expect([answer.status, answer.headers.get('x-device')]).toEqual([403, 'other-start']);

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { extname, resolve, sep } from 'node:path';
 import type { Context, Handler } from 'hono';
+import { tryDecode } from 'hono/utils/url';
 
 const TYPES: Record<string, string> = {
   '.js': 'text/javascript; charset=utf-8',
@@ -38,7 +39,8 @@ export function answerPage(context: Context, html: string, launch: unknown, scri
 export function servePage(dist: string, launch: () => unknown): Handler {
   const root = resolve(dist);
   return async (context) => {
-    const path = resolve(root, `.${decodeURIComponent(context.req.path)}`);
+    // Read with a stray percent sign too.
+    const path = resolve(root, `.${tryDecode(context.req.path, decodeURIComponent)}`);
     const type = TYPES[extname(path)];
     if (type && path.startsWith(root + sep)) {
       const file = await readFile(path).catch(() => null);

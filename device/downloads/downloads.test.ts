@@ -177,12 +177,23 @@ test('a disk that refuses the file, and its removal too, fails that download alo
 test('names from outside never leave the downloads', async () => {
   await mkdir(downloads, { recursive: true });
   await symlink(home, join(downloads, 'link'));
+  await symlink(join(home, 'nothing'), join(downloads, 'dangling'));
   expect(await pathInDownloads(downloads, 'file:///downloads/new/film.mp4')).toBe(join(downloads, 'new', 'film.mp4'));
   // A whole disk as the folder, like "D:\\" on Windows.
   expect(await pathInDownloads('/', '/downloads/film.mp4')).toBe('/film.mp4');
-  for (const name of ['/etc/passwd', '/downloads', '/downloads/../x', '/downloads/a\\..\\x', '/downloads/link/x']) {
+  const within = ['..', '../x', 'a\\..\\x', 'link/x', 'dangling', 'dangling/x'].map((name) => `/downloads/${name}`);
+  for (const name of ['/etc/passwd', '/downloads', ...within]) {
     await expect(pathInDownloads(downloads, name), name).rejects.toThrow('No such place');
   }
+});
+
+test('a download does not go where a link in the place of its beginning leads', async () => {
+  await mkdir(downloads, { recursive: true });
+  await symlink(join(home, 'elsewhere'), join(downloads, 'linked.mp4.part'));
+  const { transfers } = await open();
+  await transfers.order(makeOrder('linked', (await startHost((_request, answer) => answer.end(newer))).url));
+  await waitFor(transfers, 'linked', 'FAILED');
+  expect(await readdir(home)).not.toContain('elsewhere');
 });
 
 test('of two Kinzos one keeps the downloads, and the other takes over when it ends', async () => {

@@ -122,7 +122,9 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
     record.received = record.total;
     return;
   }
-  const file = await onDisk(open(part, constants.O_RDWR | constants.O_CREAT, 0o644));
+  // Only the whole file's own name has been checked for links that lead elsewhere.
+  const flags = constants.O_RDWR | constants.O_CREAT | (constants.O_NOFOLLOW ?? 0);
+  const file = await onDisk(open(part, flags, 0o644));
   try {
     // What came after the last record may not have reached the disk when the computer went down.
     record.received = Math.min(record.received, (await file.stat()).size);

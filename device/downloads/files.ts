@@ -43,7 +43,9 @@ export function downloadedFiles(folder: string): Hono {
       const answer = await askOutside({ url });
       const fresh = `${path}.new`;
       try {
-        await pipeline(answer.body, capped, createWriteStream(fresh));
+        // One that is there already may be a link that leads elsewhere.
+        await rm(fresh, { force: true });
+        await pipeline(answer.body, capped, createWriteStream(fresh, { flags: 'wx' }));
         await rename(fresh, path);
       } catch (error) {
         await rm(fresh, { force: true });

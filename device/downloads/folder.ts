@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { DOWNLOADS_NAME } from './wire';
 
@@ -31,5 +31,13 @@ export async function pathInDownloads(folder: string, name: string): Promise<str
 
 /** The real place of the nearest part of a path that is there. */
 async function whereItLeads(path: string): Promise<string> {
-  return realpath(path).catch(() => whereItLeads(dirname(path)));
+  return realpath(path).catch(async () => {
+    // What is written to a link that leads nowhere appears wherever it points.
+    const isLink = await lstat(path).then(
+      (facts) => facts.isSymbolicLink(),
+      () => false,
+    );
+    if (isLink) throw new OutsideDownloads('No such place among the downloads');
+    return whereItLeads(dirname(path));
+  });
 }

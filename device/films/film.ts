@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { tryDecode } from 'hono/utils/url';
 import { findProgram } from '../../server/findProgram.mjs';
 import { headersForOtherHost } from '../outside';
 import { Playlists, withMark } from './playlists/playlists';
@@ -12,13 +13,7 @@ const PROGRAM_PATH = '/film/own/';
 const MOST_NAMED = 300_000;
 
 /** Players write the same address with other characters escaped. */
-function plain(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
-}
+const plain = (path: string) => tryDecode(path, decodeURIComponent);
 
 /**
  * A film that a page has open. Its token opens the film's own address and what its playlists name, and nothing else.
