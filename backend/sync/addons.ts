@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { type Clock, timeOf } from '../clock';
+import { type Clock, isoTime, timeOf } from '../clock';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
 import type { SentAddon } from './syncBodies';
@@ -35,7 +35,17 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
   return {
     list,
     get: (accountId: string, id: string) => addons.get(accountId, id) ?? null,
-    state: (accountId: string) => states.get(accountId, 'list'),
+
+    /** The list as a device reads it. With the time of the answer it tells what it knew when it sends its own. */
+    read(accountId: string) {
+      const state = states.get(accountId, 'list');
+      return {
+        addons: list(accountId),
+        addonsSeededAt: state ? isoTime(state.seededAt) : null,
+        removedDefaultAddonIds: state?.removedDefaults ?? [],
+        serverTime: isoTime(clock.now()),
+      };
+    },
 
     /** Takes a device's whole list, unless the one that stands is newer than what the device had read. */
     replace(writer: Writer, rows: SentAddon[], clientUpdatedAt: unknown): boolean {

@@ -1,6 +1,5 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { isoTime } from '../clock';
 import { answer, answerFlat } from '../http/answer';
 import { readBody } from '../http/body';
 import { countOf } from '../http/query';
@@ -49,15 +48,7 @@ export function syncRoutes(services: SyncServices) {
     return answer(context);
   });
 
-  routes.get('/addons', (context) => {
-    const { accountId } = context.var.caller;
-    const state = addons.state(accountId);
-    return answerFlat(context, {
-      addons: addons.list(accountId),
-      addonsSeededAt: state ? isoTime(state.seededAt) : null,
-      removedDefaultAddonIds: state?.removedDefaults ?? [],
-    });
-  });
+  routes.get('/addons', (context) => answerFlat(context, addons.read(context.var.caller.accountId)));
   routes.put('/addons', async (context) => {
     const body = await readBody(context, AddonList, LIST_BYTES);
     return answer(context, { applied: addons.replace(context.var.caller, body.addons, body.clientUpdatedAt) });

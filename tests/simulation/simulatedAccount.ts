@@ -69,14 +69,7 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
     'GET /sync/settings': ({ profileId }) => ({ data: { settings: settings.get(profileId) } }),
     'POST /sync/settings': ({ writer, profileId, body }) =>
       settings.set(writer, profileId, checked(SettingsPush, body).settings),
-    'GET /sync/addons': ({ writer: { accountId } }) => {
-      const state = addons.state(accountId);
-      return {
-        addons: addons.list(accountId),
-        addonsSeededAt: state ? new Date(state.seededAt).toISOString() : null,
-        removedDefaultAddonIds: state?.removedDefaults ?? [],
-      };
-    },
+    'GET /sync/addons': ({ writer }) => addons.read(writer.accountId),
     'PUT /sync/addons': ({ writer, body }) => ({
       data: { applied: addons.replace(writer, checked(AddonList, body).addons, body.clientUpdatedAt) },
     }),

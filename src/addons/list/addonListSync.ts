@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '#/core/clock';
 import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
-import { isoTime } from '#/core/values/times';
+import { isoTime, timeOf } from '#/core/values/times';
 
 /** What the account keeps of an installed add-on. */
 interface SyncedAddon {
@@ -62,11 +62,11 @@ export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) 
 
     async pullAddons(): Promise<PulledAddons> {
       const { data, headers } = await api.get('/sync/addons');
-      const { addons, addonsSeededAt, removedDefaultAddonIds } = data;
+      const { addons, addonsSeededAt, removedDefaultAddonIds, serverTime } = data;
       // An answer without a list must not pass for an emptied one.
       if (!Array.isArray(addons)) throw new Error('The account answered without a list of add-ons');
-      // The header has no fractions of a second.
-      const answeredAt = Date.parse(headers.date ?? '') + 1000;
+      // The header, for an account that does not say it itself, has no fractions of a second.
+      const answeredAt = timeOf(serverTime) ?? Date.parse(headers.date ?? '') + 1000;
       return {
         addons: addons.map((addon: SyncedAddon) => ({
           ...addon,
