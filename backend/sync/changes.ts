@@ -14,6 +14,8 @@ export interface Revision {
   resourceId: string;
   deleted: boolean;
   changedAt: number;
+  /** Of the device that changed it. */
+  deviceId: string | null;
 }
 
 export type Writer = Pick<Caller, 'accountId' | 'deviceId'>;
@@ -51,7 +53,7 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
     highest,
 
     record(
-      { accountId }: Pick<Writer, 'accountId'>,
+      { accountId, deviceId }: Writer,
       change: Pick<Revision, 'profileId' | 'resource' | 'resourceId'> & { deleted?: boolean; changedAt?: number },
     ) {
       const revision = highest(accountId) + 1;
@@ -64,12 +66,18 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
         resourceId,
         deleted,
         changedAt,
+        deviceId,
       });
     },
 
-    /** When the record last changed, by the account's own clock unless it was deleted. */
-    changedAt: (accountId: string, profileId: string | null, resource: Resource, resourceId: string) =>
-      revisions.get(accountId, keyOf(profileId, resource, resourceId))?.changedAt,
+    /**
+     * When the record last changed, by the account's own clock: nothing was done later than that, whatever the clock of the
+     * device said. Of what a device did itself it knows the order better, and there is no such time.
+     */
+    heardAt({ accountId, deviceId }: Writer, profileId: string | null, resource: Resource, resourceId: string): number {
+      const revision = revisions.get(accountId, keyOf(profileId, resource, resourceId));
+      return revision && revision.deviceId !== deviceId ? revision.changedAt : Number.POSITIVE_INFINITY;
+    },
 
     /** When the record was deleted, if it was and has not come back. */
     deletedAt(accountId: string, profileId: string | null, resource: Resource, resourceId: string): number | undefined {

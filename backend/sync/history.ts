@@ -204,12 +204,8 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
      * watched; this is how the app takes a title off "continue watching". What was played since `at` stays.
      */
     delete(writer: Writer, profileId: string, imdbId: string, season?: number, episode?: number, at = clock.now()) {
-      // Nothing was played later than the account heard of it, whatever the clock of the device said.
       const playedAt = (row: HistoryRow) =>
-        Math.min(
-          timeOf(row.watchedAt) ?? 0,
-          changes.changedAt(writer.accountId, profileId, 'history', keyOf(row)) ?? Number.POSITIVE_INFINITY,
-        );
+        Math.min(timeOf(row.watchedAt) ?? 0, changes.heardAt(writer, profileId, 'history', keyOf(row)));
       const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId && playedAt(row) <= at);
       if (season === undefined && episode === undefined) {
         deletions.note(writer, profileId, `unfinished ${imdbId}`, at);

@@ -105,9 +105,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     remove(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
       const row = library.get(profileId, imdbId);
       dismissals.dismiss(writer, profileId, imdbId, at);
-      // Nothing was saved later than the account heard of it, whatever the clock of the device said.
-      const heardAt = changes.changedAt(writer.accountId, profileId, 'library', imdbId) ?? 0;
-      if (row && Math.min(timeOf(row.savedAt) ?? 0, heardAt) > at) {
+      if (row && Math.min(timeOf(row.savedAt) ?? 0, changes.heardAt(writer, profileId, 'library', imdbId)) > at) {
         // The device that removed it lacks it, and has to learn that it is back.
         save(writer, profileId, [row]);
         return;

@@ -101,7 +101,9 @@ export function createPeople(
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     note(device, key, `${isEnd ? 'ends' : 'plays'} ${key} at ${currentTime}`, () => {
       const kept = rowOf(profileId, key);
-      return !!kept && kept.watchedAt === savedAt && kept.currentTime === currentTime && (!isEnd || isWatchedRow(kept));
+      // A short history may have dropped it at once.
+      const isSame = kept?.currentTime === currentTime && kept.watchedAt === (savedAt ?? kept.watchedAt);
+      return isSame && (!isEnd || isWatchedRow(kept));
     });
   }
 
