@@ -23,6 +23,8 @@ export function textsToIds() {
   const english = readEnglish();
   const idOf = textIds(english);
   const parsed = new Map();
+  /** The texts of the catalogue that the page has. */
+  let shown = new Set();
 
   function callsIn(path, code) {
     const known = parsed.get(path);
@@ -45,6 +47,7 @@ export function textsToIds() {
       filter: { id: /virtual:catalogs\// },
       handler(id) {
         const texts = sourceFiles().flatMap(({ path, code }) => textsOf(callsIn(path, code)));
+        if (id === ENGLISH) shown = new Set(texts);
         const rows = shownRows(english, texts).map(([key, text]) => [key, RULES[id](withoutContext(text))]);
         // Texts that begin alike compress better side by side.
         rows.sort(([, one], [, other]) => (one < other ? -1 : 1));
@@ -59,13 +62,12 @@ export function textsToIds() {
       },
     },
     /** A page of the dev server is sent the rows: had it to load the catalogue again, all that imports it would too. */
-    async hotUpdate({ file, read }) {
-      const before = parsed.get(file);
+    async hotUpdate({ type, file, read }) {
       const catalog = this.environment.moduleGraph.getModuleById(ENGLISH);
-      if (!before || !catalog) return;
-      const known = textsOf(before.calls);
-      const added = textsOf(callsIn(file, await read())).filter((text) => !known.includes(text));
+      if (!catalog || type === 'delete' || !/\.tsx?$/.test(file)) return;
+      const added = textsOf(callsIn(file, await read())).filter((text) => !shown.has(text));
       if (added.length === 0) return;
+      for (const text of added) shown.add(text);
       this.environment.moduleGraph.invalidateModule(catalog);
       this.environment.hot.send(NEW_TEXTS, Object.fromEntries(added.map((text) => [idOf(text), withoutContext(text)])));
     },

@@ -61,11 +61,11 @@ test.each([
   expect(rowFaults(code, text, english)).toEqual(fault ? [expect.stringContaining(fault)] : []);
 });
 
-test('a catalogue may lack a text, but hold none that English lacks, and none out of order', () => {
-  const english = { '~a': 'A', '~7o4cct': UP_TO_DATE, '~b': 'B', '~c': 'C' };
-  expect(checkTranslation('de', { '~b': 'B', '~a': 'A', '~z': 'Z' }, english)).toEqual({
-    faults: ['de ~z: no such text is translated', 'de: not in the order of English'],
-    missing: ['~c'],
+test('a fault names the language and the text, and a catalogue may lack a text', () => {
+  const english = { '~a': 'Ask|to join', '~b': 'Hi {name}' };
+  expect(checkTranslation('de', { '~a': 'Fragen {x}' }, english)).toEqual({
+    faults: [expect.stringMatching(/^de "Ask\|to join": its arguments/)],
+    missing: ['~b'],
   });
 });
 

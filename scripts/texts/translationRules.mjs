@@ -1,12 +1,6 @@
 // What a translated text must keep of the English one.
+import { withoutContext } from './catalogs.mjs';
 import { shapeOf } from './messageShape.mjs';
-
-/** The texts of adding and updating several add-ons at once, which every language shows in English. */
-const UNTRANSLATED_IDS = new Set(
-  '~mf8sc4 ~7o4cct ~173ubc0 ~14yczsy ~7wcyhe ~1lfe91f ~1afyuk8 ~d1itwi ~1xr9ohy ~64x1s9 ~btslce ~9uz1f0 ~9kfumz ~hyemy ~btxzh6 ~nk9lpl ~1ipcfie'.split(
-    ' ',
-  ),
-);
 
 /** Where they are not English's one and other. */
 const PLURAL_BRANCHES = {
@@ -64,14 +58,8 @@ export function rowFaults(code, text, englishText) {
 
 /** A missing row is no fault: the app shows the English one. */
 export function checkTranslation(code, texts, english) {
-  const wanted = Object.keys(english).filter((id) => !UNTRANSLATED_IDS.has(id));
-  const isWanted = new Set(wanted);
   const faults = Object.entries(texts).flatMap(([id, text]) =>
-    (isWanted.has(id) ? rowFaults(code, text, english[id]) : ['no such text is translated']).map(
-      (fault) => `${code} ${id}: ${fault}`,
-    ),
+    rowFaults(code, text, withoutContext(english[id])).map((fault) => `${code} "${english[id]}": ${fault}`),
   );
-  const order = Object.keys(texts).filter((id) => isWanted.has(id));
-  if (order.join() !== wanted.filter((id) => id in texts).join()) faults.push(`${code}: not in the order of English`);
-  return { faults, missing: wanted.filter((id) => !(id in texts)) };
+  return { faults, missing: Object.keys(english).filter((id) => !(id in texts)) };
 }
