@@ -150,7 +150,8 @@ export function createParties(clock: TimerClock, people: People) {
       room.react(member, emote);
     }),
     'room:ready': by('member', ({ room, member }, { ready }) => room.setReady(member, ready), { late: true }),
-    'room:playback_ready': by('member', ({ room, member }) => room.playback.ready(member.userId)),
+    'room:playback_ready': by('member', ({ room, member }, title) => room.loaded(member, title)),
+    'room:present': by('member', ({ room, member }, { present }) => room.setPresent(member, present), { late: true }),
     'room:stall': by('member', ({ room, member }, stall) => room.playback.stall(member.userId, stall)),
     'room:play': by('controller', ({ room, member }, { position }) => room.playback.play(member.userId, position)),
     'room:pause': by('controller', ({ room, member }, { position }) => room.playback.pause(member.userId, position)),

@@ -60,7 +60,10 @@ export const MESSAGES = {
   'room:seek': At,
   'room:start_at': At,
   'room:force_start': Nothing,
-  'room:playback_ready': Nothing,
+  'room:playback_ready': v.nullish(
+    v.object({ imdbId: Id, season: v.nullish(Ordinal, null), episode: v.nullish(Ordinal, null) }),
+  ),
+  'room:present': v.object({ present: v.boolean() }),
   'room:stall': v.object({ stalled: v.boolean(), position: v.optional(Seconds) }),
   'room:media_change': v.object({
     imdbId: Id,

@@ -23,6 +23,7 @@ interface Member extends PartyMember {
   connection: Connection | null;
   cancelGrace?: () => void;
   ready: boolean;
+  present: boolean;
 }
 
 interface RoomServices {
@@ -66,10 +67,13 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   const host = to((id) => id === hostId);
   const guests = to((id) => id !== hostId);
   const listenersOf = (speaker: string) => to((id) => !people.isBlocked(id, speaker));
-  const connectedIds = () => [...members.values()].flatMap(({ userId, connection }) => (connection ? [userId] : []));
-  const playback = createRoomPlayback(clock, { hostId, connectedIds, to });
+  const presentIds = () =>
+    [...members.values()].flatMap(({ userId, connection, present }) => (connection && present ? [userId] : []));
+  const playback = createRoomPlayback(clock, { hostId, presentIds, to });
   const cancelExpiry = clock.after(GRACE_MS, () => close('The host never arrived.'));
-  const publicMember = ({ userId, username, isHost, avatar }: Member) => ({ userId, username, isHost, avatar });
+  const publicMember = ({ userId, username, isHost, avatar, present }: Member) => ({
+    ...{ userId, username, isHost, avatar, present },
+  });
 
   function say({ userId, username }: Member, text: string, kind = 'chat'): void {
     const message = { id: randomUUID(), userId, username, text, ts: clock.now(), kind };
@@ -132,12 +136,17 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       }
       known.connection = connection;
       if (known.isHost) guests('room:host_reconnected');
+      if (known.present) playback.waitFor(userId);
       return;
     }
-    const member: Member = { userId, ...people.describe(userId), isHost: userId === hostId, connection, ready: false };
+    const member: Member = {
+      ...{ userId, ...people.describe(userId), isHost: userId === hostId, connection },
+      ...{ ready: false, present: true },
+    };
     to()('room:participant_joined', publicMember(member));
     if (!member.isHost) say(member, `${member.username} joined`, 'system');
     members.set(userId, member);
+    playback.waitFor(userId);
   }
 
   function leave(userId: string, hostReason = 'The host ended the watch party.'): void {
@@ -238,6 +247,25 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     setReady(member: Member, ready: boolean): void {
       member.ready = ready;
       to()('room:ready_state', { userId: member.userId, ready });
+    },
+
+    /** A guest may browse on while the party goes on without them. */
+    setPresent(member: Member, present: boolean): void {
+      if (member.isHost || member.present === present) return;
+      member.present = present;
+      to()('room:present_state', { userId: member.userId, present });
+      if (present) playback.waitFor(member.userId);
+      else playback.stopWaitingFor(member.userId);
+    },
+
+    /** A player that has loaded the title before this one is not ready for it. */
+    loaded({ userId }: Member, title: Message<'room:playback_ready'>): void {
+      const isOther =
+        title &&
+        (title.imdbId !== media.imdbId ||
+          title.season !== (media.season ?? null) ||
+          title.episode !== (media.episode ?? null));
+      if (!isOther) playback.ready(userId);
     },
 
     setSource(next: WireSource): void {

@@ -22,13 +22,14 @@ type Phase =
 
 interface Audience {
   hostId: string;
-  connectedIds(): string[];
+  /** Those who are in the lobby or at the film. */
+  presentIds(): string[];
   /** The connected members, or those of them that pass the test. */
   to(hears?: (userId: string) => boolean): Tell;
 }
 
 /** Where a room stands in its film. Everybody starts at one time of this clock, and waits for whoever can't keep up. */
-export function createRoomPlayback(clock: TimerClock, { hostId, connectedIds, to }: Audience) {
+export function createRoomPlayback(clock: TimerClock, { hostId, presentIds, to }: Audience) {
   let phase: Phase = { kind: 'idle' };
   let timers: (() => void)[] = [];
   let pausedAt = Number.NEGATIVE_INFINITY;
@@ -96,7 +97,7 @@ export function createRoomPlayback(clock: TimerClock, { hostId, connectedIds, to
 
   function arm(position: number): void {
     endHold();
-    const gate = { kind: 'arming' as const, position, pending: new Set(connectedIds()), waitingTooLong: false };
+    const gate = { kind: 'arming' as const, position, pending: new Set(presentIds()), waitingTooLong: false };
     enter(gate);
     const noteLongWait = () => {
       gate.waitingTooLong = true;
@@ -166,6 +167,13 @@ export function createRoomPlayback(clock: TimerClock, { hostId, connectedIds, to
       if (stalled) phase.stalled.add(userId);
       else phase.stalled.delete(userId);
       tellHold();
+    },
+
+    /** Whoever comes while the others load starts with them. */
+    waitFor(userId: string): void {
+      if (phase.kind !== 'arming' || phase.pending.has(userId)) return;
+      phase.pending.add(userId);
+      tellGate();
     },
 
     /** Nobody waits for a guest who has left or lost the connection. The start does wait for the host. */

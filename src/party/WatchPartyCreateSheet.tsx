@@ -104,7 +104,7 @@ const themedStyles = themed((colors) => ({
   title: { color: colors.text, fontSize: 17, fontWeight: '700' },
   row: { gap: 6 },
   label: { color: colors.text, fontSize: 14, fontWeight: '700' },
-  note: { color: colors.textSecondary, fontSize: 13 },
+  note: { color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
   buttons: { flexDirection: 'row', gap: spacing.sm },
   cancel: { flex: 1 },
   start: { flex: 1.4 },

@@ -8,9 +8,10 @@ import { onAppStateChange } from '#/platform/device/appState';
 import { onConnectivityChange } from '#/platform/device/connectivity';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
-import { resetToHome } from '#/ui/navigation/navigationRef';
+import { navigationRef, resetToHome } from '#/ui/navigation/navigationRef';
 import { openLobby } from './openLobby';
 import { createWatchPartyStore, type WatchPartyState } from './partyState';
+import { placeAfter } from './rules/partyPlace';
 import { watchPartyService } from './watchPartyService';
 
 const holder = createHolder<WatchPartyState>('useWatchParty must be used within WatchPartyProvider');
@@ -27,6 +28,13 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       clock: systemClock,
       openLobby,
       showMessage: (title, message) => showDialog({ title, message, icon: Users }),
+      showPartyStarting: (title) =>
+        showDialog({
+          title: title ? t('{title} is about to start', { title }) : t('Your watch party is about to start'),
+          message: t('The others are getting ready to watch.'),
+          icon: Users,
+          actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobby }],
+        }),
       showPartyEnded: (notice) =>
         showDialog({ ...notice, icon: Users, actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
     }),
@@ -42,6 +50,10 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       party.connect(),
       auth.subscribe(followUser),
       subscribeAccessToken(followUser),
+      navigationRef.addListener('state', () => {
+        const { place, setPlace } = party.store.getState();
+        setPlace(placeAfter(place, navigationRef.getRootState()?.routes ?? []));
+      }),
       onAppStateChange((state) => state === 'active' && followUser()),
       onConnectivityChange(({ isConnected }) => isConnected && followUser()),
     ];

@@ -1,6 +1,7 @@
 import { createListeners, type ListenerSet, type Unsubscribe } from '#/platform/subscription';
 import type { PartySource } from '#/sources/partySource';
 import type { PartyMedia, PartyServerEvents, WatchPartyRoom } from './partyProtocol';
+import type { StartGate } from './rules/startGate';
 
 export type Heard<Event extends keyof PartyServerEvents> = Parameters<PartyServerEvents[Event]>[0];
 
@@ -21,6 +22,7 @@ interface PartyNotices {
   CHAT_MESSAGE: Heard<'room:chat'>;
   REACTION: Heard<'room:reaction'>;
   READY_STATE: Heard<'room:ready_state'>;
+  PRESENT_STATE: Heard<'room:present_state'>;
   SETTINGS_CHANGED: Heard<'room:settings'>;
   HOST_DISCONNECTED: Heard<'room:host_disconnected'>;
   HOST_RECONNECTED: undefined;
@@ -32,9 +34,9 @@ interface PartyNotices {
   MEDIA_CHANGE: { media?: PartyMedia; source: PartySource | null };
   SOURCE_UPDATE: PartySource;
   STALL_STATE: Heard<'room:stall_state'>;
-  ARM: { position: number; pending: string[]; armUntil: number | null };
-  ARM_STATE: Heard<'room:arm_state'>;
-  START_AT: Heard<'room:start_at'>;
+  GATE: StartGate;
+  /** Right after the gate has told of it. */
+  START_AT: undefined;
   JOIN_REQUEST: Heard<'room:join_request'>;
   JOIN_APPROVED: Heard<'room:join_approved'>;
   JOIN_DENIED: { reason?: string };

@@ -40,6 +40,8 @@ export interface PartyMember {
   username: string;
   isHost: boolean;
   avatar: PartyAvatar;
+  /** False while the member is neither in the lobby nor at the film: nobody waits for them. */
+  present?: boolean;
 }
 
 export interface PartyPlaybackState {
@@ -182,7 +184,9 @@ export interface PartyClientEvents {
   'room:source_update'(update: { source: WireSource }): void;
   'room:start_at'(from: { position: number }): void;
   'room:force_start'(): void;
-  'room:playback_ready'(): void;
+  /** Names the title that has loaded. */
+  'room:playback_ready'(title?: Pick<PartyMedia, 'imdbId' | 'season' | 'episode'>): void;
+  'room:present'(state: { present: boolean }): void;
   'room:stall'(stall: { stalled: boolean; position?: number }): void;
   'room:ready'(state: { ready: boolean }): void;
   'room:match_report'(report: { matchable: boolean; matched: boolean; reason?: MatchReason }): void;
@@ -217,6 +221,7 @@ export interface PartyServerEvents {
   /** The room holds while the list is not empty. */
   'room:stall_state'(stall: { userIds: string[]; timedOut: boolean; holdPosition?: number }): void;
   'room:ready_state'(state: { userId: string; ready: boolean }): void;
+  'room:present_state'(state: { userId: string; present: boolean }): void;
   'room:reaction'(reaction: { userId: string; username: string; emote: string; ts: number }): void;
   'room:join_request'(request: { userId: string; username: string; avatar: PartyAvatar }): void;
   'room:join_approved'(room: { code: string }): void;

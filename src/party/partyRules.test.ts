@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { decodeFriendsSnapshot, mergeFriendsSnapshot } from './friendsCache/friendsCacheCodec';
 import { classifyFriendInput, formatFriendCode, showFriendCodeCharsLine } from './rules/friendCodes';
-import { resolveBarrierSnapshot } from './rules/partyBarrier';
+import { gateAfterSnapshot, type StartGate } from './rules/startGate';
 import { decideDrift } from './timing/partyDrift';
 import { createLatencyEstimator, createSeekSincePlayTracker, steadyLatencyMs } from './timing/partyLatency';
 import { initialStuckState, stallRecoveryAheadSec, stepStuck } from './timing/partyStall';
@@ -38,13 +38,17 @@ test('the friends cache keeps what is sound and lasting, and a patch only what i
   expect(decodeFriendsSnapshot('[]')).toBeNull();
 });
 
-test.each([
-  [{ arming: { position: 0, pending: [] }, scheduledStart: { startAt: 20, position: 0 } }, false, null, 'hold'],
-  [{ scheduledStart: { startAt: 20, position: 0 } }, true, null, 'countdown'],
-  [{ scheduledStart: { startAt: 10, position: 0 } }, true, null, 'clear'],
-  [{}, false, 20, 'unchanged'],
-])('a snapshot %j at the time 10', (room, armed, scheduledStartAt, kind) => {
-  expect(resolveBarrierSnapshot(room, { armed, scheduledStartAt, serverNow: 10 }).kind).toBe(kind);
+const loading: StartGate = { kind: 'arming', position: 0, pending: [], armUntil: null, waitingTooLong: true };
+const startAt = (time: number): StartGate => ({
+  ...{ kind: 'starting', startAt: time, position: 0, reason: 'start', isReleased: false },
+});
+test.each<[Parameters<typeof gateAfterSnapshot>[0], StartGate, StartGate]>([
+  [{ arming: { position: 0, pending: [] }, scheduledStart: { startAt: 20, position: 0 } }, loading, loading],
+  [{ scheduledStart: { startAt: 20, position: 0 } }, loading, startAt(20)],
+  [{ scheduledStart: { startAt: 10, position: 0 } }, loading, { kind: 'open' }],
+  [{}, startAt(20), startAt(20)],
+])('a snapshot %j at the time 10', (room, before, after) => {
+  expect(gateAfterSnapshot(room, before, 10)).toEqual(after);
 });
 
 test('the quickest sound exchange sets the clock', () => {

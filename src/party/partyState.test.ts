@@ -131,6 +131,29 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
   expect([guest.shown, guest.state().isInParty, host.state().pendingJoinRequests]).toEqual([shown, isInParty, []]);
 });
 
+test('a request to join outlives a short gap in the line', async () => {
+  const { pass, host, guest } = await lobby([], { approveJoins: true });
+  guest.setNetwork(false);
+  guest.setNetwork(true);
+  await pass(5000);
+  expect(host.state().pendingJoinRequests).toMatchObject([{ userId: 'ben' }]);
+  host.state().emitJoinDecision('ben', true);
+  await pass(2000);
+  expect([guest.shown, guest.state().isInParty]).toEqual([['lobby'], true]);
+});
+
+test('an invite that can not be followed without a connection stays, and says why', async () => {
+  const { pass, arrive, answered, host, code } = await lobby();
+  const cleo = arrive('cleo');
+  await pass(3000);
+  await answered(host.state().inviteFriend('cleo', code, 'Film'));
+  cleo.setNetwork(false);
+  const accepted = cleo.state().acceptInvite(code);
+  await pass(9000);
+  await accepted;
+  expect([cleo.state().pendingInvites.length, cleo.shown]).toEqual([1, [expect.stringContaining('No connection')]]);
+});
+
 test('a join is shared by those who ask for it, and fails in words', async () => {
   const { pass, answered, guest } = await lobby();
   const join = guest.state().joinRoom('zzzzzz');

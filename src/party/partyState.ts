@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
+import { describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
 import { randomText } from '#/core/values/randomText';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -7,8 +8,8 @@ import type { HostSourceFacts } from '#/sources/partySource';
 import { readFriendsSnapshot, writeFriendsSnapshot } from './friendsCache/friendsSnapshot';
 import type { Heard } from './partyEvents';
 import type { PartyMedia } from './partyProtocol';
-import { listOf, partyStartReason } from './rules/partyBarrier';
 import { type ExitOutcome, isSameRoom, type RecentParty, recentPartyAfterExit } from './rules/partyExit';
+import { listOf } from './rules/startGate';
 import type { WatchPartyService } from './service/partyService';
 import {
   type FriendsState,
@@ -26,6 +27,7 @@ import {
   joinedRoom,
   NO_ROOM,
   type PartyEndedNotice,
+  type PartyPlace,
   positionInProgress,
   type RoomState,
   withoutUser,
@@ -48,6 +50,7 @@ const FORWARDED = [
   'emitSeek',
   'emitStartAt',
   'forceStart',
+  'releaseStart',
   'emitMatchReport',
   'serverNow',
   'inviteFriend',
@@ -66,6 +69,7 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   guestCanControl(): boolean;
   sendChat(text: string): void;
   emitReaction(emote: string): void;
+  markChatRead(): void;
   emitReady(ready: boolean): void;
   emitJoinDecision(userId: string, approve: boolean): void;
   emitKick(userId: string): void;
@@ -75,9 +79,7 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   loadFriends(): Promise<{ error?: unknown }>;
   acceptInvite(roomCode: string): Promise<void>;
   dismissInvite(id: string): void;
-  setInLobby(inLobby: boolean): void;
-  clearScheduledStart(): void;
-  clearJoinedInProgress(): void;
+  setPlace(place: PartyPlace): void;
   clearRecentParty(): void;
   setPartyEndedNotice(notice: PartyEndedNotice | null): void;
   setPlayerHandlesNotices(handles: boolean): void;
@@ -89,13 +91,17 @@ interface PartyStoreServices {
   openLobby(): void;
   showMessage(title: string, message: string): void;
   showPartyEnded(notice: PartyEndedNotice): void;
+  /** For a member who is elsewhere while the others start. */
+  showPartyStarting(title: string): void;
 }
 
 /** The room and the friends as the screens see them, kept up by what the service hears. */
-export function createWatchPartyStore({ service, clock, openLobby, showMessage, showPartyEnded }: PartyStoreServices) {
+export function createWatchPartyStore(services: PartyStoreServices) {
+  const { service, clock, openLobby, showMessage, showPartyEnded } = services;
   const publisher = createHostSourcePublisher(service.emitSourceUpdate);
   let user: { id: string; username: string } | null = null;
   let localMessages = 0;
+  let hasBeenConnected = false;
 
   const store = createStore<WatchPartyState>((set, get) => ({
     ...NO_ROOM,
@@ -120,6 +126,7 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
       service.emitReaction(emote);
       if (user) showReaction({ userId: user.id, username: user.username || t('You'), emote, ts: clock.now() });
     },
+    markChatRead: () => set({ lastReadId: get().chatMessages.at(-1)?.id ?? null }),
     emitReady(ready) {
       if (user) set({ readyUserIds: withReady(get().readyUserIds, user.id, ready) });
       service.emitReady(ready);
@@ -155,17 +162,25 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
       return {};
     },
     async acceptInvite(roomCode) {
-      // An invite that cannot be followed just goes.
-      const result = await service.joinRoom(roomCode).catch(() => null);
-      get().dismissInvite(roomCode);
-      if (result && !result.pendingApproval) openLobby();
+      try {
+        const result = await service.joinRoom(roomCode);
+        get().dismissInvite(roomCode);
+        if (!result.pendingApproval) openLobby();
+      } catch (error) {
+        const failure = describeFriendsFailure(error);
+        // Without a connection nothing is wrong with the invite itself.
+        if (!failure.network) get().dismissInvite(roomCode);
+        tellJoinFailed(error);
+      }
     },
     dismissInvite: (id) => set({ pendingInvites: get().pendingInvites.filter((invite) => invite.id !== id) }),
 
-    // Back in the lobby the film is over, and the next start is from its beginning.
-    setInLobby: (inLobby) => set({ inLobby, ...(inLobby && !get().inLobby && { startPosition: 0 }) }),
-    clearScheduledStart: () => set({ startAt: null }),
-    clearJoinedInProgress: () => set({ joinedInProgressAt: null }),
+    setPlace(place) {
+      const before = get().place;
+      if (!get().isInParty || place === before) return;
+      set({ place, joinedInProgressAt: place === 'lobby' ? inProgressAt() : null });
+      if ([place, before].includes('elsewhere')) service.emitPresent(place !== 'elsewhere');
+    },
     clearRecentParty: () => set({ recentParty: null }),
     setPartyEndedNotice: (notice) => tell(notice),
     setPlayerHandlesNotices(playerHandlesNotices) {
@@ -174,6 +189,14 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
     },
   }));
   const { setState: set, getState: get } = store;
+
+  const inProgressAt = () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow());
+
+  const tellJoinFailed = (error: unknown) =>
+    showMessage(
+      t('Could not join'),
+      friendsErrorText(describeFriendsFailure(error), t('That party could not be joined.')),
+    );
 
   function tell(notice: PartyEndedNotice | null): void {
     const { playerHandlesNotices } = get();
@@ -205,6 +228,8 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
         const hostSource = room.isHost ? publisher.rejoined(room.source) : room.source;
         set({ ...joinedRoom(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
         get().dismissInvite(room.roomCode);
+        // The backend takes whoever comes in to be there.
+        if (get().place === 'elsewhere') service.emitPresent(false);
       }),
       on('ROOM_LEFT', ({ wasHost }) => exit('left', wasHost)),
       on('ROOM_CLOSED', ({ reason }) => {
@@ -235,33 +260,32 @@ export function createWatchPartyStore({ service, clock, openLobby, showMessage, 
       on('SETTINGS_CHANGED', (changed) => set({ settings: withSettings(get().settings, changed) })),
       on('HOST_DISCONNECTED', () => set({ hostConnected: false })),
       on('HOST_RECONNECTED', () => set({ hostConnected: true })),
-      on('CONNECTION_STATE', ({ lost }) => set({ connectionLost: lost })),
-      on('READY_STATE', ({ userId, ready }) => set({ readyUserIds: withReady(get().readyUserIds, userId, ready) })),
-      on('ARM', (arm) => set({ arming: { ...arm, waitingTooLong: false }, startAt: null })),
-      on('ARM_STATE', ({ pending, waitingTooLong }) => {
-        const { arming } = get();
-        if (arming) set({ arming: { ...arming, pending, waitingTooLong: waitingTooLong || arming.waitingTooLong } });
+      on('CONNECTION_STATE', ({ lost }) => {
+        set({ connectionLost: lost });
+        // What friends did meanwhile was told to nobody here.
+        if (!lost && hasBeenConnected) void get().loadFriends();
+        hasBeenConnected ||= !lost;
       }),
-      on('START_AT', ({ startAt, position = 0, reason }) => {
-        const startReason = partyStartReason(reason);
-        // A guest who still watches the end must not decide where the host's next start begins.
-        if (get().isHost && get().inLobby && startReason === 'resume') return;
-        set({ arming: null, startAt, startPosition: position, startReason });
+      on('READY_STATE', ({ userId, ready }) => set({ readyUserIds: withReady(get().readyUserIds, userId, ready) })),
+      on('PRESENT_STATE', ({ userId, present }) =>
+        set({
+          participants: get().participants.map((member) =>
+            member.userId === userId ? { ...member, present } : member,
+          ),
+        }),
+      ),
+      on('GATE', (gate) => {
+        const { gate: before, place, isInParty, media } = get();
+        set({ gate });
+        const begins = gate.kind === 'arming' && before.kind !== 'arming';
+        if (begins && isInParty && place === 'elsewhere') services.showPartyStarting(media?.title ?? '');
       }),
       // Whoever was not there for the start, or has come back from the sources screen, can still go in.
       on('SYNC', () => {
-        const { inLobby, hostSource } = get();
-        if (!inLobby) return;
-        set({ joinedInProgressAt: positionInProgress(service.getInitialState(), hostSource, service.serverNow()) });
+        if (get().place === 'lobby') set({ joinedInProgressAt: inProgressAt() });
       }),
       on('JOIN_REQUEST', (request) => set({ pendingJoinRequests: withUser(get().pendingJoinRequests, request) })),
-      on('JOIN_APPROVED', ({ code }) =>
-        service
-          .joinRoom(code)
-          .then(openLobby, (failure: Error) =>
-            showMessage(t('Could not join'), failure.message || t('That party could not be joined.')),
-          ),
-      ),
+      on('JOIN_APPROVED', ({ code }) => service.joinRoom(code).then(openLobby, tellJoinFailed)),
       on('JOIN_DENIED', ({ reason }) =>
         showMessage(t('Not admitted'), reason || t('The host did not let you into the party.')),
       ),

@@ -55,9 +55,9 @@ export function PlayerScreen() {
     onEnd: exit.requestClose,
   });
 
-  const sync = usePartySync(playback, transport);
+  const sync = usePartySync(playback, transport, route);
   const duration = usePartyMedia({ route, identity, source, playback, exit });
-  const isArming = useWatchParty((party) => playsWithParty(party) && party.arming !== null);
+  const isArming = useWatchParty((party) => playsWithParty(party) && party.gate.kind === 'arming');
   const isCountingDown = useStore(sync, (view) => view.countdown !== null);
   const isGated = isArming || isCountingDown;
 

@@ -91,7 +91,6 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     backToLobby: () =>
       leave(() => {
         playback.saveProgressFinal();
-        party.getState().setInLobby(true);
         openLobby();
       }),
     /** To the sources screen beneath, or to a new one in the player's place. */

@@ -16,8 +16,8 @@ export async function chooseSecondEngine({ page }: Person): Promise<void> {
   await page.getByRole('tab', { name: 'Home' }).click();
 }
 
-/** From both on Home to the host's press on Start. */
-export async function startParty(people: People, host: Person, guest: Person, title: string): Promise<void> {
+/** From both on Home to a lobby in which everyone is ready. */
+export async function meetInLobby(people: People, host: Person, guest: Person, title: string): Promise<void> {
   await people.befriend(host, guest);
   await openTitle(host.page, title);
   await button(host.page, /watch party/i).click();
@@ -27,6 +27,10 @@ export async function startParty(people: People, host: Person, guest: Person, ti
   await guest.page.getByRole('alert').getByRole('button', { name: 'Join' }).click(PATIENCE);
   await button(guest.page, 'Ready').click(PATIENCE);
   await expect(host.page.getByText('Everyone is ready.')).toBeVisible(PATIENCE);
+}
+
+export async function startParty(people: People, host: Person, guest: Person, title: string): Promise<void> {
+  await meetInLobby(people, host, guest, title);
   await button(host.page, 'Start party').click();
 }
 

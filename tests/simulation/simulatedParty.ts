@@ -178,6 +178,7 @@ export function createSimulatedParty(seed = 1) {
       clock: ownClock,
       openLobby: () => shown.push('lobby'),
       showMessage: (title, message) => shown.push(`${title}: ${message}`),
+      showPartyStarting: (title) => shown.push(`starting: ${title}`),
       showPartyEnded: ({ title, message }) => shown.push(`${title}: ${message}`),
     });
     const party = holder.store;
@@ -199,17 +200,20 @@ export function createSimulatedParty(seed = 1) {
         if (!up) drop();
       },
       openPlayer(resumeAt = 0) {
-        party.getState().setInLobby(false);
+        party.getState().setPlace('film');
+        const title = party.getState().media?.episode;
         const { playback, film } = createEngine(device, resumeAt);
         const view = createStore(() => IN_STEP);
         const transport = createTransport({ playback, clock, party: party.getState, showJump() {} });
         const report = (type: string, context: string) => reports.push(`${type} ${context}`);
         service.on('START_AT', transport.cancelResumeFallback);
-        startPartySync(
-          { playback, party, service, clock, monotonicNow, latencies: createEngineLatencies(), report },
+        const showsRoomTitle = () => party.getState().isHost || party.getState().media?.episode === title;
+        const latencies = createEngineLatencies();
+        const close = startPartySync(
+          { playback, party, service, clock, monotonicNow, latencies, report, showsRoomTitle },
           view,
         );
-        return { film, transport, view: view.getState, isPaused: playback.getPaused };
+        return { close, film, transport, view: view.getState, isPaused: playback.getPaused };
       },
     };
   }

@@ -1,7 +1,7 @@
 import { expect, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { button } from '../pages/locators';
-import { bothPlay, chooseSecondEngine, distanceMs, startParty } from '../pages/partyPlayers';
+import { bothPlay, chooseSecondEngine, distanceMs, meetInLobby, startParty } from '../pages/partyPlayers';
 import { film, offerSources, pressControl, sourceRow } from '../pages/playerPage';
 import { type People, type Person, test } from '../twoPeople';
 
@@ -64,6 +64,22 @@ test('two people on different engines start, pause, seek and chat together, and 
   await expectInStep(anna, ben);
   await pressControl(ben.page, 'Pause');
   await expect(ben.page.getByText(/E2\b/).filter({ visible: true })).toBeVisible();
+  expect([...anna.errors, ...ben.errors]).toEqual([]);
+});
+
+test('a guest who has gone back to Home is told of the start, and joins in step', async ({ people, world }) => {
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
+  await meetInLobby(people, anna, ben, 'The Quiet Machine');
+  await ben.page.goBack();
+  await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
+  await expect(anna.page.getByText('stepped out')).toBeVisible(PATIENCE);
+  await button(anna.page, 'Start party').click();
+  await expect(ben.page.getByRole('dialog', { name: 'The Quiet Machine is about to start' })).toBeVisible(PATIENCE);
+  await button(ben.page, 'Join').click(PATIENCE);
+  await bothPlay(anna, ben);
+  await expectInStep(anna, ben);
+  await pressControl(ben.page, 'Watch party chat');
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 

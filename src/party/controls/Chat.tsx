@@ -6,11 +6,21 @@ import { RoundButton } from '#/ui/form/RoundButton';
 import { Send } from '#/ui/icons/icons';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { MAX_CHAT_LENGTH } from '../state/partyChat';
-import { useWatchParty } from '../WatchPartyProvider';
+import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
+
+/** For every place that shows the chat: what stands there has been read. */
+export function useChatRead(): void {
+  const party = useWatchPartyStore();
+  const newestId = useWatchParty((room) => room.chatMessages.at(-1)?.id);
+  useEffect(() => {
+    if (newestId) party.getState().markChatRead();
+  }, [party, newestId]);
+}
 
 /** Keeps the newest message in sight. */
 export function ChatLog({ children }: { children: ReactNode }) {
   const list = useRef<ComponentRef<typeof ScrollView>>(null);
+  useChatRead();
   // A full chat drops a message for each new one and may keep its height.
   const newestId = useWatchParty((party) => party.chatMessages.at(-1)?.id);
   const showEnd = () => list.current?.scrollToEnd({ animated: true });

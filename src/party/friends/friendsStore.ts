@@ -8,7 +8,7 @@ import { ShieldOff, Trash2 } from '#/ui/icons/icons';
 import { readFriendsSnapshot, writeFriendsSnapshot } from '../friendsCache/friendsSnapshot';
 import type { BlockedUser, Friend, SentFriendRequest } from '../partyProtocol';
 import type { WatchPartyState } from '../partyState';
-import { listOf } from '../rules/partyBarrier';
+import { listOf } from '../rules/startGate';
 import { explainFriendsFailure, failureDialog } from './friendsFailure';
 
 /** What the Friends screen loads itself. Friends and received requests are the party holder's. */

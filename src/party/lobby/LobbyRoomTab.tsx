@@ -119,12 +119,12 @@ export function LobbyRoomTab({ invites }: { invites: ReturnType<typeof useInvite
   );
 }
 
-function Member({ member: { userId, username, avatar, isHost } }: { member: PartyMember }) {
+function Member({ member: { userId, username, avatar, isHost, present = true } }: { member: PartyMember }) {
   const shared = useThemedStyles(partyStyles);
   const { primary, success, error } = useThemeColors();
   const { showDialog } = useDialog();
   const party = useWatchParty();
-  const isReady = party.readyUserIds.includes(userId);
+  const isReady = present && party.readyUserIds.includes(userId);
   const askToRemove = () =>
     showDialog({
       title: t('Remove {username}?', { username }),
@@ -143,7 +143,9 @@ function Member({ member: { userId, username, avatar, isHost } }: { member: Part
           <Text style={[shared.note, shared.accent]}>{t('host')}</Text>
         </View>
       ) : (
-        <Text style={[shared.note, isReady && { color: success }]}>{isReady ? t('ready') : t('picking…')}</Text>
+        <Text style={[shared.note, isReady && { color: success }]}>
+          {present ? (isReady ? t('ready') : t('picking…')) : t('stepped out')}
+        </Text>
       )}
       {party.isHost && !isHost && (
         <RoundButton

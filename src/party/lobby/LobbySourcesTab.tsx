@@ -7,7 +7,6 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { customBadgesFor } from '#/core/settings/values/badgeRules';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { t } from '#/i18n/messages';
-import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { CustomBadge } from '#/sources/badges/FormatBadges';
 import { NoStreamSourceState } from '#/sources/list/EmptyStates';
 import { SourceRow } from '#/sources/list/SourceRow';
@@ -22,7 +21,7 @@ import { partyStyles } from '../controls/partyStyles';
 import { WarningBanner } from '../controls/WarningBanner';
 import { useWatchParty } from '../WatchPartyProvider';
 import { hostCardEyebrow, lobbyCurrentPill, sourceMatchLine } from '../watchPartySetup';
-import { LOBBY_SOURCES_PAGE, shownCandidates } from './lobbyCandidates';
+import { canOpenHere, LOBBY_SOURCES_PAGE, shownCandidates } from './lobbyCandidates';
 import type { LobbyProbeState } from './lobbySelection';
 import type { LobbySources } from './lobbySourcesStore';
 
@@ -140,11 +139,7 @@ interface LobbySourceRowProps {
 function LobbySourceRowView({ id, stream, matched, hostMatchable, probe, onPick }: LobbySourceRowProps) {
   const shared = useThemedStyles(partyStyles);
   const badgeRuleset = useSettings(({ settings }) => settings.badgeRuleset);
-  const kind = classifyStreamSource(stream);
-  const isPlayable = useStoreInSight(
-    p2pService.store,
-    (p2p) => kind === 'http' || (kind === 'magnet' && canPlayP2p(p2p)),
-  );
+  const isPlayable = useStoreInSight(p2pService.store, (p2p) => canOpenHere(stream, canPlayP2p(p2p)));
   const matchLine = sourceMatchLine(matched, hostMatchable);
   const pill = lobbyCurrentPill(probe ?? 'idle');
   return (

@@ -17,23 +17,18 @@ type LobbyTab = 'sources' | 'room' | 'chat';
 export function LobbyTabs({ sources }: { sources: LobbySources }) {
   const shared = useThemedStyles(partyStyles);
   const styles = useThemedStyles(themedStyles);
-  const { isHost, participants, chatMessages, pendingJoinRequests } = useWatchParty();
+  const { isHost, participants, chatMessages, lastReadId, pendingJoinRequests } = useWatchParty();
   const myId = useAuth((auth) => auth.user?.id);
   const invites = useInvites();
   const [tab, setTab] = useState<LobbyTab>('sources');
-  // By id, since a full chat keeps its length.
-  const [seenIds, setSeenIds] = useState<ReadonlySet<string>>(new Set());
-  const unread = chatMessages.filter(({ id, userId }) => userId !== myId && !seenIds.has(id)).length;
+  const lastRead = chatMessages.findIndex(({ id }) => id === lastReadId);
+  const unread = chatMessages.slice(lastRead + 1).filter(({ userId }) => userId !== myId).length;
 
   const tabs: [LobbyTab, label: string, news: number][] = [
     ['sources', isHost ? t('Pick source') : t('Sources'), 0],
     ['room', t('Room ({length})', { length: participants.length }), pendingJoinRequests.length],
     ['chat', t('Chat'), unread],
   ];
-  function open(next: LobbyTab): void {
-    if (tab === 'chat') setSeenIds(new Set(chatMessages.map(({ id }) => id)));
-    setTab(next);
-  }
 
   return (
     <>
@@ -44,7 +39,7 @@ export function LobbyTabs({ sources }: { sources: LobbySources }) {
             role="tab"
             aria-selected={name === tab}
             accessibilityHint={name !== tab && news > 0 ? t('{label}, {count} new', { label, count: news }) : undefined}
-            onPress={() => open(name)}
+            onPress={() => setTab(name)}
             style={[shared.fill, styles.tab, name === tab && styles.active]}
           >
             <Text numberOfLines={1} style={[styles.label, name === tab && styles.activeLabel]}>

@@ -19,7 +19,7 @@ const large = stream('2160p');
 const hostToken = computeMatchToken('key', HASH, 1);
 
 function play(isHost: boolean, events: LobbyEvent[]) {
-  let state = newSearch({ isHost, matchKey: 'key', hostToken: null });
+  let state = newSearch({ isHost, matchKey: 'key', hostToken: null, playsTorrents: false });
   const effects: LobbyEffect[] = [];
   for (const event of events) {
     const [next, more] = reduceLobby(state, event);
@@ -31,7 +31,7 @@ function play(isHost: boolean, events: LobbyEvent[]) {
 const answered = (...streams: AddonStream[]): LobbyEvent => ({ kind: 'answered', streams });
 const hostPicked = (isHost: boolean): LobbyEvent => ({
   kind: 'room-changed',
-  room: { isHost, matchKey: 'key', hostToken },
+  room: { isHost, matchKey: 'key', hostToken, playsTorrents: false },
 });
 const orders = <Item>(items: Item[]): Item[][] =>
   items.length < 2
@@ -45,6 +45,11 @@ test('in whatever order things arrive, a guest ends on the host’s file and rep
     expect(of('report')).toEqual([{ kind: 'report', report: { matchable: true, matched: true, reason: 'matched' } }]);
     expect(of('publish')).toEqual([]);
   }
+});
+
+test('a torrent that this device can not play is not picked by itself', () => {
+  const torrent = stream('2160p', { url: undefined, infoHash: HASH });
+  expect(play(false, [answered(torrent, stream('480p'))]).state.selected?.stream.title).toBe('480p');
 });
 
 test('a press holds against better sources and against the host’s file', () => {
@@ -78,7 +83,7 @@ test('an address counts once, a bare hash is a magnet link, and the selected row
     { ...large, addonId: 'b' },
     stream('480p', { url: undefined, infoHash: HASH }),
   ];
-  const candidates = buildLobbyCandidates(answers, null, null);
+  const candidates = buildLobbyCandidates(answers, null, null, false);
   expect(candidates.map(({ key, url }) => [key, url])).toEqual([
     ['a-1', large.url],
     ['a-3', `magnet:?xt=urn:btih:${HASH}`],
@@ -88,12 +93,12 @@ test('an address counts once, a bare hash is a magnet link, and the selected row
 
 test('the sources screen finds the picked one among rows of one name, at the gate’s position', () => {
   const rows = [large, stream('480p')];
-  const arming = { position: 75, pending: [], armUntil: null, waitingTooLong: false };
+  const gate = { kind: 'arming', position: 75, pending: [], armUntil: null, waitingTooLong: false } as const;
   const media = { imdbId: 'tt0000001', type: 'series', title: 'A show', season: 1 };
   const params = handOverParams(
-    { ...NO_ROOM, arming, joinedInProgressAt: 9 },
+    { ...NO_ROOM, gate, joinedInProgressAt: 9 },
     media,
-    buildLobbyCandidates(rows, null, null)[1]!,
+    buildLobbyCandidates(rows, null, null, false)[1]!,
   );
   expect(params).toMatchObject({ type: 'movie', resumeTime: 75, forceAutoPlay: true });
   expect(resumeTitleChoice(rows, params.torrentTitle!, {})).toBe(rows[1]);

@@ -1,5 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { findInfoHash } from '#/addons/streams/sourceIdentity';
+import { classifyStreamSource } from '#/playback/session/streamKinds';
 import { computeMatchToken } from '#/sources/partySource';
 import { compareWatchPartyCandidates, type PartyCandidate } from '#/sources/ranking/rankFields';
 import { rankFieldsForStream } from '#/sources/ranking/streamOrdering';
@@ -12,6 +13,13 @@ export interface LobbyCandidate extends PartyCandidate {
   stream: AddonStream;
   url: string;
   infoHash: string | null;
+  /** Not a torrent on a device that plays none, nor a page of another site. */
+  canOpen: boolean;
+}
+
+export function canOpenHere(stream: AddonStream, playsTorrents: boolean): boolean {
+  const kind = classifyStreamSource(stream);
+  return kind === 'http' || (kind === 'magnet' && playsTorrents);
 }
 
 /** One candidate for each address, the host's file first. */
@@ -19,6 +27,7 @@ export function buildLobbyCandidates(
   answers: readonly AddonStream[],
   matchKey: string | null,
   hostToken: string | null,
+  playsTorrents: boolean,
 ): LobbyCandidate[] {
   const byUrl = new Map<string, LobbyCandidate>();
   for (const [place, stream] of answers.entries()) {
@@ -33,6 +42,7 @@ export function buildLobbyCandidates(
       infoHash,
       matched,
       rank: rankFieldsForStream(stream),
+      canOpen: canOpenHere(stream, playsTorrents),
     });
   }
   return [...byUrl.values()].sort((a, b) => compareWatchPartyCandidates(a, b));

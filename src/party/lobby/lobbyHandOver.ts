@@ -4,6 +4,7 @@ import { partyStreamsParams } from '#/library/episodes/partyEpisodes';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import type { PartyMedia } from '../partyProtocol';
+import { armingOf, dueStart } from '../rules/startGate';
 import type { RoomState } from '../state/roomState';
 import type { LobbyCandidate } from './lobbyCandidates';
 
@@ -37,7 +38,8 @@ export function handOverParams(
   media: PartyMedia,
   selected: LobbyCandidate | null,
 ): StreamsRouteParams {
-  const position = room.arming?.position ?? room.joinedInProgressAt ?? room.startPosition;
+  const start = armingOf(room.gate) ?? dueStart(room.gate);
+  const position = start?.position ?? room.joinedInProgressAt ?? 0;
   return {
     ...partyStreamsParams(media),
     type: streamTypeOf(media),

@@ -9,6 +9,8 @@ export interface RoomFacts {
   isHost: boolean;
   matchKey: string | null;
   hostToken: string | null;
+  /** On this device. */
+  playsTorrents: boolean;
 }
 
 interface LobbySelection {
@@ -50,7 +52,8 @@ export const newSearch = (room: RoomFacts): LobbySelection => ({
 });
 
 function ranked(state: LobbySelection): LobbySelection {
-  return { ...state, candidates: buildLobbyCandidates(state.answers, state.room.matchKey, state.room.hostToken) };
+  const { matchKey, hostToken, playsTorrents } = state.room;
+  return { ...state, candidates: buildLobbyCandidates(state.answers, matchKey, hostToken, playsTorrents) };
 }
 
 function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
@@ -75,7 +78,8 @@ function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
 /** A press picks its row, also the selected one, which is then probed again. Until one, the best row is picked. */
 function nextPick({ candidates, userPicked, selected }: LobbySelection, event: LobbyEvent) {
   if (event.kind === 'pressed') return candidates.find(({ key }) => key === event.key);
-  return userPicked || candidates[0]?.key === selected?.key ? undefined : candidates[0];
+  const best = candidates.find(({ canOpen }) => canOpen) ?? candidates[0];
+  return userPicked || best?.key === selected?.key ? undefined : best;
 }
 
 function dueReport({ room, candidates, loading, sourceUpdateSeen, matchReported }: LobbySelection) {

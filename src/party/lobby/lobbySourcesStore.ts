@@ -3,6 +3,7 @@ import type { AddonStream } from '#/addons/addonTypes';
 import { createNewestRun } from '#/core/newestRun';
 import { reportOperationFailure } from '#/core/reports/telemetry';
 import type { Unsubscribe } from '#/platform/subscription';
+import { canPlayP2p, p2pService } from '#/sources/p2p/p2pService';
 import { buildSourceTags } from '#/sources/partySource';
 import { getParsedStreamInfo } from '#/sources/ranking/parsedStreamInfo';
 import type { WatchPartyState } from '../partyState';
@@ -16,6 +17,7 @@ const roomFacts = ({ isHost, matchKey, hostSource }: WatchPartyState): RoomFacts
   isHost,
   matchKey,
   hostToken: hostSource?.matchToken ?? null,
+  playsTorrents: canPlayP2p(p2pService.store.getState()),
 });
 
 const report = (code: 'no_streams' | 'resolve_failed') =>
@@ -39,11 +41,12 @@ export function createLobbySources(party: StoreApi<WatchPartyState>, myId: strin
       const { infoHash, stream } = effect.candidate;
       room.emitSourceUpdate({ infoHash, fileIdx: stream.fileIdx, tags: buildSourceTags(getParsedStreamInfo(stream)) });
     } else {
-      const { key, url, stream } = effect.candidate;
+      const { key, url, stream, canOpen } = effect.candidate;
       const isCurrent = isCurrentSearch;
-      void probeStreamUrl(url, stream.behaviorHints?.proxyHeaders?.request).then(
-        (verdict) => isCurrent() && dispatch({ kind: 'probed', key, verdict }),
-      );
+      const probe = canOpen
+        ? probeStreamUrl(url, stream.behaviorHints?.proxyHeaders?.request)
+        : Promise.resolve('unavailable' as const);
+      void probe.then((verdict) => isCurrent() && dispatch({ kind: 'probed', key, verdict }));
     }
   }
 

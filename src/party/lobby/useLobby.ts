@@ -10,6 +10,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ShieldAlert, Users } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import type { PartyMedia } from '../partyProtocol';
+import { dueStart } from '../rules/startGate';
 import { useKidVerdict } from '../screens/useKidVerdict';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { handOverParams, runCountdown, streamTypeOf } from './lobbyHandOver';
@@ -45,9 +46,9 @@ function useLobbyActivity(media: PartyMedia | null): void {
 /** The seconds until a timed start. At its end, and at once when the room's start gate is armed, `onStart` is called. */
 function useLobbyCountdown(isShown: boolean, onStart: () => void): number | null {
   const party = useWatchPartyStore();
-  const isArmed = useWatchParty((room) => room.arming !== null);
-  const startAt = useWatchParty((room) => room.startAt);
-  const startsFilm = useWatchParty(({ startReason }) => startReason === 'start' || startReason === 'resync');
+  const isArmed = useWatchParty(({ gate }) => gate.kind === 'arming');
+  const startAt = useWatchParty(({ gate }) => dueStart(gate)?.startAt ?? null);
+  const startsFilm = useWatchParty(({ gate }) => ['start', 'resync'].includes(dueStart(gate)?.reason ?? ''));
   const [seconds, show] = useState<number | null>(null);
   const start = useEffectEvent(onStart);
 
@@ -56,9 +57,9 @@ function useLobbyCountdown(isShown: boolean, onStart: () => void): number | null
   }, [isShown, isArmed]);
   useEffect(() => {
     if (!isShown || startAt === null) return;
-    const { serverNow, clearScheduledStart } = party.getState();
+    const { serverNow, releaseStart } = party.getState();
     const remainingMs = () => startAt - serverNow();
-    if (!startsFilm) return systemClock.after(Math.max(0, remainingMs()) + 250, clearScheduledStart);
+    if (!startsFilm) return systemClock.after(Math.max(0, remainingMs()) + 250, releaseStart);
     return runCountdown({ clock: systemClock, remainingMs, show, onEnd: () => start() });
   }, [party, isShown, startAt, startsFilm]);
   return startAt !== null && startsFilm ? seconds : null;
@@ -71,11 +72,15 @@ export function useLobby() {
   const isFocused = useIsFocused();
   const { showDialog } = useDialog();
   const isInParty = useWatchParty((room) => room.isInParty);
-  const roomMedia = useWatchParty((room) => (room.inLobby ? room.media : null));
+  const roomMedia = useWatchParty((room) => (room.place === 'lobby' ? room.media : null));
   const verdict = useKidVerdict(roomMedia);
   const media = verdict === 'allowed' ? roomMedia : null;
   const sources = useLobbySources(media);
   const isLeaving = useRef(false);
+  // First of all: the start gate may be closed already, and then the lobby hands over at once.
+  useEffect(() => {
+    if (isFocused && !isLeaving.current) party.getState().setPlace('lobby');
+  }, [party, isFocused]);
   useLobbyActivity(media);
 
   function handOver(): void {
@@ -83,8 +88,7 @@ export function useLobby() {
     if (isLeaving.current || !room.media) return;
     isLeaving.current = true;
     const params = handOverParams(room, room.media, sources.store.getState().selected);
-    room.clearJoinedInProgress();
-    room.setInLobby(false);
+    room.setPlace('film');
     navigation.replace('Streams', params);
   }
   const countdown = useLobbyCountdown(media !== null && isFocused, handOver);
@@ -106,10 +110,7 @@ export function useLobby() {
   }
 
   useEffect(() => {
-    const room = party.getState();
-    // Whoever comes back from the sources screen without a film would find an empty screen.
-    if (room.isInParty) room.setInLobby(true);
-    void room.loadFriends();
+    void party.getState().loadFriends();
   }, [party]);
 
   const askToEnd = useEffectEvent(leave);

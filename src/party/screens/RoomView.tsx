@@ -59,13 +59,19 @@ export function RoomView() {
         ))}
       </View>
       <ChatLog>
-        {party.chatMessages.map(({ id, userId, username, text, timestamp }) => (
-          <View key={id} style={[styles.bubble, userId === myId && styles.own]}>
-            {userId !== myId && <Text style={[shared.note, shared.accent]}>{username}</Text>}
-            <Text style={shared.body}>{text}</Text>
-            <Text style={[shared.note, styles.time]}>{timeOfDay(timestamp)}</Text>
-          </View>
-        ))}
+        {party.chatMessages.map(({ id, kind, userId, username, text, timestamp }) =>
+          kind === 'system' ? (
+            <Text key={id} style={[shared.note, shared.centered]}>
+              {text}
+            </Text>
+          ) : (
+            <View key={id} style={[styles.bubble, userId === myId && styles.own]}>
+              {userId !== myId && <Text style={[shared.note, shared.accent]}>{username}</Text>}
+              <Text style={shared.body}>{text}</Text>
+              <Text style={[shared.note, styles.time]}>{timeOfDay(timestamp)}</Text>
+            </View>
+          ),
+        )}
       </ChatLog>
       <ChatInput placeholder={t('Type a message...')} />
     </View>

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
@@ -34,9 +35,9 @@ export function usePartyEntry() {
           setStage(result.pendingApproval ? 'awaiting-approval' : 'idle');
           if (!result.pendingApproval && result.media?.imdbId) openLobby();
         },
-        (failure: Error) => {
+        (failure) => {
           setStage('idle');
-          setError(failure.message || t('Failed to join room'));
+          setError(friendsErrorText(describeFriendsFailure(failure), t('Failed to join room')));
         },
       );
   }

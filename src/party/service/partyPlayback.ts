@@ -4,7 +4,15 @@ import { numberOrNull } from '#/core/values/records';
 import { type PartySource, sanitizeWireSource, toWireSource } from '#/sources/partySource';
 import { type PartyEvents, wpLog } from '../partyEvents';
 import type { PartyMedia, PartyPlaybackState, WatchPartyRoom } from '../partyProtocol';
-import { inStartGate, listOf, resolveBarrierSnapshot } from '../rules/partyBarrier';
+import {
+  armingOf,
+  gateAfterSnapshot,
+  isGateClosed,
+  listOf,
+  OPEN_GATE,
+  partyStartReason,
+  type StartGate,
+} from '../rules/startGate';
 import { hostTargetNow } from '../timing/serverTime';
 import type { Send, ServerListeners } from './partySocket';
 
@@ -19,6 +27,8 @@ interface PlaybackServices {
   emit: PartyEvents['emit'];
   isHost(): boolean;
   myUserId(): string | null;
+  /** Members begin to load: the clock must be right when they start. */
+  onArm(): void;
 }
 
 interface ReadyCheck {
@@ -35,19 +45,20 @@ export function createPartyPlayback(services: PlaybackServices) {
   const { clock, monotonicNow, serverNow, send, emit, isHost } = services;
   const broadcast = createTimer(clock);
   let isBroadcasting = false;
-  let gate: { armed: boolean; scheduledStartAt: number | null } = { armed: false, scheduledStartAt: null };
+  let gate = OPEN_GATE;
   let readyReported = false;
   let lastStallReported = false;
   /** Kept up, so that a player which opens long after the join begins at the right place. */
   let lastJoinState: PartyPlaybackState | null = null;
   let lastReadyCheck = '';
 
-  const isGated = () => inStartGate({ ...gate, serverNow: serverNow() });
+  const isGated = () => isGateClosed(gate, serverNow());
   const isOwnControlEcho = (userId?: string) => (userId ? userId === services.myUserId() : isHost());
 
-  function setGate(armed: boolean, scheduledStartAt: number | null = null): void {
-    gate = { armed, scheduledStartAt };
-    if (scheduledStartAt === null) readyReported = false;
+  function setGate(next: StartGate): void {
+    if (next === gate) return;
+    gate = next;
+    emit('GATE', gate);
   }
 
   function stopHostBroadcast(): void {
@@ -95,20 +106,27 @@ export function createPartyPlayback(services: PlaybackServices) {
     },
     'room:arm'(arm) {
       const [position, pending] = [numberOrNull(arm.position) ?? 0, listOf(arm.pending)];
-      setGate(true);
       wpLog('arm', { position, pending: pending.length });
-      emit('ARM', { position, pending, armUntil: numberOrNull(arm.armUntil) });
+      readyReported = false;
+      services.onArm();
+      setGate({ kind: 'arming', position, pending, armUntil: numberOrNull(arm.armUntil), waitingTooLong: false });
     },
     'room:arm_state'({ pending, waitingTooLong }) {
-      emit('ARM_STATE', { pending: listOf(pending), waitingTooLong: waitingTooLong === true });
+      const arming = armingOf(gate);
+      if (!arming) return;
+      setGate({
+        ...arming,
+        pending: listOf(pending),
+        waitingTooLong: waitingTooLong === true || arming.waitingTooLong,
+      });
     },
     'room:start_at'(start) {
-      const { startAt, position, reason } = start;
+      const { startAt, position = 0, reason } = start;
       if (typeof startAt !== 'number') return;
-      setGate(false, startAt);
-      lastJoinState = { position: position ?? 0, paused: false, ts: startAt };
+      lastJoinState = { position, paused: false, ts: startAt };
       wpLog('start_at', { inMs: Math.round(startAt - serverNow()), position, reason });
-      emit('START_AT', start);
+      setGate({ kind: 'starting', startAt, position, reason: partyStartReason(reason), isReleased: false });
+      emit('START_AT', undefined);
     },
     'room:stall_state'(stall) {
       const [userIds, timedOut] = [listOf(stall.userIds), stall.timedOut === true];
@@ -156,16 +174,22 @@ export function createPartyPlayback(services: PlaybackServices) {
       if (summary !== lastReadyCheck) wpLog('ready_check', { ready, ...check });
       lastReadyCheck = summary;
     },
-    reportPlaybackReady(): void {
+    /** With the title that the player shows: for another one the room goes on waiting. */
+    reportPlaybackReady(title: PartyMedia | null): void {
       if (readyReported) return;
       readyReported = true;
       wpLog('ready');
-      send('room:playback_ready');
+      const { imdbId, season = null, episode = null } = title ?? {};
+      send('room:playback_ready', ...(imdbId ? [{ imdbId, season, episode }] : []));
     },
     emitStall,
     resetStallReporting: () => emitStall(false),
 
-    getScheduledStartAt: (): number | null => (isGated() ? gate.scheduledStartAt : null),
+    isGated,
+    /** This device has made the start that was due, or it came too late for that. */
+    releaseStart(): void {
+      if (gate.kind === 'starting') setGate({ ...gate, isReleased: true });
+    },
     getInitialState: () => lastJoinState,
     adjustRemotePosition: (position: number, sampleTs: number | undefined, paused: boolean): number =>
       hostTargetNow({ position, sampleTs, paused, serverNow: serverNow() }),
@@ -177,23 +201,15 @@ export function createPartyPlayback(services: PlaybackServices) {
 
     applySnapshot(room: WatchPartyRoom): void {
       lastJoinState = room.state ?? null;
-      const barrier = resolveBarrierSnapshot(room, { ...gate, serverNow: serverNow() });
-      if (barrier.kind === 'hold') {
-        setGate(true);
-        wpLog('gate_rehydrated', { arming: true, position: barrier.position });
-      } else if (barrier.kind === 'countdown') {
-        setGate(false, barrier.startAt);
-        wpLog('gate_rehydrated', { arming: false, startAt: barrier.startAt });
-      } else if (barrier.kind === 'clear') {
-        setGate(false);
-        wpLog('gate_cleared', { reason: 'server reports no barrier' });
-      }
+      readyReported = false;
+      setGate(gateAfterSnapshot(room, gate, serverNow()));
+      wpLog('gate_rehydrated', { kind: gate.kind });
     },
 
     /** The user is out of the room. */
     reset(): void {
       stopHostBroadcast();
-      setGate(false);
+      setGate(OPEN_GATE);
       lastStallReported = false;
     },
   };

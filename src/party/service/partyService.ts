@@ -1,4 +1,4 @@
-import { ackErrorFields } from '#/core/reports/friendsFailures';
+import { ackErrorFields, describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
 import type { ApiClient } from '#/core/requests/apiClient';
 import { createTimer } from '#/core/timer';
 import { asRecord, numberOrNull, presentFields } from '#/core/values/records';
@@ -17,9 +17,9 @@ import type {
   RoomJoinAnswer,
   WatchPartyRoom,
 } from '../partyProtocol';
-import { listOf } from '../rules/partyBarrier';
 import { isRoomClosedForUs } from '../rules/partyExit';
 import { type InviteOutcome, inviteOutcome } from '../rules/partyInvites';
+import { listOf } from '../rules/startGate';
 import { CLOCK_RESYNC_MS } from '../timing/serverTime';
 import { friendListeners } from './friendNotices';
 import { createPartyClock } from './partyClock';
@@ -57,7 +57,8 @@ export function createWatchPartyService(services: PartyServices) {
   let matchKey: string | null = null;
   let myUserId: string | null = null;
   let currentActivity: FriendActivity | null = null;
-  let isKnocking = false;
+  /** The room whose host has still to let the user in. */
+  let knockingAt: string | null = null;
   let lastHostSignalAt = 0;
 
   const connection = createPartyConnection(services, {
@@ -67,6 +68,8 @@ export function createWatchPartyService(services: PartyServices) {
       serverClock.forgetSamples();
       serverClock.burst();
       if (room) rejoin(room.code);
+      // The lost connection has withdrawn the request.
+      else if (knockingAt) knockAgain(knockingAt);
       if (currentActivity) send('activity:update', currentActivity);
     },
     onDisconnect: () => room && emit('CONNECTION_STATE', { lost: true }),
@@ -88,10 +91,11 @@ export function createWatchPartyService(services: PartyServices) {
     serverNow: serverClock.serverNow,
     isHost: () => room?.isHost ?? false,
     myUserId: () => myUserId,
+    onArm: serverClock.burst,
   });
 
   function stopKnocking(): void {
-    isKnocking = false;
+    knockingAt = null;
     approval.cancel();
   }
 
@@ -145,6 +149,15 @@ export function createWatchPartyService(services: PartyServices) {
     });
   }
 
+  function knockAgain(code: string): void {
+    send('room:join', { code, caps: ['v3'] }, (answer) => {
+      if (room || knockingAt !== code) return;
+      const result = takeAnswer(code, answer);
+      if (result instanceof Error) deny(friendsErrorText(describeFriendsFailure(result), ''));
+      else if (!result.pendingApproval) emit('JOIN_APPROVED', { code });
+    });
+  }
+
   async function join(code: string): Promise<PartyJoinResult> {
     const asker = myUserId;
     await connection.whenConnected();
@@ -160,22 +173,23 @@ export function createWatchPartyService(services: PartyServices) {
       send('room:join', { code, caps: ['v3'] }, (answer) => {
         if (isLate || asker !== myUserId) return;
         cancel();
-        const result = takeAnswer(answer);
+        const result = takeAnswer(code, answer);
         if (result instanceof Error) reject(result);
         else resolve(result);
       });
     });
   }
 
-  function takeAnswer(answer: RoomJoinAnswer): PartyJoinResult | Error {
+  function takeAnswer(code: string, answer: RoomJoinAnswer): PartyJoinResult | Error {
     const { error, pendingApproval, approvalTimeoutMs, room: snapshot } = asRecord(answer);
     if (pendingApproval === true) {
-      isKnocking = true;
+      knockingAt = code;
       const waitMs = numberOrNull(approvalTimeoutMs) ?? APPROVAL_TIMEOUT_MS;
       approval.start(waitMs, () => deny(t("The host didn't respond to your request")));
       return { pendingApproval };
     }
     if (snapshot && 'room' in answer) {
+      stopKnocking();
       enter(answer.room, false);
       return { media: answer.room.media };
     }
@@ -203,8 +217,6 @@ export function createWatchPartyService(services: PartyServices) {
     leave();
   }
 
-  on('ARM', serverClock.burst);
-
   const always: ServerListeners = {
     ...friendListeners(emit),
     'room:closed'({ code, reason }) {
@@ -215,7 +227,7 @@ export function createWatchPartyService(services: PartyServices) {
         return;
       }
       wpLog('room_closed_ignored', { code: code ?? null, current, inParty });
-      if (!inParty && isKnocking) deny(t('That party has ended'));
+      if (!inParty && knockingAt) deny(t('That party has ended'));
     },
     'room:join_approved'({ code }) {
       stopKnocking();
@@ -236,6 +248,7 @@ export function createWatchPartyService(services: PartyServices) {
     'room:reaction': (reaction) => reaction.userId !== myUserId && emit('REACTION', reaction),
     'room:settings': (changed) => emit('SETTINGS_CHANGED', changed),
     'room:ready_state': (state) => state.userId && emit('READY_STATE', state),
+    'room:present_state': (state) => state.userId && emit('PRESENT_STATE', state),
     'room:join_request': (request) => request.userId && room?.isHost && emit('JOIN_REQUEST', request),
     'room:host_disconnected'({ graceMs }) {
       wpLog('host_disconnected', { graceMs });
@@ -338,6 +351,8 @@ export function createWatchPartyService(services: PartyServices) {
 
     sendChat: (text: string) => send('room:chat', { text }),
     emitReaction: (emote: string) => send('room:reaction', { emote }),
+    /** In the lobby or at the film, and so to be waited for. */
+    emitPresent: (present: boolean) => send('room:present', { present }),
     emitReady: (ready: boolean) => send('room:ready', { ready }),
     emitJoinDecision: (userId: string, approve: boolean) => send('room:join_decision', { userId, approve }),
     emitKick: (userId: string) => send('room:kick', { userId }),

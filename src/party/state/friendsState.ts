@@ -1,7 +1,7 @@
 import { t } from '#/i18n/messages';
 import type { Heard } from '../partyEvents';
 import type { Friend, FriendActivity, FriendRequest, HostedParty, PartyAvatar } from '../partyProtocol';
-import { listOf } from '../rules/partyBarrier';
+import { listOf } from '../rules/startGate';
 
 export interface PartyInvite {
   /** The room's code. */

@@ -2,22 +2,17 @@ import { t } from '#/i18n/messages';
 import type { PartySource } from '#/sources/partySource';
 import { DEFAULT_PARTY_SETTINGS } from '../partyDefaults';
 import type { Heard, JoinedRoom } from '../partyEvents';
-import type { PartyMedia, PartyMember, PartyPlaybackState, PartySettings, StartReason } from '../partyProtocol';
-import { listOf } from '../rules/partyBarrier';
+import type { PartyMedia, PartyMember, PartyPlaybackState, PartySettings } from '../partyProtocol';
 import { isFilmOver } from '../rules/partyExit';
+import { listOf, OPEN_GATE, type StartGate } from '../rules/startGate';
 import { hostTargetNow } from '../timing/serverTime';
 import { normalizeChat, type PartyChatMessage } from './partyChat';
 
 export type PartyReaction = Heard<'room:reaction'> & { id: string };
 type PartyJoinRequest = Heard<'room:join_request'>;
 
-/** The start gate, while members load. */
-export interface PartyArming {
-  position: number;
-  pending: string[];
-  armUntil: number | null;
-  waitingTooLong: boolean;
-}
+/** Where the user is, as the party sees it. A film that is watched elsewhere is their own. */
+export type PartyPlace = 'lobby' | 'film' | 'elsewhere';
 
 export interface PartyEndedNotice {
   title: string;
@@ -34,19 +29,17 @@ export interface RoomState {
   participants: PartyMember[];
   /** Oldest first. */
   chatMessages: PartyChatMessage[];
+  /** The newest message that the user has seen, wherever the chat was open. */
+  lastReadId: string | null;
   media: PartyMedia | null;
-  inLobby: boolean;
+  place: PartyPlace;
   hostSource: PartySource | null;
   matchKey: string | null;
   settings: PartySettings;
   readyUserIds: string[];
   reactions: PartyReaction[];
   pendingJoinRequests: PartyJoinRequest[];
-  arming: PartyArming | null;
-  /** When everyone starts playing, on the backend's clock. */
-  startAt: number | null;
-  startReason: StartReason;
-  startPosition: number;
+  gate: StartGate;
   /** Where the party's film stands, for a member who is in the lobby while it runs. */
   joinedInProgressAt: number | null;
 }
@@ -59,35 +52,22 @@ export const NO_ROOM: RoomState = {
   roomCode: null,
   participants: [],
   chatMessages: [],
+  lastReadId: null,
   media: null,
-  inLobby: false,
+  place: 'elsewhere',
   hostSource: null,
   matchKey: null,
   settings: DEFAULT_PARTY_SETTINGS,
   readyUserIds: [],
   reactions: [],
   pendingJoinRequests: [],
-  arming: null,
-  startAt: null,
-  startReason: 'start',
-  startPosition: 0,
+  gate: OPEN_GATE,
   joinedInProgressAt: null,
 };
 
 export function withSettings(settings: PartySettings, changed: Partial<PartySettings> | undefined): PartySettings {
   const next = { ...settings, ...changed };
   return { ...next, pauseMode: next.pauseMode === 'host' ? 'host' : 'everyone' };
-}
-
-/** A gate that the snapshot does not name has opened while the user was away. */
-function gateOf({ arming, scheduledStart }: JoinedRoom, before: PartyArming | null): Partial<RoomState> {
-  if (typeof arming?.position === 'number') {
-    const { armUntil = null, waitingTooLong = false } = before ?? {};
-    return { arming: { position: arming.position, pending: listOf(arming.pending), armUntil, waitingTooLong } };
-  }
-  if (typeof scheduledStart?.startAt !== 'number') return { arming: null };
-  const { startAt, position = 0 } = scheduledStart;
-  return { arming: null, startAt, startPosition: position, startReason: 'start' };
 }
 
 /** Where a film can be joined. Null before it has begun and once it is over. */
@@ -98,10 +78,10 @@ export function positionInProgress(state: PartyPlaybackState | null, source: Par
 }
 
 /** A fresh join starts in the lobby. After a lost connection the user stays where they are. */
-export function joinedRoom(before: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
+export function joinedRoom({ gate }: RoomState, room: JoinedRoom, serverNow: number): Partial<RoomState> {
   const joinedInProgressAt = positionInProgress(room.state, room.source, serverNow);
   return {
-    ...(!room.rejoin && { ...NO_ROOM, inLobby: true, joinedInProgressAt }),
+    ...(!room.rejoin && { ...NO_ROOM, gate, place: 'lobby' as const, joinedInProgressAt }),
     isInParty: true,
     isHost: room.isHost,
     hostConnected: true,
@@ -111,7 +91,6 @@ export function joinedRoom(before: RoomState, room: JoinedRoom, serverNow: numbe
     settings: withSettings(DEFAULT_PARTY_SETTINGS, room.settings),
     readyUserIds: listOf(room.readyUserIds),
     chatMessages: listOf(room.chatHistory).map((message) => normalizeChat(message, serverNow)),
-    ...gateOf(room, room.rejoin ? before.arming : null),
   };
 }
 

@@ -26,7 +26,14 @@ function player(film: Partial<PlayerEngineState> = {}, inParty: Partial<PartyCon
     },
   } as unknown as Playback;
   const room = { emitPlay: vi.fn(), emitPause: vi.fn(), emitSeek: vi.fn() };
-  const party = { isInParty: false, inLobby: false, isHost: false, guestCanControl: () => true, ...room, ...inParty };
+  const party = {
+    isInParty: false,
+    place: 'film' as const,
+    isHost: false,
+    guestCanControl: () => true,
+    ...room,
+    ...inParty,
+  };
   const controls = createControlsStore(clock);
   const transport = createTransport({ playback, clock, party: () => party, showJump: controls.getState().showJump });
   const gestures = createGestures({

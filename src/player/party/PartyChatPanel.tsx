@@ -1,6 +1,7 @@
 import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { ScrollView, Text, TextInput, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { useChatRead } from '#/party/controls/Chat';
 import { REACTION_EMOTES } from '#/party/partyDefaults';
 import { MAX_CHAT_LENGTH, type PartyChatMessage } from '#/party/state/partyChat';
 import { useWatchParty } from '#/party/WatchPartyProvider';
@@ -90,6 +91,7 @@ function Messages({ compact }: { compact: boolean }) {
   const styles = useThemedStyles(themedStyles);
   const messages = useWatchParty((party) => party.chatMessages);
   const list = useRef<ComponentRef<typeof ScrollView>>(null);
+  useChatRead();
   if (messages.length === 0) return <PanelNote text={t('No messages yet. Say something.')} />;
   return (
     <ScrollView

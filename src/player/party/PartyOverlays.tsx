@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { type StoreApi, useStore } from 'zustand';
 import { FloatingReactions } from '#/party/FloatingReactions';
+import { armingOf } from '#/party/rules/startGate';
 import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import type { ControlsStore } from '../controls/controlsStore';
@@ -47,7 +48,7 @@ export function PartyOverlays(props: PartyOverlaysProps) {
 }
 
 function InParty({ playback, controls, sync, sourceUri, duration, logoUri }: PartyOverlaysProps) {
-  const arming = useWatchParty((party) => party.arming);
+  const arming = useWatchParty((party) => armingOf(party.gate));
   const reactions = useWatchParty((party) => party.reactions);
   const countdown = useStore(sync, (view) => view.countdown);
   const failed = useEngineState(playback, (state) => Boolean(state.error));

@@ -1,7 +1,7 @@
 import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
-import type { PartyArming } from '#/party/state/roomState';
+import type { Arming } from '#/party/rules/startGate';
 import { partyGateWaitingLabel } from '#/party/timing/partyTiming';
 import { useWatchParty } from '#/party/WatchPartyProvider';
 import { animation } from '#/platform/views/animations';
@@ -23,7 +23,7 @@ export function CountdownView({ seconds }: { seconds: number }) {
   );
 }
 
-export function ArmingView({ arming, logoUri }: { arming: PartyArming; logoUri: string | null | undefined }) {
+export function ArmingView({ arming, logoUri }: { arming: Arming; logoUri: string | null | undefined }) {
   const colors = useThemeColors();
   const myUserId = useAuth(({ user }) => user?.id ?? null);
   const participants = useWatchParty((party) => party.participants);

@@ -1,5 +1,6 @@
 import { createTimer } from '#/core/timer';
 import { type Heard, wpLog } from '#/party/partyEvents';
+import { dueStart } from '#/party/rules/startGate';
 import { CORRECTION_COOLDOWN_MS, RELEASE_COOLDOWN_MS } from '#/party/timing/partyDrift';
 import { STALL_REREPORT_AFTER_TIMEOUT_MS } from '#/party/timing/partyStall';
 import { holdSeekTarget, RELEASE_PLAY_ONLY_SEC } from '#/party/timing/partyTiming';
@@ -16,7 +17,6 @@ export function followRoom(core: SyncCore): Unsubscribe {
   const isFar = (target: number) => Math.abs(core.localPosition() - target) > RELEASE_PLAY_ONLY_SEC;
 
   function applyRemoteControl(at: { position: number; ts: number }, paused: boolean, kind?: 'seek' | 'seed'): void {
-    if (party.getState().arming) return;
     const time = service.adjustRemotePosition(at.position, at.ts, paused);
     if (kind === 'seed') {
       if (isFar(time)) core.correctionSeek(time, !paused);
@@ -30,8 +30,8 @@ export function followRoom(core: SyncCore): Unsubscribe {
   }
 
   function seed(): void {
-    const { isHost, arming, startAt } = party.getState();
-    if (state.seeded || isHost || arming || startAt !== null || !core.film().loaded) return;
+    const { isHost, gate } = party.getState();
+    if (state.seeded || isHost || gate.kind === 'arming' || dueStart(gate) || !core.film().loaded) return;
     const room = service.getInitialState();
     if (!room) return;
     state.seeded = true;
@@ -39,7 +39,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
   }
 
   function onHostSync(sample: Heard<'room:sync'>): void {
-    if (party.getState().arming || typeof sample.position !== 'number') return;
+    if (typeof sample.position !== 'number') return;
     const hostPaused = sample.paused === true;
     const target = service.adjustRemotePosition(sample.position, sample.hostTs ?? sample.ts, hostPaused);
     if (hostPaused) {
@@ -87,7 +87,7 @@ export function followRoom(core: SyncCore): Unsubscribe {
     else if (hold) {
       state.hold = null;
       holdEnd.start(HOLD_END_FALLBACK_MS, () => {
-        if (service.getScheduledStartAt() !== null || party.getState().arming || !playback.getPaused()) return;
+        if (service.isGated() || !playback.getPaused()) return;
         wpLog('hold_end_fallback_resume');
         seek(hold.position);
         setPaused(hold.wasPaused);

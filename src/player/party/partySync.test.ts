@@ -84,11 +84,59 @@ test('the room waits for a member who stalls, but not for ever', async () => {
   expect(a.isPaused()).toBe(false);
 });
 
+test('who joins while the others load starts with them', async () => {
+  const { pass, arrive, answered, code, host, a, b } = await atTheGate();
+  b.film.starved = true;
+  const cleo = arrive('cleo', FAR);
+  await answered(cleo.state().joinRoom(code));
+  expect([cleo.state().gate.kind, cleo.state().place]).toEqual(['arming', 'lobby']);
+  await pass(2000);
+  const c = cleo.openPlayer();
+  b.film.starved = false;
+  while (host.state().gate.kind === 'arming') await pass(100);
+  await pass(5000);
+  expect([a, b, c].map(({ film }) => film.position > 101)).toEqual([true, true, true]);
+  expect(Math.abs(a.film.position - c.film.position)).toBeLessThan(0.25);
+});
+
+test('a guest who has left the lobby is told of the start, is not waited for, and still starts with the others', async () => {
+  const { pass, lobby } = createSimulatedParty();
+  const { host, guest } = await lobby([FAR, FAR]);
+  guest.state().setPlace('elsewhere');
+  await pass(1000);
+  expect(host.state().participants[1]).toMatchObject({ userId: 'ben', present: false });
+  host.state().emitStartAt(100);
+  await pass(600);
+  expect([host.state().gate, guest.shown]).toMatchObject([{ pending: ['anna'] }, ['starting: Film']]);
+
+  guest.state().setPlace('lobby');
+  const [a, b] = [host.openPlayer(100), guest.openPlayer()];
+  await pass(600);
+  expect(host.state().gate).toMatchObject({ pending: expect.arrayContaining(['ben']) });
+  await pass(9000);
+  expect(a.film.position).toBeGreaterThan(102);
+  expect(Math.abs(a.film.position - b.film.position)).toBeLessThan(0.25);
+});
+
+test('the next episode waits for a guest whose source takes long, and not for the player of the one before', async () => {
+  const { pass, host, guest, a, b } = await watching();
+  a.close();
+  const next = host.openPlayer();
+  host.state().emitMediaChange({ imdbId: 'tt1', type: 'series', title: 'Film', season: 1, episode: 2 }, 0);
+  await pass(8000);
+  expect([host.state().gate, next.film.position, b.isPaused()]).toMatchObject([{ pending: ['ben'] }, 0, true]);
+  b.close();
+  const follower = guest.openPlayer();
+  await pass(8000);
+  expect(next.film.position).toBeGreaterThan(1);
+  expect(Math.abs(next.film.position - follower.film.position)).toBeLessThan(0.25);
+});
+
 test('the gate waits for a member who does not get ready, until the host starts without them', async () => {
   const { pass, a, b, host, guest, distance } = await atTheGate();
   b.film.starved = true;
   await pass(16_000);
-  expect(host.state().arming).toMatchObject({ pending: ['ben'], waitingTooLong: true });
+  expect(host.state().gate).toMatchObject({ pending: ['ben'], waitingTooLong: true });
   expect(a.film.position).toBe(100);
   host.state().forceStart();
   await pass(10_000);
@@ -155,11 +203,11 @@ test('a guest who is in the lobby while the film runs can go in, until it is ove
   await answered(late.state().joinRoom(code));
   expect([guest.state().joinedInProgressAt, late.state().joinedInProgressAt]).toEqual([null, null]);
 
-  host.state().setInLobby(true);
+  host.state().setPlace('lobby');
   guest.state().emitPause(5399);
   guest.state().emitPlay(5399);
   await pass(500);
-  expect(host.state().startPosition).toBe(0);
+  expect(host.state().joinedInProgressAt).toBeNull();
 
   host.state().emitSourceUpdate({ tags: '4K' });
   await pass(100);

@@ -1,6 +1,7 @@
 import { createTimer } from '#/core/timer';
 import { wpLog } from '#/party/partyEvents';
 import type { StartReason } from '#/party/partyProtocol';
+import { armingOf, dueStart } from '#/party/rules/startGate';
 import { HOST_TIMELINE_WINDOW_MS, RELEASE_COOLDOWN_MS } from '#/party/timing/partyDrift';
 import { START_LATENCY_MAX_MS, startKind, startLatencyFor } from '#/party/timing/partyLatency';
 import {
@@ -81,21 +82,23 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     timers.deadline.start(READY_DEADLINE_MS, () => {
       wpLog('ready_deadline', { waitedMs: READY_DEADLINE_MS });
       reportNotReady('deadline');
-      service.reportPlaybackReady();
+      service.reportPlaybackReady(party.getState().media);
     });
     return { position, armedAt: monotonicNow() };
   }
 
   function checkArming(): void {
-    const wanted = party.getState().arming;
+    const wanted = armingOf(party.getState().gate);
     const isSame = isArming && arming?.position === wanted?.position;
     isArming = wanted !== null;
     if (!wanted) {
       timers.deadline.cancel();
       return;
     }
-    if (!arming || !isSame) arming = arm(wanted.position);
     setPaused(true);
+    // The room has gone on to another title. Only the player that comes for that one can be ready.
+    if (!core.showsRoomTitle()) return;
+    if (!arming || !isSame) arming = arm(wanted.position);
     const { position } = arming;
     const probe = readySnapshot(position);
     const { loaded, duration, buffering, hasRenderedFrame, resuming } = film();
@@ -118,7 +121,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
       return;
     }
     arming.readyAt ??= monotonicNow();
-    service.reportPlaybackReady();
+    service.reportPlaybackReady(party.getState().media);
   }
 
   function countDown(startAt: number): void {
@@ -150,7 +153,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     const fromPosition = action === 'seek_play' ? seekTo : pos;
 
     state.seeded = true;
-    party.getState().clearScheduledStart();
+    service.releaseStart();
     if (action === 'seek_play') seek(seekTo);
     setPaused(false);
     core.applySyncRate(1);
@@ -173,7 +176,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
     const inMs = start.startAt - service.serverNow();
     if (-inMs > STALE_START_MS) {
       wpLog('stale_start_at_dropped', { agoMs: Math.round(-inMs) });
-      party.getState().clearScheduledStart();
+      service.releaseStart();
       return;
     }
     core.endHostTimeline();
@@ -190,13 +193,14 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
   }
 
   function checkStart(): void {
-    const { startAt, startPosition: position, startReason: reason } = party.getState();
+    const start = dueStart(party.getState().gate);
+    const startAt = start?.startAt ?? null;
     if (startAt === knownStartAt) return;
     knownStartAt = startAt;
     timers.release.cancel();
     timers.countdown.cancel();
     view.setState({ countdown: null });
-    if (startAt !== null) schedule({ startAt, position, reason });
+    if (start) schedule(start);
   }
 
   function check(): void {

@@ -41,6 +41,8 @@ export interface SyncServices {
   monotonicNow(): number;
   latencies: ReturnType<typeof createEngineLatencies>;
   report(errorType: string, context: string): void;
+  /** False for a guest's player once the room has gone on to another title. */
+  showsRoomTitle(): boolean;
 }
 
 /** What the viewer is shown of it. */

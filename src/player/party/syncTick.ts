@@ -133,7 +133,7 @@ export function startSyncTick(core: SyncCore): Unsubscribe {
 
   timer.repeat(TICK_MS, () => {
     const now = monotonicNow();
-    const isGated = party.getState().arming !== null || service.getScheduledStartAt() !== null;
+    const isGated = service.isGated();
     watchProgress(now, isGated);
     reportStalls(now);
     keepHostOnTimeline(now, isGated);
