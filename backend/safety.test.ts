@@ -132,3 +132,20 @@ test('a body too large for its call is refused before it is read', async () => {
   const login = { email: 'a'.repeat(70_000), password: 'x' };
   expect((await client.call('POST', '/auth/login', login)).status).toBe(413);
 });
+
+test('on a full disk everybody reads on, and what was refused in words can be done when there is room', async () => {
+  let isFull = false;
+  const write = async () => {
+    if (isFull) throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
+  };
+  const journal = { read: () => [], append: write, replace: write, isBloated: () => false, close: async () => {} };
+  const { client: own } = await startTestBackend({ journal });
+  const device = await own.createAccount();
+  isFull = true;
+  const create = () => device.call('POST', '/profiles', { name: 'Second' });
+  const refused = await create();
+  expect([refused.status, refused.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
+  expect((await device.ask('GET', '/profiles')).profiles).toHaveLength(1);
+  isFull = false;
+  expect((await create()).status).toBe(201);
+});
