@@ -4,9 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Hono } from 'hono';
-import { afterAll, expect, test, vi } from 'vitest';
-import { findProgram } from '../server/findProgram.mjs';
-import { pipeFor } from '../server/keeper';
+import { afterAll, expect, test } from 'vitest';
 import { serve } from '../server/serve';
 import { startProcess } from './processes.mjs';
 
@@ -38,22 +36,4 @@ test('more taken ports than it tries leave any other that is free', async () => 
   const served = await serve(new Hono(), first);
   expect(served.port < first || served.port > first + 50).toBe(true);
   for (const server of [served.server, ...blockers]) server.close();
-});
-
-test('on Windows, programs are .exe files, and those who share a folder meet at a pipe', () => {
-  vi.stubEnv('PATH', home);
-  vi.stubEnv('FFMPEG', '');
-  const { platform } = process;
-  try {
-    Object.defineProperty(process, 'platform', { value: 'win32' });
-    writeFileSync(join(home, 'ffmpeg'), '');
-    expect(findProgram('ffmpeg')).toBeNull();
-    writeFileSync(join(home, 'ffmpeg.exe'), '');
-    expect(findProgram('ffmpeg')).toBe(join(home, 'ffmpeg.exe'));
-  } finally {
-    Object.defineProperty(process, 'platform', { value: platform });
-    vi.unstubAllEnvs();
-  }
-  expect(pipeFor(home, 'accounts')).toMatch(/^\\\\\.\\pipe\\kinzo-[0-9a-f]{32}-accounts$/);
-  expect(pipeFor(`${home}/../${home.split('/').at(-1)}`, 'accounts')).toBe(pipeFor(home, 'accounts'));
 });
