@@ -90,7 +90,10 @@ const episodeSuffixOf = ({ season, episode }: PartyFacts) =>
     : '';
 
 export function partyShareText(party: PartyFacts & { code: string }): string {
-  const tail = `on Kinzo: ${partyShareLink(party.code)} (code ${normalizeFriendCode(party.code)})`;
+  const tail = t('on Kinzo: {link} (code {code})', {
+    link: partyShareLink(party.code),
+    code: normalizeFriendCode(party.code),
+  });
   const title = party.title?.trim();
   if (!title) return t('Join my Watch Party {tail}', { tail });
   const host = party.hostName?.trim() ?? '';
@@ -192,7 +195,12 @@ export function partyConfirmCopy(code: string, preview: PartyPreview | null): Co
       );
     default: {
       const message = preview?.title
-        ? `Watch ${preview.title}${episodeSuffixOf(preview)}${preview.hostName ? ` with ${preview.hostName}` : ''}.`
+        ? t('Watch {title}{episodeSuffix}{withHost, select, true { with {host}} other {}}.', {
+            title: preview.title,
+            episodeSuffix: episodeSuffixOf(preview),
+            host: preview.hostName ?? '',
+            withHost: String(!!preview.hostName),
+          })
         : t('Join this Watch Party?');
       return { title: t('Join party {c}?', { c }), message, confirm: t('Join'), blocked: false };
     }

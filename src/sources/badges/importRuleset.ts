@@ -1,4 +1,5 @@
 import { type BadgeRuleset, parseBadgeRuleset } from '#/core/settings/values/badgeRules';
+import { t } from '#/i18n/messages';
 import type { HttpFunction } from '#/platform/http';
 
 const TIMEOUT_MS = 15_000;
@@ -8,15 +9,16 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    throw new Error('Could not parse the ruleset. Expected valid JSON.');
+    throw new Error(t('Could not parse the ruleset. Expected valid JSON.'));
   }
 }
 
 /** From pasted JSON, or from the address of some. Fails with a message for the user. */
 export async function importRuleset(input: string, http: HttpFunction): Promise<BadgeRuleset> {
-  if (/^http:\/\//i.test(input)) throw new Error('Only HTTPS URLs are supported.');
+  if (/^http:\/\//i.test(input)) throw new Error(t('Only HTTPS URLs are supported.'));
   if (!/^https:\/\//i.test(input)) return parseBadgeRuleset(parseJson(input));
   const answer = await http({ url: input, timeoutMs: TIMEOUT_MS, maxBytes: MAX_BYTES });
-  if (answer.status < 200 || answer.status > 299) throw new Error(`Failed to fetch ruleset (${answer.status})`);
+  if (answer.status < 200 || answer.status > 299)
+    throw new Error(t('Failed to fetch ruleset ({status})', { status: String(answer.status) }));
   return { ...parseBadgeRuleset(parseJson(answer.text())), source: input };
 }
