@@ -198,6 +198,26 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   await other.close();
 });
 
+test('a guest after an account has the default add-ons, and is told when none is switched on', async ({
+  page,
+  world,
+}) => {
+  await signIn(page, await backendClient(world.backend).createAccount());
+  await openSettings(page, 'Account');
+  await press(page, 'Sign out');
+  await page.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();
+  await press(page, 'Continue without account');
+  await expect(card(page, 'The Quiet Machine').first()).toBeVisible();
+  await openAddons(page);
+  for (const name of ['Cinemeta', 'OpenSubtitles V3'])
+    await page.getByRole('switch', { name: `Turn ${name} off` }).click();
+  await press(page, 'Go back');
+  await openTab(page, 'Home');
+  await expect(heading(page, 'No catalog is switched on')).toBeVisible();
+  await press(page, 'Manage addons');
+  await expect(page.getByRole('switch', { name: 'Turn Cinemeta on' })).toBeVisible();
+});
+
 test('on a kid’s profile Home shows what is for kids', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
   await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });

@@ -8,8 +8,12 @@ export const kidPinLockedText = (): string => t('Only a grown-up profile can set
 export const isKidPinLockedError = (failure: unknown): boolean =>
   answerBody(failure).code === KID_PROFILE_PIN_LOCKED_CODE;
 
-export function pinErrorText(failure: unknown, fallback: string): string {
-  const { error, message } = answerBody(failure);
+/** The backend's words for a PIN that is missing, which it also has for one that is wrong. */
+const PIN_REQUIRED_KEY = 'api.errors.currentPinOrAccountPasswordIs';
+
+export function pinErrorText(failure: unknown, fallback: string, sentPin?: string): string {
+  const { error, message, messageKey } = answerBody(failure);
+  if (sentPin && messageKey === PIN_REQUIRED_KEY) return t('Incorrect PIN. Try again.');
   const said = [error, message].find((text) => typeof text === 'string' && text.trim() !== '');
   if (typeof said === 'string') return said;
   return isKidPinLockedError(failure) ? kidPinLockedText() : fallback;

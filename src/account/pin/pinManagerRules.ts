@@ -122,7 +122,11 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
     return { ...stopped, step, password: '', error: pinErrorText(failure, fallback) };
   }
   if (!call?.newPin) {
-    return { ...stopped, step: isLocked ? 'menu' : 'remove', error: pinErrorText(failure, t(UNREMOVED)) };
+    return {
+      ...stopped,
+      step: isLocked ? 'menu' : 'remove',
+      error: pinErrorText(failure, t(UNREMOVED), call?.currentPin),
+    };
   }
   if (isLocked) return { ...stopped, step: 'menu', password: '', error: pinErrorText(failure, kidPinLockedText()) };
   const isChange = mode === 'change';
@@ -130,6 +134,6 @@ export function callFailed(manager: PinManager, failure: unknown): PinManager {
     ...stopped,
     step: isChange ? 'current' : 'new',
     ...(isChange && { currentPin: '' }),
-    error: pinErrorText(failure, t(UNSAVED)),
+    error: pinErrorText(failure, t(UNSAVED), call.currentPin),
   };
 }

@@ -29,7 +29,9 @@ async function start({ pin = '', active = main }: { pin?: string; active?: typeo
   const change = ({ body }: { body: unknown }) => {
     const { pin: next = '', currentPin, accountPassword } = body as { pin?: string } & PinProof;
     const isProven = accountPassword ? accountPassword === account.password : (currentPin ?? '') === account.pin;
-    if (!isProven) return refused({ error: 'Refused by the account' });
+    const messageKey = 'api.errors.currentPinOrAccountPasswordIs';
+    if (!isProven)
+      return refused(accountPassword ? { error: 'Refused by the account' } : { messageKey, error: 'Required' });
     account.pin = next;
     return {};
   };
@@ -168,14 +170,14 @@ test('a first PIN is typed twice, then changed and removed with the one before',
 
   manager.choose('change');
   await manage('9999' + '55555555');
-  expect(shown()).toMatchObject({ step: 'current', entry: '', currentPin: '', error: 'Refused by the account' });
+  expect(shown()).toMatchObject({ step: 'current', entry: '', currentPin: '', error: 'Incorrect PIN. Try again.' });
   await manage('1234' + '55555555');
   expect(shown()).toMatchObject({ step: 'menu', success: 'Parental PIN updated.' });
   expect(account.pin).toBe('5555');
 
   manager.choose('remove');
   await manage('1234');
-  expect(shown()).toMatchObject({ step: 'remove', entry: '', error: 'Refused by the account' });
+  expect(shown()).toMatchObject({ step: 'remove', entry: '', error: 'Incorrect PIN. Try again.' });
   await manage('5555');
   expect(shown()).toBeNull();
   expect(state().hasPin).toBe(false);

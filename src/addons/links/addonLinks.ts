@@ -43,14 +43,12 @@ function jsonPieces(text: string): string[] | undefined {
 }
 
 /**
- * Links pasted back to back come apart at the next "http://". But a configured link may hold another address or a ";":
- * a paste without white space that ends in its only manifest is one link.
+ * White space parts links, and nothing that may stand in one: a configured link can hold another address or a ";". A
+ * field of one line takes out the breaks of a pasted list, and its links then come apart where the next one begins
+ * right after a letter or digit.
  */
-function pastedPieces(text: string): string[] {
-  const isOneLink =
-    !/\s/.test(text) && text.match(/manifest\.json/gi)?.length === 1 && /manifest\.json(?:$|[?#])/i.test(text);
-  return isOneLink ? [text] : text.split(/[\s;]+|(?<=[^\s;])(?=https?:\/\/)/i);
-}
+const pastedPieces = (text: string): string[] =>
+  text.split(/\s+|(?<=[a-z\d])(?=https?:\/\/)/i).map((piece) => piece.replace(/[;,]+$/, ''));
 
 export interface ParsedAddonList {
   /** Manifest addresses, each once. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { sha256Hex } from '#/core/values/sha256';
 import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { AddonRequestFailure } from '../protocol/addonHttp';
+import { exportAddons } from '../screens/importExport/addonExport';
 import { addonSubtitle, capabilityLabel, declaredCapabilities, moveInList } from './addonCapabilities';
 import { addonInstallContext } from './addonInstallFailure';
 import { normalizeAddonInput, parseAddonList } from './addonLinks';
@@ -25,6 +26,7 @@ test.each<[string, string, string[], string[]]>([
     ['https://a.test/manifest.json', 'https://b.test/manifest.json'],
     [],
   ],
+  ['in quotes', ' "https://a.test/manifest.json" ', ['https://a.test/manifest.json'], []],
   ['an address in the query', 'a.test/manifest.json?s=http://h/x', ['https://a.test/manifest.json?s=http://h/x'], []],
   ['a semicolon in the path', 'https://a.test/x=1;y=2/manifest.json', ['https://a.test/x=1;y=2/manifest.json'], []],
   [
@@ -44,6 +46,19 @@ test.each<[string, string, string[], string[]]>([
   ['broken JSON', '[a.test', [], ['[a.test']],
 ])('a pasted list: %s', (_, text, urls, invalid) => {
   expect(parseAddonList(text)).toEqual({ urls, invalid });
+});
+
+test('an exported list is read as it was, and says nothing of who installed it', () => {
+  const links = ['https://a.test/x=1;y=http://h/1/manifest.json', 'https://b.test/http://h/manifest.json?k=1;2'];
+  const addons = links.map((manifestUrl, sortOrder) => {
+    const id = String(sortOrder);
+    return { id, manifestUrl, manifest: { id, seededAs: id }, enabled: true, sortOrder };
+  });
+  for (const format of ['urls', 'json'] as const) {
+    const text = exportAddons(addons, format);
+    expect(parseAddonList(text)).toEqual({ urls: links, invalid: [] });
+    expect(text).not.toContain('seededAs');
+  }
 });
 
 const manifest: AddonManifest = {

@@ -1,4 +1,5 @@
 import { StyleSheet, View } from 'react-native';
+import { useAddons } from '#/addons/AddonProvider';
 import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import { MEDIA_ROW_EDGE, MEDIA_ROW_GAP, mediaCardSize } from '#/cards/rows/mediaCardSize';
 import { useCardLayout } from '#/cards/useCardLayout';
@@ -33,18 +34,23 @@ export function HomeFailure({ onRetry }: { onRetry: () => void }) {
   );
 }
 
-/** Everything on Home comes from add-ons, and none is installed. */
+/** Everything on Home comes from add-ons: none is installed, or those that are have no catalogue that is on. */
 export function HomeWithoutAddons() {
   const navigation = useRootNavigation();
+  const hasAddons = useAddons(({ addons }) => addons.length > 0);
   return (
     <ScreenNotice
       icon={Layers}
-      title={t('Add your first addon')}
-      text={t('Films and series come in with addons. Add one, and its catalogs stand here.')}
+      title={hasAddons ? t('No catalog is switched on') : t('Add your first addon')}
+      text={
+        hasAddons
+          ? t('Your addons are switched off or bring no catalogs. Switch one on, or add another.')
+          : t('Films and series come in with addons. Add one, and its catalogs stand here.')
+      }
     >
       <NimboButton
-        label={t('Add addon')}
-        onPress={() => navigation.navigate('Addons', { focusAdd: true })}
+        label={hasAddons ? t('Manage addons') : t('Add addon')}
+        onPress={() => navigation.navigate('Addons', hasAddons ? undefined : { focusAdd: true })}
         style={styles.button}
       />
     </ScreenNotice>

@@ -20,6 +20,7 @@ export function AccountActions() {
   const mayLeave = useMayLeaveKidProfile();
   const clearHistory = useLibrary((state) => state.clearHistory);
   const [history, setHistory] = useState<'kept' | 'clearing' | 'cleared'>('kept');
+  const [isEndingSessions, setEndingSessions] = useState(false);
   const clearLabel = t('Clear watch history');
 
   async function signOut(): Promise<void> {
@@ -30,6 +31,7 @@ export function AccountActions() {
 
   async function signOutEverywhere(): Promise<void> {
     if (!(await mayLeave())) return;
+    setEndingSessions(true);
     const isConfirmed = await logoutAll();
     resetToAuth();
     if (isConfirmed) return;
@@ -66,6 +68,7 @@ export function AccountActions() {
         label={t('Sign out all devices')}
         title={t('Sign out on all devices')}
         message={t('This signs out Kinzo on every device for this account, including this one. Are you sure?')}
+        busy={isEndingSessions}
         run={signOutEverywhere}
       />
       <ConfirmedAction
@@ -95,10 +98,11 @@ interface ConfirmedActionProps {
   title: string;
   message: string;
   disabled?: boolean;
+  busy?: boolean;
   run: () => Promise<void>;
 }
 
-function ConfirmedAction({ icon, label, title, message, disabled = false, run }: ConfirmedActionProps) {
+function ConfirmedAction({ icon, label, title, message, disabled = false, busy = false, run }: ConfirmedActionProps) {
   const { showDialog } = useDialog();
   return (
     <NimboButton
@@ -106,6 +110,7 @@ function ConfirmedAction({ icon, label, title, message, disabled = false, run }:
       icon={icon}
       label={label}
       disabled={disabled}
+      busy={busy}
       onPress={() => showDialog(confirmation({ title, message, icon }, label, () => void run()))}
     />
   );
