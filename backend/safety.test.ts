@@ -107,25 +107,20 @@ test('no body, however broken, is answered with 500 or spoils the export', async
   }
 });
 
-test('strangers fill no more than their share, and whoever has confirmed their address goes on', async () => {
+test('strangers fill no more than their share, and keep nobody from making an account', async () => {
   const stranger = await client.createAccount({ confirmed: false });
-  const library = Array.from({ length: 1000 }, (_, index) => ({
-    imdbId: `tt${index}`,
-    type: 'movie',
-    title: 'x'.repeat(15_000),
-  }));
-  const push = (device: AccountDevice, first: string) =>
-    device.call('POST', '/sync/library', {
-      profileId: device.profileId,
-      library: library.map((title) => ({ ...title, imdbId: first + title.imdbId })),
-    });
-  for (const first of ['a', 'b', 'c']) expect((await push(stranger, first)).status).toBe(200);
+  const title = { type: 'movie', title: 'x'.repeat(15_000) };
+  for (const first of ['a', 'b', 'c']) {
+    const library = Array.from({ length: 1000 }, (_, index) => ({ ...title, imdbId: `${first}tt${index}` }));
+    await stranger.ask('POST', '/sync/library', { profileId: stranger.profileId, library });
+  }
   const refused = await stranger.call('PATCH', '/user/library/att1/watchlist', { value: true });
   expect([refused.status, refused.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
-  await expect(client.createAccount({ confirmed: false })).rejects.toThrow('507');
   await stranger.ask('DELETE', '/user/library/att1');
-  await stranger.ask('POST', '/auth/verify-email', { code: await client.lastCode(stranger.email) });
-  await stranger.ask('PATCH', '/user/library/att2/watchlist', { value: true });
+
+  const { email, password } = await client.createAccount({ confirmed: false });
+  await client.signIn(email, password);
+  await expect(stranger.another()).rejects.toThrow('401');
 });
 
 test('a body too large for its call is refused before it is read', async () => {

@@ -37,8 +37,13 @@ export function authRoutes(services: AccountServices) {
   const routes = new Hono<SignedIn>();
   const signedIn = (account: Account) => ({ user: publicAccount(account), tokens: sessions.start(account.id) });
 
+  function remove(accountId: string) {
+    sessions.endAll(accountId);
+    forgetAccount(accountId);
+  }
+
   routes.post('/register', async (context) => {
-    allowance.checkUnconfirmed();
+    allowance.makeRoom(remove);
     const { uiLanguage, ...body } = await readBody(context, Registration);
     const account = await accounts.register({ ...body, language: uiLanguage });
     const profileName = body.profileName.trim().slice(0, 50);
@@ -93,8 +98,7 @@ export function authRoutes(services: AccountServices) {
     }
     if (!password) throw refusal(400, 'passwordIsRequiredToDeleteYour');
     if (!(await accounts.isPassword(accountId, password))) throw refusal(403, 'incorrectPassword');
-    sessions.endAll(accountId);
-    forgetAccount(accountId);
+    remove(accountId);
     return answer(context);
   });
 

@@ -19,14 +19,20 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
   const sizeOf = (accountId: string) =>
     profiles.list(accountId).reduce((sum, { id }) => sum + store.sizeOf(id), store.sizeOf(accountId));
 
-  function checkUnconfirmed(margin = 0): void {
-    const size = accounts.unconfirmed().reduce((sum, { id }) => sum + sizeOf(id), 0);
-    if (size > OF_ALL_UNCONFIRMED + margin) throw refusal(507, 'theServerCouldNotSaveThis');
-  }
+  const sizeOfUnconfirmed = () => accounts.unconfirmed().reduce((sum, { id }) => sum + sizeOf(id), 0);
 
   return {
-    /** Before an account is made. */
-    checkUnconfirmed,
+    /** Before an account is made. Whoever fills the unconfirmed accounts must not keep others from making one. */
+    makeRoom(forgetAccount: (accountId: string) => void): void {
+      let size = sizeOfUnconfirmed();
+      if (size <= OF_ALL_UNCONFIRMED) return;
+      const sizes = accounts.unconfirmed().map(({ id }) => ({ id, size: sizeOf(id) }));
+      for (const largest of sizes.sort((one, other) => other.size - one.size)) {
+        if (size <= OF_ALL_UNCONFIRMED / 2) return;
+        forgetAccount(largest.id);
+        size -= largest.size;
+      }
+    },
 
     /** Refuses what may leave something with an account that is full. */
     requireRoom:
@@ -38,7 +44,10 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
           if (method !== 'GET') {
             const margin = method === 'DELETE' ? FOR_REMOVALS : 0;
             if (sizeOf(accountId) > OF_ONE_ACCOUNT + margin) throw refusal(507, 'thisAccountIsFullRemoveSomething');
-            if (!accounts.get(accountId).emailVerified) checkUnconfirmed(margin);
+            const isUnconfirmed = !accounts.get(accountId).emailVerified;
+            if (isUnconfirmed && sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + margin) {
+              throw refusal(507, 'theServerCouldNotSaveThis');
+            }
           }
           await next();
         }),
