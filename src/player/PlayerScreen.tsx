@@ -98,7 +98,13 @@ export function PlayerScreen() {
         onClose={exit.requestClose}
       />
       {!isGated && (
-        <LoadingCover playback={playback} title={playingTitle(route)} imageUri={background} logoUri={getLogoUrl(art)} />
+        <LoadingCover
+          playback={playback}
+          title={playingTitle(route)}
+          imageUri={background}
+          logoUri={getLogoUrl(art)}
+          onClose={exit.requestClose}
+        />
       )}
       <PlayerFailure
         playback={playback}
@@ -137,6 +143,7 @@ export function PlayerScreen() {
         route={route}
         current={source}
         onSelectSource={switchSource}
+        onPlayElsewhere={() => playback.sendCommand({ type: 'pause' })}
         onClose={closePanel}
       />
       <EpisodePickerModal

@@ -22,7 +22,8 @@ export function routeIdentity(route: PlayerRouteParams): RouteIdentity {
 /** The id that add-ons know this episode by. Nothing for a film. */
 export function episodeStreamId(route: PlayerRouteParams): string | undefined {
   const { contentId, season, episode } = routeIdentity(route);
-  return route.episodeId ?? (contentId && season && episode ? `${contentId}:${season}:${episode}` : undefined);
+  if (route.episodeId || !contentId || season === undefined || episode === undefined) return route.episodeId;
+  return `${contentId}:${season}:${episode}`;
 }
 
 /** "S1E2 - Pilot" where the episode's name is known, else the title. */

@@ -15,7 +15,7 @@ export interface CurrentSource extends PlayerSourceParams {
   streamHints: StreamFileHints | undefined;
   mediaServer: ServerPlayRef | undefined;
   resumeTime: number | undefined;
-  /** The subtitle and sound to go on with, where it is the same file as the source before. */
+  /** The subtitle and sound to go on with. */
   tracks?: SavedTrackChoices;
   /** The app chose it, not the viewer. */
   appPick: boolean;
@@ -47,7 +47,13 @@ export function sourceOfRoute(route: PlayerRouteParams, cachedHeaders: () => Hea
   };
 }
 
-export function sourceOfStream(stream: AddonStream, session: PlayerSession, position: number): CurrentSource {
+/** What was chosen by language holds for it too. An offset does not: that was set for another cut. */
+export function sourceOfStream(
+  stream: AddonStream,
+  session: PlayerSession,
+  position: number,
+  { subtitleOffset: _, ...tracks }: SavedTrackChoices,
+): CurrentSource {
   const { url: uri, headers, responseHeaders, videoType } = session.primary;
   return {
     uri,
@@ -63,6 +69,7 @@ export function sourceOfStream(stream: AddonStream, session: PlayerSession, posi
     preferredEngine: session.preferredEngine,
     mediaServer: undefined,
     resumeTime: position > 0 ? position : undefined,
+    tracks,
     appPick: false,
     isSwitch: true,
   };

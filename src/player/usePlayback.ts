@@ -137,7 +137,7 @@ export function usePlayback(route: PlayerRouteParams, identity: PlayerIdentity) 
     // While the position is still that of the server's play.
     if (source.mediaServer) void stopActiveServerPlay();
     if (route.type === 'series') rememberBingeGroup(contentId, stream.behaviorHints?.bingeGroup);
-    const next = sourceOfStream(stream, resolved, position());
+    const next = sourceOfStream(stream, resolved, position(), engine.savedChoices());
     setPlaying(withSession(next));
     const room = party.getState();
     if (playsWithParty(room) && room.isHost) {

@@ -44,7 +44,10 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
       setPlayerImmersive(false);
       // The screen beneath is first seen upright.
       await applyBaseOrientation();
-      if (navigation.isFocused()) navigation.pop(fromAutoResume ? 2 : 1);
+      if (!navigation.isFocused()) return;
+      // Whoever resumed has never seen the sources screen, where one was opened on the way.
+      const { routes, index } = navigation.getState();
+      navigation.pop(fromAutoResume && routes[index - 1]?.name === 'Streams' ? 2 : 1);
     });
 
   function requestClose(): void {

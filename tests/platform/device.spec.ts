@@ -53,7 +53,7 @@ test('a file is saved where there is no share sheet', async ({ page }) => {
   expect(Buffer.concat(await content.toArray()).toString()).toBe('title\nAmélie');
 });
 
-test('full screen for a film is not forced on someone who left it', async ({ page }) => {
+test('the full screen that was left during a film comes back with the next press, and not after it', async ({ page }) => {
   const isFull = () => page.evaluate(() => document.fullscreenElement !== null);
   const play = (on: boolean) =>
     page.evaluate((wanted) => device.nativeModules.KinzoSystemUi?.setPlayerImmersive(wanted), on);
@@ -61,16 +61,14 @@ test('full screen for a film is not forced on someone who left it', async ({ pag
   await play(true);
   await expect.poll(isFull).toBe(true);
   await page.evaluate(() => document.exitFullscreen());
+  await expect.poll(isFull).toBe(false);
   await page.mouse.click(200, 200);
-  await play(true);
-  await page.waitForFunction(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
-  expect(await isFull()).toBe(false);
-  await play(false);
-  await page.mouse.click(200, 200);
-  await play(true);
   await expect.poll(isFull).toBe(true);
   await play(false);
   await expect.poll(isFull).toBe(false);
+  await page.mouse.click(200, 200);
+  await page.waitForFunction(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  expect(await isFull()).toBe(false);
 });
 
 test('media servers learn what this browser decodes, and a redirect tells where a server has gone', async ({

@@ -50,7 +50,8 @@ test.each([
   [
     'the next episode, with a hint',
     { isNextUp: true, streamUrl: 'http://a', torrentTitle: 'x' },
-    'streams-hinted',
+    'streams',
+    true,
     true,
   ],
 ])('an entry with %s opens where it can go on', (_, facts, kind, isAutomatic, autoPlayBest?) => {

@@ -95,8 +95,9 @@ export function continueWatchingLaunch(item: ContinueWatchingItem): ContinueLaun
   const hasStream = !!item.streamUrl;
   const hasHint = hasDurableSourceHint(item);
   if (hasStream && !item.isNextUp) return { kind: 'player', recoverWithSourceHints: hasHint };
-  if (hasHint) return { kind: 'streams-hinted', forceAutoPlay: true };
+  if (hasHint && !item.isNextUp) return { kind: 'streams-hinted', forceAutoPlay: true };
   const hasPosition = (numberOf(item.currentTime) ?? 0) > 0 || (numberOf(item.progress) ?? 0) > 0;
   const goesOn = !item.isNextUp && hasPosition;
-  return { kind: 'streams', forceAutoPlay: goesOn || hasStream, autoPlayBest: goesOn };
+  // The next episode is another file: what is known of the last one only says which release to prefer.
+  return { kind: 'streams', forceAutoPlay: goesOn || hasStream || hasHint, autoPlayBest: goesOn || hasHint };
 }

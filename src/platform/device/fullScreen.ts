@@ -2,21 +2,31 @@ import type { NativeModules } from './nativeModules';
 
 type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
 
-/** Once for each film: whoever leaves full screen on purpose is not taken back into it while that film plays. */
-let hasAsked = false;
+let isWanted = false;
+
+/** Refused without a recent press. */
+const enter = () => document.documentElement.requestFullscreen({ navigationUI: 'hide' }).catch(() => {});
+
+/** A browser gives the full screen only for a press: the next one brings back what was refused or left. */
+function enterAgain(): void {
+  if (isWanted && !document.fullscreenElement) void enter();
+}
 
 /** Full screen, where a phone would hide its bars. */
 export const systemUi: SystemUi = {
   setPlayerImmersive(on) {
-    if (!on) {
-      hasAsked = false;
+    if (on === isWanted) return;
+    isWanted = on;
+    if (on) {
+      addEventListener('click', enterAgain);
+      enterAgain();
+    } else {
+      removeEventListener('click', enterAgain);
       if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
-    } else if (!hasAsked) {
-      hasAsked = true;
-      // Refused without a recent touch or click; the player asks again with the next one.
-      document.documentElement.requestFullscreen({ navigationUI: 'hide' }).catch(() => {
-        hasAsked = false;
-      });
     }
+  },
+  toggleFullScreen() {
+    if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
+    else void enter();
   },
 };

@@ -26,6 +26,8 @@ export interface NativeModules {
   };
   KinzoSystemUi?: {
     setPlayerImmersive(on: boolean): void;
+    /** Where the user can leave the full screen by hand. */
+    toggleFullScreen?(): void;
     /** Pixels beyond what the safe area tells. */
     getBottomNavigationInset?(): number;
   };

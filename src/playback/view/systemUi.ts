@@ -7,6 +7,8 @@ export function setPlayerImmersive(on: boolean): void {
   nativeModules.KinzoSystemUi?.setPlayerImmersive(on);
 }
 
+export const toggleFullScreen = (): void => nativeModules.KinzoSystemUi?.toggleFullScreen?.();
+
 /** Pixels that the system's navigation bar takes at the bottom; it moves when the window changes. */
 export function useBottomNavigationInset(): number {
   const { width, height } = useWindowDimensions();

@@ -6,7 +6,7 @@ import { onMediaKey } from '#/platform/input/mediaKeys';
 import { hidePointer, onPointerMove } from '#/platform/input/pointer';
 import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerEngineState } from '#/playback/engineTypes';
-import { setPlayerImmersive } from '#/playback/view/systemUi';
+import { toggleFullScreen } from '#/playback/view/systemUi';
 import { hasOpenOverlay } from '#/ui/overlay/overlayStack';
 import { playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
@@ -41,6 +41,7 @@ export function useControls(playback: Playback) {
       ' ': transport.togglePlay,
       ArrowLeft: () => transport.seekBy(DOUBLE_TAP_SECONDS.left),
       ArrowRight: () => transport.seekBy(DOUBLE_TAP_SECONDS.right),
+      f: toggleFullScreen,
     };
     // The error overlay has buttons of its own, and the pointer stays for them.
     const hasFailed = () => Boolean(playback.store.getState().error);
@@ -55,9 +56,7 @@ export function useControls(playback: Playback) {
         if (state.error !== before.error) followPointer();
         gestures.checkHold();
       }),
-      controls.subscribe((state, before) => {
-        // A browser gives the full screen only after a press, so it is asked for again with each of these.
-        if (state.visibility !== before.visibility || state.panel !== before.panel) setPlayerImmersive(true);
+      controls.subscribe(() => {
         followPointer();
         gestures.checkHold();
       }),

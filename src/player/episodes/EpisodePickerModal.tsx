@@ -6,6 +6,7 @@ import { getStillSources, STILL_LOAD_TIMEOUT_MS } from '#/cards/artwork/imageAdd
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { BADGE, CORNER_BADGE } from '#/cards/badges/BadgePlate';
 import { useSettings } from '#/core/settings/SettingsProvider';
+import { episodeDateLabel } from '#/details/episodes/episodeLabels';
 import { t } from '#/i18n/messages';
 import { isStartedPercent, WATCHED_PROGRESS_PERCENT } from '#/library/history/historyProgressRules';
 import { useLibrary } from '#/library/LibraryProvider';
@@ -97,13 +98,23 @@ interface EpisodeRowProps {
   onPress: () => void;
 }
 
-function EpisodeRow({ row: { video, progress, watched, current }, blurred, frostUri, onPress }: EpisodeRowProps) {
+function EpisodeRow({
+  row: { video, progress, watched, current, unaired },
+  blurred,
+  frostUri,
+  onPress,
+}: EpisodeRowProps) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   const { scale } = useWindowDimensions();
   const numbers = { season: String(video.season ?? ''), episode: String(video.episode ?? ''), when: String(current) };
   return (
-    <Pressable role="button" onPress={onPress} style={[styles.row, current && styles.currentRow]}>
+    <Pressable
+      role="button"
+      disabled={unaired}
+      onPress={onPress}
+      style={[styles.row, current && styles.currentRow, unaired && styles.unaired]}
+    >
       <View style={styles.still}>
         <NimboImage
           {...getStillSources(video.thumbnail, frostUri, STILL.width, scale)}
@@ -125,6 +136,7 @@ function EpisodeRow({ row: { video, progress, watched, current }, blurred, frost
         <Text numberOfLines={1} style={styles.title}>
           {video.title}
         </Text>
+        {unaired && <Text style={styles.numbers}>{episodeDateLabel(video.released, Date.now())}</Text>}
         {isStartedPercent(progress) && progress < WATCHED_PROGRESS_PERCENT && (
           <View style={styles.track}>
             <View style={[styles.progress, { width: `${progress}%` }]} />
@@ -151,6 +163,7 @@ const themedStyles = themed((colors) => ({
     outlineOffset: -2,
   },
   currentRow: { borderColor: colors.primary, backgroundColor: colors.primaryMuted },
+  unaired: { opacity: 0.5 },
   still: { ...STILL, borderRadius: radius.md, backgroundColor: colors.darkBackground, overflow: 'hidden' },
   dimmed: { opacity: 0.2 },
   watched: { ...CORNER_BADGE, end: BADGE.inset, bottom: BADGE.inset, backgroundColor: colors.primary },

@@ -1,4 +1,5 @@
 import type { AddonVideo } from '#/addons/addonTypes';
+import { hasAired } from '#/library/episodes/episodeHelpers';
 import { type EpisodeContext, episodeKeyFor } from '#/library/episodes/episodeIdMapping';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isEpisodeWatched, type WatchedKey } from '#/library/history/watchedIndexRules';
@@ -11,6 +12,8 @@ export interface PickerRow {
   current: boolean;
   /** Its still could give something away. */
   spoiler: boolean;
+  /** It is not out yet. */
+  unaired: boolean;
 }
 
 interface PickerFacts {
@@ -28,7 +31,7 @@ export function pickerRows(videos: readonly AddonVideo[], facts: PickerFacts): P
     const row = key && history.get(historyItemKey(key));
     const watched = key ? isEpisodeWatched(row, facts.watchedIndex, key.imdbId, key.season, key.episode) : false;
     const progress = row ? (row.progress ?? 0) : watched ? 100 : 0;
-    return { video, progress, watched, current: facts.isCurrent(video) };
+    return { video, progress, watched, current: facts.isCurrent(video), unaired: !hasAired(video) };
   });
   const lastStarted = rows.findLastIndex(({ progress }) => progress > 0);
   return rows.map((row, index) => ({ ...row, spoiler: index > lastStarted && !row.current }));

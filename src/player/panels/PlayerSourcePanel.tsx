@@ -31,6 +31,8 @@ interface PlayerSourcePanelProps {
   route: PlayerRouteParams;
   current: CurrentSource;
   onSelectSource: (stream: AddonStream) => void;
+  /** A source of another site opens beside the player. */
+  onPlayElsewhere: () => void;
   onClose: () => void;
 }
 
@@ -48,6 +50,7 @@ export function PlayerSourcePanel({
   route,
   current,
   onSelectSource,
+  onPlayElsewhere,
   onClose,
 }: PlayerSourcePanelProps) {
   const { showDialog } = useDialog();
@@ -100,7 +103,10 @@ export function PlayerSourcePanel({
           ),
           icon: ExternalLink,
         });
-      else if (!(await playVideoSiteId(videoId).catch(() => false))) refuse();
+      else {
+        onPlayElsewhere();
+        if (!(await playVideoSiteId(videoId).catch(() => false))) refuse();
+      }
     } else play(stream);
   }
 

@@ -12,7 +12,7 @@ import { computeMatchToken } from '../partySource';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
 import { resumesSavedSource } from '../streamsRoute';
-import { exactTitleEarlyExit, resumeTitleChoice } from './resumeTitleMatch';
+import { exactTitleEarlyExit, mostAlike, resumeTitleChoice } from './resumeTitleMatch';
 
 export interface PickFacts {
   params: StreamsRouteParams;
@@ -99,6 +99,9 @@ function earlyFirstPlayRow({ settings, scan }: PickFacts): AddonStream | undefin
   return undefined;
 }
 
+const bestFor = ({ previousRelease }: StreamsRouteParams, rows: readonly AddonStream[]) =>
+  (previousRelease && mostAlike(rows, previousRelease)) || rows[0];
+
 /** A row without any address would only end in a dialog. */
 const canStart = (row: AddonStream) => classifyStreamSource(row) !== 'unknown';
 
@@ -109,7 +112,7 @@ function firstPlayPick(facts: PickFacts): AutoPick | null {
     return params.autoPlayBest || (params.resumeTime ?? 0) > 0 ? null : opening(earlyFirstPlayRow(facts));
   const rows = shownRowsOf(scan, serverOptions);
   const row = params.autoPlayBest
-    ? rows.find(isPlayableInternally)
+    ? bestFor(params, rows.filter(isPlayableInternally))
     : (rows.find((row) => canStart(row) && !isTorrentOnly(row)) ??
       rows.find((row) => isTorrentOnly(row) && canPlayP2p(p2p) && !wasNoSharers(p2p, row)));
   if (row && !isExternal(row)) return { kind: 'open', row };

@@ -41,6 +41,23 @@ export function resumeTitleChoice(
   return rankStreams(related, { ...DEFAULT_RANK_CONTEXT, ...listener })[0];
 }
 
+const LEAST_ALIKE = 0.6;
+
+const wordsOf = (release: string | undefined) =>
+  new Set(normalizeReleaseName(release?.replace(/\bs\d+[ .]?e\d+\b|\b\d+x\d+\b/gi, ' ')).split(' '));
+
+/** Of another episode's rows the one of the same release and add-on, which share most of their words. */
+export function mostAlike(rows: readonly AddonStream[], release: string): AddonStream | undefined {
+  const wanted = wordsOf(release);
+  const likeness = (row: AddonStream) => {
+    const words = wordsOf(releaseTitleOf(row));
+    const shared = [...words].filter((word) => wanted.has(word)).length;
+    return shared / (words.size + wanted.size - shared);
+  };
+  const most = Math.max(...rows.map(likeness));
+  return most >= LEAST_ALIKE ? rows.find((row) => likeness(row) === most) : undefined;
+}
+
 /** The row that is so surely the saved one that the add-ons which still answer need not be waited for. */
 export function exactTitleEarlyExit(rows: readonly AddonStream[], hint: string): AddonStream | undefined {
   const wanted = normalizeReleaseName(hint);

@@ -11,10 +11,21 @@ import { streamSizeBytes } from '../ranking/streamOrdering';
 
 /** What the player is told of the title, whichever source plays. */
 function titleParams(params: StreamsRouteParams) {
-  const { id, type, title = '', episodeId, season, episode, trackingImdbId, untracked, anime, resumeTime } = params;
-  const { poster, backdrop, logo, initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = params;
+  const { id, type, title = '', episodeId, episodeTitle, season, episode, resumeTime } = params;
+  const {
+    trackingImdbId,
+    untracked,
+    anime,
+    poster,
+    backdrop,
+    logo,
+    initialSubtitleId,
+    initialSubtitleOffset,
+    initialAudioTrackId,
+  } = params;
   return presentFields({
-    ...{ id, imdbId: id, type, title, episodeId, season, episode, trackingImdbId, untracked, anime, resumeTime },
+    ...{ id, imdbId: id, type, title, episodeId, episodeTitle, season, episode, resumeTime },
+    ...{ trackingImdbId, untracked, anime },
     ...{ poster, backdrop, logo, initialSubtitleId, initialSubtitleOffset, initialAudioTrackId },
   });
 }

@@ -132,6 +132,12 @@ describe('automatic picks', () => {
     ['none without the setting', {}, [row('x')], null],
     ['none when the viewer wants to choose', { settings: auto, params: { chooseSource: true, ...token } }, pack, null],
     ['the best row, after all have answered', { settings: auto }, [row('720p'), row('1080p')], '1080p'],
+    [
+      'the release of the episode before, though others are sharper',
+      { params: { autoPlayBest: true, previousRelease: 'Reel\nKite.S01E01.Dawn.720p.WEB.H264-KITE' } },
+      [row('Attic', { title: 'Kite.S01E02.1080p' }), row('Reel', { title: 'Kite.S01E02.Noon.720p.WEB.H264-KITE' })],
+      'Reel',
+    ],
     ['no row without an address', { settings: auto }, [{ name: '2160p' }, row('720p')], '720p'],
     ['no outside link', { settings: auto }, [{ name: '2160p', externalUrl: 'http://x' }, row('720p')], null],
     ['no torrent without consent', { settings: auto, p2p: { enabled: false } }, [torrent], null],

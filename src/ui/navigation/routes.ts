@@ -67,6 +67,8 @@ export interface StreamsRouteParams extends EpisodeTracking, TitleArt, TrackChoi
   forceAutoPlay?: boolean;
   /** Start the first playable row, whatever the settings say. */
   autoPlayBest?: boolean;
+  /** What the episode before was watched from. One like it is the best. */
+  previousRelease?: string;
   /** The viewer wants to choose: nothing starts by itself. */
   chooseSource?: boolean;
   /** The address that just failed in the player. */

@@ -77,7 +77,7 @@ export function continueTarget(
     return { route: 'Streams', params: { ...ofStreams, ...presentFields({ ...source, ...tracks }) } };
   }
   // Subtitles that were set right for one episode are wrong for the next.
-  const chosen = isNextUp ? { initialAudioTrackId: entry.audioTrackId } : tracks;
+  const chosen = isNextUp ? { initialAudioTrackId: entry.audioTrackId, previousRelease: torrentTitle } : tracks;
   const autoPlayBest = launch.autoPlayBest || undefined;
   return { route: 'Streams', params: { ...ofStreams, ...presentFields({ ...chosen, autoPlayBest }) } };
 }
