@@ -92,6 +92,25 @@ test('a picture subtitle is drawn, and the picture runs on without it', async ({
   expect(await hasPictureSubtitle(player)).toBe(false);
 });
 
+for (const [engine, path] of [
+  ['exo', 'films/film.mp4'],
+  ['exo', 'films/master.m3u8'],
+  ['mpv', 'films/film.mkv'],
+] as const) {
+  test(`${engine} tells of the end of ${path}, also after a seek to it, and goes on from elsewhere`, async ({
+    player,
+    films,
+  }) => {
+    await open(player, films, engine, path);
+    await plays(player);
+    await seek(player, 20);
+    await reported(player, 'onEnd');
+    await expect.poll(() => pictureTime(player)).toBeGreaterThanOrEqual(19.5);
+    await seek(player, 5);
+    await expectFollowing(player, 5);
+  });
+}
+
 test("a file's tracks, chapters, styled cues and the times of its cues are reported as they are", async ({
   player,
   films,

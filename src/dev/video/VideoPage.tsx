@@ -16,6 +16,8 @@ const EVENTS: (keyof VideoEvents)[] = [
   'onBandwidthUpdate',
   'onDecoderInit',
   'onSeek',
+  'onEnd',
+  'onPausedByDevice',
   'onTimedText',
   'onSubtitleCueTimes',
   'onChapters',

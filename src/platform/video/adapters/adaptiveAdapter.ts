@@ -21,6 +21,8 @@ const NOTHING_DECODABLE = 4032;
 const CATEGORY = { network: 1, media: 3, drm: 6 };
 /** Seconds of picture among which there is a key frame, if the stream has any that the browser can begin with. */
 const KEY_FRAME_DUE_S = 10;
+/** A seek to the very end would leave the old picture there, since no new one begins so late. */
+const LAST_PICTURE_S = 0.2;
 const SOUND_FORMAT = /^(mp4a|[ae]c-[34]|opus|flac|dts|mha|mhm)/i;
 const HARD_OF_HEARING = /caption|hard.of.hearing/i;
 
@@ -237,7 +239,8 @@ export function playAdaptive(
 
   return {
     seek(time) {
-      element.currentTime = time + controller.origin;
+      const last = Number.isFinite(element.duration) ? element.duration - LAST_PICTURE_S : Number.POSITIVE_INFINITY;
+      element.currentTime = Math.min(time + controller.origin, last);
     },
     seekToLive: () => player?.goToLive(),
     applyTracks() {
