@@ -84,7 +84,7 @@ export function useKinzoLibraryRows() {
   const watched = useMemo(() => watchedOf(history, index, known), [history, index, known]);
   const lookUps = useMemo(() => lookUpsFor(library, history, watched, known), [library, history, watched, known]);
   const metas = useTitleMeta(lookUps.nameless);
-  const episodeSignals = useEpisodeSignals(history, lookUps.seriesIds, lookUps.addedAt);
+  const episodeSignals = useEpisodeSignals(history, lookUps);
 
   const { inProgress, factsFor } = useMemo(() => {
     const hiddenIds = new Set(ids);

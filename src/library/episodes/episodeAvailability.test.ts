@@ -66,7 +66,7 @@ test.each<[string, AddonVideo[], HistoryItem[], Partial<EpisodeSignal>, Partial<
 
 test('the next episode comes after the last one watched, never one that was skipped', () => {
   const videos = [...old, out(1, 9, -3), out(1, 10, -1)];
-  expect(summaryOf(videos, [seen(1, 8, -9)]).nextEpisode).toMatchObject({ episode: 9, title: 'Episode 9' });
+  expect(summaryOf(videos, [seen(1, 8, -9)]).nextEpisode).toMatchObject({ season: 1, episode: 9 });
   expect(summaryOf(videos, [seen(1, 8, -9), seen(1, 10, -9)]).nextEpisode).toBeUndefined();
 });
 

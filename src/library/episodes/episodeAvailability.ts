@@ -8,15 +8,9 @@ import { isWatchedRow } from '../history/watchedRule';
 
 /** An episode whose day is known. */
 interface EpisodeRelease {
-  id: string;
-  title: string;
   season: number;
   episode: number;
-  /** As the add-on wrote it. */
-  released: string;
   releaseDate: Date;
-  thumbnail?: string | undefined;
-  overview?: string | undefined;
 }
 
 /** What has happened in a series since someone last watched it. */
@@ -53,25 +47,8 @@ function parseEpisodeReleaseDate(text: unknown): Date | null {
 
 const episodeNumberOf = ({ episodeNumber, episode }: AddonVideo) => episodeNumber ?? episode;
 
-function normalizeEpisodeRelease(video: AddonVideo): EpisodeRelease | null {
-  const episode = episodeNumberOf(video);
-  const releaseDate = parseEpisodeReleaseDate(video.released);
-  if (!releaseDate || episode === undefined) return null;
-  return {
-    id: video.id,
-    title: video.title || video.name || t('Episode {episodeNumber}', { episodeNumber: String(episode) }),
-    season: video.season ?? 0,
-    episode,
-    released: video.released ?? '',
-    releaseDate,
-    thumbnail: video.thumbnail || video.still,
-    overview: video.overview,
-  };
-}
-
 /** An episode in the order of the story, read once for all the times that it is looked at. */
 interface Placed {
-  video: AddonVideo;
   season: number;
   episode: number;
   /** Of the whole story, so that episodes of different seasons compare. */
@@ -92,7 +69,7 @@ function placed(videos: readonly AddonVideo[]): Placed[] {
     if (episode === undefined || releasedAt === undefined) continue;
     const season = numberOf(video.season);
     const position = season === undefined ? Number.MAX_SAFE_INTEGER : season * SEASON + episode;
-    list.push({ video, season: season ?? 0, episode, position, releasedAt });
+    list.push({ season: season ?? 0, episode, position, releasedAt });
   }
   list.sort((a, b) => a.position - b.position);
   placedLists.set(videos, list);
@@ -149,7 +126,8 @@ export function buildEpisodeAvailabilitySummary(
 
   const tooFarAhead = dayOf(at, UPCOMING_DAYS + 1);
   const upcoming = episodes.find(({ releasedAt }) => releasedAt > at && releasedAt < tooFarAhead);
-  const releaseOf = (episode: Placed | undefined) => (episode && normalizeEpisodeRelease(episode.video)) ?? undefined;
+  const releaseOf = (found: Placed | undefined): EpisodeRelease | undefined =>
+    found && { season: found.season, episode: found.episode, releaseDate: new Date(found.releasedAt) };
   return {
     newEpisodeCount: fresh.length,
     isRecent: last !== undefined && last.releasedAt >= dayOf(at, -RECENT_DAYS),

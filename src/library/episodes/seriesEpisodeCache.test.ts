@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
-import { createStorage } from '#/core/storage';
+import { createStorage, keyValueStorage } from '#/core/storage';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
-import { createSeriesEpisodeCache } from './seriesEpisodeCache';
+import { createSeriesEpisodeCache, getCachedSeriesFacts } from './seriesEpisodeCache';
 import { followedSeries } from './useEpisodeSignals';
 
 const MINUTE = 60_000;
@@ -57,20 +57,27 @@ test('a list is asked for once in half an hour, survives silence and failures, a
   expect(open().peek('tt7')).toBeUndefined();
 });
 
-test('that nobody knows a series is remembered as well', async () => {
-  const { pass, open, asked } = setUp();
+test('a series that nobody could tell of is asked for again at the next look, and is not taken for one without episodes', async () => {
+  const { open, answerWith, asked } = setUp();
   const cache = open();
   expect(await cache.load('tt7')).toEqual([]);
-  await pass(29 * MINUTE);
-  await cache.load('tt7');
-  expect(asked()).toBe(1);
+  expect(cache.peek('tt7')).toBeUndefined();
+  answerWith(() => series(1, 2));
+  expect(await cache.load('tt7')).toHaveLength(2);
+  expect(asked()).toBe(2);
 });
 
-test('the series watched last are followed first, and sixty in all', () => {
-  const watched = Array.from({ length: 59 }, (_, index) => ({
+test('a list without episodes does not mean that all of them were watched', () => {
+  keyValueStorage.setJSON('kinzo.episodeCache.v1', { tt7: { videos: [], ts: Date.now(), status: 'Ended' } });
+  expect(getCachedSeriesFacts('tt7')).toEqual({ airedEpisodes: null, ended: true });
+});
+
+test('the series watched last are followed first, and the whole library only where it shows', () => {
+  const watched = Array.from({ length: 61 }, (_, index) => ({
     ...{ imdbId: `tt${100 + index}`, type: 'series' as const, season: 1, episode: 1 },
     watchedAt: new Date(Date.UTC(2026, 0, 1 + index)).toISOString(),
   }));
   const followed = followedSeries(watched, ['tt100', '', 'tt5', 'tt6']);
-  expect([followed[0], followed.at(-1), followed.length]).toEqual(['tt158', 'tt5', 60]);
+  expect([followed[0], ...followed.slice(-3), followed.length]).toEqual(['tt160', 'tt100', 'tt5', 'tt6', 63]);
+  expect(followedSeries(watched)).toEqual(followed.slice(0, 60));
 });

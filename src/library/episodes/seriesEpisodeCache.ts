@@ -9,9 +9,13 @@ import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows'
 import { peekTitleMeta } from '../titles/titleMetaCache';
 import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '../titles/titleText';
 
+/** Of each episode only what tells when it is out: the lists of a whole library are kept. */
+type EpisodeDate = Pick<AddonVideo, 'id' | 'season' | 'episode' | 'released'>;
+
 /** What is known of a series that someone follows. */
 interface SeriesEpisodeEntry {
-  videos: readonly AddonVideo[];
+  /** Empty while nobody has told of any. */
+  videos: readonly EpisodeDate[];
   /** Epoch milliseconds of the last answer. */
   ts: number;
   status?: string | undefined;
@@ -21,10 +25,11 @@ interface SeriesEpisodeEntry {
 
 const CACHE_KEY = 'kinzo.episodeCache.v1';
 const FRESH_MS = 30 * 60 * 1000;
+const FRESH_IN_BACKGROUND_MS = 24 * 60 * 60 * 1000;
 const STORED_MS = 7 * 24 * 60 * 60 * 1000;
-const MOST_STORED = 120;
+const MOST_STORED = 1000;
 /** The lists of many series make a long text. It is written once for all that come in together. */
-const SAVE_DELAY_MS = 1000;
+const SAVE_DELAY_MS = 5000;
 
 interface SeriesEpisodeServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
@@ -35,10 +40,14 @@ interface SeriesEpisodeServices {
 const isReadable = (entry: SeriesEpisodeEntry | null): entry is SeriesEpisodeEntry =>
   Array.isArray(entry?.videos) && typeof entry.ts === 'number';
 
+const episodeDate = ({ id, season, episode, episodeNumber, released }: AddonVideo): EpisodeDate => ({
+  ...{ id, season, episode: episodeNumber ?? episode, released },
+});
+
 /** Shared by all profiles. An old list is better than none: it is in use until a newer one is there. */
 export function createSeriesEpisodeCache({ storage, clock, getMetadata }: SeriesEpisodeServices) {
   let entries: Map<string, SeriesEpisodeEntry> | undefined;
-  const share = createSingleFlight<readonly AddonVideo[]>();
+  const share = createSingleFlight<readonly EpisodeDate[]>();
   let isSaveDue = false;
 
   function known(): Map<string, SeriesEpisodeEntry> {
@@ -58,29 +67,30 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
     storage.setJSON(CACHE_KEY, Object.fromEntries(newest));
   }
 
-  async function ask(imdbId: string): Promise<readonly AddonVideo[]> {
+  async function ask(imdbId: string): Promise<readonly EpisodeDate[]> {
     const meta = await getMetadata('series', imdbId);
-    const entry: SeriesEpisodeEntry = {
-      // An add-on that is gone or silent takes no episodes with it.
-      ...{ videos: [], ...known().get(imdbId) },
-      ...(meta && { status: textOrNothing(meta.status), year: parseYear(meta.year), name: textOrNothing(meta.name) }),
-      ...(meta?.videos?.length && { videos: meta.videos }),
-      ts: clock.now(),
-    };
-    known().set(imdbId, entry);
+    const held = known().get(imdbId)?.videos ?? [];
+    // Nobody knew the series, or nobody could be reached. That tells nothing about it, and the next who looks asks again.
+    if (!meta) return held;
+    const videos = meta.videos?.length ? meta.videos.map(episodeDate) : held;
+    const { status, name } = meta;
+    known().set(imdbId, {
+      ...{ videos, ts: clock.now() },
+      ...{ status: textOrNothing(status), year: parseYear(meta.year), name: textOrNothing(name) },
+    });
     if (!isSaveDue) clock.after(SAVE_DELAY_MS, save);
     isSaveDue = true;
-    return entry.videos;
+    return videos;
   }
 
   return {
     peek: (imdbId: string): SeriesEpisodeEntry | undefined => known().get(imdbId),
-    all: (): ReadonlyMap<string, SeriesEpisodeEntry> => known(),
 
-    /** Fails when nobody could be asked. */
-    load(imdbId: string): Promise<readonly AddonVideo[]> {
+    /** Fails when nobody could be asked. Of what is loaded in the background, a day-old list will do. */
+    load(imdbId: string, { background = false } = {}): Promise<readonly EpisodeDate[]> {
       const entry = known().get(imdbId);
-      if (entry && clock.now() - entry.ts < FRESH_MS) return Promise.resolve(entry.videos);
+      const freshFor = background ? FRESH_IN_BACKGROUND_MS : FRESH_MS;
+      if (entry && clock.now() - entry.ts < freshFor) return Promise.resolve(entry.videos);
       return share(imdbId, () => ask(imdbId));
     },
   };
@@ -101,7 +111,8 @@ export function getCachedSeriesFacts(
 ): { airedEpisodes: number | null; ended: boolean | null } {
   const entry = seriesEpisodeCache.peek(imdbId);
   if (!entry) return { airedEpisodes: null, ended: null };
-  return { airedEpisodes: airedEpisodeCount(entry.videos, now), ended: seriesEndedFromStatus(entry.status) };
+  const airedEpisodes = entry.videos.length > 0 ? airedEpisodeCount(entry.videos, now) : null;
+  return { airedEpisodes, ended: seriesEndedFromStatus(entry.status) };
 }
 
 export function libraryCardYearLine(type: string, imdbId: string, itemYear?: unknown): string {

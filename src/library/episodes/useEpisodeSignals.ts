@@ -7,29 +7,44 @@ import { compareIds } from '../titles/libraryOrder';
 import { buildEpisodeAvailabilitySummary, type EpisodeAvailabilitySummary } from './episodeAvailability';
 import { loadSeriesEpisodes, seriesEpisodeCache } from './seriesEpisodeCache';
 
-const MOST_FOLLOWED = 60;
+/** Looked at again every half hour. */
+const MOST_CLOSELY_FOLLOWED = 60;
 
-/** The series watched last, and then the others that a screen shows. */
-export function followedSeries(history: readonly HistoryItem[], extraIds: readonly string[]): string[] {
+/** What a screen shows besides the series watched last. */
+interface SavedSeries {
+  seriesIds: readonly string[];
+  /** By IMDb id, in ISO form. */
+  addedAt: Dates;
+}
+
+/** The series watched last, and for a screen with the whole library all others after them. */
+export function followedSeries(history: readonly HistoryItem[], savedIds?: readonly string[]): string[] {
   const watchedAt = new Map<string, number>();
   for (const { type, imdbId, watchedAt: text } of history) {
     if (type === 'series' && imdbId) watchedAt.set(imdbId, Math.max(watchedAt.get(imdbId) ?? 0, timeOf(text) ?? 0));
   }
   const watched = [...watchedAt].sort(([a, aAt], [b, bAt]) => bAt - aAt || compareIds(a, b)).map(([imdbId]) => imdbId);
-  return [...new Set([...watched, ...extraIds])].filter(Boolean).slice(0, MOST_FOLLOWED);
+  return savedIds ? [...new Set([...watched, ...savedIds])].filter(Boolean) : watched.slice(0, MOST_CLOSELY_FOLLOWED);
 }
 
 type EpisodeLists = ReadonlyMap<string, readonly AddonVideo[]>;
 
-const heldLists = (): EpisodeLists => new Map([...seriesEpisodeCache.all()].map(([id, { videos }]) => [id, videos]));
+const idsIn = (followed: string) => (followed ? followed.split('|') : []);
 
-/** A series that can't be asked for keeps the list it had. */
-async function loadLists(ids: readonly string[], isWanted: () => boolean): Promise<EpisodeLists | null> {
-  const loaded = new Map<string, readonly AddonVideo[]>();
-  const isWhole = await inGroups(ids, isWanted, (group) =>
-    Promise.allSettled(group.map(async (id) => loaded.set(id, await loadSeriesEpisodes(id)))),
-  );
-  return isWhole ? loaded : null;
+/** Whatever is known of them, however old. */
+function heldLists(ids: readonly string[]): EpisodeLists {
+  const lists = ids.map((id) => [id, seriesEpisodeCache.peek(id)?.videos] as const);
+  return new Map(lists.filter((entry): entry is [string, readonly AddonVideo[]] => entry[1] !== undefined));
+}
+
+/** Tells when the closely followed ones are there, and then after every further sixty, which may be a day old. */
+async function loadLists(ids: readonly string[], isWanted: () => boolean, onMore: () => void): Promise<void> {
+  for (let at = 0; at < ids.length; at += MOST_CLOSELY_FOLLOWED) {
+    const load = (id: string) => loadSeriesEpisodes(id, { background: at > 0 });
+    const some = ids.slice(at, at + MOST_CLOSELY_FOLLOWED);
+    if (!(await inGroups(some, isWanted, (group) => Promise.allSettled(group.map(load))))) return;
+    onMore();
+  }
 }
 
 type Dates = Readonly<Record<string, string>>;
@@ -46,33 +61,26 @@ function summariesOf(lists: EpisodeLists, history: readonly HistoryItem[], libra
   return Object.fromEntries(summaries);
 }
 
-const NO_IDS: readonly string[] = [];
 const NO_DATES: Dates = {};
 
 /** By IMDb id: what has happened in each series since it was last watched. */
-export function useEpisodeSignals(
-  history: readonly HistoryItem[],
-  extraIds = NO_IDS,
-  /** By IMDb id, in ISO form. */
-  libraryAddedAt = NO_DATES,
-): Summaries {
-  const followed = followedSeries(history, extraIds).join('|');
-  const [lists, setLists] = useState(heldLists);
+export function useEpisodeSignals(history: readonly HistoryItem[], saved?: SavedSeries): Summaries {
+  const followed = followedSeries(history, saved?.seriesIds).join('|');
+  const [lists, setLists] = useState(() => heldLists(idsIn(followed)));
   useEffect(() => {
-    const ids = followed ? followed.split('|') : [];
+    const ids = idsIn(followed);
     let isWanted = true;
-    void loadLists(ids, () => isWanted).then((loaded) => {
-      if (!loaded) return;
-      setLists((held) => {
-        const all = ids.map((id) => [id, loaded.get(id) ?? held.get(id)] as const);
-        return new Map(all.filter((entry): entry is [string, readonly AddonVideo[]] => entry[1] !== undefined));
-      });
-    });
+    void loadLists(
+      ids,
+      () => isWanted,
+      () => setLists(heldLists(ids)),
+    );
     return () => {
       isWanted = false;
     };
   }, [followed]);
 
+  const addedAt = saved?.addedAt ?? NO_DATES;
   // The rows of a whole library are worked out anew for another answer.
-  return useMemo(() => summariesOf(lists, history, libraryAddedAt), [lists, history, libraryAddedAt]);
+  return useMemo(() => summariesOf(lists, history, addedAt), [lists, history, addedAt]);
 }
