@@ -53,7 +53,9 @@ test('a file is saved where there is no share sheet', async ({ page }) => {
   expect(Buffer.concat(await content.toArray()).toString()).toBe('title\nAmélie');
 });
 
-test('the full screen that was left during a film comes back with the next press, and not after it', async ({ page }) => {
+test('the full screen that was left during a film comes back with the next press, and not after it', async ({
+  page,
+}) => {
   const isFull = () => page.evaluate(() => document.fullscreenElement !== null);
   const play = (on: boolean) =>
     page.evaluate((wanted) => device.nativeModules.KinzoSystemUi?.setPlayerImmersive(wanted), on);
