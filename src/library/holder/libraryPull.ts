@@ -36,9 +36,8 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
   /** The run that counts; one for a profile that is no longer shown ends without a word. */
   let current: object | null = null;
   let startedAt = Number.NEGATIVE_INFINITY;
-  /** Another run is to follow the present one. */
-  let isWanted = false;
-  let isSnapshotWanted = false;
+  /** What the next run is for. */
+  let wanted: 'nothing' | 'changes' | 'snapshot' = 'nothing';
   /** Something was not sent or not heard since the last run began. */
   let hasFailed = false;
   /** Each kind of failure is reported once in a run of the app. */
@@ -110,9 +109,8 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     timer.cancel();
     current = own;
     startedAt = clock.now();
-    const takesSnapshot = isSnapshotWanted || snapshots.isNeeded(profileId);
-    isSnapshotWanted = false;
-    isWanted = false;
+    const takesSnapshot = wanted === 'snapshot' || snapshots.isNeeded(profileId);
+    wanted = 'nothing';
     hasFailed = false;
     showLoading(true);
     const failure = await run(profileId, source, takesSnapshot).then(
@@ -123,11 +121,10 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     current = null;
     showLoading(false);
     if (failure) {
-      isSnapshotWanted ||= takesSnapshot;
+      if (takesSnapshot) wanted = 'snapshot';
       reportFailure(failure.error);
       retryLater();
-    } else if (snapshots.isNeeded(profileId)) isWanted = true;
-    if (isWanted) pull();
+    } else if (wanted !== 'nothing' || snapshots.isNeeded(profileId)) pull();
   }
 
   /** There may be news. Several reasons at the same time are one. */
@@ -135,7 +132,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     const profileId = accountProfileId();
     const source = engine();
     if (!profileId || !source) return;
-    isWanted = true;
+    if (wanted === 'nothing') wanted = 'changes';
     if (current) return;
     const wait = startedAt + GAP_MS - clock.now();
     if (wait > 0) timer.start(wait, pull);
@@ -157,15 +154,16 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     pull,
     /** For news that can't wait. */
     pullAtOnce,
-    /** Another profile is shown, or somebody signed in. */
-    begin({ snapshot = false } = {}): void {
+    /** For a profile that has just been loaded. */
+    begin(isSnapshotWanted: boolean): void {
       cancel();
-      isSnapshotWanted = snapshot;
+      wanted = isSnapshotWanted ? 'snapshot' : 'changes';
       pullAtOnce();
     },
     /** The account can be reached. What the live line told since the last run need not be asked for. */
     resume(): void {
-      if (hasFailed || !(current || engine()?.isLiveSince(startedAt + GAP_MS))) pull();
+      const hasMissedNothing = current !== null || engine()?.isLiveSince(startedAt + GAP_MS);
+      if (hasFailed || !hasMissedNothing) pull();
     },
     retryLater,
     cancel,

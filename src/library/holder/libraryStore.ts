@@ -109,7 +109,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
       guest.clearData();
     }
     if (!queues.isLibraryDirty(profileId)) push.remember(lists.of(profileId).library);
-    pull.begin({ snapshot: before !== null });
+    pull.begin(before !== null);
   }
 
   function followSession(): void {
@@ -120,7 +120,7 @@ export function createLibraryStore(services: LibraryStoreServices) {
     engine = services.createEngine(accountProfileId);
     engine.subscribe(handleSyncEvent);
     engine.connect();
-    pull.begin();
+    pull.pullAtOnce();
   }
 
   /** Follows the account, the device's network and the user's presence until the answer is called. */
