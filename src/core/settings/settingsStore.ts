@@ -92,12 +92,15 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     if (heard !== timesHeard) return bringTogether(id);
     const sent = take(id, values);
     if (unsent.of(id).length === 0) return;
+    const heardBefore = timesHeard;
     await sync.pushSettings(sent, id);
     if (session !== currentSession()) return;
     const now = recordOf(id);
     const isSent = (name: string) =>
       JSON.stringify(now[name as keyof ProfileSettings]) === JSON.stringify(sent[name as keyof ProfileSettings]);
     unsent.keep(id, (name) => !isSent(name));
+    // What was told meanwhile did not take the place of what was being sent, and may be later.
+    if (heardBefore !== timesHeard) await bringTogether(id);
   }
 
   const task = createAccountTask(services, {
