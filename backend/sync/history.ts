@@ -142,7 +142,13 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     if (!before || !isWatched(before) || isWatched(row)) return row;
     // Beginning something again does not make it unwatched.
     const { progress, duration, progressSeconds: seconds, durationSeconds: of } = before;
-    return { ...row, progress, duration: duration ?? row.duration, progressSeconds: seconds, durationSeconds: of };
+    return {
+      ...row,
+      progress,
+      duration: Math.max(duration ?? 0, durationSeconds),
+      progressSeconds: seconds,
+      durationSeconds: of,
+    };
   }
 
   return {
@@ -182,7 +188,14 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
         };
       });
       if (body.watched) {
-        save(writer, profileId, rows);
+        const late = rows.filter((row) => wasDeletedSince(writer, profileId, row));
+        save(
+          writer,
+          profileId,
+          rows.filter((row) => !late.includes(row)),
+        );
+        // The device has marked them for itself, and has to learn that they are gone.
+        for (const row of late) erase(writer, profileId, row, clock.now());
         return;
       }
       for (const row of rows) deletions.note(writer, profileId, `row ${keyOf(row)}`, at);

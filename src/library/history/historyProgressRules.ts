@@ -64,16 +64,22 @@ export function isSaveablePlaybackProgress(position: number, duration: number): 
 export const isPushableHistoryItem = (row: HistoryItem): boolean =>
   historyDurationSeconds(row) >= MIN_HISTORY_DURATION_SECONDS && historyProgressSeconds(row) > 0;
 
-/** Playing something again does not make it unwatched: the row keeps its watched progress and takes the new position. */
+/**
+ * Playing something again does not make it unwatched: the row keeps its watched progress and takes the new position. Of two
+ * lengths the longer one counts, since that of a mark is a guess, and the new position must lie within it.
+ */
 export function applyLocalRewatchSave(previous: HistoryItem | undefined, next: HistoryItem): HistoryItem {
   if (!isWatchedRow(previous) || !previous || isWatchedRow(next)) return next;
-  const duration = numberOf(previous.duration);
+  const { progress, progressSeconds, durationSeconds } = previous;
+  const before = numberOf(previous.duration) ?? 0;
+  // Seconds of a length that no longer counts say nothing.
+  if ((numberOf(next.duration) ?? 0) > before) return { ...next, progress: 100 };
   return {
     ...next,
-    progress: previous.progress,
-    duration: duration !== undefined && duration > 0 ? duration : next.duration,
-    ...(previous.progressSeconds != null && { progressSeconds: previous.progressSeconds }),
-    ...(previous.durationSeconds != null && { durationSeconds: previous.durationSeconds }),
+    progress,
+    duration: before > 0 ? before : next.duration,
+    ...(progressSeconds != null && { progressSeconds }),
+    ...(durationSeconds != null && { durationSeconds }),
   };
 }
 

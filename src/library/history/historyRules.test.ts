@@ -60,6 +60,8 @@ test('something watched stays watched when it is begun again, and goes on where 
   const again = applyLocalRewatchSave(watched, episode({ progress: 10, duration: 990, currentTime: 99 }));
   expect(again).toMatchObject({ progress: 100, duration: 1000, currentTime: 99 });
   expect(isVisibleContinueWatchingItem(again)).toBe(false);
+  const long = applyLocalRewatchSave(watched, episode({ progress: 50, duration: 6000, currentTime: 3000 }));
+  expect([watchedState(long), resumeSecondsFor(long)]).toEqual([true, 3000]);
   expect(
     continueWatchingCardRow({ ...again, type: 'movie', season: undefined, episode: undefined }).progress,
   ).toBeCloseTo(9.9);
