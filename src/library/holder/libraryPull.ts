@@ -125,6 +125,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
       reportFailure(failure.error);
       retryLater();
     } else if (wanted !== 'nothing' || snapshots.isNeeded(profileId)) pull();
+    else if (snapshots.isPending(profileId)) retryLater();
   }
 
   /** There may be news. Several reasons at the same time are one. */

@@ -18,8 +18,13 @@ export function createLibraryPush(
   { pullAtOnce, retryLater }: Pick<LibraryPull, 'pullAtOnce' | 'retryLater'>,
 ) {
   const { lists, queues, sync, clock, accountProfileId } = dependencies;
-  let known = new WeakSet<LibraryItem>();
+  /** Since when the account has the titles as they stand here. */
+  let known = new WeakMap<LibraryItem, number>();
   let endWait: Unsubscribe = () => {};
+
+  function remember(items: Iterable<LibraryItem>): void {
+    for (const item of items) if (!known.has(item)) known.set(item, clock.now());
+  }
 
   function applyReply(profileId: string, reply: LibraryPushReply | null): void {
     const { renamed, staleRewrites } = reply ?? {};
@@ -34,7 +39,7 @@ export function createLibraryPush(
     const arrived = queues.beginLibraryPush(profileId);
     const unsent = lists.of(profileId).library.filter((item) => !known.has(item));
     const reply = await sync.pushLibrary(unsent, profileId);
-    for (const item of unsent) known.add(item);
+    remember(unsent);
     arrived();
     applyReply(profileId, reply);
   }
@@ -55,11 +60,10 @@ export function createLibraryPush(
 
   return {
     /** Titles as the account has them. */
-    remember(items: Iterable<LibraryItem>): void {
-      for (const item of items) known.add(item);
-    },
+    remember,
+    wasKnownAt: (item: LibraryItem, askedAt: number) => (known.get(item) ?? Number.POSITIVE_INFINITY) < askedAt,
     forgetAll(): void {
-      known = new WeakSet();
+      known = new WeakMap();
     },
     pushLibrary,
     pushLocalChanges,

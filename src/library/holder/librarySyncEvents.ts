@@ -7,6 +7,7 @@ import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { keepIfSame, reconcileWatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
+import { libraryRowTime } from '../items/libraryRowRules';
 import { withoutPendingDeletes } from '../queues/pendingHistoryDeletes';
 import { denyTitles, isSavedAnew, isUnchangedSince } from '../queues/pendingLibraryDeletes';
 import {
@@ -17,6 +18,7 @@ import {
   isEmptyDelta,
   mergeHistory,
   mergeLibrary,
+  type RevisionDelta,
   reduceRevisions,
 } from '../sync/libraryHistoryMerge';
 import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
@@ -113,7 +115,12 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
         unconfirmed,
       );
       return {
-        library: mergeLibrary(reset && isComplete ? [] : library, accountLibrary, isComplete && lastSyncAt !== null),
+        library: mergeLibrary(
+          reset && isComplete ? [] : library,
+          accountLibrary,
+          isComplete && lastSyncAt !== null,
+          (row) => push.wasKnownAt(row, askedAt),
+        ),
         history,
         watchedIndex: keepIfSame(watchedIndex, reconcileWatchedIndex(accountHistory, history)),
       };
@@ -127,6 +134,19 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     if (!isFinal) snapshots.require(profileId, { isAfterSending: true });
   }
 
+  /** By a row of the device that has been sent already: the account may have taken it before or after the change. */
+  function isAnyOverruled(profileId: string, { historyUpserts, libraryUpserts }: RevisionDelta): boolean {
+    const { history, library } = lists.of(profileId);
+    const queued = queues.history.read(profileId);
+    const isOtherSave = (row: HistoryItem) => {
+      const key = historyItemKey(row);
+      return !queued[key] && history.some((own) => historyItemKey(own) === key && own.watchedAt !== row.watchedAt);
+    };
+    const isOtherEdit = (row: LibraryItem) =>
+      library.some((own) => own.imdbId === row.imdbId && libraryRowTime(own) !== libraryRowTime(row));
+    return historyUpserts.some(isOtherSave) || (!queues.isLibraryDirty(profileId) && libraryUpserts.some(isOtherEdit));
+  }
+
   function applyRevisions(profileId: string, { changes = [], hasMore }: Revisions, at: string, askedAt: number): void {
     const changed = reduceRevisions(changes);
     const delta = {
@@ -137,22 +157,24 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     const lastSyncAt = storage.getItem(lastSyncKey(profileId));
     push.remember(delta.libraryUpserts);
     const unsent = unsentRows(profileId);
-    // Such rows stay as they are here for now, though the account may have heard of them already and only the answer is late.
-    const isAnySetAside =
-      delta.historyUpserts.length < changed.historyUpserts.length || unsent.some((row) => isDeletedBy(delta, row));
-    if (isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
     if (!isEmptyDelta(delta)) {
       lists.change(profileId, ({ library, history: own, watchedIndex }) => {
         const unconfirmed = queues.unconfirmedKeys(profileId, askedAt);
         const queued = new Set(Object.keys(queues.history.read(profileId)));
         const history = applyHistoryDelta([...unsent, ...own], delta, queued, unconfirmed);
         return {
-          library: applyLibraryDelta(library, delta),
+          library: applyLibraryDelta(library, delta, (row) => push.wasKnownAt(row, askedAt)),
           history,
           watchedIndex: keepIfSame(watchedIndex, applyIndexDelta(watchedIndex, delta, history)),
         };
       });
     }
+    // Such rows stay as they are here for now, though the account may have heard of them already and only the answer is late.
+    const isAnySetAside =
+      delta.historyUpserts.length < changed.historyUpserts.length ||
+      unsent.some((row) => isDeletedBy(delta, row)) ||
+      isAnyOverruled(profileId, delta);
+    if (isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
     // The rest of a long list is as new to this device as its beginning.
     if (!hasMore && (timeOf(at) ?? 0) > (timeOf(lastSyncAt) ?? 0)) storage.setItem(lastSyncKey(profileId), at);
   }

@@ -27,7 +27,7 @@ export function createSnapshotNeed(
   function require(profileId: string, { isAfterSending = false } = {}): void {
     needs.set(profileId, { since: clock.now(), isAfterSending: isAfterSending && !isNeeded(profileId) });
     storage.removeItem(deltaReadyKey(profileId));
-    if (isNeeded(profileId)) onNeed();
+    onNeed();
   }
 
   /** Unless another one became necessary after `askedAt`. */
@@ -37,6 +37,8 @@ export function createSnapshotNeed(
 
   return {
     isNeeded,
+    /** Not needed yet, as something waits to be sent. */
+    isPending: (profileId: string) => !isDeltaReady(profileId) && !isNeeded(profileId),
     satisfy,
     require,
     /** For a write that no queue keeps: should the app end before the answer is called, a snapshot tells what came of it. */

@@ -7,7 +7,7 @@ import { deletedOnServer, isImdbTitleId, libraryRowTime, pickLibraryRow } from '
 import type { SyncRevision } from './syncRecords';
 
 /** What a run of changes comes down to: for each record its last one. */
-interface RevisionDelta {
+export interface RevisionDelta {
   libraryUpserts: readonly LibraryItem[];
   /** When each title was deleted, in epoch milliseconds by its id. */
   libraryDeletes: ReadonlyMap<string, number>;
@@ -22,12 +22,19 @@ type History = readonly HistoryItem[];
 const cutoffOf = (deviceRows: readonly unknown[], lastSyncAt: string | null | undefined): number =>
   deviceRows.length > 0 ? (timeOf(lastSyncAt) ?? 0) : 0;
 
-/** Every title of the account is taken, however long ago it was added: it may have reached the account only now. */
-function joinTitles(deviceRows: Library, accountRows: Library): Library {
+/** Whether the account had a row of the device as it stands here when it was asked. */
+type IsKnown = (row: LibraryItem) => boolean;
+const NONE_KNOWN: IsKnown = () => false;
+
+/**
+ * Every title of the account is taken, however long ago it was added: it may have reached the account only now. Only a row
+ * that it has not heard of can stand against it.
+ */
+function joinTitles(deviceRows: Library, accountRows: Library, isKnown: IsKnown): Library {
   const rows = new Map(deviceRows.map((row) => [row.imdbId, row]));
   for (const row of accountRows) {
     const own = rows.get(row.imdbId);
-    rows.set(row.imdbId, own ? pickLibraryRow(own, row) : row);
+    rows.set(row.imdbId, own && !isKnown(own) ? pickLibraryRow(own, row) : row);
   }
   return newestFirst([...rows.values()], ({ addedAt }) => addedAt);
 }
@@ -36,10 +43,15 @@ function joinTitles(deviceRows: Library, accountRows: Library): Library {
  * The device's titles with the account's whole library. When the account had heard of all that the device has
  * (`serverDeletesAllowed`), a title that it lacks was deleted elsewhere.
  */
-export function mergeLibrary(deviceRows: Library, accountRows: Library, serverDeletesAllowed = false): Library {
+export function mergeLibrary(
+  deviceRows: Library,
+  accountRows: Library,
+  serverDeletesAllowed = false,
+  isKnown = NONE_KNOWN,
+): Library {
   const accountIds = new Set(accountRows.map(({ imdbId }) => imdbId));
   const kept = serverDeletesAllowed ? deviceRows.filter((row) => !deletedOnServer(row, accountIds)) : deviceRows;
-  return joinTitles(kept, accountRows);
+  return joinTitles(kept, accountRows, isKnown);
 }
 
 /** The later save stays, and a tie goes to the second row. What only the other one knows of its source goes along. */
@@ -124,12 +136,17 @@ export const isEmptyDelta = (delta: RevisionDelta): boolean =>
  * The later of a change here and a deletion elsewhere stands, as it does on the account. Titles with another id than
  * IMDb's are never taken away: the account may keep them under a new one.
  */
-export function applyLibraryDelta(deviceRows: Library, { libraryUpserts, libraryDeletes }: RevisionDelta): Library {
+export function applyLibraryDelta(
+  deviceRows: Library,
+  { libraryUpserts, libraryDeletes }: RevisionDelta,
+  isKnown = NONE_KNOWN,
+): Library {
   const isDeleted = (row: LibraryItem) =>
     isImdbTitleId(row.imdbId) && libraryRowTime(row) <= (libraryDeletes.get(row.imdbId) ?? -1);
   return joinTitles(
     deviceRows.filter((row) => !isDeleted(row)),
     libraryUpserts,
+    isKnown,
   );
 }
 
