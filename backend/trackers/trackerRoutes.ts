@@ -117,7 +117,10 @@ export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requir
       enabled: link?.enabled ?? false,
       refreshedAt: timeOrNull(link?.lastSyncAt ?? link?.connectedAt),
       ...(link && { username: link.username }),
-      items: link?.enabled ? tracker.entries(profileId).map((entry) => item(entry, site)) : [],
+      items:
+        link?.enabled && link.settings.syncWatchlist
+          ? tracker.entries(profileId).map((entry) => item(entry, site))
+          : [],
     });
   });
   routes.get(isSimkl ? '/playback' : '/playing', (context) =>

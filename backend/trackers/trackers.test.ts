@@ -77,4 +77,6 @@ test('what exists only in the app is offered to the tracker once', async () => {
     { imdbId: 'tt6', title: 'Seen', status: 'watching' },
     { imdbId: 'tt5', title: 'Saved', status: 'planning', watched: false },
   ]);
+  await phone.ask('POST', '/pindle/settings', { syncWatchlist: false });
+  expect((await read(phone, '/pindle/library')).items).toEqual([]);
 });

@@ -126,7 +126,11 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
               plain
               icon={Film}
               title={t('No items here')}
-              text={t('Nothing in this view yet. Long-press any card to open it on {name}.', { name })}
+              text={
+                tracker.status?.settings?.syncWatchlist === false
+                  ? t('Switch on “Sync watchlist” in Settings to see your {name} lists here.', { name })
+                  : t('Nothing in this view yet. Long-press any card to open it on {name}.', { name })
+              }
             />
           </View>
         )}

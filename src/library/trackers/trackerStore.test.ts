@@ -30,7 +30,7 @@ function setUp() {
   };
   const status =
     (more: Partial<TrackerStatus> = {}) =>
-    () => ({ configured: true, connected: true, enabled: true, ...more });
+    () => ({ configured: true, connected: true, enabled: true, lastSyncAt: isoTime(clock.now()), ...more });
   const service = {
     getStatus: answer('getStatus', status()),
     getLibrary: answer('getLibrary', () => ({
@@ -38,6 +38,7 @@ function setUp() {
       items: [{ type: 'movie', imdbId: 'tt1', simklStatus: 'completed' }],
     })),
     getPlaybacks: answer('getPlaybacks', () => ({ playbacks: [] })),
+    removePlaybackByContent: answer('removePlaybackByContent', () => undefined),
     syncNow: answer('syncNow', () => 'done'),
     disable: answer('disable', status({ enabled: false })),
     disconnect: answer('disconnect', () => undefined),
@@ -104,6 +105,31 @@ test('a linked tracker syncs by itself now and then, and its lists show at once 
   expect(next.store.getState()).toMatchObject({ status: null, library: { connected: true }, playbacks: [] });
   world.watch(next, 'p2');
   expect(next.store.getState()).toMatchObject({ library: null, items: [] });
+});
+
+test('the lists and what is in progress follow the first import, a removal, and a change of what is kept', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  world.answers.getStatus = world.status({ connected: false });
+  world.watch(tracker, 'p1');
+  await world.asked();
+  world.answers.getStatus = world.status({ lastSyncAt: null });
+  await tracker.store.getState().loadStatus();
+  await world.pass(3000);
+  expect(await world.asked()).toBe('getStatus getStatus');
+  // Nobody has to look at the tracker's page for it.
+  world.answers.getStatus = world.status();
+  world.answers.getPlaybacks = () => ({ playbacks: [{ imdbId: 'tt2', type: 'movie', progress: 40 }] });
+  await world.pass(3000);
+  expect(await world.asked()).toBe('getStatus getLibrary getPlaybacks');
+  expect(tracker.store.getState().playbacks).toHaveLength(1);
+
+  delete world.answers.getPlaybacks;
+  await tracker.store.getState().removePlaybackByContent({ imdbId: 'tt2', type: 'movie' });
+  expect(tracker.store.getState().playbacks).toEqual([]);
+  await world.asked();
+  await tracker.store.getState().setSettings({ syncWatchlist: false });
+  expect(await world.asked()).toBe('setSettings getLibrary');
 });
 
 test('an answer for one profile never lands in another', async () => {

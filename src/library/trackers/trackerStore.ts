@@ -6,6 +6,7 @@ import { timeOf } from '#/core/values/times';
 import { type Message, message, t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
 import { failureStatus } from '../failureStatus';
+import { pollFirstImport } from './account/trackerPolling';
 import { AUTO_SYNC_MS, autoSyncAllowed, clearTrackerCache, readTrackerCache, writeTrackerCache } from './trackerCache';
 import type { RawTrackerItem, TrackerItem } from './trackerItems';
 import {
@@ -80,6 +81,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
   /** Another object once answers that are still on their way no longer count. */
   let session: TrackerSession = { accountId: null, profileId: null, isReady: false };
   let isOnline = true;
+  let endImportPolling: Unsubscribe = () => {};
 
   /** The backend's client speaks for the profile that the device has stored. */
   const canAsk = () => !!session.profileId && storage.getItem('activeProfileId') === session.profileId;
@@ -121,14 +123,21 @@ export function createTrackerStore(services: TrackerStoreServices) {
     return result;
   }
 
-  const loadStatus = () =>
+  const loadStatus = (): Promise<TrackerStatus | null> =>
     request({
       ask: service.getStatus,
       take(status) {
-        const isImported = awaitingFirstImport(store.getState().status) && !awaitingFirstImport(status);
+        const [wasAwaiting, isAwaiting] = [store.getState().status, status].map(awaitingFirstImport);
         store.setState({ status, error: null });
-        // The lists that were read right after the link was made are still empty.
-        if (isImported && status.connected) void loadLibrary({ background: true });
+        if (isAwaiting && !wasAwaiting) {
+          endImportPolling();
+          endImportPolling = pollFirstImport(clock, loadStatus);
+        }
+        // What was read right after the link was made is still empty.
+        if (wasAwaiting && !isAwaiting && status.connected) {
+          void loadLibrary({ background: true });
+          void loadPlaybacks();
+        }
         return status;
       },
       failure: message('Failed to load {name} status'),
@@ -224,6 +233,8 @@ export function createTrackerStore(services: TrackerStoreServices) {
       take({ settings }) {
         const { status } = store.getState();
         store.setState({ status: status && { ...status, settings }, error: null });
+        // They decide what the tracker's lists hold here.
+        void loadLibrary({ background: true });
       },
       failure: message('Failed to save {name} settings'),
     });
@@ -247,6 +258,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
   /** With nothing to show. Whatever still runs is dropped, and no longer says when it ends. */
   function beginAnew(next: TrackerSession): void {
     session = { ...next };
+    endImportPolling();
     store.setState({ ...NOTHING, isLoading: false, isSyncing: false });
   }
 
@@ -260,6 +272,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
     syncNow: () => sync(true),
     async removePlaybackByContent(content) {
       await service.removePlaybackByContent(content);
+      await loadPlaybacks();
     },
     setEnabled,
     setSettings,

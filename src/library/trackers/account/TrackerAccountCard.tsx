@@ -8,7 +8,6 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { TrackerLogo } from '../TrackerLogo';
 import { TRACKER_LOGO_CLEAR_SPACE, trackerLogoAspect } from '../trackerLogoLayout';
 import type { TrackerDescriptor, TrackerStatus } from '../trackerRegistry';
-import { formatRelativeTime } from './syncedAgo';
 
 /** A wide mark stands by itself; a square one gets a tile. */
 function TrackerLogoTile({ info: { logo } }: { info: TrackerDescriptor }) {
@@ -36,8 +35,15 @@ function warningsOf({ copy }: TrackerDescriptor, status: TrackerStatus): string[
   ];
 }
 
+interface TrackerAccountCardProps {
+  info: TrackerDescriptor;
+  status: TrackerStatus | null;
+  /** In words; empty when it never was. */
+  syncedAgo: string;
+}
+
 /** Whose account is linked, and how the link stands. */
-export function TrackerAccountCard({ info, status }: { info: TrackerDescriptor; status: TrackerStatus | null }) {
+export function TrackerAccountCard({ info, status, syncedAgo }: TrackerAccountCardProps) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();
   const { name } = info;
@@ -69,10 +75,8 @@ export function TrackerAccountCard({ info, status }: { info: TrackerDescriptor; 
             <ExternalLink size={18} color={textSecondary} />
           </Pressable>
         </View>
-        {linked?.lastSyncAt && (
-          <Text style={styles.note}>
-            {t('Last synced {formatRelativeTime}', { formatRelativeTime: formatRelativeTime(linked.lastSyncAt) })}
-          </Text>
+        {linked && !!syncedAgo && (
+          <Text style={styles.note}>{t('Last synced {formatRelativeTime}', { formatRelativeTime: syncedAgo })}</Text>
         )}
         {linked &&
           warningsOf(info, linked).map((warning) => (

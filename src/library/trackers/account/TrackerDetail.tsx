@@ -19,12 +19,11 @@ import { catchUpDescription, catchUpVisible, getTrackerCatchUp, sendTrackerCatch
 import { awaitingFirstImport, type TrackerDescriptor, type TrackerStatus } from '../trackerRegistry';
 import { TRACKER_CLIENTS } from '../trackerServices';
 import type { TrackerState } from '../trackerStore';
-import { formatRelativeTime } from './syncedAgo';
+import { useRelativeTime } from './syncedAgo';
 import { TrackerAccountCard } from './TrackerAccountCard';
 import { TrackerConnectCard } from './TrackerConnectCard';
 import { TrackerStats } from './TrackerStatChip';
 import { createTrackerPage, type TrackerPage, type TrackerPageState } from './trackerPage';
-import { pollFirstImport } from './trackerPolling';
 
 interface TrackerDetailProps {
   info: TrackerDescriptor;
@@ -44,7 +43,8 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
   const { textSecondary } = useThemeColors();
   const { showDialog } = useDialog();
   const tracker = useTrackers()[info.id];
-  const { status, loadStatus } = tracker;
+  const { status } = tracker;
+  const syncedAgo = useRelativeTime(status?.lastSyncAt);
   const [page] = useState(() =>
     createTrackerPage({
       ...{ info, profileId, tracker, openLink, showDialog },
@@ -56,10 +56,8 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
     }),
   );
   const state = useStore(page.store);
-  const isAwaiting = awaitingFirstImport(status);
-  const isReady = !!status?.connected && !status.needsReauth && !isAwaiting;
+  const isReady = !!status?.connected && !status.needsReauth && !awaitingFirstImport(status);
   useEffect(() => page.open(), [page]);
-  useEffect(() => (isAwaiting ? pollFirstImport(systemClock, loadStatus) : undefined), [isAwaiting, loadStatus]);
   useEffect(() => void page.followLink(isReady), [page, isReady]);
 
   if (status && !status.configured) {
@@ -79,7 +77,7 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
   const credit = info.settingsCredit;
   return (
     <View>
-      <TrackerAccountCard info={info} status={status} />
+      <TrackerAccountCard info={info} status={status} syncedAgo={syncedAgo} />
       {needsConnecting && (
         <TrackerConnectCard info={info} status={status} page={state} connect={() => void page.connect()} />
       )}
@@ -89,9 +87,7 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
           {tracker.error}
         </Text>
       )}
-      {status?.connected && (
-        <LinkedGroups info={info} tracker={tracker} status={status} page={page} state={state} onBack={onBack} />
-      )}
+      {status?.connected && <LinkedGroups {...{ info, tracker, status, syncedAgo, page, state, onBack }} />}
       <Pressable
         role="link"
         onPress={() => openLink(credit.url(status)).catch(() => {})}
@@ -107,22 +103,22 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
 interface LinkedGroupsProps extends TrackerDetailProps {
   tracker: TrackerState;
   status: TrackerStatus;
+  syncedAgo: string;
   page: TrackerPage;
   state: TrackerPageState;
 }
 
 /** What can be done with a linked account. */
-function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGroupsProps) {
+function LinkedGroups({ info, tracker, status, syncedAgo, page, state, onBack }: LinkedGroupsProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary } = useThemeColors();
   const { showDialog } = useDialog();
   const { name, copy, cwToggleKey } = info;
   const isShownOnHome = useSettings(({ settings }) => settings[cwToggleKey] !== false);
   const updateSettings = useSettings((settings) => settings.updateSettings);
-  const { lastSyncAt, settings } = status;
+  const { settings } = status;
   const { isSent, catchUpError } = state;
   const offersCatchUp = isSent || catchUpVisible(state.offer);
-  const syncedAgo = { formatRelativeTime: formatRelativeTime(lastSyncAt), name, dataNoun: copy.dataNoun() };
 
   function askToDisconnect(): void {
     const disconnect = () => {
@@ -140,8 +136,12 @@ function LinkedGroups({ info, tracker, status, page, state, onBack }: LinkedGrou
           icon={RefreshCw}
           label={t('Sync now')}
           sublabel={
-            lastSyncAt
-              ? t('Last synced {formatRelativeTime}. Pulls your {name} {dataNoun}.', syncedAgo)
+            syncedAgo
+              ? t('Last synced {formatRelativeTime}. Pulls your {name} {dataNoun}.', {
+                  formatRelativeTime: syncedAgo,
+                  name,
+                  dataNoun: copy.dataNoun(),
+                })
               : t('Pull your {name} {dataNoun} into Kinzo.', { name, dataNoun: copy.dataNoun() })
           }
           sublabelLines={2}

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import { timeOf } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 
@@ -10,4 +11,14 @@ export function formatRelativeTime(time: string | null | undefined, now = Date.n
   if (minutes < 1) return t('just now');
   if (hours < 1) return t('{m}m ago', { m: String(minutes) });
   return hours < 24 ? t('{h}h ago', { h: String(hours) }) : t('{d}d ago', { d: String(Math.floor(hours / 24)) });
+}
+
+/** The same, and it follows the clock. */
+export function useRelativeTime(time: string | null | undefined): string {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 20_000);
+    return () => clearInterval(timer);
+  }, []);
+  return formatRelativeTime(time, now);
 }
