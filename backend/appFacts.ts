@@ -1,7 +1,8 @@
 import { Hono } from 'hono';
+import { isoTime } from './clock';
 import { answer } from './http/answer';
 
-/** What the app asks about the world it runs in. This backend knows of no season, no country and no newer version. */
+/** What the app asks about the world it runs in. This backend knows of no country and no newer version. */
 export interface AppFacts {
   season: unknown;
   geo: unknown;
@@ -9,6 +10,14 @@ export interface AppFacts {
 }
 
 export const plainFacts: AppFacts = { season: null, geo: null, update: {} };
+
+/** The winter look is offered from the first of December to Epiphany. */
+export function seasonAt(now: number) {
+  const today = isoTime(now).slice(0, 10);
+  const year = Number(today.slice(0, 4)) - (today.slice(5, 7) === '01' ? 1 : 0);
+  const season = { id: `winter-${year}`, start: `${year}-12-01`, end: `${year + 1}-01-06`, picks: [] };
+  return season.start <= today && today <= season.end ? season : null;
+}
 
 export function appFactsRoutes(facts: () => AppFacts) {
   const routes = new Hono();

@@ -7,7 +7,7 @@ import { createAllowance } from './accounts/allowance';
 import { createEmailCodes, type SendMail } from './accounts/emailCodes';
 import { passwordSite } from './accounts/passwordSite';
 import { createSessions } from './accounts/sessions';
-import { appFactsRoutes, plainFacts } from './appFacts';
+import { appFactsRoutes, plainFacts, seasonAt } from './appFacts';
 import { systemClock } from './clock';
 import { boardRoutes, feedbackRoutes } from './feedback/feedbackRoutes';
 import { createPictures } from './feedback/pictures';
@@ -176,7 +176,7 @@ export function createBackend({
   app.route('/board', boardRoutes(feedback, clock, requireAccount));
   app.route('/media-servers/signin-requests', signInRequestRoutes(clock, sockets, requireSession));
   app.route('/telemetry', telemetryRoutes(knobs?.onReport));
-  app.route('/', appFactsRoutes(knobs?.facts ?? (() => plainFacts)));
+  app.route('/', appFactsRoutes(knobs?.facts ?? (() => ({ ...plainFacts, season: seasonAt(clock.now()) }))));
   if (knobs) app.route('/test', knobs.routes({ feedback, accounts, sessions, sockets, library, history }));
 
   const answerRefusal = ({ body, status, headers }: Refusal) => Response.json(body, { status, headers });

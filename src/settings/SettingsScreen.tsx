@@ -1,3 +1,4 @@
+import { type RouteProp, useRoute } from '@react-navigation/native';
 import { type ComponentRef, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
@@ -11,7 +12,7 @@ import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { ChevronLeft } from '#/ui/icons/icons';
 import { tabBarClearance } from '#/ui/layout/tabBarSize';
 import { NimboIn } from '#/ui/motion/NimboIn';
-import { useRootNavigation } from '#/ui/navigation/routes';
+import { type TabRoutes, useRootNavigation } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { DetailFooter } from '#/ui/settingRows/detailParts';
 import { Row } from '#/ui/settingRows/Row';
@@ -38,6 +39,14 @@ export function SettingsScreen() {
   const [page, setPage] = useState<SettingsPageId | null>(null);
   const [connection, setConnection] = useState<OpenConnection | null>(null);
   const innerTitle = useConnectionTitle(connection);
+  // Each time that another screen leads here its parameters are new ones.
+  const { params } = useRoute<RouteProp<TabRoutes, 'Settings'>>();
+  const [followed, setFollowed] = useState<typeof params>();
+  if (params && params !== followed) {
+    setFollowed(params);
+    setPage(params.page);
+    setConnection(null);
+  }
   // Asked with the tab, so that the answers are there when their pages open.
   const update = useUpdateCheck();
   const hasBoard = useHasBoard(page);

@@ -108,7 +108,7 @@ export function MediaServerPane({ server, active }: { server: LinkedServer; acti
             <NimboButton
               label={t('Open Connections')}
               accessibilityLabel={t('Open Connections in Settings')}
-              onPress={() => navigation.navigate('MainTabs', { screen: 'Settings' })}
+              onPress={() => navigation.navigate('MainTabs', { screen: 'Settings', params: { page: 'connections' } })}
             />
           </ScreenNotice>
         </View>

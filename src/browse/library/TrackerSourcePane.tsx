@@ -89,7 +89,7 @@ export function TrackerSourcePane({ trackerId, active, library }: TrackerSourceP
         <NimboButton
           label={t('Open Connections')}
           accessibilityLabel={t('Open Connections in Settings')}
-          onPress={() => navigation.navigate('MainTabs', { screen: 'Settings' })}
+          onPress={() => navigation.navigate('MainTabs', { screen: 'Settings', params: { page: 'connections' } })}
         />
       </ScreenNotice>
     );

@@ -2,12 +2,15 @@ import { useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
+import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { deviceTimeZone } from '#/platform/device/locales';
+import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { BarChart3 } from '#/ui/icons/icons';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { backendReads, type InsightsRange } from '../backendReads';
@@ -20,11 +23,35 @@ import { PausedShows, TopShelf } from './TitleCards';
 
 /** What the profile watched, and when. Another profile starts with nothing, and gets no answer that was meant for the last. */
 export function AnalyticsScreen() {
-  return <Recap key={useAudience()} />;
+  const { bottom } = useSafeAreaInsets();
+  const audience = useAudience();
+  const isGuest = useAuth((state) => state.user === null || state.isGuest);
+  return (
+    <ScrollView
+      showsVerticalScrollIndicator={false}
+      contentContainerStyle={[styles.column, { paddingBottom: bottom + 24 }]}
+    >
+      <BackHeading title={t('Analytics')} />
+      {isGuest ? <GuestNotice /> : <Recap key={audience} />}
+    </ScrollView>
+  );
+}
+
+function GuestNotice() {
+  const navigation = useRootNavigation();
+  return (
+    <ScreenNotice
+      plain
+      icon={BarChart3}
+      title={t('Analytics need an account')}
+      text={t("You're using Kinzo without an account. Create a free one to see what you watched, and when.")}
+    >
+      <NimboButton label={t('Create free account')} onPress={() => navigation.navigate('Auth', { mode: 'signup' })} />
+    </ScreenNotice>
+  );
 }
 
 function Recap() {
-  const { bottom } = useSafeAreaInsets();
   const [range, setRange] = useState<InsightsRange>('month');
   /** Undefined until the first answer. It stays while another is asked for. */
   const [report, setReport] = useState<InsightsReport | null>();
@@ -43,38 +70,32 @@ function Recap() {
   }, [range]);
 
   return (
-    <ScrollView
-      showsVerticalScrollIndicator={false}
-      contentContainerStyle={[styles.column, { paddingBottom: bottom + 24 }]}
-    >
-      <BackHeading title={t('Analytics')} />
-      <View style={styles.cards}>
-        <Text style={styles.subtitle}>{t('What you watched, when, and what is waiting for you.')}</Text>
-        <SegmentedPills
-          dense
-          options={[
-            { value: 'month', label: t('This month') },
-            { value: 'year', label: t('This year') },
-          ]}
-          value={range}
-          commitOnPress={() => true}
-          onChange={(value) => setRange(value as InsightsRange)}
-        />
-        {report === undefined && !failure && (
-          <View role="progressbar" aria-label={t('Loading')} style={styles.skeleton}>
-            <NimboSkeleton height={132} borderRadius={radius.xl} />
-            <NimboSkeleton height={88} borderRadius={radius.xl} />
-            <NimboSkeleton height={88} borderRadius={radius.xl} />
-          </View>
-        )}
-        {failure && (
-          <Text role="alert" style={styles.failure}>
-            {failure}
-          </Text>
-        )}
-        {report && <Cards key={report.range} report={report} />}
-      </View>
-    </ScrollView>
+    <View style={styles.cards}>
+      <Text style={styles.subtitle}>{t('What you watched, when, and what is waiting for you.')}</Text>
+      <SegmentedPills
+        dense
+        options={[
+          { value: 'month', label: t('This month') },
+          { value: 'year', label: t('This year') },
+        ]}
+        value={range}
+        commitOnPress={() => true}
+        onChange={(value) => setRange(value as InsightsRange)}
+      />
+      {report === undefined && !failure && (
+        <View role="progressbar" aria-label={t('Loading')} style={styles.skeleton}>
+          <NimboSkeleton height={132} borderRadius={radius.xl} />
+          <NimboSkeleton height={88} borderRadius={radius.xl} />
+          <NimboSkeleton height={88} borderRadius={radius.xl} />
+        </View>
+      )}
+      {failure && (
+        <Text role="alert" style={styles.failure}>
+          {failure}
+        </Text>
+      )}
+      {report && <Cards key={report.range} report={report} />}
+    </View>
   );
 }
 

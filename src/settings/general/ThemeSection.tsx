@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import Svg, { Defs, LinearGradient, Rect, Stop } from 'react-native-svg';
+import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { Palette } from '#/ui/icons/icons';
@@ -19,16 +20,18 @@ export function ThemeSection({ last }: { last: boolean }) {
   const { render, season } = useWinter();
   const updateSettings = useSettings((state) => state.updateSettings);
   const [savingId, setSavingId] = useState<ThemeId | null>(null);
-  const [hasFailed, setFailed] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
   const shownId = displayThemeId(theme);
 
   async function choose(id: ThemeId): Promise<void> {
-    setFailed(false);
+    setFailure(null);
     const seasonal = seasonalAfterThemePick(render, season);
     if (seasonal) updateSettings({ seasonal });
     if (id === shownId) return;
     setSavingId(id);
-    await setThemeId(id).catch(() => setFailed(true));
+    await setThemeId(id).catch((error) =>
+      setFailure(apiErrorMessage(error, t('That theme could not be saved. Check your connection and try again.'))),
+    );
     setSavingId(null);
   }
 
@@ -40,7 +43,7 @@ export function ThemeSection({ last }: { last: boolean }) {
       last={last}
     >
       <View style={styles.picker}>
-        <ChristmasCard />
+        <ChristmasCard onGuestPick={() => setFailure(t('Sign in and select a profile to change themes.'))} />
         <PickerGrid>
           {THEME_IDS.map((id) => {
             const palette = THEME_CATALOG[id];
@@ -66,7 +69,7 @@ export function ThemeSection({ last }: { last: boolean }) {
             );
           })}
         </PickerGrid>
-        {hasFailed && <PickerFailure text={t('That theme could not be saved. Check your connection and try again.')} />}
+        {failure && <PickerFailure text={failure} />}
       </View>
     </ModalRow>
   );

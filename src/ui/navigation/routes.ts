@@ -149,7 +149,8 @@ export type TabRoutes = {
   Search: NoParams;
   Library: NoParams;
   Calendar: NoParams;
-  Settings: NoParams;
+  /** With the page to open in place of the list. */
+  Settings: { page: 'connections' } | undefined;
 };
 
 export type RootRoutes = {

@@ -1,4 +1,5 @@
 import { Image, Pressable, Switch, Text, View } from 'react-native';
+import { useAuth } from '#/core/session/AuthProvider';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
@@ -8,14 +9,16 @@ import { CheckCircle } from '../icons/icons';
 import { seasonalAfterWinterPick, WINTER_PALETTE } from './winterLogic';
 import { useWinter } from './winterSeason';
 
-/** The winter look among the themes, while its season lasts. */
-export function ChristmasCard() {
+/** The winter look among the themes, while its season lasts. Like them it is for profiles of an account. */
+export function ChristmasCard({ onGuestPick }: { onGuestPick: () => void }) {
   const styles = useThemedStyles(cardStyles);
   const { season, active, render } = useWinter();
   const { updateSettings } = useSettings();
+  const isGuest = useAuth((state) => state.user === null || state.isGuest);
   if (!active) return null;
 
   const choose = () => {
+    if (isGuest) return onGuestPick();
     const seasonal = seasonalAfterWinterPick(season);
     if (!render && seasonal) updateSettings({ seasonal });
   };
