@@ -1,3 +1,4 @@
+import type { Clock } from '#/core/clock';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { createGuestSession } from '#/core/session/guestSession';
 import { createStorage } from '#/core/storage';
@@ -57,8 +58,10 @@ export function createSimulatedWorld(random: Random) {
     let isOnline = options.isOnline ?? true;
     let profileId = firstProfileId;
 
-    const send = (request: SimulatedRequest, back: (settle: () => void, ms?: number) => void) =>
+    /** `after` is the app's, which waits for nothing once it has ended. */
+    const send = (request: SimulatedRequest, after: Clock['after']) =>
       new Promise<SimulatedAnswer>((resolve, reject) => {
+        const back = (settle: () => void, ms = delay()) => void after(ms, settle);
         if (!isOnline) return back(() => reject('offline'), 5);
         if (!arrives()) return back(() => reject('lost'), 30_000);
         const process = () => {
@@ -74,21 +77,21 @@ export function createSimulatedWorld(random: Random) {
             back(() => reject(error));
           }
         };
-        clock.after(delay(), process);
         // Settings carry no time by which the account could tell an old record from a new one.
-        if (request.path !== '/sync/settings' && random.happens(network.repeated)) clock.after(delay(), process);
+        if (request.path === '/sync/settings') return void after(delay(), process);
+        clock.after(delay(), process);
+        if (random.happens(network.repeated)) clock.after(delay(), process);
       });
 
     function startApp() {
       let isOver = false;
-      /** What the app waits for ends with the app. */
-      const after: typeof clock.after = (ms, then) => clock.after(ms, () => !isOver && then());
+      const after: Clock['after'] = (ms, then) => clock.after(ms, () => !isOver && then());
       const surroundings = {
         storage,
         guest,
         clock: { now, after },
         isOnline: () => isOnline,
-        send: (request: SimulatedRequest) => send(request, (settle, ms = delay()) => void after(ms, settle)),
+        send: (request: SimulatedRequest) => send(request, after),
         connect: (onAnswer: (isThere: boolean) => void) => void after(delay(), () => onAnswer(isOnline && arrives())),
         historyLimit: options.historyLimit,
       };

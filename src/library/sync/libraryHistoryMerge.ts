@@ -133,16 +133,18 @@ export const isEmptyDelta = (delta: RevisionDelta): boolean =>
   0;
 
 /**
- * The later of a change here and a deletion elsewhere stands, as it does on the account. Titles with another id than
- * IMDb's are never taken away: the account may keep them under a new one.
+ * Of a deletion elsewhere and a change here that the account has not heard of the later one stands, as it does there.
+ * Titles with another id than IMDb's are never taken away: the account may keep them under a new one.
  */
 export function applyLibraryDelta(
   deviceRows: Library,
   { libraryUpserts, libraryDeletes }: RevisionDelta,
   isKnown = NONE_KNOWN,
 ): Library {
-  const isDeleted = (row: LibraryItem) =>
-    isImdbTitleId(row.imdbId) && libraryRowTime(row) <= (libraryDeletes.get(row.imdbId) ?? -1);
+  const isDeleted = (row: LibraryItem) => {
+    const deletedAt = isImdbTitleId(row.imdbId) ? libraryDeletes.get(row.imdbId) : undefined;
+    return deletedAt !== undefined && (isKnown(row) || libraryRowTime(row) <= deletedAt);
+  };
   return joinTitles(
     deviceRows.filter((row) => !isDeleted(row)),
     libraryUpserts,
@@ -150,8 +152,10 @@ export function applyLibraryDelta(
   );
 }
 
-export const isDeletedBy = ({ historyDeletes }: RevisionDelta, row: HistoryItem): boolean =>
-  (timeOf(row.watchedAt) ?? 0) <= (historyDeletes.get(historyItemKey(row)) ?? -1);
+export function isDeletedBy({ historyDeletes }: RevisionDelta, row: HistoryItem): boolean {
+  const deletedAt = historyDeletes.get(historyItemKey(row));
+  return deletedAt !== undefined && (isFromAccount(row) || (timeOf(row.watchedAt) ?? 0) <= deletedAt);
+}
 
 /**
  * Like titles: a row that was saved after its deletion elsewhere stays, and so does one that waits to be sent. One that
