@@ -46,10 +46,11 @@ export function PlayerScreen() {
   const serverThumbAt = useServerThumbnails(source.mediaServer);
   const episodes = useEpisodeList(route, identity);
   const { advance, pick } = useEpisodeSwitch({ route, identity, episodes, source, playback, exit });
-  const { prompts, autoNext } = usePrompts({
+  const { prompts, autoNext, choosesSource } = usePrompts({
     playback,
     segments,
     episodes,
+    source,
     onSeek: transport.seekTo,
     onAdvance: advance,
     onEnd: exit.requestClose,
@@ -120,6 +121,7 @@ export function PlayerScreen() {
         prompts={prompts}
         segments={segments}
         autoNext={autoNext}
+        choosesSource={choosesSource}
         onSeek={transport.seekTo}
       />
       <PartyOverlays

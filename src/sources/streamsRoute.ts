@@ -1,3 +1,4 @@
+import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { isFullImdbId } from '#/library/titles/fullImdbId';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 
@@ -27,6 +28,10 @@ export const searchKeyOf = ({ id, episodeId }: StreamsRouteParams): string => ep
 
 export const isResumeLaunch = ({ forceAutoPlay, resumeTime = 0 }: StreamsRouteParams): boolean =>
   forceAutoPlay === true || resumeTime > 0;
+
+/** Whether an episode that follows another one starts by itself. If not, its sources are listed for the viewer to choose. */
+export const startsNextEpisode = ({ autoPlay }: Pick<ProfileSettings, 'autoPlay'>, isInParty: boolean): boolean =>
+  autoPlay || isInParty;
 
 export const resumesSavedSource = (params: StreamsRouteParams): boolean =>
   !params.chooseSource && Boolean(params.torrentInfoHash || params.torrentTitle || params.partyMatchToken);

@@ -137,6 +137,7 @@ test('an episode skips its intro and stays without subtitles when the pages say 
   await pauseAt(page, 168);
   await expect(page.getByText('S01E02: Test Pattern')).toBeVisible();
   await expect(page.getByText(/^Up Next in/)).toBeHidden();
+  await expect(button(page, 'Play Now')).toBeVisible();
 });
 
 test('pasted badges show on the sources, and mobile data saves nothing until it is allowed', async ({

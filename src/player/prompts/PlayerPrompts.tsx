@@ -27,11 +27,14 @@ interface PlayerPromptsProps {
   prompts: PromptsStore;
   segments: SkipSegments;
   autoNext: boolean;
+  /** The next episode leads to its sources, and not at once to its picture. */
+  choosesSource: boolean;
   onSeek: (time: number) => void;
 }
 
 /** The Skip button, the word about an automatic skip and the card for the next episode, above the deck. */
-export function PlayerPrompts({ playback, controls, prompts, segments, autoNext, onSeek }: PlayerPromptsProps) {
+export function PlayerPrompts(props: PlayerPromptsProps) {
+  const { playback, controls, prompts, segments, autoNext, choosesSource, onSeek } = props;
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();
   const { offered, skipped, upNext, playNext, dismissUpNext } = useStore(prompts);
@@ -50,6 +53,7 @@ export function PlayerPrompts({ playback, controls, prompts, segments, autoNext,
             playback={playback}
             upNext={upNext}
             counts={autoNext}
+            choosesSource={choosesSource}
             onPlay={playNext}
             onDismiss={dismissUpNext}
           />

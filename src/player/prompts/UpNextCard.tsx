@@ -7,7 +7,7 @@ import { transition } from '#/platform/views/transitions';
 import { UP_NEXT_ADVANCE_BEFORE_END_S, upNextCountdown } from '#/playback/segments/upNextTiming';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { NimboButton } from '#/ui/controls/NimboButton';
-import { Play, X } from '#/ui/icons/icons';
+import { Play, Sources, X } from '#/ui/icons/icons';
 import { NimboIn } from '#/ui/motion/NimboIn';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
@@ -20,11 +20,12 @@ interface UpNextCardProps {
   upNext: UpNext;
   /** The next episode starts by itself, unless a seek has led too near to the end. */
   counts: boolean;
+  choosesSource: boolean;
   onPlay: () => void;
   onDismiss: () => void;
 }
 
-export function UpNextCard({ playback, upNext, counts, onPlay, onDismiss }: UpNextCardProps) {
+export function UpNextCard({ playback, upNext, counts, choosesSource, onPlay, onDismiss }: UpNextCardProps) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   const { hasCount, seconds, level, paused } = useEngineState(
@@ -56,7 +57,12 @@ export function UpNextCard({ playback, upNext, counts, onPlay, onDismiss }: UpNe
           value: title ? `: ${title}` : '',
         })}
       </Text>
-      <NimboButton label={t('Play Now')} icon={Play} onPress={onPlay} style={styles.play} />
+      <NimboButton
+        label={choosesSource ? t('Choose source') : t('Play Now')}
+        icon={choosesSource ? Sources : Play}
+        onPress={onPlay}
+        style={styles.play}
+      />
       <Pressable role="button" aria-label={t('Dismiss')} hitSlop={7} onPress={onDismiss} style={styles.dismiss}>
         <X size={15} color={colors.iconStrong} />
       </Pressable>

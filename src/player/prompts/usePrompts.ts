@@ -5,28 +5,32 @@ import { systemClock } from '#/core/clock';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useWatchParty } from '#/party/WatchPartyProvider';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
+import { startsNextEpisode } from '#/sources/streamsRoute';
 import { type EpisodeList, nextEpisode } from '../episodes/episodeList';
 import { isPartyGuest, playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
+import type { CurrentSource } from '../playerSource';
 import { createPromptsStore } from './promptsStore';
 
 interface PromptInputs {
   playback: Playback;
   segments: SkipSegments;
   episodes: EpisodeList;
+  source: CurrentSource;
   onSeek(time: number): void;
   onAdvance(video: AddonVideo): void;
   onEnd(): void;
 }
 
 /** Feeds the position to the prompts without redrawing the screen. */
-export function usePrompts({ playback, segments, episodes, onSeek, onAdvance, onEnd }: PromptInputs) {
+export function usePrompts({ playback, segments, episodes, source, onSeek, onAdvance, onEnd }: PromptInputs) {
   const advance = useSteadyCallback(onAdvance);
   const close = useSteadyCallback(onEnd);
   const [prompts] = useState(() => createPromptsStore(systemClock, { advance, close, seek: onSeek }));
   const skipIntro = useSettings(({ settings }) => settings.skipIntro);
   const autoPlayNext = useSettings(({ settings }) => settings.autoPlayNext);
   const isInParty = useWatchParty(playsWithParty);
+  const startsItself = useSettings(({ settings }) => startsNextEpisode(settings, isInParty));
   const isGuest = useWatchParty(isPartyGuest);
   const roomAllows = useWatchParty((party) => party.isHost && party.settings.autoplayNext !== false);
   const autoNext = autoPlayNext && (!isInParty || roomAllows);
@@ -56,5 +60,6 @@ export function usePrompts({ playback, segments, episodes, onSeek, onAdvance, on
   }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty, isGuest]);
   useEffect(() => prompts.getState().stop, [prompts]);
 
-  return { prompts, autoNext };
+  // What comes from a media server goes on from there.
+  return { prompts, autoNext, choosesSource: !startsItself && !source.mediaServer };
 }

@@ -11,7 +11,7 @@ import { canPlayP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
 import { computeMatchToken } from '../partySource';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
-import { resumesSavedSource } from '../streamsRoute';
+import { resumesSavedSource, startsNextEpisode } from '../streamsRoute';
 import { exactTitleEarlyExit, mostAlike, resumeTitleChoice } from './resumeTitleMatch';
 
 export interface PickFacts {
@@ -40,12 +40,12 @@ type LaunchFacts = Pick<PickFacts, 'params' | 'settings' | 'isInParty'>;
 const autoPlayActive = ({ params, settings }: LaunchFacts): boolean =>
   !params.chooseSource && (settings.autoPlay || (params.autoPlayBest === true && !resumesSavedSource(params)));
 
-const startsNextEpisode = ({ params, settings, isInParty }: LaunchFacts): boolean =>
-  !params.chooseSource && params.continuityOnly === true && (settings.autoPlay || isInParty);
+const goesOnByItself = ({ params, settings, isInParty }: LaunchFacts): boolean =>
+  !params.chooseSource && params.continuityOnly === true && startsNextEpisode(settings, isInParty);
 
 /** Whether the viewer expects a film, and not a list. */
 export const expectsPick = (facts: LaunchFacts): boolean =>
-  resumesSavedSource(facts.params) || autoPlayActive(facts) || startsNextEpisode(facts);
+  resumesSavedSource(facts.params) || autoPlayActive(facts) || goesOnByItself(facts);
 
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
 const isExternal = (row: AddonStream) => classifyStreamSource(row) === 'external';
@@ -124,7 +124,7 @@ function firstPlayPick(facts: PickFacts): AutoPick | null {
 function nextEpisodePick(facts: PickFacts): AutoPick | null {
   const { params, scan, serverOptions, serverSearchDone, bingeGroup } = facts;
   if (scan.scanning) return null;
-  if (!startsNextEpisode(facts)) return { kind: 'leave-to-viewer' };
+  if (!goesOnByItself(facts)) return { kind: 'leave-to-viewer' };
   if (params.preferServer && !serverSearchDone) return null;
   const playable = shownRowsOf(scan, serverOptions).filter(isPlayableInternally);
   const row = playable.find(({ behaviorHints }) => behaviorHints?.bingeGroup === bingeGroup) ?? playable[0];
