@@ -67,13 +67,14 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
   const host = to((id) => id === hostId);
   const guests = to((id) => id !== hostId);
   const listenersOf = (speaker: string) => to((id) => !people.isBlocked(id, speaker));
-  const presentIds = () =>
-    [...members.values()].flatMap(({ userId, connection, present }) => (connection && present ? [userId] : []));
+  const isThere = ({ connection, present }: Member) => connection !== null && present;
+  const presentIds = () => [...members.values()].filter(isThere).map(({ userId }) => userId);
   const playback = createRoomPlayback(clock, { hostId, presentIds, to });
   const cancelExpiry = clock.after(GRACE_MS, () => close('The host never arrived.'));
-  const publicMember = ({ userId, username, isHost, avatar, present }: Member) => ({
-    ...{ userId, username, isHost, avatar, present },
-  });
+  const publicMember = (member: Member) => {
+    const { userId, username, isHost, avatar } = member;
+    return { userId, username, isHost, avatar, present: isThere(member) };
+  };
 
   function say({ userId, username }: Member, text: string, kind = 'chat'): void {
     const message = { id: randomUUID(), userId, username, text, ts: clock.now(), kind };
@@ -125,6 +126,17 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     return { pendingApproval: true, approvalTimeoutMs: APPROVAL_TIMEOUT_MS };
   }
 
+  /** The room waits only for those who are there, and all read who that is. */
+  function move(member: Member, change: Partial<Pick<Member, 'connection' | 'present'>>): void {
+    const { userId } = member;
+    const wasThere = isThere(member);
+    Object.assign(member, change);
+    const present = isThere(member);
+    if (present !== wasThere) to()('room:present_state', { userId, present });
+    if (present) playback.waitFor(userId);
+    else playback.stopWaitingFor(userId);
+  }
+
   function seat(connection: Connection): void {
     const { userId } = connection;
     const known = members.get(userId);
@@ -134,9 +146,9 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       if (known.connection !== connection) {
         known.connection?.tell('room:closed', { code, reason: 'You joined this party on another device.' });
       }
-      known.connection = connection;
       if (known.isHost) guests('room:host_reconnected');
-      if (known.present) playback.waitFor(userId);
+      // A device whose user has gone elsewhere says so next.
+      move(known, { connection, present: true });
       return;
     }
     const member: Member = {
@@ -217,10 +229,9 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       if (knocks.get(userId)?.connection === connection) withdrawKnock(userId);
       const member = members.get(userId);
       if (member?.connection !== connection) return;
-      member.connection = null;
       member.cancelGrace = clock.after(GRACE_MS, () => leave(userId, 'The host lost the connection.'));
       if (member.isHost) guests('room:host_disconnected', { graceMs: GRACE_MS });
-      playback.stopWaitingFor(userId);
+      move(member, { connection: null });
     },
 
     decide({ userId, approve }: Message<'room:join_decision'>): void {
@@ -251,11 +262,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
 
     /** A guest may browse on while the party goes on without them. */
     setPresent(member: Member, present: boolean): void {
-      if (member.isHost || member.present === present) return;
-      member.present = present;
-      to()('room:present_state', { userId: member.userId, present });
-      if (present) playback.waitFor(member.userId);
-      else playback.stopWaitingFor(member.userId);
+      if (!member.isHost && member.present !== present) move(member, { present });
     },
 
     /** A player that has loaded the title before this one is not ready for it. */

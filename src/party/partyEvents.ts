@@ -15,6 +15,8 @@ export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
 interface PartyNotices {
   ROOM_JOINED: JoinedRoom;
   ROOM_LEFT: { wasHost: boolean };
+  /** Whatever the backend said to the wish to join. */
+  JOIN_ANSWERED: { code: string };
   ROOM_CLOSED: { reason: string | undefined };
   KICKED: undefined;
   PARTICIPANT_JOINED: Heard<'room:participant_joined'>;

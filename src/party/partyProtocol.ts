@@ -40,7 +40,7 @@ export interface PartyMember {
   username: string;
   isHost: boolean;
   avatar: PartyAvatar;
-  /** False while the member is neither in the lobby nor at the film: nobody waits for them. */
+  /** False while the member is offline, or neither in the lobby nor at the film: nobody waits for them. */
   present?: boolean;
 }
 

@@ -117,6 +117,7 @@ test.each([
 
 test.each<[Partial<LobbyActionState>, string, boolean, string]>([
   [{ isHost: true, guestCount: 3, readyGuestCount: 1 }, 'Start party', true, '2 of 4 ready'],
+  [{ isHost: true, guestCount: 1, joinedInProgress: true }, 'Start party', true, 'The party is already playing.'],
   [{ isHost: true, hostHasSource: false }, 'Start party', false, 'Pick a source to start.'],
   [{ iAmReady: true }, 'Not ready', true, 'Waiting for the host to start.'],
   [{ joinedInProgress: true }, 'Getting your source ready…', false, 'The party is already playing.'],

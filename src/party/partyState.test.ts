@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createSimulatedParty } from '../../tests/simulation/simulatedParty';
+import { unreadCount } from './state/partyChat';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
@@ -32,6 +33,26 @@ test('a line or a reaction shows at once and only once, also when it was written
   expect(said(host).at(-1)).toBe('later');
   expect(said(guest)).toEqual(['hi', 'hi', 'later']);
   expect(host.state().reactions).toEqual([]);
+});
+
+test('what was read stays read when an own line or a reaction came last, also after a lost connection', async () => {
+  const { pass, host, guest } = await lobby();
+  const unread = () => unreadCount(guest.state().chatMessages, guest.state().readIds, 'ben');
+  host.state().sendChat('hi');
+  await pass(1000);
+  expect(unread()).toBe(1);
+  guest.state().sendChat('hello');
+  guest.state().markChatRead();
+  await pass(1000);
+  expect(unread()).toBe(0);
+  host.state().emitReaction('🔥');
+  await pass(1000);
+  guest.state().markChatRead();
+  guest.setNetwork(false);
+  host.state().sendChat('there?');
+  guest.setNetwork(true);
+  await pass(5000);
+  expect(unread()).toBe(1);
 });
 
 type Lobby = Awaited<ReturnType<typeof lobby>>;
@@ -152,6 +173,12 @@ test('an invite that can not be followed without a connection stays, and says wh
   await pass(9000);
   await accepted;
   expect([cleo.state().pendingInvites.length, cleo.shown]).toEqual([1, [expect.stringContaining('No connection')]]);
+
+  host.state().leaveRoom();
+  cleo.setNetwork(true);
+  await pass(5000);
+  await expect(answered(cleo.state().joinRoom(code))).rejects.toThrow('Room not found');
+  expect(cleo.state().pendingInvites).toEqual([]);
 });
 
 test('a join is shared by those who ask for it, and fails in words', async () => {
@@ -183,6 +210,9 @@ test('an invite comes once, and goes with its party; a friend who goes offline w
 
 test("what is known of the host's file adds up, survives a lost connection, and goes with the file", async () => {
   const { pass, host, guest } = await lobby();
+  host.state().emitSourceUpdate({});
+  await pass(1000);
+  expect(guest.state().hostSource).toMatchObject({ matchable: false });
   host.state().emitSourceUpdate({ infoHash: HASH, tags: '4K' });
   host.setNetwork(false);
   host.state().emitHostDuration(5400.4);
@@ -206,4 +236,22 @@ test('a guest who is removed while away does not get the seat back by reconnecti
   expect(host.state().participants).toHaveLength(1);
   await answered(guest.state().joinRoom(code));
   expect(host.state().participants).toHaveLength(2);
+});
+
+test('who is away is told to the others: in another film, without a connection, and until they join again', async () => {
+  const { pass, answered, host, guest, code } = await lobby();
+  const isThere = () => host.state().participants.find(({ userId }) => userId === 'ben')?.present;
+  guest.state().setPlace('elsewhere');
+  await pass(1000);
+  expect(isThere()).toBe(false);
+  await answered(guest.state().joinRoom(code));
+  expect([guest.state().place, isThere()]).toEqual(['lobby', true]);
+
+  guest.setNetwork(false);
+  await pass(1000);
+  expect(isThere()).toBe(false);
+  guest.state().setPlace('elsewhere');
+  guest.setNetwork(true);
+  await pass(5000);
+  expect([guest.state().connectionLost, isThere()]).toEqual([false, false]);
 });

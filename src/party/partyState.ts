@@ -126,7 +126,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       service.emitReaction(emote);
       if (user) showReaction({ userId: user.id, username: user.username || t('You'), emote, ts: clock.now() });
     },
-    markChatRead: () => set({ lastReadId: get().chatMessages.at(-1)?.id ?? null }),
+    markChatRead: () => set({ readIds: new Set(get().chatMessages.map(({ id }) => id)) }),
     emitReady(ready) {
       if (user) set({ readyUserIds: withReady(get().readyUserIds, user.id, ready) });
       service.emitReady(ready);
@@ -164,12 +164,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     async acceptInvite(roomCode) {
       try {
         const result = await service.joinRoom(roomCode);
-        get().dismissInvite(roomCode);
         if (!result.pendingApproval) openLobby();
       } catch (error) {
-        const failure = describeFriendsFailure(error);
-        // Without a connection nothing is wrong with the invite itself.
-        if (!failure.network) get().dismissInvite(roomCode);
         tellJoinFailed(error);
       }
     },
@@ -227,10 +223,11 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         if (!room.rejoin) publisher.reset();
         const hostSource = room.isHost ? publisher.rejoined(room.source) : room.source;
         set({ ...joinedRoom(get(), room, service.serverNow()), hostSource, matchKey: service.getMatchKey() });
-        get().dismissInvite(room.roomCode);
         // The backend takes whoever comes in to be there.
         if (get().place === 'elsewhere') service.emitPresent(false);
       }),
+      // An invite is used up by an answer. Without a connection nothing is wrong with it.
+      on('JOIN_ANSWERED', ({ code }) => get().dismissInvite(code)),
       on('ROOM_LEFT', ({ wasHost }) => exit('left', wasHost)),
       on('ROOM_CLOSED', ({ reason }) => {
         exit('ended');

@@ -112,8 +112,9 @@ interface LobbyPrimaryAction {
   note: string;
 }
 
-function hostNote({ hostHasSource, guestCount, readyGuestCount }: LobbyActionState): string {
+function hostNote({ hostHasSource, joinedInProgress, guestCount, readyGuestCount }: LobbyActionState): string {
   if (!hostHasSource) return t('Pick a source to start.');
+  if (joinedInProgress) return t('The party is already playing.');
   if (guestCount === 0) return t('Share the code, or start now.');
   if (readyGuestCount >= guestCount) return t('Everyone is ready.');
   return t('{ready} of {members} ready', { ready: String(readyGuestCount + 1), members: String(guestCount + 1) });

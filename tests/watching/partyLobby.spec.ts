@@ -160,7 +160,15 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await button(anna, 'End the party').click();
   await button(anna, 'End party').click();
   await expect(dialog(ben, 'Watch party ended')).toBeVisible();
-  await expect(button(anna, 'Start a Watch Party')).toBeVisible();
+  // The rules are the last ones, so that the guest knocks again, at a party that ends before an answer.
+  await button(anna, 'Start a Watch Party').click();
+  await button(anna, 'Start party').click();
+  await ben.goto(`/party/${await anna.getByTestId('room-code').innerText()}`);
+  await dialog(ben, /Join/).getByRole('button', { name: /^Join/ }).click(PATIENCE);
+  await expect(shown(ben, 'Waiting for the host to let you in...')).toBeVisible();
+  await button(anna, 'End the party').click();
+  await button(anna, 'End party').click();
+  await expect(dialog(ben, 'Not admitted')).toContainText('That party has ended');
   expect([...host.errors, ...guest.errors]).toEqual([]);
 });
 

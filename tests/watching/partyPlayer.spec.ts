@@ -73,7 +73,7 @@ test('a guest who has gone back to Home is told of the start, and joins in step'
   await meetInLobby(people, anna, ben, 'The Quiet Machine');
   await ben.page.goBack();
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
-  await expect(anna.page.getByText('stepped out')).toBeVisible(PATIENCE);
+  await expect(anna.page.getByText('away')).toBeVisible(PATIENCE);
   await button(anna.page, 'Start party').click();
   await expect(ben.page.getByRole('dialog', { name: 'The Quiet Machine is about to start' })).toBeVisible(PATIENCE);
   await button(ben.page, 'Join').click(PATIENCE);

@@ -144,7 +144,7 @@ function Member({ member: { userId, username, avatar, isHost, present = true } }
         </View>
       ) : (
         <Text style={[shared.note, isReady && { color: success }]}>
-          {present ? (isReady ? t('ready') : t('picking…')) : t('stepped out')}
+          {present ? (isReady ? t('ready') : t('picking…')) : t('away')}
         </Text>
       )}
       {party.isHost && !isHost && (

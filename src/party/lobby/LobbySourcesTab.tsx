@@ -78,21 +78,17 @@ export function LobbySourcesTab({ sources }: { sources: LobbySources }) {
   );
 }
 
-function emptyCardText(isHost: boolean, probe: LobbyProbeState): string {
-  if (!isHost) return t('Host is choosing a source…');
-  if (probe === 'idle') return t('Pick a source below. It becomes the one everyone matches.');
-  return probe === 'unavailable'
-    ? t("Your source can't be reached. Pick another below.")
-    : t('Sharing your source with the room…');
-}
-
 function HostSourceCard({ isHost, probe }: { isHost: boolean; probe: LobbyProbeState }) {
   const shared = useThemedStyles(partyStyles);
   const { primary, warning } = useThemeColors();
   const source = useWatchParty((party) => party.hostSource);
   const badgeRuleset = useSettings(({ settings }) => settings.badgeRuleset);
-  if (!source?.tags && !source?.matchToken && !source?.durationSec) {
-    return <Text style={shared.note}>{emptyCardText(isHost, probe)}</Text>;
+  if (!source) {
+    return (
+      <Text style={shared.note}>
+        {isHost ? t('Pick a source below. It becomes the one everyone matches.') : t('Host is choosing a source…')}
+      </Text>
+    );
   }
   const [Mark, color] = isHost && probe === 'unavailable' ? [AlertTriangle, warning] : [Crown, primary];
   const badges = source.tags ? customBadgesFor(source.tags, badgeRuleset) : null;

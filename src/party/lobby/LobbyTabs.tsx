@@ -6,6 +6,7 @@ import { CountBadge } from '#/ui/controls/CountBadge';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { partyStyles } from '../controls/partyStyles';
+import { unreadCount } from '../state/partyChat';
 import { useWatchParty } from '../WatchPartyProvider';
 import { LobbyChatTab } from './LobbyChatTab';
 import { LobbyRoomTab, useInvites } from './LobbyRoomTab';
@@ -17,12 +18,11 @@ type LobbyTab = 'sources' | 'room' | 'chat';
 export function LobbyTabs({ sources }: { sources: LobbySources }) {
   const shared = useThemedStyles(partyStyles);
   const styles = useThemedStyles(themedStyles);
-  const { isHost, participants, chatMessages, lastReadId, pendingJoinRequests } = useWatchParty();
+  const { isHost, participants, chatMessages, readIds, pendingJoinRequests } = useWatchParty();
   const myId = useAuth((auth) => auth.user?.id);
   const invites = useInvites();
   const [tab, setTab] = useState<LobbyTab>('sources');
-  const lastRead = chatMessages.findIndex(({ id }) => id === lastReadId);
-  const unread = chatMessages.slice(lastRead + 1).filter(({ userId }) => userId !== myId).length;
+  const unread = unreadCount(chatMessages, readIds, myId);
 
   const tabs: [LobbyTab, label: string, news: number][] = [
     ['sources', isHost ? t('Pick source') : t('Sources'), 0],

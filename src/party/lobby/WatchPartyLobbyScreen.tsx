@@ -129,7 +129,7 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
   const { isHost, participants, readyUserIds, joinedInProgressAt, emitStartAt, emitReady } = useWatchParty();
   const iAmReady = readyUserIds.includes(useAuth((auth) => auth.user?.id ?? ''));
   const sourceReady = useStoreInSight(sources.store, ({ probe }) => probe === 'ready');
-  const guests = participants.filter((member) => !member.isHost);
+  const guests = participants.filter((member) => !member.isHost && member.present !== false);
   const { kind, label, enabled, note } = lobbyPrimaryAction({
     isHost,
     hostHasSource: !isHost || sourceReady,

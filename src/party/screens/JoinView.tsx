@@ -35,14 +35,7 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
             </Text>
             {!!mediaTitle && <Text style={shared.note}>{mediaTitle}</Text>}
           </View>
-          <PillButton
-            label={t('Join')}
-            disabled={isJoining}
-            onPress={() => {
-              dismissInvite(id);
-              entry.joinByCode(roomCode);
-            }}
-          />
+          <PillButton label={t('Join')} disabled={isJoining} onPress={() => entry.joinByCode(roomCode)} />
           <PillButton kind="text" muted label={t('Dismiss')} onPress={() => dismissInvite(id)} />
         </View>
       ))}

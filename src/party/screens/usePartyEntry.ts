@@ -82,12 +82,9 @@ export function usePartyEntry() {
   });
 
   const approved = useEffectEvent(joinByCode);
-  const denied = useEffectEvent(() => {
-    setStage('idle');
-    showDialog({ title: t('Not admitted'), message: t('The host did not let you into the party.'), icon: Users });
-  });
   useEffect(() => watchPartyService.on('JOIN_APPROVED', (room) => approved(room.code ?? '')), []);
-  useEffect(() => watchPartyService.on('JOIN_DENIED', () => denied()), []);
+  // The party's holder says why.
+  useEffect(() => watchPartyService.on('JOIN_DENIED', () => setStage('idle')), []);
 
   function cancelPendingJoin(): void {
     party.getState().cancelPendingJoin();

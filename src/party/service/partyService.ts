@@ -181,6 +181,7 @@ export function createWatchPartyService(services: PartyServices) {
   }
 
   function takeAnswer(code: string, answer: RoomJoinAnswer): PartyJoinResult | Error {
+    emit('JOIN_ANSWERED', { code });
     const { error, pendingApproval, approvalTimeoutMs, room: snapshot } = asRecord(answer);
     if (pendingApproval === true) {
       knockingAt = code;

@@ -1,7 +1,8 @@
 import { buildHostPartySource, type HostSourceFacts, type PartySource } from '#/sources/partySource';
 
+/** A source of which nothing is known is still news: the host has chosen. */
 const sameSourceFacts = (a: PartySource | null, b: PartySource | null): boolean =>
-  (['matchToken', 'tags', 'durationSec'] as const).every((name) => (a?.[name] ?? null) === (b?.[name] ?? null));
+  a !== null && b !== null && (['matchToken', 'tags', 'durationSec'] as const).every((name) => a[name] === b[name]);
 
 /** What is known of one file adds up. Another file starts afresh. */
 function mergeHostSource(previous: PartySource | null, next: PartySource): PartySource {

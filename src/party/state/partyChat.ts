@@ -37,3 +37,7 @@ export function withArrival(messages: PartyChatMessage[], arrival: PartyChatMess
   const echo = messages.findIndex(({ id, text }) => isOwn && id.startsWith(LOCAL_ID_PREFIX) && text === arrival.text);
   return echo < 0 ? withMessage(messages, arrival) : messages.with(echo, arrival);
 }
+
+/** By the ids of all: the last one may be an own line that gets another id, or a reaction, which no history holds. */
+export const unreadCount = (messages: PartyChatMessage[], readIds: ReadonlySet<string>, myUserId: string | undefined) =>
+  messages.filter(({ id, userId }) => userId !== myUserId && !readIds.has(id)).length;

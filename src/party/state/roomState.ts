@@ -29,8 +29,8 @@ export interface RoomState {
   participants: PartyMember[];
   /** Oldest first. */
   chatMessages: PartyChatMessage[];
-  /** The newest message that the user has seen, wherever the chat was open. */
-  lastReadId: string | null;
+  /** The messages that the user has seen, wherever the chat was open. */
+  readIds: ReadonlySet<string>;
   media: PartyMedia | null;
   place: PartyPlace;
   hostSource: PartySource | null;
@@ -52,7 +52,7 @@ export const NO_ROOM: RoomState = {
   roomCode: null,
   participants: [],
   chatMessages: [],
-  lastReadId: null,
+  readIds: new Set(),
   media: null,
   place: 'elsewhere',
   hostSource: null,

@@ -76,7 +76,7 @@ function openScreen(launch: Launch = {}) {
   };
   const streams = createStreamsStore(params, {
     ...{ scan, settings, showNotice, p2p: service, prepareP2p: pick.prepare, cancelP2p: pick.cancel },
-    party: createStore(() => ({ isInParty: false })),
+    party: createStore(() => ({ place: 'elsewhere' })),
     profileId: () => 'p',
     historyRow: () => history[0],
     findServerSources: () =>

@@ -30,8 +30,8 @@ import { isResumeLaunch, resumesSavedSource, searchKeyOf, type TitleIdentity, ti
 
 type StreamsState = ScreenFacts & ServerSearchState;
 
-/** Of the party's state, all that the choice of a source depends on. */
-export type PartyPresence = Watched<{ isInParty: boolean }>;
+/** Of the party's state, all that the choice of a source depends on: "film" while the title is the party's. */
+export type PartyPresence = Watched<{ place: string }>;
 
 interface StreamsDependencies extends OpenStreamServices {
   scan: SourceScan;
@@ -68,7 +68,7 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     scan: scan.store.getState(),
     p2p: p2p.store.getState(),
     settings: settings.getState().settings,
-    isInParty: party.getState().isInParty,
+    isInParty: party.getState().place === 'film',
   });
   const store = createStore<StreamsState>(() => ({
     ...outsideFacts(),
