@@ -3,7 +3,7 @@ import type { TrackerItem } from '#/library/trackers/trackerItems';
 import { lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
 import { arrangeViewAll } from './viewAll';
 
-test('only watched titles that nobody has named are looked up, and a later time on a tracker counts', () => {
+test('titles without a name and films without a year are looked up, and a later time on a tracker counts', () => {
   const onTracker = {
     imdbId: 'tt3',
     title: 'Renamed',
@@ -15,12 +15,18 @@ test('only watched titles that nobody has named are looked up, and a later time 
     { imdbId: 'tt2', type: 'movie' as const, title: 'Named', progress: 100, watchedAt: '2026-01-01T00:00:00Z' },
   ];
   const watched = watchedOf(history, ['tt1', 'tt3:1:1', 'tt4:1:1', 'tt5:0:1', 'tt6:1:1'], known);
-  const library = [{ imdbId: 'tt6', type: 'series', title: 'Saved', addedAt: '' }];
+  const library = [
+    { imdbId: 'tt6', type: 'series', title: 'Saved', addedAt: '' },
+    { imdbId: 'tt7', type: 'movie', title: 'Marked', addedAt: '' },
+    { imdbId: 'tt8', type: 'movie', title: 'Whole', year: 2020, addedAt: '' },
+  ];
   const { nameless, seriesIds } = lookUpsFor(library, history, watched, known);
   expect(known.tt3).toMatchObject({ title: 'Kept', poster: 'p', lastWatchedAt: Date.parse('2026-02-01') });
   expect(nameless).toEqual([
+    { type: 'movie', imdbId: 'tt2' },
     { type: 'movie', imdbId: 'tt1' },
     { type: 'series', imdbId: 'tt4' },
+    { type: 'movie', imdbId: 'tt7' },
   ]);
   expect(seriesIds).toEqual(['tt3', 'tt4', 'tt6']);
 });

@@ -58,17 +58,24 @@ export function lookUpsFor(
 ) {
   const saved = new Set(library.map(({ imdbId }) => imdbId));
   const named = new Set(history.filter(({ title }) => title).map(({ imdbId }) => imdbId));
+  // A series' year comes with its episodes.
+  const isNamed = ({ type, imdbId, title, year }: TitleId & Pick<Partial<LibraryItem>, 'title' | 'year'>) =>
+    (!!title || named.has(imdbId) || !!known[imdbId]?.title) && (type === 'series' || !!year || !!known[imdbId]?.year);
   const lastAt = ({ imdbId }: TitleId) => watched.lastAt.get(imdbId) ?? 0;
+  const byLastWatched = (a: TitleId, b: TitleId) => lastAt(b) - lastAt(a) || compareIds(a.imdbId, b.imdbId);
   const unsaved = [
     ...[...watched.episodeCounts.keys()].map((imdbId) => ({ type: 'series', imdbId })),
     ...[...watched.movies].map((imdbId) => ({ type: 'movie', imdbId })),
   ]
     .filter(({ imdbId }) => !saved.has(imdbId))
-    .sort((a, b) => lastAt(b) - lastAt(a) || compareIds(a.imdbId, b.imdbId));
+    .sort(byLastWatched);
   const isSeries = ({ type }: TitleId) => type === 'series';
   const savedSeries = library.filter(isSeries);
   return {
-    nameless: unsaved.filter(({ imdbId }) => !named.has(imdbId) && !known[imdbId]?.title),
+    nameless: [...library, ...unsaved]
+      .filter((title) => !isNamed(title))
+      .map(({ type, imdbId }) => ({ type, imdbId }))
+      .sort(byLastWatched),
     seriesIds: [...unsaved.filter(isSeries), ...savedSeries].map(({ imdbId }) => imdbId),
     addedAt: Object.fromEntries(savedSeries.map(({ imdbId, addedAt }) => [imdbId, addedAt])),
   };

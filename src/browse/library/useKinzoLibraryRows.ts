@@ -108,7 +108,13 @@ export function useKinzoLibraryRows() {
         year: known[id]?.year ?? metas[id]?.year,
         lastWatchedAt: watched.lastAt.get(id),
       });
-      return [...library, ...historyOnlyItems(library, history, watched.episodeCounts, watched.movies, describe)];
+      // Whatever was only marked as watched may have been kept without them.
+      const saved = library.map((item) => {
+        if (item.title && item.year) return item;
+        const { title, year } = describe(item.imdbId);
+        return { ...item, title: item.title || title || '', ...(year && { year: item.year ?? year }) };
+      });
+      return [...saved, ...historyOnlyItems(library, history, watched.episodeCounts, watched.movies, describe)];
     }, [library, history, watched, known, metas]),
   );
   const rows = useMemo(
