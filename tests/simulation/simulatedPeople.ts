@@ -97,10 +97,13 @@ export function createPeople(
     if (isEnd && !episode) device.library().removeFromHistory(imdbId);
     device.library().updateProgress(row, random.happens(0.3), random.pick(['autosave', 'pause', 'exit']));
     const key = historyItemKey(row);
+    const wasGuest = device.profileId() === GUEST_PROFILE_ID;
     const savedAt = device.library().getProgress(imdbId, row.season, episode)?.watchedAt;
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
     note(device, key, `${isEnd ? 'ends' : 'plays'} ${key} at ${currentTime}`, () => {
       const kept = rowOf(profileId, key);
+      // Of what a guest's short history has dropped the account only hears that it was watched.
+      if (wasGuest && isEnd) return isWatchedRow(kept as HistoryItem | undefined);
       // A short history may have dropped it at once.
       const isSame = kept?.currentTime === currentTime && kept.watchedAt === (savedAt ?? kept.watchedAt);
       return isSame && (!isEnd || isWatchedRow(kept));
