@@ -1,7 +1,18 @@
 import { newestFirst } from '#/core/values/times';
 import type { HistoryItem } from './historyItem';
 import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
+import type { WatchedIndex } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
+
+/** The farthest of each series, by its id. */
+function lastWatched(rows: readonly HistoryItem[]): Map<string, HistoryItem> {
+  const last = new Map<string, HistoryItem>();
+  for (const row of rows.filter(isWatchedRow)) {
+    const held = last.get(row.imdbId);
+    if (!held || isFartherEpisode(row, held)) last.set(row.imdbId, row);
+  }
+  return last;
+}
 
 /**
  * The rows that a profile keeps. Those with a place to go on from are cut last, and before them the last episode
@@ -10,15 +21,23 @@ import { isWatchedRow } from './watchedRule';
 export function limitHistory(rows: readonly HistoryItem[], limit: number): readonly HistoryItem[] {
   if (rows.length <= limit) return rows;
   const newest = newestFirst(rows, ({ watchedAt }) => watchedAt);
-  const farthest = new Map<string, HistoryItem>();
-  for (const row of newest.filter(isWatchedRow)) {
-    const held = farthest.get(row.imdbId);
-    if (!held || isFartherEpisode(row, held)) farthest.set(row.imdbId, row);
-  }
+  const last = lastWatched(newest);
   const needOf = (row: HistoryItem) => {
     if (!isWatchedRow(row) || resumeSecondsFor(row) !== undefined) return 2;
-    return farthest.get(row.imdbId) === row ? 1 : 0;
+    return last.get(row.imdbId) === row ? 1 : 0;
   };
   const kept = new Set(newest.toSorted((a, b) => needOf(b) - needOf(a)).slice(0, limit));
   return rows.filter((row) => kept.has(row));
+}
+
+/** Whether the last episode watched of a series was cut while there were later ones, which have been deleted since. */
+export function lacksLastWatched(rows: readonly HistoryItem[], index: WatchedIndex): boolean {
+  const last = lastWatched(rows);
+  return index.some((key) => {
+    const [imdbId = '', season, episode] = key.split(':');
+    if (!episode) return false;
+    const held = last.get(imdbId);
+    const known = { imdbId, season: Number(season), episode: Number(episode), watchedAt: '' };
+    return !held || isFartherEpisode(known, held);
+  });
 }

@@ -4,6 +4,7 @@ import { isRecord } from '#/core/values/records';
 import { timeOf } from '#/core/values/times';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
+import { lacksLastWatched } from '../history/historyLimit';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { keepIfSame, reconcileWatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -175,6 +176,10 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
       unsent.some((row) => isDeletedBy(delta, row)) ||
       isAnyOverruled(profileId, delta);
     if (isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
+    if (delta.historyDeletes.size > 0) {
+      const { history, watchedIndex } = lists.of(profileId);
+      if (lacksLastWatched(history, watchedIndex)) snapshots.require(profileId);
+    }
     // The rest of a long list is as new to this device as its beginning.
     if (!hasMore && (timeOf(at) ?? 0) > (timeOf(lastSyncAt) ?? 0)) storage.setItem(lastSyncKey(profileId), at);
   }
