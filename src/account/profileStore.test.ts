@@ -128,6 +128,16 @@ test('an account that cannot be asked gets no profile; it is asked again until i
   expect(app.backend.requests.some(({ method }) => method === 'POST')).toBe(false);
 });
 
+test('an account whose address is not confirmed yet has no say in who is watching', async () => {
+  const app = await start({ 'GET /profiles': lists(main) }, { user: null, isGuest: true });
+  app.signIn({ ...anna, emailVerified: false });
+  await app.settle();
+  expect([app.activeId(), app.backend.requests]).toEqual(['guest', []]);
+  app.signIn(anna);
+  await app.settle();
+  expect(app.activeId()).toBe('main');
+});
+
 test('without a network the device goes on with the profiles it knows', async () => {
   const stored = { profiles: [main, second], activeProfileId: 'second' };
   const app = await start({ 'GET /profiles': offline }, { stored });

@@ -55,6 +55,22 @@ test('with the backend down all of the account is there at once, and its news by
   await expect(library(page)).toHaveText([/tt0000002/, /tt0000001/], { timeout: 20_000 });
 });
 
+test('a start asks the account once for each thing', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  await signIn(page, await backend.createAccount());
+  const asked = async () => (await backend.requests()).map(({ method, path }) => `${method} ${path}`);
+  // The last thing that the library asks for.
+  const last = 'GET /user/continue-watching/dismissals';
+  await expect.poll(asked).toContain(last);
+  await page.goto('about:blank');
+  await backend.reset();
+  await page.goto('/');
+  const each = ['/user/profile', '/profiles', '/profiles/pin', '/sync/settings', '/sync/addons', '/sync/revisions'];
+  await expect.poll(asked).toEqual(expect.arrayContaining([...each.map((path) => `GET ${path}`), last]));
+  const all = await asked();
+  expect(all.filter((one, place) => one.startsWith('GET') && all.indexOf(one) !== place)).toEqual([]);
+});
+
 test('a session that was ended elsewhere leaves nothing for whoever comes next', async ({ page, world }) => {
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
@@ -63,6 +79,12 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   await restartInLibrary(page);
   await expect(library(page)).toHaveCount(1);
   await backend.endSessions(account.email);
+  await openTab(page, 'Home');
+  await saveFromHome(page, 'The Quiet Machine');
+  await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/auth/refresh', status: 401 }));
+  // Whatever is on the screen, a film perhaps, goes on until the next start.
+  await openSettings(page);
+  await expect(accountCard(page, account.user.username)).toBeVisible();
   await page.goto('/');
   await expect(field(page, 'Email')).toBeVisible();
   await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
