@@ -32,14 +32,18 @@ function pressBack(press: BackPress): boolean {
 
 /**
  * The browser's back button only ever moves through the page's history. So the page lays guard entries over its own:
- * moving down onto one of them is a press, and the guards are laid anew when somebody dealt with it. There are two,
- * because a second press can come before a busy page has answered the first.
+ * moving down onto one of them is a press. There are two at least, because a second press can come before a busy page
+ * has answered the first.
+ *
+ * Firefox passes by entries on which the user has done nothing, and Safari leaves a page whose last entry came without
+ * the user. So every click and key lays one more: whoever went some screens deep finds as many guards on the way back.
  */
-const GUARDS = 2;
+const FEWEST_GUARDS = 2;
+const MOST_GUARDS = 10;
 let guards = 0;
 
-function layGuards(): void {
-  while (guards < GUARDS) history.pushState({ ...history.state, guards: ++guards }, '');
+function layGuards(wanted: number): void {
+  while (guards < Math.min(wanted, MOST_GUARDS)) history.pushState({ ...history.state, guards: ++guards }, '');
 }
 
 function readGuards(): number {
@@ -51,23 +55,24 @@ function onHistoryMove(): void {
   guards = readGuards();
   for (let press = 0; press < presses; press++) {
     if (pressBack('button')) continue;
-    // Nobody wants it, so the user leaves. Where the page is the tab's first, the browser stays, and a touch or key
-    // lays the guards again.
+    // Nobody wants it, so the user leaves. Where the page is the tab's first, the browser stays, and a click or key lays
+    // the guards again.
     history.go(-guards - 1);
     return;
   }
-  layGuards();
+  layGuards(FEWEST_GUARDS + 1);
 }
 
 if (typeof window !== 'undefined') {
+  const onUse = () => layGuards(Math.max(FEWEST_GUARDS, guards) + 1);
   guards = readGuards();
-  layGuards();
+  layGuards(FEWEST_GUARDS);
   window.addEventListener('popstate', onHistoryMove);
-  window.addEventListener('pointerdown', layGuards, true);
+  window.addEventListener('click', onUse, true);
   window.addEventListener(
     'keydown',
     (event) => {
-      layGuards();
+      onUse();
       if (event.key === 'Escape' && !event.repeat && !event.isComposing) pressBack('escape');
     },
     true,
