@@ -39,6 +39,8 @@ export function markTabStops(focused: Element | null): void {
   for (const kind of KINDS) {
     for (const group of usable(document, kind.group)) {
       const items = usable(group, kind.item);
+      // Else a row that scrolls is a stop of its own in Firefox.
+      group.tabIndex = -1;
       if (focused && group.contains(focused)) lastItems.set(group, focused);
       const stop =
         items.find((item) => item === focused) ??

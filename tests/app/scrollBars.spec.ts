@@ -1,0 +1,26 @@
+import playwright from '../../playwright.config';
+import { expect, test } from '../kinzo';
+import { enterAsGuest } from '../pages/enter';
+import { openTab } from '../pages/locators';
+
+// The test browser hides them, and a user's does not.
+test.use({
+  viewport: { width: 1280, height: 800 },
+  launchOptions: { ...playwright.use?.launchOptions, ignoreDefaultArgs: ['--hide-scrollbars'] },
+});
+
+test('no scroll bar takes room beside Home and Discover', async ({ page }) => {
+  await enterAsGuest(page);
+  const barWidths = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>('*')]
+        .filter(
+          (view) => view.scrollHeight > view.clientHeight + 1 && /auto|scroll/.test(getComputedStyle(view).overflowY),
+        )
+        .map((view) => view.offsetWidth - view.clientWidth),
+    );
+  for (const tab of ['Home', 'Discover']) {
+    await openTab(page, tab);
+    await expect.poll(async () => Math.max(...(await barWidths()))).toBe(0);
+  }
+});
