@@ -9,9 +9,16 @@ export function isNearEnd(time: number, end: number): boolean {
   return time >= end - Math.max(4, end * 0.02);
 }
 
-/** Whether the element has played for a while and decoded no sound. False in a browser that does not tell. */
-export function playsSilently(element: HTMLVideoElement & { webkitAudioDecodedByteCount?: number }): boolean {
-  if (element.webkitAudioDecodedByteCount !== 0) return false;
+interface SoundFacts {
+  /** Chromium and Safari. */
+  webkitAudioDecodedByteCount?: number;
+  /** Firefox, which leaves out a track that it can't decode in this container. */
+  mozHasAudio?: boolean;
+}
+
+/** Whether the element has played for a while without any sound. */
+export function playsSilently(element: HTMLVideoElement & SoundFacts): boolean {
+  if (element.webkitAudioDecodedByteCount !== 0 && element.mozHasAudio !== false) return false;
   const { played } = element;
   let seconds = 0;
   for (let index = 0; index < played.length; index++) seconds += played.end(index) - played.start(index);

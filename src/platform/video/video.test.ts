@@ -15,11 +15,12 @@ const film = (video: object, audio: object): FilmContents => ({
   text: [],
   chapters: [],
 });
-const browser = (type: string) => /avc1|mp4a|opus|vp09/.test(type);
+const browser = (type: string) => /avc1|mp4a|opus|vp09|mp3/.test(type);
 
 test.each([
   ['keeps what the browser decodes', { profile: 'Main', level: 31 }, {}, false, false, 'avc1.4d001f, mp4a.40.2'],
   ['converts sound alone', {}, { codec: 'dts' }, false, true, 'avc1.640028, mp4a.40.2'],
+  ['converts MP3, which Firefox leaves out of an MP4', {}, { codec: 'mp3' }, false, true, 'avc1.640028, mp4a.40.2'],
   ['keeps six channels in the usual order', {}, { channels: 6, layout: '5.1' }, false, false, 'avc1.640028, mp4a.40.2'],
   ['converts six channels in an order of their own', {}, { channels: 6 }, false, true, 'avc1.640028, mp4a.40.2'],
   [

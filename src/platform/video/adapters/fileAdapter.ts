@@ -9,6 +9,7 @@ import {
   stoppedFailure,
 } from '../failures';
 import type { MediaController } from '../mediaController';
+import { isNearEnd } from '../playbackChecks';
 import { chooseAudio, chooseText, listAudio, listText } from '../tracks';
 import type { VideoFailure } from '../videoView';
 import type { SourceAdapter } from './adapter';
@@ -155,9 +156,12 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
 
   const probe = film.canConvert ? film.contents().then(onProbed, onProbeFailure) : Promise.resolve();
 
-  /** The browser seeks only in a file whose host hands out parts of it. */
-  const cannotSeek = () =>
-    method === 'browser' && probed !== null && !(element.seekable.length > 0 && element.seekable.end(0) > 0);
+  /** The browser seeks only in a file whose host hands out parts of it, and WebKitGTK at times only in what has played. */
+  function cannotSeek(): boolean {
+    if (method !== 'browser' || !probed) return false;
+    const end = element.seekable.length > 0 ? element.seekable.end(0) : 0;
+    return end === 0 || !isNearEnd(end, probed.contents.duration ?? end);
+  }
 
   async function onLoadedData(): Promise<void> {
     // What the probe finds can still call for another way to play, or end in a failure; both come before the picture.

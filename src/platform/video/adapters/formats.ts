@@ -39,6 +39,7 @@ function videoFormat({ codec, profile = '', level = 0, pixelFormat }: FilmVideo)
   }
 }
 
+/** The name of a sound format inside an MP4, or null. Firefox says that it plays MP3 there, and leaves it out. */
 function audioFormat({ codec, profile = '' }: FilmAudio): string | null {
   switch (codec) {
     case 'aac':
@@ -47,8 +48,6 @@ function audioFormat({ codec, profile = '' }: FilmAudio): string | null {
       return 'ac-3';
     case 'eac3':
       return 'ec-3';
-    case 'mp3':
-      return 'mp3';
     case 'opus':
     case 'flac':
       return codec;
