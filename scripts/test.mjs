@@ -1,7 +1,7 @@
 // Everything that must hold before a change lands. The slow journeys run only when the quick steps are all good.
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
-import { checkNode, installPackages, requirePrograms, root } from './prepare.mjs';
+import { checkNode, installPackages, installPrograms, requirePrograms, root } from './prepare.mjs';
 import { runProgram } from './processes.mjs';
 
 const env = { KINZO_WORKERS: String(Math.max(2, availableParallelism() - 2)), ...process.env };
@@ -27,4 +27,6 @@ async function runAll() {
 checkNode();
 installPackages()
   .then(() => requirePrograms(['chromium', 'ffmpeg']))
+  // One journey runs in these, and says so where they are missing.
+  .then(() => installPrograms(['firefox-esr', 'webkit2gtk-driver', 'xvfb']))
   .then(runAll);

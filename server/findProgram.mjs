@@ -5,6 +5,9 @@ import { delimiter, join } from 'node:path';
 export const PROGRAMS = {
   chromium: { setting: 'CHROMIUM', names: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'] },
   ffmpeg: { setting: 'FFMPEG', names: ['ffmpeg'] },
+  'firefox-esr': { setting: 'FIREFOX', names: ['firefox-esr', 'firefox'] },
+  'webkit2gtk-driver': { setting: 'WEBKIT_DRIVER', names: ['WebKitWebDriver'] },
+  xvfb: { setting: 'XVFB', names: ['Xvfb'] },
 };
 
 export const fileOfProgram = (name) => (process.platform === 'win32' ? `${name}.exe` : name);

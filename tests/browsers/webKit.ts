@@ -1,0 +1,54 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
+import type { Readable } from 'node:stream';
+import { type Browser, browserOver, end, type Send, start, until } from './driver';
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  await once(server, 'close');
+  return port;
+}
+
+/** A screen that nobody sees; the small browser of WebKitGTK does not start without one. */
+async function startScreen(xvfb: string) {
+  const screen = spawn(xvfb, ['-displayfd', '3', '-screen', '0', '1280x1024x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const [number] = await once(screen.stdio[3] as Readable, 'data');
+  return { screen, display: `:${String(number).trim()}` };
+}
+
+/** Safari's engine, in the browser that WebKitGTK brings for its own tests. */
+export async function startWebKit(program: string, xvfb: string, profile: string): Promise<Browser> {
+  const { screen, display } = await startScreen(xvfb);
+  const port = await freePort();
+  const home = { HOME: profile, XDG_CONFIG_HOME: profile, XDG_DATA_HOME: profile, XDG_CACHE_HOME: profile };
+  const driver = start(program, [`--port=${port}`], { ...home, DISPLAY: display, GDK_BACKEND: 'x11' });
+
+  async function call(method: string, path: string, parameters?: object): Promise<unknown> {
+    const answer = await fetch(`http://127.0.0.1:${port}${path}`, {
+      method,
+      ...(method === 'POST' && { body: JSON.stringify(parameters ?? {}) }),
+    });
+    const { value } = (await answer.json()) as { value: { error?: string; message?: string } | null };
+    if (value?.error) throw new Error(`${path}: ${value.error} ${value.message}`);
+    return value;
+  }
+
+  await until(() => call('GET', '/status'));
+  const { sessionId } = (await call('POST', '/session', { capabilities: {} })) as { sessionId: string };
+  const session = `/session/${sessionId}`;
+  const send: Send = (command, parameters) => {
+    const path = command.replace('element/', `element/${parameters?.id}/`);
+    return call('POST', `${session}/${path}`, parameters);
+  };
+  return browserOver(send, async () => {
+    await call('DELETE', session);
+    await end(driver);
+    await end(screen);
+  });
+}
