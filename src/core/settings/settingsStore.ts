@@ -86,12 +86,14 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   async function bringTogether(id: string): Promise<void> {
     const session = currentSession();
     const heard = timesHeard;
+    const hasUnsent = unsent.of(id).length > 0;
     const values = await sync.pullSettings(id);
     if (session !== currentSession()) return;
     // The answer may be older than what the account told meanwhile.
     if (heard !== timesHeard) return bringTogether(id);
     const sent = take(id, values);
-    if (unsent.of(id).length === 0) return;
+    // What was changed meanwhile is for the next run: by now another device may have changed the record that was read.
+    if (!hasUnsent) return;
     const heardBefore = timesHeard;
     await sync.pushSettings(sent, id);
     if (session !== currentSession()) return;
