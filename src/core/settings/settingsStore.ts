@@ -53,6 +53,8 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const hydrated = new Set<string>();
   /** How often the account has told its values of its own accord. */
   let timesHeard = 0;
+  /** How often another profile was shown. */
+  let timesLoaded = 0;
 
   function applyServers({ mediaServers = [] }: ProfileSettings): void {
     services.registerSecretBases(
@@ -84,25 +86,25 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   }
 
   async function bringTogether(id: string): Promise<void> {
-    const session = currentSession();
-    const heard = timesHeard;
+    const [session, loads, heard] = [currentSession(), timesLoaded, timesHeard];
+    // Since another profile was shown, a run of its own sees to what this one left.
+    const isCurrent = () => session === currentSession() && loads === timesLoaded;
     const hasUnsent = unsent.of(id).length > 0;
     const values = await sync.pullSettings(id);
-    if (session !== currentSession()) return;
+    if (!isCurrent()) return;
     // The answer may be older than what the account told meanwhile.
     if (heard !== timesHeard) return bringTogether(id);
     const sent = take(id, values);
     // What was changed meanwhile is for the next run: by now another device may have changed the record that was read.
     if (!hasUnsent) return;
-    const heardBefore = timesHeard;
     await sync.pushSettings(sent, id);
-    if (session !== currentSession()) return;
+    if (!isCurrent()) return;
     const now = recordOf(id);
     const isSent = (name: string) =>
       JSON.stringify(now[name as keyof ProfileSettings]) === JSON.stringify(sent[name as keyof ProfileSettings]);
     unsent.keep(id, (name) => !isSent(name));
     // What was told meanwhile did not take the place of what was being sent, and may be later.
-    if (heardBefore !== timesHeard) await bringTogether(id);
+    if (heard !== timesHeard) await bringTogether(id);
   }
 
   const task = createAccountTask(services, {
@@ -141,6 +143,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   function setProfile(next: string | null): void {
     if (next === profileId) return;
     profileId = next;
+    timesLoaded += 1;
     if (next === null) hydrated.clear();
     hold(loadSettingsForProfile(next, storage), true);
     // Nobody waits for what is asked for the profile before.
