@@ -1,4 +1,4 @@
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { buildDiscoverCatalogGroups, catalogTypeLabel } from '#/addons/catalogs/catalogChoices';
 import { t } from '#/i18n/messages';
 import { type DropdownOption, KinzoDropdown } from '#/ui/dialogs/KinzoDropdown';
@@ -54,20 +54,31 @@ interface BrowseFiltersProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** Type, catalogue and genre, as far as there is anything to choose. */
+/** Type, catalogue and genre, as far as there is anything to choose. In a narrow window they scroll. */
 export function BrowseFilters({ browse, place, style }: BrowseFiltersProps) {
   const filters = filtersOf(browse, place);
   if (filters.length === 0) return null;
   return (
-    <View style={[styles.bar, style]}>
-      {filters.map(({ name, ...filter }) => (
-        <KinzoDropdown key={name} {...filter} compact style={styles.filter} />
-      ))}
+    <View style={style}>
+      <ScrollView
+        horizontal
+        showsHorizontalScrollIndicator={false}
+        style={styles.scroller}
+        contentContainerStyle={styles.bar}
+      >
+        {filters.map(({ name, ...filter }) => (
+          <KinzoDropdown key={name} {...filter} compact style={styles.filter} />
+        ))}
+      </ScrollView>
     </View>
   );
 }
 
+const FOCUS_ROOM = 4;
+
 const styles = StyleSheet.create({
-  bar: { flexDirection: 'row', gap: 6, maxWidth: 680 },
-  filter: { flexGrow: 1, flexShrink: 1, minWidth: 0, minHeight: 46 },
+  // The lines around what has the keyboard would be cut off at the edge.
+  scroller: { maxWidth: 680 + 2 * FOCUS_ROOM, margin: -FOCUS_ROOM },
+  bar: { flexGrow: 1, gap: 6, padding: FOCUS_ROOM },
+  filter: { flexGrow: 1, maxWidth: 222, minHeight: 46 },
 });

@@ -1,5 +1,5 @@
-import { useState } from 'react';
-import { type StyleProp, Text, type TextStyle, View, type ViewStyle } from 'react-native';
+import { type ReactNode, useState } from 'react';
+import { type StyleProp, View, type ViewStyle } from 'react-native';
 import { NimboImage } from './NimboImage';
 import { useArtFade } from './useArtFade';
 
@@ -9,20 +9,15 @@ interface HeroLogoProps {
   width: number;
   /** Gives the height. */
   imageStyle?: StyleProp<ViewStyle>;
-  titleStyle?: StyleProp<TextStyle>;
+  /** The written title. */
+  fallback: ReactNode;
 }
 
-/** A title's logo, or its name when the logo does not load. Key it by the address. */
-export function HeroLogo({ uri, title, width, imageStyle, titleStyle }: HeroLogoProps) {
+/** A title's logo, or what stands in for it when it does not load. Key it by the address. */
+export function HeroLogo({ uri, title, width, imageStyle, fallback }: HeroLogoProps) {
   const [hasFailed, setFailed] = useState(false);
   const fade = useArtFade();
-  if (hasFailed) {
-    return (
-      <Text numberOfLines={2} style={titleStyle}>
-        {title}
-      </Text>
-    );
-  }
+  if (hasFailed) return fallback;
   return (
     <View style={fade.style}>
       <NimboImage

@@ -22,14 +22,17 @@ export function TitleSlot({
   width: number;
   height: number;
 }) {
+  const written = (
+    <Text numberOfLines={2} style={styles.title}>
+      {title}
+    </Text>
+  );
   return (
     <View role="heading" aria-label={title}>
       {logo ? (
-        <HeroLogo key={logo} uri={logo} title={title} width={width} imageStyle={{ height }} titleStyle={styles.title} />
+        <HeroLogo key={logo} uri={logo} title={title} width={width} imageStyle={{ height }} fallback={written} />
       ) : (
-        <Text numberOfLines={2} style={styles.title}>
-          {title}
-        </Text>
+        written
       )}
     </View>
   );

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Text, View } from 'react-native';
+import { Text, useWindowDimensions, View } from 'react-native';
 import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { isoTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
@@ -19,8 +19,9 @@ import { PartyButton } from './PartyButton';
 import { actionShapes } from './pageShapes';
 import { TitleMenu } from './TitleMenu';
 
-/** A longer word for Play leaves the pills beside it no room for theirs. */
+/** A longer word for Play, or a narrower window, leaves the pills beside it no room for theirs. */
 const MOST_LETTERS_BESIDE_PILLS = 7;
+const LEAST_WIDTH_BESIDE_PILLS = 380;
 
 /** Play, and beside it all else that can be done with the whole title. */
 export function TitleActions({ title }: { title: ShownTitle }) {
@@ -36,7 +37,9 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const target = resumeTargetOf(title);
   const launch = playLaunch(title, target);
   const playLabel = launch ? playButtonLabel(target?.row, target?.episode?.video) : notOutLabel(title.meta, Date.now());
-  const takesWholeLine = !isTablet && (Boolean(target) || playLabel.length > MOST_LETTERS_BESIDE_PILLS);
+  const { width } = useWindowDimensions();
+  const leavesRoom = width >= LEAST_WIDTH_BESIDE_PILLS && playLabel.length <= MOST_LETTERS_BESIDE_PILLS;
+  const takesWholeLine = !isTablet && (Boolean(target) || !leavesRoom);
   const inLibrary = saved !== undefined && isLibraryEntry(saved);
   const isFilmOrSeries = isMovieOrSeriesType(type);
 

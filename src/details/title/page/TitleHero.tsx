@@ -12,6 +12,8 @@ import type { HeroImages } from '../useHeroImages';
 import { pageShapes } from './pageShapes';
 
 const TOP_BAR = 60;
+/** Letters. The whole name stands nowhere else, so it is never cut. */
+const LONG_NAME = 45;
 
 interface TitleHeroProps {
   name: string;
@@ -27,6 +29,7 @@ export function TitleHero({ name, images: { picture, logo }, scroller }: TitleHe
   const fade = useArtFade();
   const lag = useReducedMotion() ? 0 : 0.42 * heroHeight;
   const veil = `linear-gradient(to bottom, transparent 0%, rgba(0,0,0,0.3) 48%, ${darkBackground} 96%)`;
+  const written = <Text style={[styles.name, name.length > LONG_NAME && styles.longName]}>{name}</Text>;
   return (
     <View style={[styles.hero, { height: heroHeight }]}>
       <View style={styles.frame}>
@@ -54,18 +57,9 @@ export function TitleHero({ name, images: { picture, logo }, scroller }: TitleHe
         style={pageShapes.name}
       >
         {logo ? (
-          <HeroLogo
-            key={logo}
-            uri={logo}
-            title={name}
-            width={logoWidth}
-            imageStyle={styles.logo}
-            titleStyle={styles.name}
-          />
+          <HeroLogo key={logo} uri={logo} title={name} width={logoWidth} imageStyle={styles.logo} fallback={written} />
         ) : (
-          <Text numberOfLines={2} style={styles.name}>
-            {name}
-          </Text>
+          written
         )}
       </ScrollLinkedView>
     </View>
@@ -103,5 +97,6 @@ const styles = StyleSheet.create({
     fontWeight: '800',
     textAlign: 'center',
   },
+  longName: { fontSize: 22, lineHeight: 27 },
   topEdge: { position: 'absolute', top: 0, start: 0, end: 0, opacity: 0, pointerEvents: 'none' },
 });
