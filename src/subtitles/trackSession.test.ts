@@ -103,6 +103,8 @@ test("without tracks of its own a film gets an add-on's subtitle, which keeps ti
   expect(player.text()).toBeNull();
   await pass(15);
   expect(player.text()).toBe('Hello');
+  player.at(8.4, true, 2);
+  expect(player.text(), 'paused without a new report').toBe('Hello');
 });
 
 test('a better language replaces an automatic pick in one step, but never the choice of the viewer', async () => {

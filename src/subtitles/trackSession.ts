@@ -22,7 +22,7 @@ import { type CueText, NO_CUE_TEXT } from './cues/subtitleCues';
 import { createActiveFile } from './session/activeFile';
 import { createAutomaticChoice } from './session/automaticChoice';
 import { createAutomaticSync } from './session/automaticSync';
-import { createCueClock, createEmbeddedText } from './session/cueTexts';
+import { type ClockedPlayback, createCueClock, createEmbeddedText, secondsSinceReport } from './session/cueTexts';
 import { createEmbeddedTracks } from './session/embeddedTracks';
 import { createOnlineSearch, streamKeyOf, titleKeyOf } from './session/onlineSearch';
 import { type TrackServices, trackServices } from './session/trackServices';
@@ -38,7 +38,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const { clock } = services;
   let input = firstInput;
   let isOpen = false;
-  let playback = { time: 0, duration: 0, paused: true, rate: 1, at: 0 };
+  let playback: ClockedPlayback = { time: 0, duration: 0, paused: true, rate: 1, at: 0, ran: 0 };
   let audioTracks: readonly PlayerAudioTrack[] = [];
   let audio = audioStartState(input.initialAudioTrackId);
   let choice = subtitleStartState(input);
@@ -166,9 +166,12 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       };
     },
     setPlayback({ time, duration, paused, rate }) {
-      const next = { time, duration, paused, rate, at: playback.at };
-      if (shallow(next, playback)) return;
-      playback = { ...next, at: clock.now() };
+      const { at, ran } = playback;
+      if (shallow({ time, duration, paused, rate, at, ran }, playback)) return;
+      // A pause often comes without a new position: the film stands where it had got to, not where it last said it was.
+      const now = clock.now();
+      const past = time === playback.time ? secondsSinceReport(playback, now) : 0;
+      playback = { time, duration, paused, rate, at: now, ran: past };
       update();
     },
     handlers: {

@@ -73,6 +73,30 @@ async function pick(page: Page, row: string, language?: string): Promise<void> {
   await expect(page.getByRole('dialog')).toBeHidden();
 }
 
+test('while the timing is set, the film and its line stay in sight', async ({ page, world }) => {
+  await enterAsGuest(page);
+  await play(page, world, WITHOUT_TEXT);
+  await pauseAt(page, 18);
+  for (const viewport of [
+    { width: 412, height: 915 },
+    { width: 1280, height: 800 },
+  ]) {
+    await page.setViewportSize(viewport);
+    await pressControl(page, 'Subtitles');
+    const panel = page.getByRole('dialog', { name: 'Subtitles' });
+    await radio(page, 'Timing').click();
+    await expect(bottomText(page)).toBeInViewport();
+    await expect(async () => {
+      const [line, cover] = await Promise.all([bottomText(page).boundingBox(), panel.boundingBox()]);
+      const isBeside = line && cover && line.x + line.width <= cover.x;
+      const isBelow = line && cover && line.y >= cover.y + cover.height;
+      expect(isBeside || isBelow).toBe(true);
+    }).toPass();
+    await page.keyboard.press('Escape');
+    await expect(panel).toBeHidden();
+  }
+});
+
 test('a picture subtitle is shown by the engine that can draw it, from the same place', async ({ page, world }) => {
   await hostFilms(await makeFilms(), async ({ address }) => {
     await enterAsGuest(page);

@@ -10,10 +10,14 @@ const ASPECT_NOTICE_MS = 1500;
 
 export type PlayerPanel = 'speed' | 'audio' | 'subtitles' | 'episodes' | 'sources';
 
+export type SubtitleView = 'tracks' | 'timing' | 'style';
+
 interface ControlsState {
   /** While they fade out they are still drawn and can be pressed. */
   visibility: 'shown' | 'fading' | 'hidden';
   panel: PlayerPanel | null;
+  /** What the subtitles panel shows. */
+  subtitleView: SubtitleView;
   /** Unlike a panel, the party's chat does not keep the controls up. */
   chatOpen: boolean;
   /** Whatever floats over the picture stands above the deck, also while it is hidden. */
@@ -27,6 +31,7 @@ interface ControlsState {
   setStill(still: boolean): void;
   setScrubbing(scrubbing: boolean): void;
   openPanel(panel: PlayerPanel): void;
+  setSubtitleView(view: SubtitleView): void;
   closePanel(): void;
   setChatOpen(open: boolean): void;
   setDeckHeight(height: number): void;
@@ -37,6 +42,10 @@ interface ControlsState {
 }
 
 export type ControlsStore = StoreApi<ControlsState>;
+
+/** The timing or the look of the subtitles is being set: they must be seen, and where they will stand. */
+export const isSettingSubtitles = ({ panel, subtitleView }: ControlsState): boolean =>
+  panel === 'subtitles' && subtitleView !== 'tracks';
 
 /** When the controls are seen: they hide after a quiet while, unless a film that stands, an open panel or a drag keeps them. */
 export function createControlsStore(clock: Clock): ControlsStore {
@@ -66,6 +75,8 @@ export function createControlsStore(clock: Clock): ControlsStore {
     return {
       visibility: 'shown',
       panel: null,
+      subtitleView: 'tracks',
+      setSubtitleView: (subtitleView) => set({ subtitleView }),
       chatOpen: false,
       setChatOpen: (chatOpen) => set({ chatOpen }),
       deckHeight: 0,
@@ -83,7 +94,7 @@ export function createControlsStore(clock: Clock): ControlsStore {
         showControls();
       },
       openPanel(panel) {
-        set({ panel });
+        set({ panel, subtitleView: 'tracks' });
         showControls();
       },
       closePanel() {

@@ -5,17 +5,18 @@ import type { Playback } from '../playback';
 import { NoticePill } from './NoticePill';
 import { SyncNotice } from './SyncNotice';
 
-/** The word about an automatic skip stands between this one and the deck. */
-const SYNC_NOTICE_LIFT = 56;
+const BELOW_TITLE = 56;
+const LINE_HEIGHT = 44;
 
+/** At the top, where no subtitle stands: one of them speaks of the very line that is being read. */
 export function PlayerNotices({ playback, controls }: { playback: Playback; controls: ControlsStore }) {
   const insets = useSafeAreaInsets();
-  const deckHeight = useStore(controls, (state) => state.deckHeight);
   const aspectNotice = useStore(controls, (state) => state.aspectNotice);
+  const top = insets.top + BELOW_TITLE;
   return (
     <>
-      <SyncNotice playback={playback} bottom={deckHeight + SYNC_NOTICE_LIFT} />
-      {aspectNotice && <NoticePill text={aspectNotice} place={{ top: insets.top + 56 }} />}
+      {aspectNotice && <NoticePill text={aspectNotice} place={{ top }} />}
+      <SyncNotice playback={playback} top={top + LINE_HEIGHT} />
     </>
   );
 }

@@ -7,7 +7,7 @@ import { NoticeButton, NoticePill } from './NoticePill';
 const SHOWN_MS = 8000;
 
 /** Says for a while that the subtitle was brought into step by itself, with a way to take that back. */
-export function SyncNotice({ playback, bottom }: { playback: Playback; bottom: number }) {
+export function SyncNotice({ playback, top }: { playback: Playback; top: number }) {
   const noticeId = useEngineState(playback, (state) => state.subtitleSyncNoticeId);
   const isActive = useEngineState(playback, (state) => state.subtitleSyncActive);
   const [doneId, setDoneId] = useState(0);
@@ -21,7 +21,7 @@ export function SyncNotice({ playback, bottom }: { playback: Playback; bottom: n
 
   if (!isDue) return null;
   return (
-    <NoticePill text={t('Subtitle timing adjusted')} place={{ bottom }}>
+    <NoticePill text={t('Subtitle timing adjusted')} place={{ top }}>
       <NoticeButton
         text={t('Undo')}
         label={t('Undo subtitle timing adjustment')}

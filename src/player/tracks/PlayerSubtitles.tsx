@@ -11,11 +11,14 @@ import { SubtitleStyleTab } from '#/subtitles/style/SubtitleStyleTab';
 import { createSubtitleDraftStore, EMPTY_SUBTITLE_DRAFT } from '#/subtitles/style/subtitleDraft';
 import { SUBTITLE_SAMPLE_CUE } from '#/subtitles/style/subtitleStyleOptions';
 import { usePhoneSubtitle } from '#/subtitles/style/usePhoneSubtitle';
-import type { ControlsStore } from '../controls/controlsStore';
+import { type ControlsStore, isSettingSubtitles } from '../controls/controlsStore';
 import { PLAYER_SIDE_PANEL_GAP, playerSidePanelWidthFor } from '../panels/sidePanelSize';
 import type { Playback } from '../playback';
-import { type SubtitleView, TracksPanel } from './TracksPanel';
+import { TracksPanel } from './TracksPanel';
 import type { ServerTracks } from './trackChoices';
+
+/** What the timing needs under its heading, with the longest note. */
+const TIMING_PANEL_HEIGHT = 250;
 
 interface PlayerSubtitlesProps {
   playback: Playback;
@@ -32,22 +35,28 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
   const navigationInset = useBottomNavigationInset();
   const { style, layout, setLayout } = usePhoneSubtitle();
   const [draft] = useState(createSubtitleDraftStore);
-  const [subView, setSubView] = useState<SubtitleView>('tracks');
   const [layerHeight, setLayerHeight] = useState(0);
   const menu = useStore(controls, ({ panel }) => (panel === 'audio' || panel === 'subtitles' ? panel : null));
-  const deckHeight = useStore(controls, (state) => (state.visibility === 'hidden' ? 0 : state.deckHeight));
+  const isSetting = useStore(controls, isSettingSubtitles);
+  const isStyling = useStore(controls, (state) => isSettingSubtitles(state) && state.subtitleView === 'style');
+  const deckHeight = useStore(controls, (state) =>
+    state.visibility === 'hidden' || isSettingSubtitles(state) ? 0 : state.deckHeight,
+  );
   const closePanel = useStore(controls, (state) => state.closePanel);
 
-  if (!menu && subView !== 'tracks') setSubView('tracks');
   useEffect(() => {
     if (!menu) draft.setState(EMPTY_SUBTITLE_DRAFT);
   }, [menu, draft]);
 
-  const isStyling = menu === 'subtitles' && subView === 'style';
   // In an upright window the picture is a band in the middle. Sized by the whole height, a line would not fit its width.
   const isUpright = height > width;
   const margin = isUpright ? (height - width) / 2 : 0;
-  const rightInset = isStyling && !isUpright ? playerSidePanelWidthFor(width, height) + 2 * PLAYER_SIDE_PANEL_GAP : 0;
+  const rightInset = isSetting && !isUpright ? playerSidePanelWidthFor(width, height) + 2 * PLAYER_SIDE_PANEL_GAP : 0;
+
+  // An upright panel leaves no room at its side. Timing is judged by the lips, so all of a film's picture stays free.
+  const spaceBelow = isStyling
+    ? height * 0.44
+    : Math.min((height + (width * 9) / 16) / 2, height - insets.top - TIMING_PANEL_HEIGHT);
 
   return (
     <>
@@ -70,11 +79,9 @@ export function PlayerSubtitles({ playback, controls, server, onServerTracks }: 
         menu={menu}
         server={server}
         onServerTracks={onServerTracks}
-        subView={subView}
-        onSubViewChange={setSubView}
+        controls={controls}
         onClose={closePanel}
-        // An upright panel leaves no room at its side to see the subtitles in.
-        spaceBelow={isStyling && isUpright ? height * 0.44 : 0}
+        spaceBelow={isSetting && isUpright ? spaceBelow : 0}
         styleView={<SubtitleStyleTab store={draft} />}
         backdrop={
           isStyling && (
@@ -99,14 +106,10 @@ type PlayingCueProps = Omit<Parameters<typeof LiveSubtitleLayer>[0], 'cue'> & {
   isStyling: boolean;
 };
 
-/**
- * The text stands above the controls, so that one can pause to read it. While the look is edited it stands at the height
- * that is being set, and a sample stands in for silence.
- */
+/** While the look is edited, a sample stands in for silence. */
 function PlayingCue({ playback, isStyling, ...layer }: PlayingCueProps) {
   const cue = useEngineState(playback, (state) => state.activeCue);
-  if (!isStyling) return <LiveSubtitleLayer {...layer} cue={cue} />;
-  if (cue.bottom || cue.top) return <LiveSubtitleLayer {...layer} cue={cue} controlsHeight={0} />;
+  if (!isStyling || cue.bottom || cue.top) return <LiveSubtitleLayer {...layer} cue={cue} />;
   return <LiveSubtitleLayer {...layer} cue={SUBTITLE_SAMPLE_CUE()} fitLines />;
 }
 

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Switch, useWindowDimensions } from 'react-native';
+import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { useSettings } from '#/core/settings/SettingsProvider';
@@ -9,6 +10,7 @@ import { subtitleLanguageOrder } from '#/subtitles/choice/subtitleRanking';
 import { OFF_KEY, type SubtitlePanelEntry, subtitleToTurnOn } from '#/subtitles/panel/trackPanelModel';
 import { GLASS } from '#/ui/theme/glassTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
+import type { ControlsStore, SubtitleView } from '../controls/controlsStore';
 import { PlayerSidePanel } from '../panels/PlayerSidePanel';
 import { playerSidePanelWidthFor } from '../panels/sidePanelSize';
 import type { Playback } from '../playback';
@@ -27,16 +29,13 @@ import {
 
 const LEAST_WIDTH_FOR_TITLE = 380;
 
-export type SubtitleView = 'tracks' | 'timing' | 'style';
-
 interface TracksPanelProps {
   playback: Playback;
   /** Null while it is closed. */
   menu: 'audio' | 'subtitles' | null;
   server: ServerPlayRef | undefined;
   onServerTracks: (tracks: ServerTracks) => void;
-  subView: SubtitleView;
-  onSubViewChange: (view: SubtitleView) => void;
+  controls: ControlsStore;
   styleView: ReactNode;
   backdrop: ReactNode;
   spaceBelow: number;
@@ -45,7 +44,8 @@ interface TracksPanelProps {
 
 /** The choice of sound, and of subtitles with their timing and look. */
 export function TracksPanel(props: TracksPanelProps) {
-  const { playback, menu, server, onServerTracks, subView, onSubViewChange, styleView, backdrop, onClose } = props;
+  const { playback, menu, server, onServerTracks, controls, styleView, backdrop, onClose } = props;
+  const { subtitleView: subView, setSubtitleView } = useStore(controls);
   const { width, height } = useWindowDimensions();
   const { audioLanguage, subtitleLanguage, secondarySubtitleLanguage } = useSettings((state) => state.settings);
   const tracks = useEngineState(
@@ -112,7 +112,7 @@ export function TracksPanel(props: TracksPanelProps) {
       titleAccessory={
         <SubtitleSwitch key={opening.count} {...choices} onSelect={(key) => apply(subtitleChange(key, server))} />
       }
-      headerActions={<Segmented label={t('Subtitle view')} chips={views} chosen={subView} onChoose={onSubViewChange} />}
+      headerActions={<Segmented label={t('Subtitle view')} chips={views} chosen={subView} onChoose={setSubtitleView} />}
       backdrop={backdrop}
       spaceBelow={props.spaceBelow}
     >

@@ -19,17 +19,27 @@ const TIMER_SLACK_MS = 5;
 const TRACK_CHANGE_MS = 2000;
 const CLEAR_DELAY_MS = 500;
 
+/** A report of the position, and how many seconds the film had gone past that same position by `at`. */
+export interface ClockedPlayback extends TrackPlayback {
+  at: number;
+  ran: number;
+}
+
+const rateOf = ({ paused, rate }: TrackPlayback) => (paused ? 0 : rate > 0 ? rate : 1);
+
+export const secondsSinceReport = (playback: ClockedPlayback, now: number): number =>
+  playback.ran + ((now - playback.at) / 1000) * rateOf(playback);
+
 /** The text of a cue list at the playing time. Between two reports of the position it keeps time by itself. */
 export function createCueClock(clock: Clock, onChange: () => void) {
   let endTimer = () => {};
   return {
     stop: () => endTimer(),
-    read(cues: readonly SubtitleCue[], offset: number, playback: TrackPlayback & { at: number }): CueText {
+    read(cues: readonly SubtitleCue[], offset: number, playback: ClockedPlayback): CueText {
       endTimer();
-      const rate = playback.rate > 0 ? playback.rate : 1;
-      const played = playback.paused ? 0 : ((clock.now() - playback.at) / 1000) * rate;
-      const time = cueLookupTime(playback.time + played, offset);
-      const next = playback.paused ? null : nextCueChange(cues, time);
+      const rate = rateOf(playback);
+      const time = cueLookupTime(playback.time + secondsSinceReport(playback, clock.now()), offset);
+      const next = rate === 0 ? null : nextCueChange(cues, time);
       const inMs = next === null ? TIMER_REACH_MS : ((next - time) * 1000) / rate;
       if (inMs < TIMER_REACH_MS) endTimer = clock.after(inMs + TIMER_SLACK_MS, onChange);
       return cueTextAt(cues, time);

@@ -11,6 +11,9 @@ const BlurView = CAN_BLUR ? KinzoBackdropBlur : undefined;
 /** Native id of the view that blurs in the current layer copy. */
 export const BackdropOwnerContext = createContext<string | undefined>(undefined);
 
+/** Whether a blur would show anything here. Above a layer that does not blur itself it has nothing to copy. */
+export const useCanBlur = (): boolean => useContext(BackdropOwnerContext) !== undefined && CAN_BLUR;
+
 /** Fills its parent with a live blur of what lies behind the layer, where there is one and the device can. */
 export function BackdropBlur() {
   const source = useContext(BackdropOwnerContext);

@@ -5,7 +5,7 @@ import { onTransitionEnd, transition } from '#/platform/views/transitions';
 import { POPUP_SHADOW } from '#/ui/theme/glassTokens';
 import { motion } from '#/ui/theme/motion';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
-import { BackdropBlur } from './BackdropBlur';
+import { BackdropBlur, useCanBlur } from './BackdropBlur';
 import { OverlayPortal } from './OverlayPortal';
 import { type OverlayLook, overlayMaterial } from './overlayMaterial';
 import { isOpenPhase, type OverlayPhase, type OverlayVariant, scrimMotion, surfaceMotion } from './overlayMotion';
@@ -88,7 +88,7 @@ function OverlayBody({
   'aria-label': label,
   children,
 }: OverlayBodyProps) {
-  const look = overlayMaterial({ blurBehind, blurScope, material }, useThemeColors());
+  const look = overlayMaterial({ blurBehind, blurScope, material }, useThemeColors(), useCanBlur());
   const isOpen = isOpenPhase(phase);
   const surface = useRef<ComponentRef<typeof View>>(null);
   useEffect(() => (isOpen ? holdFocus(surface.current) : undefined), [isOpen]);

@@ -1,6 +1,5 @@
 import type { ViewStyle } from 'react-native';
 import { mix, type ThemeColors, withAlpha } from '#/ui/theme/colors';
-import { CAN_BLUR } from './canBlur';
 
 export interface OverlayLook {
   blurBehind: boolean;
@@ -18,7 +17,7 @@ const glassTint = (colors: ThemeColors): string => mix(GLASS_BASE, colors.elevat
 export function overlayMaterial(
   { blurBehind, blurScope, material }: OverlayLook,
   colors: ThemeColors,
-  canBlur = CAN_BLUR,
+  canBlur: boolean,
 ) {
   const glassBlur = canBlur && blurBehind;
   const surfaceBlur = blurBehind && blurScope === 'surface';
