@@ -1,3 +1,4 @@
+import type { Route } from '@playwright/test';
 import { expect, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { button } from '../pages/locators';
@@ -109,4 +110,49 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   await button(ben.page, 'Back to home').click();
   await expect(ben.page.locator('video')).toHaveCount(0);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
+});
+
+/** Keeps a person's film from arriving until the answer is called. */
+async function holdFilm({ page }: Person): Promise<() => Promise<void>> {
+  const held: Route[] = [];
+  await page.route(/card\.mp4/, (route) => void held.push(route));
+  return async () => {
+    await page.unroute(/card\.mp4/);
+    // The player may have given one of them up.
+    await Promise.all(held.map((route) => route.continue().catch(() => {})));
+  };
+}
+
+test('the start and the next episode wait for a slow guest, and take along whoever comes meanwhile', async ({
+  people,
+  world,
+}) => {
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  const [anna, ben, cleo] = await Promise.all([people.arrive('anna'), people.arrive('ben'), people.arrive('cleo')]);
+  const waitsForBen = anna.page.getByText('Waiting for ben to finish loading…');
+  await meetInLobby(people, anna, ben, 'Static Bloom');
+  await people.befriend(anna, cleo);
+  let release = await holdFilm(ben);
+  await button(anna.page, 'Start party').click();
+  await expect(waitsForBen).toBeVisible(PATIENCE);
+  await button(cleo.page, 'Friends').click();
+  await button(cleo.page, /WATCH PARTY · LIVE/).click(PATIENCE);
+  await expect(cleo.page.getByText('Getting everyone ready…')).toBeVisible(PATIENCE);
+  await release();
+  await bothPlay(anna, ben, cleo);
+  for (const guest of [ben, cleo]) await expectInStep(anna, guest);
+
+  release = await holdFilm(ben);
+  await pressControl(anna.page, 'Episodes');
+  await anna.page
+    .getByRole('dialog')
+    .getByRole('button', { name: /S1 · E2 / })
+    .click();
+  await sourceRow(anna.page, 'Test card').click();
+  await expect(waitsForBen).toBeVisible(PATIENCE);
+  expect((await film(anna.page)).time).toBeLessThan(0.5);
+  await release();
+  await bothPlay(anna, ben, cleo);
+  for (const guest of [ben, cleo]) await expectInStep(anna, guest);
+  expect([...anna.errors, ...ben.errors, ...cleo.errors]).toEqual([]);
 });
