@@ -24,6 +24,17 @@ async function watchTogether(people: People, world: World, title: string, { onBo
 const expectInStep = (one: Person, other: Person) =>
   expect.poll(() => distanceMs(one, other), PATIENCE).toBeLessThan(250);
 
+/** Keeps a person's film from arriving until the answer is called. */
+async function holdFilm({ page }: Person): Promise<() => Promise<void>> {
+  const held: Route[] = [];
+  await page.route(/card\.mp4/, (route) => void held.push(route));
+  return async () => {
+    await page.unroute(/card\.mp4/);
+    // The player may have given one of them up.
+    await Promise.all(held.map((route) => route.continue().catch(() => {})));
+  };
+}
+
 test('two people on different engines start, pause, seek and chat together, and go on to another episode', async ({
   people,
   world,
@@ -68,7 +79,10 @@ test('two people on different engines start, pause, seek and chat together, and 
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-test('a guest who has gone back to Home is told of the start, and joins in step', async ({ people, world }) => {
+test('a guest who has gone back to Home is told of the start, and joins in step when they like', async ({
+  people,
+  world,
+}) => {
   await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
   const [anna, ben] = await Promise.all([people.arrive('anna'), people.arrive('ben')]);
   await meetInLobby(people, anna, ben, 'The Quiet Machine');
@@ -77,7 +91,11 @@ test('a guest who has gone back to Home is told of the start, and joins in step'
   await expect(anna.page.getByText('away')).toBeVisible(PATIENCE);
   await button(anna.page, 'Start party').click();
   await expect(ben.page.getByRole('dialog', { name: 'The Quiet Machine is about to start' })).toBeVisible(PATIENCE);
-  await button(ben.page, 'Join').click(PATIENCE);
+  await button(ben.page, 'Not now').click(PATIENCE);
+  await expect.poll(async () => (await film(anna.page)).time, PATIENCE).toBeGreaterThan(8);
+  await button(ben.page, 'Friends').click();
+  await button(ben.page, 'Open').click();
+  await button(ben.page, 'Join now').click(PATIENCE);
   await bothPlay(anna, ben);
   await expectInStep(anna, ben);
   await pressControl(ben.page, 'Watch party chat');
@@ -112,17 +130,6 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
-/** Keeps a person's film from arriving until the answer is called. */
-async function holdFilm({ page }: Person): Promise<() => Promise<void>> {
-  const held: Route[] = [];
-  await page.route(/card\.mp4/, (route) => void held.push(route));
-  return async () => {
-    await page.unroute(/card\.mp4/);
-    // The player may have given one of them up.
-    await Promise.all(held.map((route) => route.continue().catch(() => {})));
-  };
-}
-
 test('the start and the next episode wait for a slow guest, and take along whoever comes meanwhile', async ({
   people,
   world,
@@ -132,17 +139,20 @@ test('the start and the next episode wait for a slow guest, and take along whoev
   const waitsForBen = anna.page.getByText('Waiting for ben to finish loading…');
   await meetInLobby(people, anna, ben, 'Static Bloom');
   await people.befriend(anna, cleo);
-  let release = await holdFilm(ben);
+  await ben.page.goBack();
+  await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
+  const releases = await Promise.all([anna, ben].map(holdFilm));
   await button(anna.page, 'Start party').click();
+  await button(ben.page, 'Join').click(PATIENCE);
   await expect(waitsForBen).toBeVisible(PATIENCE);
   await button(cleo.page, 'Friends').click();
   await button(cleo.page, /WATCH PARTY · LIVE/).click(PATIENCE);
   await expect(cleo.page.getByText('Getting everyone ready…')).toBeVisible(PATIENCE);
-  await release();
+  for (const release of releases) await release();
   await bothPlay(anna, ben, cleo);
   for (const guest of [ben, cleo]) await expectInStep(anna, guest);
 
-  release = await holdFilm(ben);
+  const release = await holdFilm(ben);
   await pressControl(anna.page, 'Episodes');
   await anna.page
     .getByRole('dialog')

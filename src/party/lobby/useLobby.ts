@@ -10,7 +10,7 @@ import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { ShieldAlert, Users } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import type { PartyMedia } from '../partyProtocol';
-import { dueStart } from '../rules/startGate';
+import { dueStart, isStartMissed } from '../rules/startGate';
 import { useKidVerdict } from '../screens/useKidVerdict';
 import { useWatchParty, useWatchPartyStore } from '../WatchPartyProvider';
 import { handOverParams, runCountdown, streamTypeOf } from './lobbyHandOver';
@@ -59,7 +59,9 @@ function useLobbyCountdown(isShown: boolean, onStart: () => void): number | null
     if (!isShown || startAt === null) return;
     const { serverNow, releaseStart } = party.getState();
     const remainingMs = () => startAt - serverNow();
-    if (!startsFilm) return systemClock.after(Math.max(0, remainingMs()) + 250, releaseStart);
+    if (!startsFilm || isStartMissed({ startAt }, serverNow())) {
+      return systemClock.after(Math.max(0, remainingMs()) + 250, releaseStart);
+    }
     return runCountdown({ clock: systemClock, remainingMs, show, onEnd: () => start() });
   }, [party, isShown, startAt, startsFilm]);
   return startAt !== null && startsFilm ? seconds : null;

@@ -18,6 +18,12 @@ export const armingOf = (gate: StartGate): Arming | null => (gate.kind === 'armi
 /** The start that this device has still to make. */
 export const dueStart = (gate: StartGate): Start | null => (gate.kind === 'starting' && !gate.isReleased ? gate : null);
 
+const MISSED_AFTER_MS = 5000;
+
+/** Whoever comes so late joins a film that runs. */
+export const isStartMissed = ({ startAt }: Pick<Start, 'startAt'>, serverNow: number): boolean =>
+  serverNow - startAt > MISSED_AFTER_MS;
+
 export const isGateClosed = (gate: StartGate, serverNow: number): boolean =>
   gate.kind === 'arming' || (gate.kind === 'starting' && serverNow < gate.startAt);
 

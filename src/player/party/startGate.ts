@@ -1,7 +1,7 @@
 import { createTimer } from '#/core/timer';
 import { wpLog } from '#/party/partyEvents';
 import type { StartReason } from '#/party/partyProtocol';
-import { armingOf, dueStart } from '#/party/rules/startGate';
+import { armingOf, dueStart, isStartMissed } from '#/party/rules/startGate';
 import { HOST_TIMELINE_WINDOW_MS, RELEASE_COOLDOWN_MS } from '#/party/timing/partyDrift';
 import { START_LATENCY_MAX_MS, startKind, startLatencyFor } from '#/party/timing/partyLatency';
 import {
@@ -20,7 +20,6 @@ import { rounded, type SyncCore } from './syncCore';
 const READY_DEADLINE_MS = 180_000;
 const ARM_SEEK_PATIENCE_MS = 1500;
 const RECHECK_MS = 250;
-const STALE_START_MS = 5000;
 const LONGEST_WAIT_MS = 8000;
 const START_REPORT_AFTER_MS = 10_000;
 
@@ -174,7 +173,7 @@ export function keepStartGate(core: SyncCore): Unsubscribe {
 
   function schedule(start: Start): void {
     const inMs = start.startAt - service.serverNow();
-    if (-inMs > STALE_START_MS) {
+    if (isStartMissed(start, service.serverNow())) {
       wpLog('stale_start_at_dropped', { agoMs: Math.round(-inMs) });
       service.releaseStart();
       return;
