@@ -1,14 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AddonMeta } from '#/addons/addonTypes';
-import {
-  type AgendaSeries,
-  addDays,
-  buildAgenda,
-  compactAgendaSeries,
-  dayLabel,
-  episodeDay,
-  msUntilNextLocalMidnight,
-} from './calendarAgenda';
+import { msUntilNextLocalMidnight } from '#/core/values/times';
+import { type AgendaSeries, addDays, buildAgenda, compactAgendaSeries, dayLabel, episodeDay } from './calendarAgenda';
 import { createCalendarMetasStore } from './calendarMetasStore';
 import { buildMonthGrid, defaultSelectedDay, rowsByDay, shiftMonth } from './calendarMonth';
 import { mergeSeriesSet } from './followedSeries';

@@ -166,8 +166,3 @@ export function dayLabel(day: string, today: string, locale = formatLocale()): s
   const year = day.slice(0, 4) === today.slice(0, 4) ? undefined : 'numeric';
   return noonOf(day).toLocaleDateString(locale, { weekday: 'short', day: 'numeric', month: 'short', year });
 }
-
-export function msUntilNextLocalMidnight(now: Date): number {
-  const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
-  return Math.max(1000, midnight.getTime() - now.getTime());
-}

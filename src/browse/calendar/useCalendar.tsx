@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { useProfiles } from '#/account/ProfileProvider';
 import { catalogService } from '#/addons/titles/catalogService';
 import { keyValueStorage } from '#/core/storage';
+import { useToday } from '#/core/useToday';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isEpisodeWatched } from '#/library/history/watchedIndexRules';
 import { useLibrary } from '#/library/LibraryProvider';
@@ -12,7 +13,6 @@ import { buildAgenda, type IsWatched } from './calendarAgenda';
 import { useCalendarHidden } from './calendarHidden';
 import { createCalendarMetasStore } from './calendarMetasStore';
 import { agendaSeriesOf, mergeSeriesSet } from './followedSeries';
-import { useToday } from './useToday';
 
 function watchedTest(history: readonly HistoryItem[], index: ReadonlySet<string>): IsWatched {
   const rows = new Map(history.map((row) => [historyItemKey(row), row]));

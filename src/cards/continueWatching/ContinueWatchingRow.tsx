@@ -73,12 +73,15 @@ export default function ContinueWatchingRow({
   const press = useSteadyCallback(onPress);
   const longPress = useSteadyCallback((entry: ContinueEntry) => onLongPress?.(entry));
   const edge = drawnUnits(edgePadding);
+  const entries = dedupeItems(items);
   return (
     <View>
       <RowHeading title={title} edgePadding={edge} />
       <CardStrip
         title={title}
-        items={dedupeItems(items)}
+        items={entries}
+        // What was just watched comes first, and whoever comes back looks for it.
+        leadKey={entries[0]?.imdbId}
         keyOf={({ imdbId, type }, place) => imdbId || `${type}:${place}`}
         cardWidth={size.width}
         height={size.height + LAYOUTS[layout].textHeight}

@@ -1,5 +1,6 @@
 import { type StyleProp, StyleSheet, Text, type ViewStyle } from 'react-native';
 import { BADGE, BadgePlate, type BlurSource } from '#/cards/badges/BadgePlate';
+import { useToday } from '#/core/useToday';
 import { type EpisodeAvailabilitySummary, episodeSignal } from '#/library/episodes/episodeAvailability';
 import { Clock, Sparkles } from '#/ui/icons/icons';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
@@ -15,7 +16,8 @@ interface EpisodeChipProps {
 /** What is new in a series, or when its next episode comes. */
 export function EpisodeChip({ summary, suppressSeasonLabel = false, blurSource, style }: EpisodeChipProps) {
   const { primary } = useThemeColors();
-  const signal = episodeSignal(summary, new Date(), { suppressSeasonLabel });
+  const noon = new Date(`${useToday()}T12:00:00`);
+  const signal = episodeSignal(summary, noon, { suppressSeasonLabel });
   if (signal.kind === 'none') return null;
   const isUpcoming = signal.kind === 'upcoming';
   return (

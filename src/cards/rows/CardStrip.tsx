@@ -30,6 +30,8 @@ interface CardStripProps<Item> {
   pictureHeight: number;
   gap: number;
   edgePadding: number;
+  /** Another one brings the row back to its start. */
+  leadKey?: string | undefined;
   /** The last card has come near the window. Told anew for each list. */
   onEndReached?: (() => void) | undefined;
 }
@@ -48,7 +50,7 @@ const offsets = new WeakMap<object, number>();
  * any, which keeps it cheap where a screen holds dozens of rows.
  */
 export function CardStrip<Item>(props: CardStripProps<Item>) {
-  const { title, items, keyOf, renderCard, cardWidth, height, pictureHeight, gap, edgePadding } = props;
+  const { title, items, keyOf, renderCard, cardWidth, height, pictureHeight, gap, edgePadding, leadKey } = props;
   const { width: windowWidth } = useWindowDimensions();
   const frame = useRef<ComponentRef<typeof View>>(null);
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
@@ -80,6 +82,12 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
     if (place.offset > 0) scrollTo(place.offset, false);
   });
   useLayoutEffect(() => returnToPlace(), []);
+
+  const shownLead = useRef(leadKey);
+  useLayoutEffect(() => {
+    if (shownLead.current !== leadKey) scroller.current?.scrollTo({ x: 0, animated: false });
+    shownLead.current = leadKey;
+  }, [leadKey]);
 
   const follow = (offset: number, width: number) => {
     offsets.set(items, offset);

@@ -48,6 +48,7 @@ function MediaCardComponent({
   const size = width ? { width, height: posterHeightFor(width, rowShape) } : mediaCardSize(layout, rowShape);
   const { onLoad, ...picture } = useCardArt(item, rowShape);
   const rating = posterBadgeRating(Number.parseFloat(String(item.imdbRating)), true);
+  const name = item.name?.trim() || t('Unknown title');
   const year = releaseYearText(item.releaseInfo);
 
   return (
@@ -63,7 +64,7 @@ function MediaCardComponent({
           {...picture}
           onLoad={onLoad}
           recyclingKey={cardKey(item)}
-          fallbackLabel={item.name}
+          fallbackLabel={name}
           transition={FADE_MS}
           style={StyleSheet.absoluteFill}
         />
@@ -71,7 +72,7 @@ function MediaCardComponent({
         {finished && <FinishedBadge />}
       </View>
       <Text numberOfLines={2} style={styles.name}>
-        {item.name}
+        {name}
       </Text>
       {!!year && (
         <Text numberOfLines={1} style={styles.year}>

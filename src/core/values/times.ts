@@ -28,3 +28,8 @@ export function newestFirst<Row>(rows: readonly Row[], timeText: (row: Row) => u
 export function localDayKey(date: Date): string {
   return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
+
+export function msUntilNextLocalMidnight(now: Date): number {
+  const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
+  return Math.max(1000, midnight.getTime() - now.getTime());
+}
