@@ -7,6 +7,7 @@ import { BADGE, BadgePlate } from '#/cards/badges/BadgePlate';
 import { RatingCluster } from '#/cards/badges/RatingCluster';
 import { peekCardLogo } from '#/cards/continueWatching/cardArt';
 import { t } from '#/i18n/messages';
+import { isRightToLeft } from '#/platform/device/locales';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { Info, Play } from '#/ui/icons/icons';
 import { mix, withAlpha } from '#/ui/theme/colors';
@@ -56,7 +57,14 @@ export function CompactHero(props: CompactHeroProps) {
         style={StyleSheet.absoluteFill}
       />
       {snow}
-      <View style={[StyleSheet.absoluteFill, styles.scrim, isLandscape && styles.sideScrim]} />
+      <View
+        style={[
+          StyleSheet.absoluteFill,
+          styles.scrim,
+          isLandscape && styles.sideScrim,
+          isRightToLeft() && styles.mirrored,
+        ]}
+      />
       <View
         style={[
           styles.content,
@@ -75,7 +83,7 @@ export function CompactHero(props: CompactHeroProps) {
               uri={logo.uri}
               recyclingKey={item.id}
               contentFit="contain"
-              contentPosition={isLandscape ? 'left bottom' : 'center'}
+              contentPosition={isLandscape ? 'start bottom' : 'center'}
               placeholder={false}
               priority="high"
               transition={200}
@@ -140,6 +148,7 @@ const themedStyles = themed((colors) => {
     // Until its picture has come it looks like the place that was kept for it.
     hero: { justifyContent: 'flex-end', overflow: 'hidden', backgroundColor: mix('#ffffff', ground, 0.05) },
     scrim: { backgroundImage: fromBelow, pointerEvents: 'none' },
+    mirrored: { transform: [{ scaleX: -1 }] },
     sideScrim: { backgroundImage: `${fromSide}, ${fromBelow}` },
     content: { width: '100%', gap: 12, paddingBottom: 24 },
     atSide: { maxWidth: 660, alignItems: 'flex-start', paddingHorizontal: 48 },

@@ -57,9 +57,9 @@ test('only when nobody answered has it failed, and trying again asks for the add
   expect(state()).toMatchObject({ isLoading: false, loadFailed: false });
   world.pullFailed = true;
   const retried = home.retry();
+  expect(state().isLoading).toBe(true);
   await settled();
   expect(world.pulls).toBe(1);
-  expect(state().isLoading).toBe(true);
   loads[1]!.end(3);
   await retried;
   expect(state()).toMatchObject({ isLoading: false, loadFailed: true });

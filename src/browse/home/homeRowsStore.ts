@@ -91,8 +91,8 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
     },
 
     async retry(): Promise<void> {
-      await pullMissingAddons();
       store.setState(startsLoading());
+      await pullMissingAddons();
       await load();
     },
 

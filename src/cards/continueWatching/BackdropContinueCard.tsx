@@ -59,7 +59,7 @@ export function BackdropContinueCard({ entry, data, size, summary, isDownloaded 
             aria-label={entry.title ?? undefined}
             recyclingKey={`logo:${data.imdbId}`}
             contentFit="contain"
-            contentPosition="left bottom"
+            contentPosition="start bottom"
             placeholder={false}
             transition={240}
             onFailed={() => setFailedLogo(logo)}

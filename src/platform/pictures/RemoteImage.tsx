@@ -1,6 +1,7 @@
 import { type ComponentRef, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { pictureAddress } from '#/platform/storage/files';
+import { isRightToLeft } from '../device/locales';
 import { elementOf } from '../views/elementOf';
 import { watchNearWindow } from './nearWindow';
 
@@ -14,7 +15,7 @@ export interface RemoteImageProps {
   style?: StyleProp<ViewStyle>;
   contentFit?: 'cover' | 'contain' | 'fill' | undefined;
   /** Where a picture stands that does not fill its view. */
-  contentPosition?: 'center' | 'left bottom' | undefined;
+  contentPosition?: 'center' | 'start bottom' | undefined;
   /** Milliseconds in which a picture that had to be waited for fades in. */
   transition?: number | undefined;
   /** What the picture shows. While it stays, the last picture is seen until the next has come. */
@@ -115,12 +116,13 @@ export function RemoteImage({
     };
   }, [uri, recyclingKey, priority, blurRadius]);
 
+  const objectPosition = contentPosition === 'center' ? 'center' : `${isRightToLeft() ? 'right' : 'left'} bottom`;
   return (
     <View
       ref={ref}
       role={label ? 'img' : undefined}
       aria-label={label}
-      style={[styles.stage, { objectFit: contentFit, objectPosition: contentPosition } as ViewStyle, style]}
+      style={[styles.stage, { objectFit: contentFit, objectPosition } as ViewStyle, style]}
     />
   );
 }
