@@ -31,6 +31,8 @@ test('an address with a stray percent sign is the app itself', async () => {
 test('without the secret of this start nothing is asked', async () => {
   const answer = await fetch(`${companion}/device/guess/http`, { method: 'POST', body: '{}' });
   expect([answer.status, answer.headers.get('x-device')]).toEqual([403, 'other-start']);
+  const code = await fetch(`${companion}/device/films/wire.ts`);
+  expect(code.headers.get('x-device'), 'a file that the page is made of').toBeNull();
 });
 
 test('a request goes out with its own headers and body, and a packed answer comes back unpacked', async () => {

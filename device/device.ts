@@ -50,7 +50,10 @@ export function createDevice(options: DeviceOptions): Device {
   app.route(`${base}/torrents`, torrents.control);
   app.route('/torrent', torrents.bytes);
   // The page holds the secret of an earlier start when this header comes; it reads the new one and asks again.
-  app.all('/device/*', (context) => context.text('Forbidden', 403, { 'x-device': 'other-start' }));
+  app.all('/device/*', (context, next) =>
+    // A page that follows its code also asks for files of this folder, by their own names.
+    context.req.path.endsWith('.ts') ? next() : context.text('Forbidden', 403, { 'x-device': 'other-start' }),
+  );
   const launch = () => ({ device: base, lanes: addresses.slice(1), settings: options.settings });
   app.get('*', typeof options.dist === 'string' ? servePage(options.dist, launch) : options.dist(launch));
   return {
