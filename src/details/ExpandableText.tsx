@@ -19,7 +19,7 @@ export function ExpandableText({ text, style }: ExpandableTextProps) {
   const [expanded, setExpanded] = useState<boolean>();
   return (
     <View>
-      <Text ref={ref} numberOfLines={expanded ? undefined : CLIPPED_LINES} style={style}>
+      <Text ref={ref} selectable numberOfLines={expanded ? undefined : CLIPPED_LINES} style={style}>
         {text}
       </Text>
       {(isClipped || expanded !== undefined) && (

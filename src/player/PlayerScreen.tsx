@@ -160,4 +160,4 @@ export function PlayerScreen() {
   );
 }
 
-const styles = StyleSheet.create({ screen: { flex: 1, backgroundColor: '#000', userSelect: 'none' } });
+const styles = StyleSheet.create({ screen: { flex: 1, backgroundColor: '#000' } });

@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
@@ -73,4 +73,46 @@ test('a right click and the Menu key open what a long press opens', async ({ pag
   await page.keyboard.press('ContextMenu');
   await expect(remove).toBeVisible();
   await expectAccessible(page);
+});
+
+test('every control shows that it has the focus, and a menu or message that opens takes the keys at once', async ({
+  page,
+}) => {
+  await enterAsGuest(page);
+  await tab(page, 'Settings').click();
+  const row = page.getByRole('button', { name: /^General/ });
+  await row.focus();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
+  await expect(row, 'the line is inside: the card would cut it').toHaveCSS('outline', /2px$/);
+  await expect(row).toHaveCSS('outline-offset', '-2px');
+  await page.keyboard.press('Enter');
+  await page.getByRole('switch').first().focus();
+  await expect(page.getByRole('switch').first()).toHaveCSS('outline-style', 'solid');
+
+  await tab(page, 'Discover').click();
+  await page.getByRole('combobox', { name: 'Movies' }).focus();
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('radio', { name: 'Movies' })).toBeFocused();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('combobox', { name: 'Series' })).toBeFocused();
+});
+
+test('a dragged mouse selects only what was made to be copied', async ({ page }) => {
+  await enterAsGuest(page);
+  const drag = async (from: Locator) => {
+    const box = (await from.boundingBox())!;
+    await page.mouse.move(box.x + 4, box.y + box.height / 2);
+    await page.mouse.down();
+    await page.mouse.move(box.x + 300, box.y + box.height / 2 + 40, { steps: 4 });
+    await page.mouse.up();
+    return page.evaluate(() => String(getSelection()));
+  };
+  expect(await drag(heading(page, 'Popular Movies'))).toBe('');
+  await cardsOf(page, 'Popular Movies').first().click();
+  const description = page.getByText('Under the desert lies a machine').last();
+  await expect(description).toBeVisible();
+  // The page may still be moving into place.
+  await expect.poll(() => drag(description)).toContain('desert');
 });

@@ -20,7 +20,7 @@ test('a dialog over a sheet: back closes the newest first, and the focus finds i
   await page.keyboard.press('Enter');
 
   const dialog = page.getByRole('dialog', { name: 'Above everything' });
-  await expect(dialog).toBeFocused();
+  await expect(dialog.getByRole('button')).toBeFocused();
   for (const key of ['Tab', 'Tab', 'Shift+Tab', 'Shift+Tab']) {
     await page.keyboard.press(key);
     expect(await focusIsIn(page, 'Above everything'), key).toBe(true);

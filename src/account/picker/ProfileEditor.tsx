@@ -1,8 +1,9 @@
 import { type ComponentRef, useRef, useState } from 'react';
-import { ScrollView, Switch, Text, useWindowDimensions, View } from 'react-native';
+import { ScrollView, Text, useWindowDimensions, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { ProfileAvatar } from '#/cards/avatars/ProfileAvatar';
 import { t } from '#/i18n/messages';
+import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -28,7 +29,7 @@ interface ProfileEditorProps {
 /** Makes a profile, or changes and deletes one. */
 export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
   const styles = useThemedStyles(themedStyles);
-  const { success, textMuted, primary, surfaceBackground } = useThemeColors();
+  const { success, textMuted } = useThemeColors();
   const insets = useSafeAreaInsets();
   const { width } = useWindowDimensions();
   const { showDialog } = useDialog();
@@ -165,13 +166,11 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
                     : t('Only the main profile can change kids profile settings.')}
               </Text>
             </View>
-            <Switch
-              aria-label={t('Kids Profile')}
+            <KinzoSwitch
+              label={t('Kids Profile')}
               value={draft.isKid}
               disabled={!canChangeKid}
-              onValueChange={(isKid) => change({ isKid })}
-              thumbColor="#fff"
-              trackColor={{ true: primary, false: surfaceBackground }}
+              onChange={(isKid) => change({ isKid })}
             />
           </View>
           <View style={styles.buttons}>

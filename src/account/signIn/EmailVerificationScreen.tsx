@@ -125,7 +125,11 @@ export function EmailVerificationScreen() {
         {t('Enter your sign-in code')}
       </Text>
       <Text style={styles.subtitle}>
-        {t('We sent a 6-digit code to')} <Text style={styles.address}>{user?.email || t('your email')}</Text>.
+        {t('We sent a 6-digit code to')}{' '}
+        <Text selectable style={styles.address}>
+          {user?.email || t('your email')}
+        </Text>
+        .
       </Text>
       <View style={styles.form}>
         <FormNotice text={isTooSoon ? resendCooldownMessage(cooldown.secondsLeft) : error} />

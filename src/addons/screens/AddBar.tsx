@@ -1,4 +1,4 @@
-import { type ComponentRef, useEffect, useRef } from 'react';
+import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, Text, TextInput, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { labelWith } from '#/ui/controls/labelWith';
@@ -29,10 +29,11 @@ export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProp
     const arrival = setTimeout(() => field.current?.focus(), FOCUS_AFTER_MS);
     return () => clearTimeout(arrival);
   }, [takesFocus]);
+  const [isFocused, setFocused] = useState(false);
   const isBlocked = isAdding || text.trim() === '';
 
   return (
-    <View style={styles.bar}>
+    <View style={[styles.bar, isFocused && { borderColor: primary }]}>
       <TextInput
         ref={field}
         aria-label={t('Addon link')}
@@ -42,6 +43,8 @@ export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProp
         value={text}
         onChangeText={onText}
         onSubmitEditing={onAdd}
+        onFocus={() => setFocused(true)}
+        onBlur={() => setFocused(false)}
         autoCapitalize="none"
         autoCorrect={false}
         autoComplete="off"

@@ -1,8 +1,9 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, Switch, Text, View } from 'react-native';
+import { Pressable, StyleSheet, Text, View } from 'react-native';
 import { normalizeRemoteImageUrl } from '#/cards/artwork/imageAddresses';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { t } from '#/i18n/messages';
+import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import { Package } from '#/ui/icons/icons';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -68,9 +69,9 @@ export function AddonRow(props: AddonRowProps) {
             </View>
           </View>
         </Pressable>
-        <Toggle
+        <KinzoSwitch
           label={t('Turn {name} {when, select, true {off} other {on}}', { name, when: String(enabled) })}
-          isOn={enabled}
+          value={enabled}
           onChange={(isOn) => onToggleEnabled(id, isOn)}
         />
       </View>
@@ -137,10 +138,10 @@ function Panel({
             <View>
               <View style={styles.line}>
                 <Text style={styles.lineLabel}>{t(CONSENT_TOGGLE_LABEL)}</Text>
-                <Toggle
+                <KinzoSwitch
                   label={`${name}: ${t(CONSENT_TOGGLE_LABEL)}`}
-                  isOn={trackingConsent.canConsent && trackingConsent.on === true}
-                  isDisabled={!trackingConsent.canConsent || trackingConsent.on === undefined || trackingConsent.busy}
+                  value={trackingConsent.canConsent && trackingConsent.on === true}
+                  disabled={!trackingConsent.canConsent || trackingConsent.on === undefined || trackingConsent.busy}
                   onChange={(isOn) => on.onToggleConsent(item, isOn)}
                 />
               </View>
@@ -152,9 +153,9 @@ function Panel({
           {hasProfileLine && (
             <View style={styles.line}>
               <Text style={styles.lineLabel}>{t('On for this profile')}</Text>
-              <Toggle
+              <KinzoSwitch
                 label={t('{name} on for this profile', { name })}
-                isOn={!offForThisProfile}
+                value={!offForThisProfile}
                 onChange={(isOn) => on.onToggleProfile(id, isOn)}
               />
             </View>
@@ -164,30 +165,6 @@ function Panel({
     </View>
   );
 }
-
-interface ToggleProps {
-  label: string;
-  isOn: boolean;
-  isDisabled?: boolean;
-  onChange: (isOn: boolean) => void;
-}
-
-function Toggle({ label, isOn, isDisabled = false, onChange }: ToggleProps) {
-  const { primary, elevatedBackground } = useThemeColors();
-  return (
-    <Switch
-      aria-label={label}
-      value={isOn}
-      disabled={isDisabled}
-      onValueChange={onChange}
-      thumbColor="#fff"
-      trackColor={{ true: primary, false: elevatedBackground }}
-      style={isDisabled && disabledStyle}
-    />
-  );
-}
-
-const disabledStyle = { opacity: 0.45 };
 
 const themedStyles = themed((colors) => ({
   card: {

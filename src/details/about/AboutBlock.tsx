@@ -68,7 +68,9 @@ export function AboutBlock({ type, imdbId, extra, runtimeText, awards, known, st
             {rows.map(([label, value]) => (
               <View key={label} style={styles.row}>
                 <Text style={[styles.label, styles.rowLabel]}>{label}</Text>
-                <Text style={styles.rowValue}>{value}</Text>
+                <Text selectable style={styles.rowValue}>
+                  {value}
+                </Text>
               </View>
             ))}
           </View>

@@ -95,7 +95,7 @@ function PersonPage({ person }: { person: PersonDetails }) {
       </NimboIn>
       {!!biography && (
         <NimboIn index={1} style={column}>
-          <Text numberOfLines={isExpanded ? undefined : BIOGRAPHY_LINES} style={styles.biography}>
+          <Text selectable numberOfLines={isExpanded ? undefined : BIOGRAPHY_LINES} style={styles.biography}>
             {biography}
           </Text>
           {biography.length > LONG_BIOGRAPHY && (

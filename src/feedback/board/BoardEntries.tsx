@@ -134,13 +134,19 @@ export function BoardItemView({ item, onVote }: EntryProps) {
       <Text role="heading" style={styles.heading}>
         {item.title}
       </Text>
-      {hasOwnDetails(item) && <Text style={styles.text}>{item.details}</Text>}
+      {hasOwnDetails(item) && (
+        <Text selectable style={styles.text}>
+          {item.details}
+        </Text>
+      )}
       {platforms !== '' && <Text style={styles.hint}>{t('On {platforms}', { platforms })}</Text>}
       {shipped !== '' && <Text style={[styles.hint, own.shipped]}>{t('Shipped in {shipped}', { shipped })}</Text>}
       {item.ownerNote && (
         <View style={own.reply}>
           <Text style={own.replied}>{t('Reply from Kinzo')}</Text>
-          <Text style={styles.text}>{item.ownerNote}</Text>
+          <Text selectable style={styles.text}>
+            {item.ownerNote}
+          </Text>
         </View>
       )}
       <BoardVotes row item={item} onVote={onVote} />

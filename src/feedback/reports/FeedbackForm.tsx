@@ -2,10 +2,10 @@ import { useLayoutEffect } from 'react';
 import { Text, View } from 'react-native';
 import { useStore } from 'zustand';
 import { type Message, message, t } from '#/i18n/messages';
+import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { CheckCircle2 } from '#/ui/icons/icons';
-import { SettingSwitch } from '#/ui/settingRows/Row';
 import { SettingsModal } from '#/ui/settingRows/SettingsModal';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -87,10 +87,10 @@ function Fields({ request }: { request: FeedbackFormRequest }) {
           <Text style={styles.label}>{t('Attach diagnostics')}</Text>
           <Text style={styles.hint}>{t('Helps us find the problem.')}</Text>
         </View>
-        <SettingSwitch
+        <KinzoSwitch
           label={t('Attach diagnostics')}
           value={draft.diagnostics}
-          onToggle={(diagnostics) => editDraft({ diagnostics })}
+          onChange={(diagnostics) => editDraft({ diagnostics })}
         />
       </View>
       <Expander

@@ -25,7 +25,7 @@ export function LobbyChatTab() {
               {text}
             </Text>
           ) : (
-            <Text key={id} style={shared.body}>
+            <Text selectable key={id} style={shared.body}>
               <Text style={styles.sender}>{username}</Text>{' '}
               <Text style={kind === 'reaction' && styles.emote}>{text}</Text>
             </Text>

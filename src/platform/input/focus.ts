@@ -56,9 +56,21 @@ export function focusScreen(screen: HTMLElement, control?: HTMLElement): void {
 }
 
 /**
+ * What the keys mean in a surface that has just opened: the chosen one of its options, or its only button. Else the
+ * surface itself has the focus and not its first control, which may be a text field, and that would bring up an
+ * on-screen keyboard that nobody asked for.
+ */
+function firstFocusOf(surface: HTMLElement): HTMLElement {
+  markTabStops(null);
+  const stops = tabStopsOf(surface);
+  const chosen = stops.filter((stop) => stop.matches('[role=radio][aria-checked=true]'));
+  const target = chosen.length === 1 ? chosen[0] : stops.length === 1 ? stops[0] : undefined;
+  return target && !surface.querySelector('input, textarea') ? target : surface;
+}
+
+/**
  * Gives the keyboard to a surface that opened over the rest, until the returned function is called; then the focus
- * goes back to where it was. The surface itself gets the focus, not its first control: that one may be a text field,
- * which would bring up an on-screen keyboard that nobody asked for.
+ * goes back to where it was.
  */
 export function holdFocus(view: unknown): Unsubscribe {
   if (typeof HTMLElement === 'undefined' || !(view instanceof HTMLElement)) return () => {};
@@ -66,7 +78,7 @@ export function holdFocus(view: unknown): Unsubscribe {
   holds.push(hold);
   view.inert = false;
   makeFocusable(view);
-  if (!view.contains(document.activeElement)) view.focus({ preventScroll: true });
+  if (!view.contains(document.activeElement)) firstFocusOf(view).focus({ preventScroll: true });
 
   return () => {
     const index = holds.indexOf(hold);

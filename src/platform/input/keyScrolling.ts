@@ -1,14 +1,9 @@
+import { listAround, scrolls } from './lists';
+
 const LINE = 48;
 /** A little of the last page stays in sight, and the tab bar covers some of the next. */
 const PAGE_SHARE = 0.8;
 const USES_ALL_KEYS = 'input, textarea, select, [contenteditable=true], [role=slider], [role=menu] *, [role=listbox] *';
-
-const scrolls = (element: Element) =>
-  element.scrollHeight > element.clientHeight + 1 && /auto|scroll/.test(getComputedStyle(element).overflowY);
-
-function isInScroller(element: Element | null): boolean {
-  return element !== null && (scrolls(element) || isInScroller(element.parentElement));
-}
 
 /** Of several side by side the one under the mouse, else the largest. */
 function mainScroller(surface: Element): Element | undefined {
@@ -25,7 +20,7 @@ export function scrollByKey({ key, shiftKey, repeat }: KeyboardEvent, from: Elem
   const lines = { ArrowDown: 1, ArrowUp: -1 }[key];
   const pages = { PageDown: 1, PageUp: -1, ' ': shiftKey ? -1 : 1 }[key];
   const ends = { End: 1, Home: -1 }[key];
-  if (!(lines || pages || ends) || from.matches(USES_ALL_KEYS) || isInScroller(from)) return false;
+  if (!(lines || pages || ends) || from.matches(USES_ALL_KEYS) || listAround(from)) return false;
   if (key === ' ' && from.matches('button, [role]:not([role=dialog])')) return false;
   const scroller = mainScroller(surface);
   if (!scroller) return false;

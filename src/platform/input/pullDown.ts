@@ -1,12 +1,5 @@
 import type { Unsubscribe } from '#/platform/subscription';
-
-function scrollsUnder(target: EventTarget | null, view: HTMLElement): HTMLElement | undefined {
-  for (let element = target as HTMLElement | null; element && element !== view; element = element.parentElement) {
-    const scrolls = element.scrollHeight > element.clientHeight && getComputedStyle(element).overflowY !== 'visible';
-    if (scrolls) return element;
-  }
-  return undefined;
-}
+import { listAround } from './lists';
 
 /**
  * A list inside a draggable view takes every touch for its own scrolling, even one that it can't follow. This leaves
@@ -19,7 +12,7 @@ export function keepPullsFromLists(view: unknown): Unsubscribe {
     startY = event.touches[0]?.clientY ?? 0;
   };
   const onMove = (event: TouchEvent) => {
-    const list = scrollsUnder(event.target, view);
+    const list = listAround(event.target, view);
     const pullsDown = (event.touches[0]?.clientY ?? 0) > startY;
     if (event.cancelable && (!list || (pullsDown && list.scrollTop <= 0))) event.preventDefault();
   };

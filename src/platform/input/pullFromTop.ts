@@ -1,19 +1,11 @@
 import type { Unsubscribe } from '#/platform/subscription';
+import { listAround } from './lists';
 
 interface PullListener {
   /** How far the finger has pulled by now, in units. */
   onPull(distance: number): void;
   /** Let go. */
   onRelease(distance: number): void;
-}
-
-/** The list that a touch on this element would scroll up and down. */
-function listAround(target: EventTarget | null, view: HTMLElement): HTMLElement | undefined {
-  for (let element = target as HTMLElement | null; element && element !== view; element = element.parentElement) {
-    const { overflowY } = getComputedStyle(element);
-    if (element.scrollHeight > element.clientHeight && /auto|scroll/.test(overflowY)) return element;
-  }
-  return undefined;
 }
 
 /** Follows a finger that pulls down a list standing at its top, where the page has nothing left to scroll. */

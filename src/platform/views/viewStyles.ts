@@ -14,6 +14,9 @@ export const STICKY = { position: 'sticky' as ViewStyle['position'], top: 0, zIn
 /** For a field whose frame shows the focus. */
 export const NO_FOCUS_LINE = { outlineStyle: 'none' as TextStyle['outlineStyle'] };
 
+/** Props of a pressable that fills the screen: the mouse that lies on it is no reason to light it up. */
+export const UNLIT: object = { dataSet: { unlit: '' } };
+
 /** How far from a scroll view's edges a control comes to stand when the focus brings it into sight. */
 export const focusInsets = ({ top, bottom, sides }: { top?: number; bottom?: number; sides?: number }) =>
   ({ scrollPaddingTop: top, scrollPaddingBottom: bottom, scrollPaddingInline: sides }) as ViewStyle;

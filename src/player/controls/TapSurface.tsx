@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
 import { transition } from '#/platform/views/transitions';
+import { UNLIT } from '#/platform/views/viewStyles';
 import { FastForward, RotateCcw, RotateCw } from '#/ui/icons/icons';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { motion } from '#/ui/theme/motion';
@@ -21,6 +22,7 @@ export function TapSurface({ gestures, controls }: { gestures: Gestures; control
   return (
     <>
       <Pressable
+        {...UNLIT}
         // Not for the Tab key, which shows the controls by itself; a screen reader needs it to bring them back.
         tabIndex={-1}
         role="button"

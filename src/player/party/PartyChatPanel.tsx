@@ -126,7 +126,9 @@ function Message({ message: { kind, username, text }, compact }: { message: Part
   return (
     <View>
       {name}
-      <Text style={kind === 'reaction' ? styles.emote : styles.text}>{text}</Text>
+      <Text selectable style={kind === 'reaction' ? styles.emote : styles.text}>
+        {text}
+      </Text>
     </View>
   );
 }

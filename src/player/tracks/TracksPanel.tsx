@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { Switch, useWindowDimensions } from 'react-native';
+import { useWindowDimensions } from 'react-native';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
@@ -8,8 +8,8 @@ import { t } from '#/i18n/messages';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { subtitleLanguageOrder } from '#/subtitles/choice/subtitleRanking';
 import { OFF_KEY, type SubtitlePanelEntry, subtitleToTurnOn } from '#/subtitles/panel/trackPanelModel';
+import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import { GLASS } from '#/ui/theme/glassTokens';
-import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import type { ControlsStore, SubtitleView } from '../controls/controlsStore';
 import { PlayerSidePanel } from '../panels/PlayerSidePanel';
 import { playerSidePanelWidthFor } from '../panels/sidePanelSize';
@@ -147,17 +147,14 @@ interface SubtitleSwitchProps {
 
 /** Off and on again within one opening brings the same subtitle back. */
 function SubtitleSwitch({ entries, preferred, selected, onSelect }: SubtitleSwitchProps) {
-  const colors = useThemeColors();
   const [lastOn, setLastOn] = useState(selected);
   if (selected !== null && selected !== lastOn) setLastOn(selected);
   return (
-    <Switch
-      aria-label={t('Subtitles on')}
+    <KinzoSwitch
+      label={t('Subtitles on')}
       value={selected !== null}
       disabled={selected === null && entries.length === 0}
-      onValueChange={(on) => onSelect((on && subtitleToTurnOn(entries, preferred, lastOn)?.key) || OFF_KEY)}
-      thumbColor="#fff"
-      trackColor={{ true: colors.primary, false: colors.iconInactive }}
+      onChange={(on) => onSelect((on && subtitleToTurnOn(entries, preferred, lastOn)?.key) || OFF_KEY)}
     />
   );
 }

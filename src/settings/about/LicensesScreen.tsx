@@ -35,9 +35,15 @@ export function LicensesScreen() {
         <SettingsGroup title={t('Libraries')}>
           {licenseEntries(hasP2p).map(({ name, license, description, sourceUrl }, place) => (
             <View key={name} style={[styles.entry, place > 0 && styles.divided]}>
-              <Text style={styles.name}>{name}</Text>
-              <Text style={styles.license}>{license}</Text>
-              <Text style={styles.text}>{description}</Text>
+              <Text selectable style={styles.name}>
+                {name}
+              </Text>
+              <Text selectable style={styles.license}>
+                {license}
+              </Text>
+              <Text selectable style={styles.text}>
+                {description}
+              </Text>
               <Pressable role="link" onPress={() => open(sourceUrl)} style={styles.link}>
                 <ExternalLink size={13} color={primary} />
                 <Text numberOfLines={1} style={styles.address}>

@@ -12,9 +12,9 @@ import {
 } from '#/core/settings/values/homeRowOrder';
 import { t } from '#/i18n/messages';
 import { useMediaServerHomeRowLabels } from '#/mediaservers/home/useMediaServerHomeRows';
+import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronDown, ChevronUp } from '#/ui/icons/icons';
-import { SettingSwitch } from '#/ui/settingRows/Row';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -56,10 +56,10 @@ export function HomeRowOrderEditor() {
                   </Text>
                 )}
               </View>
-              <SettingSwitch
+              <KinzoSwitch
                 label={label}
                 value={!hidden.includes(id)}
-                onToggle={() => updateSettings({ hiddenHomeRows: toggleHiddenHomeRow(hidden, id) })}
+                onChange={() => updateSettings({ hiddenHomeRows: toggleHiddenHomeRow(hidden, id) })}
               />
               <MoveButton
                 icon={ChevronUp}

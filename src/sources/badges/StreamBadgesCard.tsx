@@ -1,14 +1,14 @@
 import { useState } from 'react';
-import { StyleSheet, Switch, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { type BadgeRuleset, badgePreviewRows } from '#/core/settings/values/badgeRules';
 import { t } from '#/i18n/messages';
 import { httpRequest } from '#/platform/http';
+import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { colors } from '#/ui/theme/colors';
-import { useThemeColors } from '#/ui/theme/useThemedStyles';
 import { CustomBadge } from './FormatBadges';
 import { importRuleset } from './importRuleset';
 
@@ -92,7 +92,6 @@ export function StreamBadgesCard() {
 }
 
 function RulesetSwitch({ ruleset, onToggle }: { ruleset: BadgeRuleset; onToggle: (isOn: boolean) => void }) {
-  const { primary, buttonSlate } = useThemeColors();
   const count = ruleset.rules?.length ?? 0;
   return (
     <View style={styles.line}>
@@ -105,13 +104,7 @@ function RulesetSwitch({ ruleset, onToggle }: { ruleset: BadgeRuleset; onToggle:
           )}
         </Text>
       </View>
-      <Switch
-        aria-label={t('Custom badges')}
-        value={ruleset.enabled !== false}
-        onValueChange={onToggle}
-        thumbColor="#fff"
-        trackColor={{ true: primary, false: buttonSlate }}
-      />
+      <KinzoSwitch label={t('Custom badges')} value={ruleset.enabled !== false} onChange={onToggle} />
     </View>
   );
 }

@@ -205,6 +205,7 @@ const themedStyles = themed((colors) => ({
     borderWidth: 1,
     borderColor: 'rgba(255,255,255,0.09)',
     borderRadius: radius.lg,
+    outlineOffset: -2,
     // Dark of itself: the art behind it may be bright.
     backgroundColor: withAlpha(colors.darkSurfaceLight, 0.72),
   },

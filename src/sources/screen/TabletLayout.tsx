@@ -63,7 +63,9 @@ function SourcesSynopsis({ text, width, maxHeight }: { text: string; width: numb
   return (
     <View style={{ width }}>
       {isMeasured && rows >= 1 && (
-        <Text style={[styles.synopsis, LINES, styles.shown, { maxHeight: rows * LINE_HEIGHT }]}>{shown}</Text>
+        <Text selectable style={[styles.synopsis, LINES, styles.shown, { maxHeight: rows * LINE_HEIGHT }]}>
+          {shown}
+        </Text>
       )}
       <View aria-hidden style={styles.unseen}>
         {cuts.map((cut, place) => (

@@ -73,5 +73,5 @@ const styles = StyleSheet.create({
   band: { paddingHorizontal: BOX_PADDING.across },
   first: { paddingTop: BOX_PADDING.down },
   last: { paddingBottom: BOX_PADDING.down },
-  line: { textAlign: 'center', userSelect: 'none' },
+  line: { textAlign: 'center' },
 });

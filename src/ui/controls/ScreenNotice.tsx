@@ -28,7 +28,11 @@ export function ScreenNotice({ icon, title, text, plain = false, children }: Scr
             {title}
           </Text>
         )}
-        {!!text && <Text style={styles.text}>{text}</Text>}
+        {!!text && (
+          <Text selectable style={styles.text}>
+            {text}
+          </Text>
+        )}
         {children}
       </NimboIn>
     </View>

@@ -37,6 +37,9 @@ interface KinzoDialogProps extends Partial<DialogRequest> {
   onDismiss: (chosen?: DialogAction) => void;
 }
 
+/** A title that is a question keeps its own end. */
+const asSentences = (title: string, message: string) => `${title}${/[.!?…]$/.test(title) ? '' : '.'} ${message}`;
+
 export function KinzoDialog({ visible, onDismiss, title = '', message, icon, destructive, actions }: KinzoDialogProps) {
   const styles = useThemedStyles(themedStyles);
   const { height } = useWindowDimensions();
@@ -54,7 +57,7 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
       visible={visible}
       onRequestClose={() => onDismiss()}
       variant="dialog"
-      aria-label={message ? `${title}. ${message}` : title}
+      aria-label={message ? asSentences(title, message) : title}
       containerStyle={styles.container}
       surfaceStyle={[styles.card, { maxHeight: Math.max(0, height - 64) }]}
     >
@@ -70,7 +73,11 @@ export function KinzoDialog({ visible, onDismiss, title = '', message, icon, des
         <Text role="heading" style={[styles.title, !message && styles.lastText]}>
           {title}
         </Text>
-        {message ? <Text style={[styles.message, styles.lastText]}>{message}</Text> : null}
+        {message ? (
+          <Text selectable style={[styles.message, styles.lastText]}>
+            {message}
+          </Text>
+        ) : null}
         <View style={styles.buttons}>
           {confirm.map((action) => (
             <ChoiceButton

@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react';
-import { type ColorValue, Pressable, StyleSheet, Switch, Text, View } from 'react-native';
+import { type ColorValue, Pressable, StyleSheet, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { useClippedText } from '#/platform/views/text/clippedText';
+import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import type { Icon } from '#/ui/icons/drawnIcon';
 import { ChevronRight, Info } from '#/ui/icons/icons';
@@ -65,7 +66,7 @@ export function Row({
             onPress={onPress}
             onPressIn={() => setPressed(true)}
             onPressOut={() => setPressed(false)}
-            style={StyleSheet.absoluteFill}
+            style={styles.press}
           />
         )}
         <View style={[styles.icon, !bareIcon && styles.iconTile]}>
@@ -141,31 +142,9 @@ interface ToggleRowProps extends RowProps {
 
 export function ToggleRow({ value, onToggle, pending = false, ...row }: ToggleRowProps) {
   return (
-    <Row {...row} right={<SettingSwitch label={row.label} value={value} onToggle={onToggle} pending={pending} />} />
+    <Row {...row} right={<KinzoSwitch label={row.label} value={value} onChange={onToggle} disabled={pending} />} />
   );
 }
-
-export function SettingSwitch({
-  label,
-  value,
-  onToggle,
-  pending = false,
-}: Pick<ToggleRowProps, 'label' | 'value' | 'onToggle' | 'pending'>) {
-  const { primary, buttonSlate } = useThemeColors();
-  return (
-    <Switch
-      aria-label={label}
-      value={value}
-      disabled={pending}
-      onValueChange={onToggle}
-      thumbColor="#fff"
-      trackColor={{ true: primary, false: buttonSlate }}
-      style={pending && pendingStyle}
-    />
-  );
-}
-
-const pendingStyle = { opacity: 0.45 };
 
 const themedStyles = themed((colors) => ({
   row: {
@@ -176,6 +155,7 @@ const themedStyles = themed((colors) => ({
     paddingVertical: 12,
     paddingHorizontal: 20,
   },
+  press: { ...StyleSheet.absoluteFill, borderRadius: radius.xl, outlineOffset: -2 },
   pressed: { opacity: 0.7 },
   icon: { width: 32, height: 32, alignItems: 'center', justifyContent: 'center', pointerEvents: 'none' },
   iconTile: { borderRadius: radius.full, backgroundColor: 'rgba(255, 255, 255, 0.055)' },

@@ -1,9 +1,10 @@
-import { Image, Pressable, Switch, Text, View } from 'react-native';
+import { Image, Pressable, Text, View } from 'react-native';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
+import { KinzoSwitch } from '#/ui/controls/KinzoSwitch';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
-import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { brandImage } from '../brand/brandImages';
 import { CheckCircle } from '../icons/icons';
 import { seasonalAfterWinterPick, WINTER_PALETTE } from './winterLogic';
@@ -40,7 +41,6 @@ export function ChristmasCard({ onGuestPick }: { onGuestPick: () => void }) {
 
 function SnowSwitch() {
   const styles = useThemedStyles(cardStyles);
-  const colors = useThemeColors();
   const snows = useSettings((state) => state.settings.seasonSnow !== false);
   const { updateSettings } = useSettings();
   return (
@@ -49,13 +49,7 @@ function SnowSwitch() {
         <Text style={styles.title}>{t('Snow')}</Text>
         <Text style={styles.description}>{t('Light snowfall behind Home and the browsing screens.')}</Text>
       </View>
-      <Switch
-        aria-label={t('Snow')}
-        value={snows}
-        onValueChange={(seasonSnow) => updateSettings({ seasonSnow })}
-        trackColor={{ false: colors.buttonSlate, true: colors.primary }}
-        thumbColor={colors.white}
-      />
+      <KinzoSwitch label={t('Snow')} value={snows} onChange={(seasonSnow) => updateSettings({ seasonSnow })} />
     </View>
   );
 }

@@ -114,7 +114,9 @@ export function MediaServerLinkFlow(props: LinkFlowProps) {
           </View>
         </View>
         <View style={styles.line}>
-          <Text style={styles.lead}>{lead || (server && serverLine(flavor, server.address))}</Text>
+          <Text selectable style={styles.lead}>
+            {lead || (server && serverLine(flavor, server.address))}
+          </Text>
           {server && !waiting && !entry && (
             <NimboButton
               kind="text"
