@@ -68,12 +68,18 @@ export async function openStore(): Promise<void> {
     for (const [key, value] of database.values) values.set(key, value);
     saving = keepSaved(values, database);
     keyValueStore.onChange(saving.change);
-    // Asks the browser not to make room at Kinzo's cost.
-    navigator.storage?.persist().catch(() => {});
   } catch (error) {
     console.error('[store] nothing can be saved:', error instanceof Error ? error.message : 'unknown');
     showSystemToast('This browser does not let Kinzo keep anything: it starts empty every time.');
   }
+}
+
+/**
+ * Asks the browser not to make room at Kinzo's cost. Firefox passes the question on to the user, so it is for a moment
+ * in which they save something.
+ */
+export function askToKeepData(): void {
+  navigator.storage?.persist().catch(() => {});
 }
 
 /** What was saved is still there on a full disk. Starting without it would sign the user out. */

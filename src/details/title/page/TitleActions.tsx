@@ -5,6 +5,7 @@ import { isoTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { isLibraryEntry } from '#/library/titles/libraryRows';
+import { askToKeepData } from '#/platform/storage/store';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Check, MoreHorizontal, Play, Plus } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
@@ -49,8 +50,12 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const toggleSaved = () => {
     const entry = libraryEntryOf(title, isoTime(Date.now()));
     if (!entry) return;
-    if (inLibrary) library.getState().removeFromLibrary(entry.imdbId);
-    else library.getState().addToLibrary({ ...entry, watchlist: true });
+    if (inLibrary) {
+      library.getState().removeFromLibrary(entry.imdbId);
+      return;
+    }
+    library.getState().addToLibrary({ ...entry, watchlist: true });
+    askToKeepData();
   };
 
   return (
