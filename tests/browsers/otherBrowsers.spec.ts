@@ -1,7 +1,10 @@
+import { execFile } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { findProgram } from '../../server/findProgram.mjs';
+import { hostFilms } from '../hosts/films';
 import { expect, test } from '../kinzo';
 import { offerSources } from '../pages/playerPage';
 import type { Browser } from './driver';
@@ -15,34 +18,48 @@ const PATIENCE = { timeout: 40_000 };
 test.setTimeout(120_000);
 
 /** Each with the programs that it takes. */
-const BROWSERS: Record<
-  string,
-  { programs: string[]; start: (programs: string[], profile: string) => Promise<Browser> }
-> = {
-  Firefox: { programs: ['firefox-esr'], start: ([firefox], profile) => startFirefox(firefox!, profile) },
+const BROWSERS = {
+  Firefox: {
+    programs: ['firefox-esr'],
+    start: ([firefox]: string[], profile: string) => startFirefox(firefox!, profile),
+  },
   'Safari’s engine': {
     programs: ['webkit2gtk-driver', 'xvfb'],
-    start: ([driver, xvfb], profile) => startWebKit(driver!, xvfb!, profile),
+    start: ([driver, xvfb]: string[], profile: string) => startWebKit(driver!, xvfb!, profile),
   },
 };
+
+/** Says so and skips the test where the browser is not installed. */
+async function useBrowser(name: keyof typeof BROWSERS, use: (browser: Browser) => Promise<void>): Promise<void> {
+  const { programs, start } = BROWSERS[name];
+  const missing = programs.filter((program) => !findProgram(program));
+  if (missing.length > 0) console.log(`Not tried in ${name}: ${missing.join(' and ')} is not installed.`);
+  test.skip(missing.length > 0);
+  const profile = await mkdtemp(join(tmpdir(), 'kinzo-browser-'));
+  const browser = await start(
+    programs.map((program) => findProgram(program)!),
+    profile,
+  );
+  try {
+    await use(browser);
+  } finally {
+    await browser.close();
+    // Its last processes may still be writing there.
+    await rm(profile, { recursive: true, force: true, maxRetries: 10 });
+  }
+}
 
 const press = (browser: Browser, words: string) => expect(() => browser.press(words)).toPass(PATIENCE);
 const expectText = (browser: Browser, text: string) =>
   expect.poll(() => browser.evaluate(() => document.body.innerText), PATIENCE).toContain(text);
+const filmTime = (browser: Browser) => browser.evaluate(() => document.querySelector('video')?.currentTime ?? 0);
 /** Waits until the film has gone past that second. */
 const expectAfter = (browser: Browser, second: number) =>
   expect.poll(() => filmTime(browser), PATIENCE).toBeGreaterThan(second);
-const filmTime = (browser: Browser) => browser.evaluate(() => document.querySelector('video')?.currentTime ?? 0);
 
-for (const [name, { programs, start }] of Object.entries(BROWSERS)) {
+for (const name of ['Firefox', 'Safari’s engine'] as const) {
   test(`${name} starts, plays and seeks, survives a reload during the film, and goes back`, async ({ world }) => {
-    const found = programs.map((program) => findProgram(program));
-    const missing = programs.filter((_, index) => !found[index]);
-    if (missing.length > 0) console.log(`Not tried in ${name}: ${missing.join(' and ')} is not installed.`);
-    test.skip(missing.length > 0);
-    const profile = await mkdtemp(join(tmpdir(), 'kinzo-browser-'));
-    const browser = await start(found as string[], profile);
-    try {
+    await useBrowser(name, async (browser) => {
       await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
       await browser.open(world.app);
       await press(browser, 'Continue without account');
@@ -63,10 +80,26 @@ for (const [name, { programs, start }] of Object.entries(BROWSERS)) {
       await expectText(browser, 'Directed by');
       await browser.goBack();
       await expectText(browser, 'Continue Watching');
-    } finally {
-      await browser.close();
-      // Its last processes may still be writing there.
-      await rm(profile, { recursive: true, force: true, maxRetries: 10 });
-    }
+    });
   });
 }
+
+test('Firefox plays the MP3 sound of a Matroska file, which it leaves out by itself', async ({ world }) => {
+  const folder = await mkdtemp(join(tmpdir(), 'kinzo-mp3-'));
+  const recipe =
+    '-f lavfi -i testsrc2=s=160x90:d=30 -f lavfi -i sine=d=30 -c:v libx264 -pix_fmt yuv420p -c:a libmp3lame';
+  await promisify(execFile)(findProgram('ffmpeg')!, [...recipe.split(' '), 'mp3.mkv'], { cwd: folder });
+  await hostFilms(folder, async ({ address }) => {
+    await useBrowser('Firefox', async (browser) => {
+      const props = JSON.stringify({ source: { uri: `${address}/films/mp3.mkv` } });
+      await browser.open(`${world.app}/dev.html?page=video&engine=exo&props=${encodeURIComponent(props)}`);
+      const hasSound = () =>
+        browser.evaluate(
+          () => document.querySelector<HTMLVideoElement & { mozHasAudio: boolean }>('video')?.mozHasAudio,
+        );
+      await expect.poll(hasSound, PATIENCE).toBe(true);
+      await expectAfter(browser, 2);
+    });
+  });
+  await rm(folder, { recursive: true });
+});
