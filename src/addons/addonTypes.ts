@@ -178,6 +178,8 @@ export interface AddonStream {
   addonId?: string | undefined;
   addonName?: string | undefined;
   addonLogo?: string | null | undefined;
+  /** The names of the film, or of the series and the episode, that it is a source of. */
+  foundFor?: readonly string[] | undefined;
 }
 
 /** One extra that a catalogue takes. */

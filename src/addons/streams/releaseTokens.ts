@@ -1,3 +1,5 @@
+import type { AddonStream } from '../addonTypes';
+
 // Add-ons say what a stream is in free text alone. These read one fact each out of it.
 
 const SEPARATORS = /[[\]()<>{}【】〔〕「」『』｛｝《》（）、，。：；！？·・／｜]/g;
@@ -12,22 +14,28 @@ export const joinTexts = (...texts: (string | null | undefined)[]): string => te
 
 const LETTER = '[\\p{L}\\p{N}]';
 
-/** Without the film's own name, where each line holds it first: "The Italian Clockmaker" tells nothing of the sound. */
-export function withoutTitle(text: string, title: string): string {
-  const words = title.match(/[\p{L}\p{N}]+/gu);
+/** Without a film's own name, where each line holds it first: "The Italian Clockmaker" tells nothing of the sound. */
+function withoutName(text: string, filmName: string): string {
+  const words = filmName.match(/[\p{L}\p{N}]+/gu);
   if (!words) return text;
   const name = words.join('[^\\p{L}\\p{N}\\n]*');
   return text.replace(new RegExp(`^(.*?)(?<!${LETTER})${name}(?!${LETTER})`, 'gimu'), '$1');
 }
 
-const anyOf = (names: string[]) => names.map((name) => name.replace(/[.+]/g, '\\$&')).join('|');
+/** What a stream's text says of the release, and not of the film or the episode that it was found for. */
+export const releaseWords = (text: string | undefined, { foundFor = [] }: Pick<AddonStream, 'foundFor'>): string =>
+  foundFor.reduce(withoutName, text ?? '');
+
+/** A hyphen stands for any way to part two words, or none: "WEB-DL" is also "WEBDL" and "WEB.DL". */
+const anyOf = (names: string[]) =>
+  names.map((name) => name.replaceAll('+', '\\+').replaceAll('-', '[ .:_-]?')).join('|');
 
 /** Finds any of them between characters that are neither letters nor digits. */
 const tokens = (...names: string[]) => new RegExp(`(?<![A-Z0-9])(?:${anyOf(names)})(?![A-Z0-9])`);
 
-/** The same, with a channel layout allowed right after the name: "DDP5.1". */
+/** The same, with a channel layout allowed right after the name: "DDP5.1", or "DDP5 1" where all dots were taken out. */
 const audioTokens = (...names: string[]) =>
-  new RegExp(`(?<![A-Z0-9])(?:${anyOf(names)})[.\\s-]?(?:\\d\\.\\d)?(?![A-Z0-9])`);
+  new RegExp(`(?<![A-Z0-9])(?:${anyOf(names)})[.\\s-]?(?:\\d[. ]\\d)?(?![A-Z0-9])`);
 
 type Table<Value> = readonly (readonly [Value, RegExp])[];
 
@@ -37,10 +45,12 @@ const firstHit = <Value>(table: Table<Value>, text: string): Value | undefined =
 const RESOLUTIONS = [
   ['2160p', tokens('2160P', '4K', '3840X2160', '2160')],
   ['1440p', tokens('1440P', 'QHD', 'WQHD', '2560X1440')],
-  ['1080p', tokens('1080P', '1080I', 'FHD', 'FULL HD', '1920X1080')],
+  ['1080p', tokens('1080P', '1080I', 'FHD', 'FULL-HD', '1920X1080')],
   ['720p', tokens('720P', '1280X720')],
   ['576p', tokens('576P', '576I')],
   ['480p', tokens('480P', '480I')],
+  // A whole disc names no resolution. What was made from one may have a smaller picture.
+  ['2160p', tokens('UHD-BLU-RAY')],
 ] as const;
 
 const UHD = tokens('UHD');
@@ -53,21 +63,21 @@ const VAGUE_RESOLUTIONS = [
 
 const SOURCES = [
   ['Remux', tokens('REMUX', 'BDREMUX')],
-  ['WEB-DL', tokens('WEB-DL', 'WEBDL', 'WEB DL')],
-  ['WEBRip', tokens('WEBRIP', 'WEB-RIP', 'WEB RIP')],
-  ['BDRip', tokens('BDRIP', 'BRRIP', 'BR-RIP')],
-  ['HDRip', tokens('HDRIP', 'HD-RIP')],
-  ['BluRay', tokens('BLURAY', 'BLU-RAY', 'BLU RAY', 'BDMV')],
-  ['DVDRip', tokens('DVDRIP', 'DVD-RIP', 'DVDR')],
-  ['HDTV', tokens('HDTV', 'PDTV', 'SDTV', 'DVBRIP')],
-  // How series are usually marked. Last, because it is a plain word that a title may hold too.
+  ['WEB-DL', tokens('WEB-DL')],
+  ['WEBRip', tokens('WEB-RIP', 'WEB-DL-RIP')],
+  ['BDRip', tokens('BD-RIP', 'BR-RIP')],
+  ['HDRip', tokens('HD-RIP')],
+  ['BluRay', tokens('BLU-RAY', 'BLURAYRIP', 'BDMV', 'BD', 'BD25', 'BD50', 'BDISO', 'HD-DVD')],
+  ['DVDRip', tokens('DVD-RIP', 'DVD-R', 'DVD', 'DVD5', 'DVD9')],
+  ['HDTV', tokens('HDTV', 'HDTV-RIP', 'PDTV', 'SDTV', 'DVBRIP')],
+  // How series are usually marked. Last, because an add-on's own words may hold it too.
   ['WEB-DL', tokens('WEB')],
 ] as const;
 
 const CODECS = [
-  ['HEVC', tokens('HEVC', 'X265', 'H265', 'H.265', 'X.265', 'H 265', 'X 265')],
+  ['HEVC', tokens('HEVC', 'X-265', 'H-265')],
   ['AV1', tokens('AV1', 'AV01')],
-  ['AVC', tokens('AVC', 'X264', 'H264', 'H.264', 'X.264', 'H 264', 'X 264')],
+  ['AVC', tokens('AVC', 'X-264', 'H-264')],
   ['XviD', tokens('XVID')],
   ['DivX', tokens('DIVX')],
 ] as const;
@@ -78,31 +88,37 @@ const ATMOS = audioTokens('ATMOS');
 const AUDIO_FORMATS = [
   ['Atmos', ATMOS],
   ['Atmos', audioTokens('DDPA')],
-  ['DTS:X', audioTokens('DTS-X', 'DTS:X', 'DTSX', 'DTS X')],
-  ['TrueHD', audioTokens('TRUEHD', 'TRUE-HD', 'TRUE HD')],
-  ['DTS-HD MA', audioTokens('DTS-HD MA', 'DTS-HDMA', 'DTSHDMA', 'DTS-HD.MA', 'DTS HD MA', 'DTSHD MA')],
-  ['DTS-HD', audioTokens('DTS-HD', 'DTSHD', 'DTS HD', 'DTS-HDHR', 'DTS-HR')],
-  ['DD+', audioTokens('EAC3', 'E-AC3', 'E-AC-3', 'DDP', 'DD+', 'DDPLUS', 'DD PLUS', 'EAC-3')],
+  ['DTS:X', audioTokens('DTS-X')],
+  ['TrueHD', audioTokens('TRUE-HD')],
+  ['DTS-HD MA', audioTokens('DTS-HD-MA')],
+  ['DTS-HD', audioTokens('DTS-HD', 'DTS-HD-HR', 'DTS-HR')],
+  ['DD+', audioTokens('E-AC-3', 'DDP', 'DD+', 'DD-PLUS', 'DOLBY-DIGITAL-PLUS')],
   ['FLAC', audioTokens('FLAC')],
   ['DTS', audioTokens('DTS')],
-  ['AC3', audioTokens('AC3', 'AC-3', 'DD', 'DOLBY DIGITAL')],
+  ['AC3', audioTokens('AC-3', 'DD', 'DOLBY-DIGITAL')],
   ['AAC', audioTokens('AAC')],
   ['Opus', audioTokens('OPUS')],
 ] as const;
 
+/** Without its dot only right after the name of a format. */
+const layout = (front: number, bass: number) =>
+  new RegExp(
+    `(?<!\\d)${front}\\.${bass}(?!\\d)|(?<=(?:DDPA?|DD|AC3|AAC|DTS|HD|MA|FLAC|ATMOS) ?)${front} ${bass}(?!\\d)`,
+  );
+
 const CHANNEL_LAYOUTS = [
-  ['7.1', /(?<!\d)7\.1(?!\d)/],
-  ['6.1', /(?<!\d)6\.1(?!\d)/],
-  ['5.1', /(?<!\d)5\.1(?!\d)/],
-  ['2.0', /(?<!\d)2\.0(?!\d)/],
+  ['7.1', layout(7, 1)],
+  ['6.1', layout(6, 1)],
+  ['5.1', layout(5, 1)],
+  ['2.0', layout(2, 0)],
   ['2.0', tokens('STEREO')],
 ] as const;
 
 const JUNK_LABELS = [
-  ['Screener', tokens('DVDSCR', 'SCREENER', 'SCR')],
+  ['Screener', tokens('SCREENER', 'SCR', 'DVD-SCR', 'BD-SCR', 'WEB-SCR')],
   ['Workprint', tokens('WORKPRINT')],
-  ['CAM', tokens('HDCAM', 'CAMRIP', 'CAM')],
-  ['TS', tokens('HDTS', 'HDTC', 'HD-TC', 'TELESYNC', 'TELECINE', 'TS')],
+  ['CAM', tokens('CAM', 'CAM-RIP', 'HDCAM', 'HDCAM-RIP', 'HQCAM', 'PRE-DVD', 'PRE-DVD-RIP', 'PDVD', 'PDVD-RIP')],
+  ['TS', tokens('TS', 'TS-RIP', 'HDTS', 'HDTS-RIP', 'HQTS', 'HD-TC', 'TELESYNC', 'TELECINE')],
 ] as const;
 
 type ValueOf<Rows extends Table<string>> = Rows[number][0] | 'unknown';
@@ -115,7 +131,7 @@ export type ChannelLayout = ValueOf<typeof CHANNEL_LAYOUTS>;
 export type HdrFormat = 'HDR_DV' | 'DV_ONLY' | 'HDR10_PLUS' | 'HDR10' | 'HLG' | 'SDR';
 
 // A number is read from its first digit only, or a long run of digits would be tried once from each of them.
-const EVERY_SIZE = /(?<!\d)(\d+(?:[.,]\d+)?)\s*([TGMK])i?B\b/gi;
+const EVERY_SIZE = /(?<!\d)(\d{1,3}(?:,\d{3})+\.\d+|\d+(?:[.,]\d+)?)\s*([TGMK])i?B\b(?!\/s)/gi;
 
 export const parseResolution = (name: string, fullText: string): Resolution =>
   firstHit(RESOLUTIONS, name) ?? firstHit(RESOLUTIONS, fullText) ?? firstHit(VAGUE_RESOLUTIONS, name) ?? 'unknown';
@@ -128,8 +144,8 @@ export const parseChannels = (text: string): ChannelLayout =>
 /** What kind of recording from a cinema or an unfinished copy it is, if it is one. */
 export const parseJunkLabel = (text: string): string | undefined => firstHit(JUNK_LABELS, text);
 
-const DOLBY_VISION = tokens('DV', 'DOVI', 'DVHE', 'DVH1', 'DOLBY VISION', 'DOLBYVISION', 'DOLBY-VISION');
-const GENERIC_HDR = tokens('HDR', 'BT2020', 'BT.2020', 'REC2020', 'REC.2020', 'WCG', 'PQ');
+const DOLBY_VISION = tokens('DV', 'DOVI', 'DVHE', 'DVH1', 'DOLBY-VISION');
+const GENERIC_HDR = tokens('HDR', 'BT-2020', 'REC-2020', 'WCG', 'PQ');
 const SDR = tokens('SDR');
 const HLG = tokens('HLG');
 
@@ -150,14 +166,21 @@ export function parseHdrFormat(text: string): HdrFormat {
 
 // The rest read the text as the add-on wrote it.
 
-/** Stands right before the size of everything that the file comes with. */
-const WHOLE_PACK = /(?:\b(?:pack|season|total)|📦)(?:\s+size)?[\s:]*$/i;
+/** Stand right before and right after the size of everything that the file comes with. */
+const BEFORE_PACK = /\b(?:pack|season|total)(?:\s+size)?[\s:]*$/i;
+const AFTER_PACK = /^[\s(]*(?:pack|total)\b/i;
 
 /** The first size that the text names for the file, with a decimal point and the unit in upper case. */
 export function writtenSize(text: string): { amount: string; unit: string } | undefined {
   const sizes = [...text.matchAll(EVERY_SIZE)];
-  const [, amount, unit] = sizes.find(({ index }) => !WHOLE_PACK.test(text.slice(0, index))) ?? sizes[0] ?? [];
-  return amount && unit ? { amount: amount.replace(',', '.'), unit: `${unit.toUpperCase()}B` } : undefined;
+  const ofFile = sizes.find(
+    ({ index, 0: size }) =>
+      !BEFORE_PACK.test(text.slice(0, index)) && !AFTER_PACK.test(text.slice(index + size.length)),
+  );
+  const [, amount, unit] = ofFile ?? sizes[0] ?? [];
+  if (!amount || !unit) return undefined;
+  // With both signs the comma parts thousands.
+  return { amount: amount.replaceAll(',', amount.includes('.') ? '' : '.'), unit: `${unit.toUpperCase()}B` };
 }
 
 const MIB_PER_UNIT: Record<string, number> = { TB: 1024 ** 2, GB: 1024, MB: 1, KB: 1 / 1024 };

@@ -101,7 +101,7 @@ test('the sources screen finds the picked one among rows of one name, at the gat
     buildLobbyCandidates(rows, null, null, false)[1]!,
   );
   expect(params).toMatchObject({ type: 'movie', resumeTime: 75, forceAutoPlay: true });
-  expect(resumeTitleChoice(rows, params.torrentTitle!, {})).toBe(rows[1]);
+  expect(resumeTitleChoice(rows, params.torrentTitle!, 'en')).toBe(rows[1]);
 });
 
 test.each([

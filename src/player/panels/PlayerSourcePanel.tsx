@@ -62,7 +62,8 @@ export function PlayerSourcePanel({
   function search(): void {
     const titleId = routeIdentity(route).contentId ?? '';
     const type = route.type || 'movie';
-    void scan.start({ titleId, title: route.title, type, videoId: episodeStreamId(route) ?? titleId }, reportScanEnd);
+    const names = [route.title, route.episodeTitle];
+    void scan.start({ titleId, names, type, videoId: episodeStreamId(route) ?? titleId }, reportScanEnd);
   }
 
   const searchIfDue = useEffectEvent(() => {

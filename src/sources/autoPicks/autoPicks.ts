@@ -53,20 +53,19 @@ const isExternal = (row: AddonStream) => classifyStreamSource(row) === 'external
 function savedRow({ params, settings, scan, p2p }: PickFacts): AddonStream | undefined {
   const { torrentInfoHash, torrentFileIdx, torrentTitle, partyMatchKey, partyMatchToken, failedStreamUrl } = params;
   const rows = scan.streamRows;
-  const listener = { preferredAudioLanguage: settings.audioLanguage, title: params.title };
   if (torrentInfoHash) {
     const hash = extractInfoHash(torrentInfoHash) ?? torrentInfoHash.toLowerCase();
     const candidates = rows.filter((row) => streamInfoHash(row) === hash && (!isTorrentOnly(row) || canPlayP2p(p2p)));
     return (
       candidates.find(({ fileIdx }) => fileIdx !== undefined && fileIdx === torrentFileIdx) ??
-      (torrentTitle ? resumeTitleChoice(candidates, torrentTitle, listener) : undefined) ??
+      (torrentTitle ? resumeTitleChoice(candidates, torrentTitle, settings.audioLanguage) : undefined) ??
       candidates[0]
     );
   }
   if (!torrentTitle) {
     return rows.find((row) => computeMatchToken(partyMatchKey, streamInfoHash(row), row.fileIdx) === partyMatchToken);
   }
-  if (!scan.scanning) return resumeTitleChoice(rows, torrentTitle, listener);
+  if (!scan.scanning) return resumeTitleChoice(rows, torrentTitle, settings.audioLanguage);
   const row = exactTitleEarlyExit(rows, torrentTitle);
   return row && row.url !== failedStreamUrl && isPlayableInternally(row) ? row : undefined;
 }

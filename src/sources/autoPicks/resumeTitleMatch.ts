@@ -1,6 +1,6 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import { normalizeReleaseName, releaseTitleOf } from '#/addons/streams/sourceIdentity';
-import { DEFAULT_RANK_CONTEXT, type RankContext } from '../ranking/rankFields';
+import { DEFAULT_RANK_CONTEXT } from '../ranking/rankFields';
 import { rankStreams } from '../ranking/streamOrdering';
 
 // Finds a release again by the name that the history kept of it. Add-ons hand out new addresses, and keep their names.
@@ -23,7 +23,7 @@ function isSourceLabelOnlyHint(hint: string): boolean {
 export function resumeTitleChoice(
   rows: readonly AddonStream[],
   hint: string,
-  listener: Pick<RankContext, 'preferredAudioLanguage' | 'title'>,
+  audioLanguage: string,
 ): AddonStream | undefined {
   const wanted = normalizeReleaseName(hint);
   // Of a name in another script nothing is left, and nothing would be found in every row.
@@ -38,7 +38,7 @@ export function resumeTitleChoice(
 
   const isRelated = (name: string) => name.length >= 4 && (name.includes(wanted) || wanted.includes(name));
   const related = rows.filter(({ name, addonName }) => [name, addonName].map(normalizeReleaseName).some(isRelated));
-  return rankStreams(related, { ...DEFAULT_RANK_CONTEXT, ...listener })[0];
+  return rankStreams(related, { ...DEFAULT_RANK_CONTEXT, preferredAudioLanguage: audioLanguage })[0];
 }
 
 const LEAST_ALIKE = 0.6;

@@ -25,6 +25,16 @@ const WORDS_OF_LANGUAGE = {
   ko: 'korean kor',
   ja: 'japanese jpn',
   zh: 'chinese mandarin cantonese chi',
+  nl: 'dutch flemish',
+  sv: 'swedish',
+  da: 'danish',
+  no: 'norwegian',
+  fi: 'finnish',
+  el: 'greek',
+  he: 'hebrew',
+  ro: 'romanian',
+  th: 'thai',
+  vi: 'vietnamese',
 };
 
 const flagOf = (country: string) =>
@@ -36,6 +46,12 @@ const signsOf = (table: Record<string, string>, signOf: (name: string) => string
   );
 
 const LANGUAGE_OF_SIGN = new Map([...signsOf(COUNTRIES_OF_LANGUAGE, flagOf), ...signsOf(WORDS_OF_LANGUAGE, String)]);
+const ANY_WORD = `(?:${Object.values(WORDS_OF_LANGUAGE).join(' ').replaceAll(' ', '|')})`;
+/** "Subs: English, French" or "Arabic.Subs". */
+const SUBTITLES = new RegExp(
+  `\\bsub(?:title)?s?\\b(?:[\\s.,:/&+-]*${ANY_WORD}\\b)+|\\b${ANY_WORD}[\\s.-]*sub(?:title)?s?\\b`,
+  'gi',
+);
 const FLAGS_AND_WORDS = /[\u{1f1e6}-\u{1f1ff}]{2}|\w+/gu;
 
 const MULTI = /\b(?:dual(?:[-. ]?audio)?|multi(?:[-. ]?(?:audio|lang))?)\b/i;
@@ -58,6 +74,6 @@ export function isForeignOnlyAudio(text: string, preferred: string | undefined):
   const wanted = preferredCode(preferred);
   const languages = detectAudioLanguages(text);
   if (languages.has(wanted) || (wanted === 'en' && ORIGINAL.test(text))) return false;
-  if (languages.size > 0) return true;
+  if (detectAudioLanguages(text.replace(SUBTITLES, ' ')).size > 0) return true;
   return !MULTI.test(text) && (DUBBED.test(text) || CYRILLIC.test(text));
 }

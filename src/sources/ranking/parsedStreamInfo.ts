@@ -17,6 +17,7 @@ import {
   parseSeeders,
   parseSource,
   type Resolution,
+  releaseWords,
   writtenSize,
 } from '#/addons/streams/releaseTokens';
 import { type SourceCardText, sourceCardLines } from './sourceCardText';
@@ -71,7 +72,9 @@ function sizeText(bytes: number, text: string): string | null {
 
 /** Read once for each record, and not for each address: two add-ons that offer one file each keep their own words. */
 export const getParsedStreamInfo = oncePerStream((stream): ParsedStreamInfo => {
-  const { name, title, description } = stream;
+  const [name, title, description] = [stream.name, stream.title, stream.description].map((text) =>
+    releaseWords(text, stream),
+  );
   const raw = joinTexts(name, title, description);
   const text = normalizeText(raw);
   const source = parseSource(text);

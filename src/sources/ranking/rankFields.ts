@@ -38,13 +38,11 @@ export interface RankFields {
 
 type DeviceHdr = 'DV_NATIVE' | 'HDR10_ONLY' | 'SDR_ONLY';
 
-export interface RankContext {
+interface RankContext {
   deviceHdr: DeviceHdr;
   /** Of the stream that was last played for this title. */
   activeBingeGroup: string | null;
   preferredAudioLanguage?: string | undefined;
-  /** Of the film or series: a language in it is not the sound's. */
-  title?: string | undefined;
 }
 
 const APP_DEVICE_HDR_CAPABILITY: DeviceHdr = 'HDR10_ONLY';

@@ -32,6 +32,16 @@ test.each([
   ['[RD download] (not cached)', '👤 1,204 💾 11 GiB', { cached: false, seeders: 1204, sizeMb: 11264 }],
   ['Film [Pack 96 GB]', 'instant 2.6 GB, 1.204 seeds', { cached: true, seeders: 1204, sizeMb: 2662.4 }],
   ['Season 96 GB', '', { sizeMb: 98304 }],
+  ['Film', '96 GB (pack) 25 MB/s 1,023.5 MB', { sizeMb: 1023.5 }],
+  ['Film', '📦 8 GB / 75 GB', { sizeMb: 8192 }],
+  ['Film 1080p BluRay DDP5 1 H 265', '', { source: 'BluRay', codec: 'HEVC', audio: 'DD+', channels: '5.1' }],
+  ['Film.1080p.WEB.Rip.Dolby.Digital.Plus', '', { source: 'WEBRip', audio: 'DD+' }],
+  ['[Group] Film - 01 (BD 1080p)', '', { source: 'BluRay' }],
+  ['Addon', 'Film.COMPLETE.UHD.BLURAY-GRP', { resolution: '2160p', source: 'BluRay' }],
+  ['Addon', 'Film.1080p.UHD.BluRay', { resolution: '1080p' }],
+  ['HQCAM', '', { isJunk: true }],
+  ['PreDVDRip', '', { isJunk: true }],
+  ['WEBSCR', '', { isJunk: true }],
 ])('"%s" with "%s" is read', (name, description, fields) => {
   expect(parseRankFields({ name, description })).toMatchObject(fields);
 });
@@ -70,9 +80,22 @@ describe('the order of the list', () => {
       name: 'Addon',
       description: 'The Italian Clockmaker (2020)\nThe.Italian.Clockmaker.1080p.ITA.mkv',
     };
-    const order = { title: "The Italian Clock'maker" };
-    expect(namesOf([dubbed, { name: 'CAM' }, remux], order)).toEqual(['Addon 4K', 'CAM', 'Addon']);
-    expect(namesOf([{ name: 'German 1080p German' }, { name: 'German 480p' }], { title: 'German' })[0]).toMatch('480p');
+    const rows = [dubbed, { name: 'CAM' }, remux].map((row) => ({ ...row, foundFor: ["The Italian Clock'maker"] }));
+    expect(namesOf(rows)).toEqual(['Addon 4K', 'CAM', 'Addon']);
+    const german = ['German 1080p German', 'German 480p'].map((name) => ({ name, foundFor: ['German'] }));
+    expect(namesOf(german)[0]).toMatch('480p');
+  });
+
+  test("a film's or an episode's own name is no mark of the release", () => {
+    const film = { name: 'Addon', title: 'Cam.Seed.2018.1080p.WEB-DL', foundFor: ['Cam Seed'] };
+    const episode = { name: '480p', title: 'Kite.S01E02.The.French.Exit', foundFor: ['Kite', 'The French Exit'] };
+    expect(namesOf([{ name: '720p' }, episode, film])).toEqual(['Addon', '720p', '480p']);
+    expect(getParsedStreamInfo(film)).toMatchObject({ source: 'WEB-DL', isJunk: false, seeds: '' });
+  });
+
+  test('a recording from television may end in "ts"', () => {
+    const recording = { name: '1080p', url: 'http://x/Film.1080i.HDTV.ts' };
+    expect(namesOf([{ name: '720p' }, recording])).toEqual(['1080p', '720p']);
   });
 
   test('the release group of the last episode wins only among equals', () => {
@@ -135,6 +158,11 @@ test.each([
   ['Фильм', 'en', true],
   ['Фильм rus', 'ru', false],
   ['Portable Items', 'en', false],
+  ['Sub Ita', 'en', false],
+  ['Arabic.Subs', 'en', false],
+  ['ITA Sub Ita Spa', 'en', true],
+  ['ITA Sub ENG', 'en', false],
+  ['DUTCH', 'en', true],
 ])('"%s" for a listener of %s is foreign only: %s', (text, language, expected) => {
   expect(isForeignOnlyAudio(text, language)).toBe(expected);
 });

@@ -1,16 +1,10 @@
 import type { AddonStream, InstalledAddon } from '#/addons/addonTypes';
-import { joinTexts, parseSizeMb, withoutTitle } from '#/addons/streams/releaseTokens';
+import { joinTexts, parseSizeMb, releaseWords } from '#/addons/streams/releaseTokens';
 import { findInfoHash } from '#/addons/streams/sourceIdentity';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { t } from '#/i18n/messages';
 import { isForeignOnlyAudio } from './audioLanguageFit';
-import {
-  compareRankFields,
-  DEFAULT_RANK_CONTEXT,
-  parseRankFields,
-  type RankContext,
-  type RankFields,
-} from './rankFields';
+import { compareRankFields, DEFAULT_RANK_CONTEXT, parseRankFields, type RankFields } from './rankFields';
 
 const MIB = 1024 * 1024;
 
@@ -31,39 +25,40 @@ export function oncePerStream<Fact>(read: (stream: AddonStream) => Fact): (strea
 
 function fileSegment(address: string | undefined): string | undefined {
   const path = address?.split(/[?#]/, 1)[0] ?? '';
-  const segment = path.slice(path.lastIndexOf('/') + 1);
+  // The ending of a recording from television, "ts", is not the mark of one from a cinema.
+  const segment = path.slice(path.lastIndexOf('/') + 1).replace(/\.ts$/i, '');
   return segment.trim() && !/^magnet:/i.test(segment) ? segment.replaceAll('|', ' ') : undefined;
 }
 
-export const rankFieldsForStream = oncePerStream<RankFields>(
-  ({ name, title, description, url, externalUrl, behaviorHints }) =>
-    parseRankFields({
-      name: name || title,
-      description: joinTexts(title, description, fileSegment(url), fileSegment(externalUrl)),
-      bingeGroup: behaviorHints?.bingeGroup,
-    }),
-);
+export const rankFieldsForStream = oncePerStream<RankFields>((stream) => {
+  const { name, title, description, url, externalUrl, behaviorHints } = stream;
+  const texts = [title, description, fileSegment(url), fileSegment(externalUrl)];
+  return parseRankFields({
+    name: releaseWords(name || title, stream),
+    description: joinTexts(...texts.map((text) => releaseWords(text, stream))),
+    bingeGroup: behaviorHints?.bingeGroup,
+  });
+});
 
-const foreignByListener = oncePerStream(() => new Map<string, boolean>());
+const foreignByLanguage = oncePerStream(() => new Map<string, boolean>());
 
-function isForeign(stream: AddonStream, { preferredAudioLanguage: language, title = '' }: RankContext): boolean {
+function isForeign(stream: AddonStream, language: string | undefined): boolean {
   if (!language) return false;
-  const known = foreignByListener(stream);
-  const listener = `${language} ${title}`;
-  if (!known.has(listener)) {
-    const texts = [stream.name, stream.title, stream.description, stream.behaviorHints?.filename];
-    const ownWords = texts.map((text) => text && withoutTitle(text, title));
-    known.set(listener, isForeignOnlyAudio(joinTexts(...ownWords), language));
+  const known = foreignByLanguage(stream);
+  if (!known.has(language)) {
+    const { name, title, description, behaviorHints } = stream;
+    const texts = [name, title, description, behaviorHints?.filename].map((text) => releaseWords(text, stream));
+    known.set(language, isForeignOnlyAudio(joinTexts(...texts), language));
   }
-  return known.get(listener)!;
+  return known.get(language)!;
 }
 
 /** Best first. What the viewer can't understand goes after everything else; equals keep their order. */
-export function rankStreams(streams: Streams, context: RankContext = DEFAULT_RANK_CONTEXT): AddonStream[] {
+export function rankStreams(streams: Streams, context = DEFAULT_RANK_CONTEXT): AddonStream[] {
   return streams
     .map((stream) => ({
       stream,
-      foreign: Number(isForeign(stream, context)),
+      foreign: Number(isForeign(stream, context.preferredAudioLanguage)),
       fields: rankFieldsForStream(stream),
     }))
     .sort((a, b) => a.foreign - b.foreign || compareRankFields(a.fields, b.fields, context))
@@ -142,8 +137,6 @@ export interface StreamOrder extends Pick<ProfileSettings, 'streamSorting' | 'ma
   /** All installed ones. */
   addons: AddonPlaces;
   activeBingeGroup: string | null;
-  /** Of the film or series. */
-  title?: string | undefined;
 }
 
 /**
@@ -151,8 +144,8 @@ export interface StreamOrder extends Pick<ProfileSettings, 'streamSorting' | 'ma
  * limit those above it follow, and junk after these, since it is small for the wrong reason. Torrents come last of all.
  */
 export function orderStreams(streams: Streams, order: StreamOrder): AddonStream[] {
-  const { streamSorting, maxFileSizeGb, audioLanguage, addons, activeBingeGroup, title } = order;
-  const context = { ...DEFAULT_RANK_CONTEXT, activeBingeGroup, preferredAudioLanguage: audioLanguage, title };
+  const { streamSorting, maxFileSizeGb, audioLanguage, addons, activeBingeGroup } = order;
+  const context = { ...DEFAULT_RANK_CONTEXT, activeBingeGroup, preferredAudioLanguage: audioLanguage };
   const sorted =
     streamSorting === 'addon' ? sortStreamsInAddonOrder(streams, addons) : rankStreams(dedupeStreams(streams), context);
 

@@ -94,8 +94,14 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       startTiming.tap(isResumeLaunch(params) || resumesSavedSource(params) ? 'resume_scan' : 'first_play', Date.now());
     }
     console.log(`[Streams] search start reason=${reason} addons=${last.streamAddons.length}`);
-    const { id: titleId, title, type } = params;
-    const request = { titleId, title, type, videoId: searchKeyOf(params), trace: attemptBreadcrumbs };
+    const { id: titleId, title, episodeTitle, type } = params;
+    const request = {
+      titleId,
+      names: [title, episodeTitle],
+      type,
+      videoId: searchKeyOf(params),
+      trace: attemptBreadcrumbs,
+    };
     void servers.start(params, getState().settings.audioLanguage, reason !== 'open');
     void scan.start({ ...request, keepsRows: reason === 'refresh' }, (end, asked) => reportScanEnd(end, asked, params));
     if (last.streamAddons.length === 0) endPlayAttempt('no_stream_addon');

@@ -69,7 +69,8 @@ interface ScanDependencies {
 interface ScanRequest {
   /** Its remembered release group is preferred. */
   titleId: string;
-  title: string | undefined;
+  /** Of the film, or of the series and the episode. */
+  names: readonly (string | undefined)[];
   type: string;
   /** Of the episode, else of the title. */
   videoId: string;
@@ -93,7 +94,7 @@ const NOT_STARTED: ScanProgress = {
 export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }: ScanDependencies) {
   const runs = createNewestRun();
   const arrivals = new WeakMap<AddonStream, number>();
-  let title: Pick<ScanRequest, 'titleId' | 'title'> = { titleId: '', title: undefined };
+  let titleId = '';
 
   function listing(progress: ScanProgress) {
     const { previousRows, streamRows, askedIds, answers, startedAt } = progress;
@@ -101,8 +102,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
     const orderedRows = orderStreams(sourcesRefreshMerge(previousRows, streamRows, askedIds ?? [], answers), {
       ...settings.getState().settings,
       addons: addons.getState().addons,
-      activeBingeGroup: bingeGroupFor(title.titleId),
-      title: title.title,
+      activeBingeGroup: bingeGroupFor(titleId),
     });
     return {
       streamAddons,
@@ -115,15 +115,17 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
   const { getState, setState } = store;
   const update = (patch: Partial<ScanProgress>) => setState({ ...patch, ...listing({ ...getState(), ...patch }) });
 
-  async function ask({ type, videoId, trace }: ScanRequest, isCurrent: () => boolean): Promise<ScanEnd> {
+  async function ask({ names, type, videoId, trace }: ScanRequest, isCurrent: () => boolean): Promise<ScanEnd> {
     const failures: AddonFailure[] = [];
+    const foundFor = names.filter((name) => name !== undefined);
     // An add-on's outcome follows right after its rows, so both reach the list in one update.
     let arrived: AddonStream[] = [];
     let countryHiddenCount = 0;
     const found = await addons.getState().queryAllStreams(
       type,
       videoId,
-      (rows) => {
+      (streams) => {
+        const rows = streams.map((stream) => ({ ...stream, foundFor }));
         arrived = arrived.concat(rows);
         const now = Date.now();
         for (const row of rows) arrivals.set(row, now);
@@ -149,7 +151,7 @@ export function createSourceScan({ addons, settings, readNetwork, p2pAvailable }
     /** `onEnd` is told before anyone else sees the end, and only when this search is still the newest and asked someone. */
     async start(request: ScanRequest, onEnd?: (end: ScanEnd, asked: readonly InstalledAddon[]) => void): Promise<void> {
       const isCurrent = runs.begin();
-      title = request;
+      titleId = request.titleId;
       const asked = getStreamAddons(addons.getState().activeAddons);
       const { previousRows, streamRows, askedIds, answers } = getState();
       update({
