@@ -10,7 +10,7 @@ import { applyBaseOrientation, lockPlayerOrientation } from '#/ui/layout/deviceO
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { episodeRouteKey, routesForEpisodeSwitch } from './episodes/episodeSwitch';
-import { playsWithParty } from './party/partyRole';
+import { isPartyGuest, playsWithParty } from './party/partyRole';
 import type { Playback } from './playback';
 
 export type PlayerExit = ReturnType<typeof usePlayerExit>;
@@ -102,6 +102,12 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
         playback.saveProgressFinal();
         navigation.popTo('Streams', params);
       }),
-    switchEpisode: (params: StreamsRouteParams) => leave(() => replaceWithSources(params)),
+    switchEpisode: (params: StreamsRouteParams) =>
+      leave(() => {
+        // The host's choice becomes the room's. A guest's is their own film, which the room neither moves nor follows.
+        const room = party.getState();
+        if (isPartyGuest(room)) room.setPlace('elsewhere');
+        replaceWithSources(params);
+      }),
   };
 }

@@ -24,6 +24,15 @@ async function watchTogether(people: People, world: World, title: string, { onBo
 const expectInStep = (one: Person, other: Person) =>
   expect.poll(() => distanceMs(one, other), PATIENCE).toBeLessThan(250);
 
+async function pickEpisode({ page }: Person, episode: number): Promise<void> {
+  await pressControl(page, 'Episodes');
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: new RegExp(`S1 · E${episode} `) })
+    .click();
+  await sourceRow(page, 'Test card').click();
+}
+
 /** Keeps a person's film from arriving until the answer is called. */
 async function holdFilm({ page }: Person): Promise<() => Promise<void>> {
   const held: Route[] = [];
@@ -65,17 +74,17 @@ test('two people on different engines start, pause, seek and chat together, and 
   await bothPlay(anna, ben);
   await expectInStep(anna, ben);
 
-  await pressControl(anna.page, 'Episodes');
-  await anna.page
-    .getByRole('dialog')
-    .getByRole('button', { name: /S1 · E2 / })
-    .click();
-  await sourceRow(anna.page, 'Test card').click();
+  await pickEpisode(anna, 2);
   await expect(ben.page.getByText('Starting together…')).toBeVisible(PATIENCE);
   await bothPlay(anna, ben);
   await expectInStep(anna, ben);
   await pressControl(ben.page, 'Pause');
   await expect(ben.page.getByText(/E2\b/).filter({ visible: true })).toBeVisible();
+
+  // A guest who picks another one watches it alone.
+  await pickEpisode(ben, 3);
+  await bothPlay(ben);
+  expect((await film(anna.page)).paused).toBe(true);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });
 
@@ -153,12 +162,7 @@ test('the start and the next episode wait for a slow guest, and take along whoev
   for (const guest of [ben, cleo]) await expectInStep(anna, guest);
 
   const release = await holdFilm(ben);
-  await pressControl(anna.page, 'Episodes');
-  await anna.page
-    .getByRole('dialog')
-    .getByRole('button', { name: /S1 · E2 / })
-    .click();
-  await sourceRow(anna.page, 'Test card').click();
+  await pickEpisode(anna, 2);
   await expect(waitsForBen).toBeVisible(PATIENCE);
   expect((await film(anna.page)).time).toBeLessThan(0.5);
   await release();

@@ -73,8 +73,7 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
 
   useEffect(() => {
     friends.load();
-    // A request that was answered has left the sent ones too.
-    return party.subscribe((now, before) => now.friendRequests !== before.friendRequests && friends.loadSent());
+    return party.subscribe((now, before) => now.friendRequests !== before.friendRequests && friends.friendsCame());
   }, [friends, party]);
   useFriendLink(actions.sendLinkRequest);
 

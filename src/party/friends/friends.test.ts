@@ -4,9 +4,9 @@ import { friendsOf, withOffline } from '../state/friendsState';
 import { createFriendActions } from './friendActions';
 import { dedupeActivities, friendProgress, lastActiveLabel } from './friendActivity';
 import { friendsListRows } from './friendsListRows';
-import type { FriendsLists, FriendsServices } from './friendsStore';
+import { createFriendsStore, type FriendsLists, type FriendsServices } from './friendsStore';
 
-vi.mock('#/ui/icons/icons', () => ({ AlertTriangle: null, Check: null }));
+vi.mock('#/ui/icons/icons', () => ({ AlertTriangle: null, Check: null, ShieldOff: null, Trash2: null }));
 
 const film = { imdbId: 'tt1', mediaType: 'movie', title: 'A film' };
 const friend = (userId: string, more: Partial<Friend> = {}): Friend => ({
@@ -45,6 +45,19 @@ test('"no friends" is said only when that is known', () => {
   expect(keys(partyWith([]), { ...LOADED, friendsLoaded: false })).toEqual([]);
   expect(keys(partyWith([]), { ...LOADED, loadError: 'No connection' })).toEqual(['Friends']);
   expect(keys(partyWith([]), LOADED)).toEqual(['Friends', 'friends-empty']);
+});
+
+test('a failure to load is forgotten once the friends have come after all', async () => {
+  const offline = { error: { network: true } };
+  const services = {
+    ...{ userId: 'u', api: { get: () => Promise.reject(new Error()) } },
+    party: { getState: () => ({ loadFriends: async () => offline }) },
+  } as unknown as FriendsServices;
+  const { store, reload, friendsCame } = createFriendsStore(services);
+  await reload();
+  expect(store.getState().loadError).toContain('No connection');
+  friendsCame();
+  expect(store.getState().loadError).toBeNull();
 });
 
 test('a party that was left is offered for two hours, unless its host’s card does that', () => {

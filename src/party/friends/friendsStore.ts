@@ -77,7 +77,12 @@ export function createFriendsStore({ userId, api, party, showDialog }: FriendsSe
   return {
     store,
     reload,
-    loadSent,
+    /** The party's holder has the friends anew, after a lost connection for one. */
+    friendsCame() {
+      store.setState({ loadError: null });
+      // A request that was answered has left the sent ones too.
+      void loadSent();
+    },
     load() {
       void reload();
       void loadBlocked();

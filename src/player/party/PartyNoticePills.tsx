@@ -8,7 +8,7 @@ import { useEngineState } from '#/playback/usePlayerEngine';
 import { runtimeMatch } from '#/sources/partySource';
 import { NoticePill } from '../notices/NoticePill';
 import type { Playback } from '../playback';
-import { holdNoticeText, runtimeNoticeText } from './partyNotices';
+import { holdNoticeText, lostLineText, runtimeNoticeText } from './partyNotices';
 import type { SyncView } from './syncCore';
 
 const SYSTEM_NOTICE_MS = 3500;
@@ -39,8 +39,7 @@ interface PartyNoticePillsProps {
 export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeight, hidden }: PartyNoticePillsProps) {
   const { stalledUserIds, correcting } = useStore(sync);
   const participants = useWatchParty((party) => party.participants);
-  const connectionLost = useWatchParty((party) => party.connectionLost);
-  const hostConnected = useWatchParty((party) => party.hostConnected);
+  const lostLine = useWatchParty(lostLineText);
 
   const system = useWatchParty((party) => party.chatMessages.findLast(({ kind }) => kind === 'system'));
   const showsSystem = useIsFresh(system?.id ?? null, SYSTEM_NOTICE_MS, system?.id);
@@ -54,8 +53,7 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
   const showsRuntime = useIsFresh(comparedUri, RUNTIME_NOTICE_MS);
 
   const status = [
-    connectionLost && t('Connection lost. Reconnecting...'),
-    !hostConnected && t('Host disconnected. Waiting for them to return.'),
+    lostLine,
     stalledUserIds.length > 0 && holdNoticeText(namesOf(stalledUserIds, participants)),
     correcting && t('Catching up…'),
   ].find(Boolean);

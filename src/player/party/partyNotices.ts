@@ -1,10 +1,17 @@
 import { t } from '#/i18n/messages';
+import type { RoomState } from '#/party/state/roomState';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 
 const SHORTEST_FILM_SEC = 60;
 
 export function isAtEndOfFilm({ time, duration, isLive }: Pick<PlayerEngineState, 'time' | 'duration' | 'isLive'>) {
   return !isLive && duration > SHORTEST_FILM_SEC && time >= duration - 1.5 && time <= duration + 2;
+}
+
+/** What keeps the room's news away. Null while both the member's own and the host's connection are up. */
+export function lostLineText({ connectionLost, hostConnected }: Pick<RoomState, 'connectionLost' | 'hostConnected'>) {
+  if (connectionLost) return t('Connection lost. Reconnecting...');
+  return hostConnected ? null : t('Host disconnected. Waiting for them to return.');
 }
 
 export function holdNoticeText(names: readonly string[]): string {
