@@ -88,7 +88,7 @@ test('a slow server does not hold up the answer, and is heard later', async () =
   expect(heard).toEqual([['a', 'b'], ['late']]);
 });
 
-test('a conversion is asked for in the preferred language, and the other versions stay listed', async () => {
+test('every conversion is asked for in the preferred language, and the other versions stay listed', async () => {
   const MediaStreams = ['eng', 'ger'].map((Language, Index) => ({
     Type: 'Audio',
     Language,
@@ -97,24 +97,29 @@ test('a conversion is asked for in the preferred language, and the other version
   }));
   const { client } = serverWith({
     'POST /Items/1/PlaybackInfo': ({ body }) => {
-      const { AudioStreamIndex: audio } = body as { AudioStreamIndex?: number };
-      const converted = {
-        Id: 'a',
-        Name: '4K',
+      const { AudioStreamIndex: audio, MediaSourceId: asked } = body as Record<string, unknown>;
+      const converted = ['4K', 'Cut'].map((Name) => ({
+        Id: Name,
+        Name,
         SupportsDirectPlay: false,
-        TranscodingUrl: `/hls?audio=${audio}`,
+        TranscodingUrl: `/hls?id=${Name}&audio=${audio}`,
         MediaStreams,
-      };
+      }));
       const others = [
         { Id: 'b', Name: 'HD', Container: 'MKV,webm' },
         { Id: 'c', SupportsDirectPlay: false },
       ];
-      return { body: { MediaSources: audio ? [converted] : [converted, ...others] } };
+      return { body: { MediaSources: asked ? converted.filter(({ Id }) => Id === asked) : [...converted, ...others] } };
     },
   });
   const { options } = await optionsOfItem(client, { id: 'e', name: 'Home' } as MediaServerEntry, '1', 'de');
   expect(options).toMatchObject([
-    { title: 'Home · 4K', url: 'http://s/hls?audio=1', mediaServer: { method: 'transcode', audioStreamIndex: 1 } },
+    {
+      title: 'Home · 4K',
+      url: 'http://s/hls?id=4K&audio=1',
+      mediaServer: { method: 'transcode', audioStreamIndex: 1 },
+    },
+    { title: 'Home · Cut', url: 'http://s/hls?id=Cut&audio=1', mediaServer: { audioStreamIndex: 1 } },
     { title: 'Home · HD', url: 'http://s/Videos/1/stream.mkv?static=true&mediaSourceId=b&Container=mkv' },
   ]);
 });

@@ -38,22 +38,26 @@ export async function optionsOfItem(
 ) {
   const first = await client.playbackInfo(itemId);
   if (first.errorCode) return { options: [], errorCode: first.errorCode };
-  const options = serverStreamOptions(client, entry, first);
-  const [source] = first.sources;
-  if (!source?.transcodingUrl || source.supportsDirectPlay) return { options, errorCode: null };
-  const preferred = preferredAudioIndex(source, language);
-  if (preferred === undefined && !source.burnsInByItself) return { options, errorCode: null };
-  const audioStreamIndex = preferred ?? source.usualAudioIndex ?? undefined;
-  // The usual sound is better than none.
-  const second = await client.playbackInfo(itemId, { audioStreamIndex, mediaSourceId: source.id }).catch(() => null);
-  const isAsked = ({ mediaServer }: ServerStreamOption) => mediaServer.mediaSourceId === source.id;
-  const dubbed =
-    second &&
-    !second.errorCode &&
-    serverStreamOptions(client, entry, second, presentFields({ audioStreamIndex })).find(isAsked);
-  // The second answer tells of that file alone: the other versions stay as they were.
+  const askedAgain = first.sources.map(async (source): Promise<ServerStreamOption[]> => {
+    if (!source.transcodingUrl || source.supportsDirectPlay) return [];
+    const preferred = preferredAudioIndex(source, language);
+    if (preferred === undefined && !source.burnsInByItself) return [];
+    const audioStreamIndex = preferred ?? source.usualAudioIndex ?? undefined;
+    // The usual sound is better than none.
+    const second = await client.playbackInfo(itemId, { audioStreamIndex, mediaSourceId: source.id }).catch(() => null);
+    if (!second || second.errorCode) return [];
+    const own = { ...second, sources: second.sources.filter(({ id }) => id === source.id) };
+    return serverStreamOptions(client, entry, own, presentFields({ audioStreamIndex }));
+  });
+  const wished = new Map(
+    (await Promise.all(askedAgain)).flat().map((option) => [option.mediaServer.mediaSourceId, option]),
+  );
   return {
-    options: options.map((option) => (dubbed && isAsked(option) ? { ...dubbed, title: option.title } : option)),
+    // The first answer alone tells how many versions there are, and so how each is called.
+    options: serverStreamOptions(client, entry, first).map((option) => ({
+      ...(wished.get(option.mediaServer.mediaSourceId) ?? option),
+      title: option.title,
+    })),
     errorCode: null,
   };
 }

@@ -26,7 +26,7 @@ const answering = (serverId: string) =>
 
 function setUp(entry?: MediaServerEntry, changes: Partial<LinkServices> = {}) {
   const client = {
-    quickConnectEnabled: async () => true,
+    quickConnectEnabled: vi.fn(async () => true),
     publicUsers: async () => [],
     authenticateByName: async () => AUTH,
     quickConnectInitiate: async () => ({ secret: 'secret', code: '123456' }),
@@ -152,13 +152,24 @@ test.each([
   expect(handoff.cancelHandoff).toHaveBeenCalledOnce();
 });
 
-test('a hand-off that is approved says so; a guest has no other device to ask', async () => {
+test('a hand-off that is approved says so', async () => {
   const { link, reach, client, tell } = setUp(ENTRY);
   client.quickConnectApproved.mockResolvedValue(true);
   void link.startHandoff(await reach());
   await vi.advanceTimersByTimeAsync(2000);
   expect(tell).toHaveBeenCalledExactlyOnceWith('Signed in.');
-  expect(setUp(ENTRY, { hasAccount: () => false }).state().offersHandoff).toBe(false);
+});
+
+test.each([
+  ['an account and Quick Connect', true, true, true],
+  ['no account, and so no other device to ask', false, true, false],
+  ['Quick Connect switched off', true, false, false],
+])('with %s', async (_, hasAccount, hasQuickConnect, isOffered) => {
+  const { reach, state, client } = setUp(ENTRY, { hasAccount: () => hasAccount });
+  client.quickConnectEnabled.mockResolvedValue(hasQuickConnect);
+  void reach();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().offersHandoff).toBe(isOffered);
 });
 
 test('without a hand-off at the backend its button goes, and the next page starts Quick Connect itself', async () => {

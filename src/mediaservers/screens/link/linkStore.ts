@@ -60,13 +60,18 @@ export function createLinkStore(
   const { flavor, entry } = target;
   const { clock, handoff, report } = services;
   const deviceId = services.newId();
-  const offersHandoff = () => !!entry && services.hasAccount() && handoff.handoffAvailable(flavor);
+  /** The other device approves a Quick Connect code, where the server has such. */
+  const offersHandoff = (server: SignInOffer | null) =>
+    !!entry &&
+    services.hasAccount() &&
+    handoff.handoffAvailable(flavor) &&
+    (flavor === 'emby' || !!server?.hasQuickConnect);
   const store = createStore<LinkState>(() => ({
     server: null,
     waiting: null,
     busy: null,
     error: undefined,
-    offersHandoff: offersHandoff(),
+    offersHandoff: false,
   }));
   let generation = 0;
   let openRequest: OwnHandoff | undefined;
@@ -77,7 +82,8 @@ export function createLinkStore(
     const own = ++generation;
     store.setState({ busy, error: undefined });
     const error = await work(() => own === generation);
-    if (own === generation) store.setState({ busy: null, waiting: null, error, offersHandoff: offersHandoff() });
+    if (own !== generation) return;
+    store.setState(({ server }) => ({ busy: null, waiting: null, error, offersHandoff: offersHandoff(server) }));
   }
 
   function cancelRequest(): void {
@@ -159,7 +165,7 @@ export function createLinkStore(
       store.setState({ server: reached });
       return undefined;
     });
-    if (entry && reached?.hasQuickConnect && !offersHandoff()) await startQuickConnect(reached);
+    if (entry && reached?.hasQuickConnect && !offersHandoff(reached)) await startQuickConnect(reached);
   }
 
   const signInByPassword = (server: SignInOffer, userName: string, password: string) =>

@@ -107,8 +107,9 @@ async function approvalProblem(client: MediaServerClient | null, code: string): 
     return (await client.quickConnectAuthorize(code)) ? null : MS_TEXT.approveUnknown;
   } catch (error) {
     reportMediaServerFailure('handoff', error, 'step=approve_code');
-    if (!(await client.quickConnectEnabled())) return MS_TEXT.quickConnectOff;
-    return quickConnectProblem('authorize', httpOf(error));
+    const http = httpOf(error);
+    if (http === 403 && !(await client.quickConnectEnabled())) return MS_TEXT.quickConnectOff;
+    return quickConnectProblem('authorize', http);
   }
 }
 
