@@ -48,6 +48,24 @@ test('Home has a film in the hero, what was being watched, and rows in the chose
   await expect(row(page, 'Continue Watching')).toBeVisible();
 });
 
+test('what was just watched is in sight, however far its row was scrolled', async ({ page, world }) => {
+  const account = await backendClient(world.backend).createAccount();
+  const names = ['Neon Harbor', 'Kingdom of Embers', 'Static Bloom', 'The Quiet Machine', 'Harbour Lights'];
+  const titles = await sampleTitles(world, ...names);
+  for (const title of titles) await watchPartOf(account, title);
+  await signIn(page, account);
+  // The first one watched stands last.
+  const card = page.getByRole('button', { name: names[0]!, exact: true });
+  const row = page.getByRole('button', { description: /left$/ });
+  await row.first().focus();
+  for (const _ of names.slice(1)) await page.keyboard.press('ArrowRight');
+  await expect(card).toBeFocused();
+  await expect(row.first()).not.toBeInViewport();
+  await watchPartOf(account, titles[0]!, 900);
+  await expect(row.first()).toHaveAccessibleName(names[0]!);
+  await expect(card).toBeInViewport({ ratio: 0.9 });
+});
+
 test('every row takes the width of a window that was turned', async ({ page, world }) => {
   await enterHavingWatched(page, world);
   await expect(row(page, 'Popular Movies')).toBeVisible();

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
+import { useStore } from 'zustand';
 import { drawnUnits } from '#/cards/artwork/drawnUnits';
 import RowAccent from '#/cards/rows/RowAccent';
 import { timeOf } from '#/core/values/times';
@@ -21,24 +22,32 @@ import { CardGrid } from '../CardGrid';
 import { BackHeading, Column } from '../screenParts';
 import { KinzoItemCard, LIBRARY_GAP, LIBRARY_TEXT_HEIGHT, TrackerItemCard, useLibraryCardSize } from './LibraryCards';
 import { LibraryItemMenu } from './LibraryItemMenu';
+import { isPublishedFrom, publishedLibrary } from './publishedLibrary';
 import { type KinzoLibrary, useKinzoLibraryRows } from './useKinzoLibraryRows';
 import { useTrackerRows } from './useTrackerRows';
 import { arrangeViewAll, VIEW_ALL_SORTS, VIEW_ALL_TYPES, type ViewAllEntry, type ViewAllSort } from './viewAll';
 
-/** All of one row of the Library tab. It works the row out itself: the tab beneath it is covered and follows no change. */
+/** All of one row of the Library tab, as the tab has worked it out. */
 export function LibraryRowScreen() {
   const { source, rowId } = useRouteParams<'LibraryRow'>();
-  const library = useKinzoLibraryRows();
+  const library = useStore(publishedLibrary, ({ latest }) => latest?.library);
+  // From the first change on the rows are worked out here, since the tab beneath is covered.
+  const isCurrent = useLibrary(isPublishedFrom);
+  const [follows, setFollows] = useState(!isCurrent);
+  if (!isCurrent && !follows) setFollows(true);
   const tracker = TRACKER_LIST.find(({ id }) => id === source);
   return (
     <FestiveScope>
-      {tracker ? (
-        <TrackerRow tracker={tracker} rowId={rowId} library={library} />
-      ) : (
-        <KinzoRow rowId={rowId} library={library} />
-      )}
+      {follows && <LibraryFollower />}
+      {library && tracker && <TrackerRow tracker={tracker} rowId={rowId} library={library} />}
+      {library && !tracker && <KinzoRow rowId={rowId} library={library} />}
     </FestiveScope>
   );
+}
+
+function LibraryFollower() {
+  useKinzoLibraryRows();
+  return null;
 }
 
 interface RowProps {

@@ -7,7 +7,7 @@ import { getCachedSeriesFacts } from '#/library/episodes/seriesEpisodeCache';
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
 import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
 import type { LibraryItem } from '#/library/items/libraryItem';
-import { useLibrary } from '#/library/LibraryProvider';
+import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { collectOrderSources, type OrderSources } from '#/library/titles/libraryOrder';
 import {
   historyOnlyItems,
@@ -23,6 +23,7 @@ import type { TrackerState } from '#/library/trackers/trackerStore';
 import { useCalendarHidden } from '../calendar/calendarHidden';
 import { useAllowedTitles, useCheckedTitles } from '../useAudience';
 import { factsOf, type KnownTitles, kinzoOrderKey, lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
+import { publishLibrary } from './publishedLibrary';
 
 // Each step here goes through thousands of titles, so each is kept by hand until its own inputs change.
 
@@ -55,8 +56,8 @@ function useKnownTitles(): KnownTitles {
   const pindle = usePindle((state) => state.items);
   const loadSimkl = useSimkl(loaderOf);
   const loadPindle = usePindle(loaderOf);
-  useEffect(() => void loadSimkl?.({ background: true }), [loadSimkl]);
-  useEffect(() => void loadPindle?.({ background: true }), [loadPindle]);
+  useEffect(() => void loadSimkl?.({ background: true, refreshIfStale: true }), [loadSimkl]);
+  useEffect(() => void loadPindle?.({ background: true, refreshIfStale: true }), [loadPindle]);
 
   const known = useMemo(
     () => (key ? mergeKnownTitles(asRecord(keyValueStorage.getJSON(key)) as KnownTitles, [...simkl, ...pindle]) : {}),
@@ -124,5 +125,17 @@ export function useKinzoLibraryRows() {
   const continueWatching = useAllowedTitles(ready ? inProgress : NONE);
   const isComplete = ready && !isChecking;
 
-  return { rows: rowsWhenReady(rows, ready), continueWatching, isComplete, episodeSignals, factsFor, orderSources };
+  const shown = {
+    rows: rowsWhenReady(rows, ready),
+    continueWatching,
+    isComplete,
+    episodeSignals,
+    factsFor,
+    orderSources,
+  };
+  const store = useLibraryStore();
+  useEffect(() => {
+    publishLibrary(shown, { library, history, watchedIndex: index, cwDismissals: dismissals }, store.getState());
+  });
+  return shown;
 }

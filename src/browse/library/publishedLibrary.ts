@@ -1,0 +1,33 @@
+import { createStore } from 'zustand/vanilla';
+import type { LibraryState } from '#/library/holder/libraryStore';
+import type { KinzoLibrary } from './useKinzoLibraryRows';
+
+type Source = Pick<LibraryState, 'library' | 'history' | 'watchedIndex' | 'cwDismissals'>;
+
+interface Published {
+  source: Source;
+  library: KinzoLibrary;
+}
+
+/**
+ * The rows as the Library tab last worked them out, so that "View all" has them at once. The tab is covered then and
+ * follows no change: whoever shows them looks whether they are still those of the library.
+ */
+export const publishedLibrary = createStore<{ latest: Published | null }>(() => ({ latest: null }));
+
+const isSame = (a: Source, b: Source): boolean =>
+  a.library === b.library &&
+  a.history === b.history &&
+  a.watchedIndex === b.watchedIndex &&
+  a.cwDismissals === b.cwDismissals;
+
+export const isPublishedFrom = (current: Source): boolean => {
+  const { latest } = publishedLibrary.getState();
+  return latest !== null && isSame(latest.source, current);
+};
+
+/** A covered screen may still finish rows of a library that has changed since. */
+export function publishLibrary(library: KinzoLibrary, source: Source, current: Source): void {
+  if (isSame(source, current) && publishedLibrary.getState().latest?.library !== library)
+    publishedLibrary.setState({ latest: { source, library } });
+}
