@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { streamInfoHash } from '#/addons/streams/sourceIdentity';
+import { fileLineOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import { RETRY_NO_SPACE, RETRY_SOURCE_GONE, RETRY_START_FAILED } from './downloadErrors';
 import { type DownloadRecord, type DownloadStartResult, episodeIdOf } from './downloadTypes';
 
@@ -10,16 +10,20 @@ interface RetrySource {
 
 const retryStreamId = (record: DownloadRecord): string => episodeIdOf(record) ?? record.imdbId;
 
-/** The source that was chosen, under its fresh address: known by its torrent, else by its name. */
+/**
+ * The source that was chosen, under its fresh address: known by its torrent, else by its name. Of several of that name,
+ * as all of one quality may have, it is the one with the same file.
+ */
 export function findRetrySource(record: DownloadRecord, streams: readonly AddonStream[]): RetrySource | undefined {
-  const { infoHash, fileIdx, streamName } = record;
+  const { infoHash, fileIdx, streamName, fileLine } = record;
   const isSame = (stream: AddonStream) =>
     infoHash
       ? streamInfoHash(stream)?.toLowerCase() === infoHash.toLowerCase() &&
         (fileIdx == null || stream.fileIdx === fileIdx)
       : Boolean(streamName) && (stream.name || stream.title) === streamName;
   // Another add-on may list the same torrent without an address, and answer first.
-  const found = streams.find((stream) => isSame(stream) && /^https?:\/\//i.test(stream.url ?? ''));
+  const alike = streams.filter((stream) => isSame(stream) && /^https?:\/\//i.test(stream.url ?? ''));
+  const found = alike.find((stream) => fileLine && fileLineOf(stream) === fileLine) ?? alike[0];
   return found?.url ? { url: found.url, headers: found.behaviorHints?.proxyHeaders?.request } : undefined;
 }
 

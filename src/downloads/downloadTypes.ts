@@ -19,6 +19,8 @@ interface DownloadFacts {
   fileIdx?: number | undefined;
   /** The source's name, else its title, as the add-on gave it. */
   streamName?: string | undefined;
+  /** From `fileLineOf`. */
+  fileLine?: string | undefined;
   /** The source's row in the sources list. It can hold an address, so records are never logged or reported. */
   sourceId?: string | undefined;
   /** The size that the source's description names. */
@@ -68,10 +70,10 @@ export const downloadKey = (imdbId: string, season?: number | null, episode?: nu
 /** The facts alone, so that neither an address gets into a record nor an old state into a new request. */
 export function downloadFacts(from: DownloadFacts): DownloadFacts {
   const { key, imdbId, type, season, episode, title, subtitle, episodeTitle, poster } = from;
-  const { quality, addonId, infoHash, fileIdx, streamName, sourceId, declaredBytes } = from;
+  const { quality, addonId, infoHash, fileIdx, streamName, fileLine, sourceId, declaredBytes } = from;
   return {
     ...{ key, imdbId, type, season, episode, title, subtitle, episodeTitle, poster },
-    ...{ quality, addonId, infoHash, fileIdx, streamName, sourceId, declaredBytes },
+    ...{ quality, addonId, infoHash, fileIdx, streamName, fileLine, sourceId, declaredBytes },
   };
 }
 

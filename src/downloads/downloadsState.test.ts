@@ -100,12 +100,16 @@ const STREAMS: AddonStream[] = [
   { name: 'Cached', infoHash: HASH, fileIdx: 2, url: 'HTTPS://host.test/2' },
   { title: 'Plain', url: 'https://host.test/plain' },
   { url: 'https://host.test/nameless' },
+  { name: 'Addon 1080p', title: 'One.mkv\n👤 7', url: 'https://host.test/one' },
+  { name: 'Addon 1080p', title: 'Two.mkv\n👤 9', url: 'https://host.test/two' },
 ];
 
 test.each<[Partial<DownloadRecord>, string | undefined]>([
   [{ infoHash: HASH.toUpperCase(), fileIdx: 2 }, 'HTTPS://host.test/2'],
   [{ infoHash: HASH, fileIdx: 1, streamName: 'Plain' }, undefined],
   [{ streamName: 'Plain' }, 'https://host.test/plain'],
+  [{ streamName: 'Addon 1080p', fileLine: 'Two.mkv' }, 'https://host.test/two'],
+  [{ streamName: 'Addon 1080p', fileLine: 'Three.mkv' }, 'https://host.test/one'],
   [{}, undefined],
 ])('the source of %j is found again at %s', (record, url) => {
   expect(findRetrySource(record as DownloadRecord, STREAMS)?.url).toBe(url);

@@ -26,6 +26,10 @@ export const sourceIdOf = ({ addonId, infoHash, url }: AddonStream, index: numbe
 export const releaseTitleOf = ({ name, title }: AddonStream): string | undefined =>
   [name, title].filter(Boolean).join('\n') || undefined;
 
+/** What tells one file from the others that an add-on lists under one name. The lines below it hold what changes. */
+export const fileLineOf = ({ title, description, behaviorHints }: AddonStream): string | undefined =>
+  behaviorHints?.filename || (title || description)?.trim().split('\n', 1)[0] || undefined;
+
 /** A release's name without what addresses, file systems and add-ons do to it. */
 export const normalizeReleaseName = (text: string | null | undefined): string =>
   (text ?? '')

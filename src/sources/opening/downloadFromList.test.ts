@@ -12,7 +12,7 @@ const params = {
 
 async function download(url: string, network = {}) {
   const startDownload = vi.fn(async () => 'started' as const);
-  const { title } = await downloadFromList({ name: '4K 1 GB', url, addonId: 'a' }, 3, {
+  const { title } = await downloadFromList({ name: '4K 1 GB', title: 'Kite.mkv\n👤 7', url, addonId: 'a' }, 3, {
     params,
     settings: { videoPlayerEngine: 'auto', downloadWifiOnly: true },
     network: { isConnected: true, isWifi: true, ...network },
@@ -27,6 +27,7 @@ test('an episode is saved under the numbers that the history knows it by', async
     subtitle: 'S1 E2',
     ext: 'mkv',
     quality: '4K',
+    fileLine: 'Kite.mkv',
     declaredBytes: 1024 ** 3,
     wifiOnly: true,
   };

@@ -1,5 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
-import { sourceIdOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
+import { fileLineOf, sourceIdOf, streamInfoHash } from '#/addons/streams/sourceIdentity';
 import type { NetworkState } from '#/core/network';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import type { DownloadsState } from '#/downloads/downloadsState';
@@ -127,6 +127,7 @@ export async function downloadFromList(row: AddonStream, index: number, facts: D
     fileIdx: row.fileIdx,
     infoHash: streamInfoHash(row),
     streamName: row.name || row.title,
+    fileLine: fileLineOf(row),
     sourceId: sourceIdOf(row, index),
     wifiOnly: settings.downloadWifiOnly,
     declaredBytes: streamSizeBytes(row),
