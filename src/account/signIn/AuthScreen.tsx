@@ -13,7 +13,7 @@ import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { Mail, TriangleAlert, User } from '#/ui/icons/icons';
-import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { type RootRoute, type RootRoutes, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -27,9 +27,9 @@ export function AuthScreen() {
   const navigation = useRootNavigation();
   const { login, register, continueWithoutAccount, wasSessionEnded } = useAuth();
   const { showDialog } = useDialog();
-  const { mode, email = '', username = '' } = useRouteParams<'Auth'>() ?? {};
+  const { mode, email = '', username = '', profileName = '' } = useRouteParams<'Auth'>() ?? {};
   const [isNewAccount, setNewAccount] = useState(mode === 'signup');
-  const [form, setForm] = useState<AuthForm>({ email, password: '', username, profileName: '' });
+  const [form, setForm] = useState<AuthForm>({ email, password: '', username, profileName });
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState(wasSessionEnded ? t('Session ended, please sign in again') : undefined);
   const profileNameField = useRef<ComponentRef<typeof TextInput>>(null);
@@ -42,7 +42,8 @@ export function AuthScreen() {
   // The form that was asked for from another screen leads back there.
   useBackStep({ has: () => isNewAccount !== (mode === 'signup' && navigation.canGoBack()), run: switchMode });
 
-  const enter = (name: RootRoute) => navigation.reset({ index: 0, routes: [{ name }] });
+  const enter = (name: RootRoute, params?: RootRoutes['EmailVerification']) =>
+    navigation.reset({ index: 0, routes: [{ name, params }] });
   const typed = (field: keyof AuthForm) => ({
     value: form[field],
     onChangeText: (text: string) => setForm((before) => ({ ...before, [field]: text })),
@@ -59,7 +60,8 @@ export function AuthScreen() {
             profileName: form.profileName.trim() || undefined,
           })
         : await login(credentials);
-      enter(user.emailVerified === false ? 'EmailVerification' : 'ProfileSelect');
+      if (user.emailVerified === false) enter('EmailVerification', { profileName: form.profileName });
+      else enter('ProfileSelect');
     } catch (failure) {
       setError(authErrorMessage(failure));
     }
@@ -75,7 +77,7 @@ export function AuthScreen() {
     const question = {
       title: t('Replace what you have here?'),
       message: t(
-        "Your account's library, history and addons take the place of those on this device, which are deleted. To keep them, create a new account instead.",
+        'What your account has takes the place of what is here: library, history, addons and media servers on this device are deleted. To keep your library, history and addons, create a new account instead.',
       ),
       icon: TriangleAlert,
     };

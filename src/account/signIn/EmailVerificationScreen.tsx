@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { Text, View } from 'react-native';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
@@ -10,13 +10,13 @@ import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { LogOut, Mail, RefreshCw } from '#/ui/icons/icons';
-import { useRootNavigation } from '#/ui/navigation/routes';
+import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
-import { cleanVerificationCode, isAlreadyVerifiedReply, VERIFICATION_CODE_LENGTH } from './emailVerification';
+import { cleanVerificationCode, VERIFICATION_CODE_LENGTH } from './emailVerification';
 import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldownMessage } from './resendCooldown';
 import { useResendCooldown } from './useResendCooldown';
 
@@ -27,28 +27,23 @@ const verificationErrorMessage = (failure: unknown, fallback: string): string =>
   });
 
 /** Leads on once the address is confirmed, in whatever way: here, by a reply, or on another device. */
-function useWayOn(isConfirmed: boolean): () => void {
+function useWayOn(isConfirmed: boolean): void {
   const navigation = useRootNavigation();
   const hasProfile = useProfiles(({ isReady, activeProfile }) => isReady && activeProfile !== null);
-  const hasLeft = useRef(false);
-  const goOn = () => {
-    if (hasLeft.current) return;
-    hasLeft.current = true;
+  const onConfirmed = useEffectEvent(() => {
     navigation.reset({ index: 0, routes: [{ name: hasProfile ? 'MainTabs' : 'ProfileSelect' }] });
-  };
-  const onConfirmed = useEffectEvent(goOn);
+  });
   useEffect(() => {
     if (isConfirmed) onConfirmed();
   }, [isConfirmed]);
-  return goOn;
 }
 
 export function EmailVerificationScreen() {
   const styles = useThemedStyles(themedStyles);
   const { primary, textMuted } = useThemeColors();
-  const { user, verifyEmail, resendVerification, refreshProfile, logout } = useAuth();
+  const { user, verifyEmail, resendVerification, logout } = useAuth();
   const cooldown = useResendCooldown(user?.id || user?.email);
-  const goOn = useWayOn(user?.emailVerified === true);
+  useWayOn(user?.emailVerified === true);
   const [code, setCode] = useState('');
   const [isVerifying, setVerifying] = useState(false);
   const [isResending, setResending] = useState(false);
@@ -57,10 +52,11 @@ export function EmailVerificationScreen() {
   const [wasTooSoon, setTooSoon] = useState(false);
   const { showDialog } = useDialog();
   const navigation = useRootNavigation();
+  const typed = useRouteParams<'EmailVerification'>();
   /** Back to the form, with what was typed there: the address may have been mistyped. */
   const leave = async () => {
     await logout();
-    const params = { mode: 'signup' as const, ...(user && { email: user.email, username: user.username }) };
+    const params = { mode: 'signup' as const, ...typed, ...(user && { email: user.email, username: user.username }) };
     navigation.reset({ index: 0, routes: [{ name: 'Auth', params }] });
   };
   // The way back ends the session, so it asks.
@@ -94,11 +90,8 @@ export function EmailVerificationScreen() {
     setResending(true);
     try {
       const reply = await resendVerification();
-      if (isAlreadyVerifiedReply(reply)) {
-        // The account's own record says the same; without it the answer is enough.
-        await refreshProfile().catch(() => {});
-        goOn();
-      } else {
+      // None is sent when the address was confirmed meanwhile, as on another device.
+      if (reply.alreadyVerified !== true) {
         cooldown.start(cooldownAfterSend(reply));
         setNotice(t('A new code was sent'));
       }

@@ -208,6 +208,11 @@ test('a guest keeps everything until the address of their account is confirmed, 
   await state().logout();
   expect([state().isGuest, everything(), wipeMediaServerSecrets.mock.calls]).toEqual([true, [], []]);
 
+  backend.handlers['POST /auth/register'] = () => ({ status: 409 });
+  await expect(state().register({ ...credentials, username: 'Ben' })).rejects.toThrow('409');
+  expect([state().isGuest, storage.getItem('user')]).toEqual([true, null]);
+
+  backend.handlers['POST /auth/register'] = session(unconfirmed);
   backend.handlers['POST /auth/account/delete'] = () => ({});
   await state().register({ ...credentials, username: 'ben' });
   expect(backend.requests.slice(-3).map(({ path }) => path)).toEqual([
@@ -220,6 +225,36 @@ test('a guest keeps everything until the address of their account is confirmed, 
   expect(state()).toMatchObject({ user: ben, isGuest: false });
   expect([storage.getItem('guest.pendingAdoption'), storage.getJSON('library_guest/1')]).toEqual(['1', ['film']]);
   expect(storage.getItem('library_p1/1')).toBeNull();
+});
+
+test.each([
+  ['is deleted for its names', false, '/auth/account/delete'],
+  ['is left alone when it was confirmed meanwhile', true, '/auth/logout'],
+])('an account from before a restart %s', async (_, emailVerified, expected) => {
+  const { state, backend } = startApp(
+    {
+      'POST /auth/login': session({ ...ben, emailVerified }),
+      'POST /auth/account/delete': () => ({}),
+      'POST /auth/register': session(anna),
+    },
+    { ...guestStore, user: { ...ben, emailVerified: false } },
+  );
+  await state().logout();
+  await state().register({ ...credentials, username: 'ben' });
+  expect(backend.requests.map(({ path }) => path)).toEqual(['/auth/login', expected, '/auth/register']);
+});
+
+test('an account that was confirmed on another device is known by the answer to who asks for a new code', async () => {
+  const { state, storage } = startApp(
+    {
+      'POST /auth/refresh': renewed,
+      'POST /auth/resend-verification': () => ({ body: { success: true, alreadyVerified: true } }),
+    },
+    { ...guestStore, user: { ...ben, emailVerified: false }, 'kinzo.refreshToken': 'refresh-b' },
+  );
+  await vi.advanceTimersByTimeAsync(0);
+  await state().resendVerification();
+  expect([state().user, storage.getItem('guest.pendingAdoption')]).toEqual([ben, '1']);
 });
 
 test('an answer about the former account does not bring it back', async () => {

@@ -27,7 +27,6 @@ export interface AuthState {
   logoutAll(): Promise<boolean>;
   verifyEmail(code: string): Promise<void>;
   resendVerification(): Promise<ApiEnvelope>;
-  refreshProfile(): Promise<void>;
 }
 
 interface AuthStoreServices extends AccountTaskServices {
@@ -37,6 +36,12 @@ interface AuthStoreServices extends AccountTaskServices {
   watchNetwork(listener: (state: NetworkState) => void): Unsubscribe;
   wipeMediaServerSecrets(): Promise<void>;
 }
+
+type MadeAccount = Pick<Registration, 'email' | 'username'> & { password?: string };
+
+const unconfirmedAccount = (user: AccountUser | null) => (user && !isConfirmed(user) ? user : null);
+
+const isSameName = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
 
 /**
  * Who uses the app. The stored account shows at once, and its session is restored behind it. Only a clear refusal signs the
@@ -53,8 +58,8 @@ export function createAuthStore(services: AuthStoreServices) {
   const { auth, storage, startForegroundRefresh, watchNetwork, wipeMediaServerSecrets } = services;
   const guest = createGuestSession(storage);
   let generation = 0;
-  /** The latest account that was made here. */
-  let made: Registration | null = null;
+  /** The latest account that was made here, until its address is confirmed. A restart forgets its password. */
+  let made: MadeAccount | null = unconfirmedAccount(auth.getStoredUser());
 
   function show(user: AccountUser | null, wasSessionEnded = false): void {
     const isGuest = user === null && guest.isGuest();
@@ -101,16 +106,17 @@ export function createAuthStore(services: AuthStoreServices) {
 
   /** An account that was made here, and left before its address was confirmed, still holds its names. */
   async function releaseNames(next: Registration): Promise<void> {
-    if (!made || (made.username !== next.username && made.email !== next.email)) return;
-    const { email, password } = made;
-    made = null;
+    if (!made || !(isSameName(made.username, next.username) || isSameName(made.email, next.email))) return;
+    const { email, password = next.password } = made;
     try {
       const { user } = await auth.login({ email, password });
-      if (isConfirmed(user)) await auth.logout();
-      else await auth.deleteAccount(password);
+      if (!isConfirmed(user)) await auth.deleteAccount(password);
+      made = null;
     } catch (error) {
       console.warn('[Auth] The account before still holds its names:', failureWords(error));
     }
+    // It was entered for this alone, and what failed is tried again with the next registration.
+    await auth.logout();
   }
 
   async function register(details: Registration): Promise<AccountUser> {
@@ -153,6 +159,12 @@ export function createAuthStore(services: AuthStoreServices) {
     }
   }
 
+  /** The account said so when it was asked at that time. */
+  function holdConfirmed(askedIn: number): void {
+    const { user } = store.getState();
+    if (user && askedIn === generation) holdUser({ ...user, emailVerified: true });
+  }
+
   const check = createAccountTask(services, { name: 'Auth', work: checkAccount });
 
   const store = createStore<AuthState>(() => {
@@ -174,14 +186,13 @@ export function createAuthStore(services: AuthStoreServices) {
       async verifyEmail(code) {
         const own = generation;
         await auth.verifyEmail(code);
-        const { user: held } = store.getState();
-        if (held && own === generation) holdUser({ ...held, emailVerified: true });
+        holdConfirmed(own);
       },
-      resendVerification: auth.resendVerification,
-      async refreshProfile() {
+      async resendVerification() {
         const own = generation;
-        const read = await auth.getProfile();
-        if (own === generation) holdUser(read);
+        const reply = await auth.resendVerification();
+        if (reply.alreadyVerified === true) holdConfirmed(own);
+        return reply;
       },
     };
   });

@@ -1,3 +1,4 @@
+import { settingsKey } from '#/core/settings/storedSettings';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { readStoredRows, removeStoredRows } from '#/core/storedRows';
 import { asRecord, type Fields, recordsIn } from '#/core/values/records';
@@ -29,6 +30,7 @@ export function createGuestSession(storage: KeyValueStorage) {
       const isOwn = ({ manifest }: Fields) => !asRecord(manifest).seededAs;
       return (
         recordsIn(storage.getJSON('installedAddons')).some(isOwn) ||
+        recordsIn(asRecord(storage.getJSON(settingsKey(GUEST_PROFILE_ID))).mediaServers).length > 0 ||
         [guestLibraryKey, guestHistoryKey].some((list) => readStoredRows(storage, list).length > 0)
       );
     },
