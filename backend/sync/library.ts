@@ -114,7 +114,8 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       const changedAt = Math.max(deletionTime(clock, at), deletedAt, row ? changeTime(row) : 0);
       if (row && holdsMore(row)) {
         const { savedAt: _savedAt, watchlistedAt: _watchlistedAt, ...rest } = row;
-        const left = { ...rest, isInLibrary: false, watchlist: false, updatedAt: isoTime(changedAt) };
+        const updatedAt = isoTime(Math.max(changedAt, at));
+        const left = { ...rest, isInLibrary: false, watchlist: false, updatedAt };
         save(writer, profileId, [left]);
         return;
       }

@@ -51,6 +51,8 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const unsent = createUnsentNames(storage);
   let profileId = firstProfileId;
   const hydrated = new Set<string>();
+  /** The last one of each profile. */
+  const pushes = new Map<string, Promise<void>>();
   /** How often the account has told its values of its own accord. */
   let timesHeard = 0;
   /** How often another profile was shown. */
@@ -86,10 +88,14 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   }
 
   async function bringTogether(id: string): Promise<void> {
-    const [session, loads, heard] = [currentSession(), timesLoaded, timesHeard];
+    const [session, loads] = [currentSession(), timesLoaded];
     // Since another profile was shown, a run of its own sees to what this one left.
     const isCurrent = () => session === currentSession() && loads === timesLoaded;
     const hasUnsent = unsent.of(id).length > 0;
+    // One that arrived late would undo what was sent after it.
+    if (hasUnsent) await pushes.get(id);
+    if (!isCurrent()) return;
+    const heard = timesHeard;
     const values = await sync.pullSettings(id);
     if (!isCurrent()) return;
     // The answer may be older than what the account told meanwhile.
@@ -97,7 +103,12 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     const sent = take(id, values);
     // What was changed meanwhile is for the next run: by now another device may have changed the record that was read.
     if (!hasUnsent) return;
-    await sync.pushSettings(sent, id);
+    const push = sync.pushSettings(sent, id);
+    pushes.set(
+      id,
+      push.catch(() => {}),
+    );
+    await push;
     if (!isCurrent()) return;
     const now = recordOf(id);
     const isSent = (name: string) =>

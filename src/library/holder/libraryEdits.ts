@@ -122,6 +122,9 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       const profileId = lists.loadedId();
       const removed = rowOf(imdbId);
       const at = editTimeOf(imdbId);
+      const accountId = accountProfileId();
+      // First, or the account would keep the title for marks that were just taken back.
+      const edits = accountId && push.flush(accountId);
       lists.change(profileId, ({ library, cwDismissals }) => {
         const offWatchlist = library.map((row) =>
           row.imdbId === imdbId && row.watchlist ? { ...row, watchlist: false, watchlistedAt: null } : row,
@@ -133,10 +136,10 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
         };
       });
       push.schedule();
-      const accountId = accountProfileId();
       if (accountId && imdbId) {
         queues.libraryDeletes.change(accountId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
-        void delivery.deliverLibraryDelete(accountId, { imdbId, at }, removed?.watchlist === true);
+        const deliver = () => delivery.deliverLibraryDelete(accountId, { imdbId, at }, removed?.watchlist === true);
+        void Promise.resolve(edits).then(deliver);
       }
       mirrorWatchlist(imdbId, removed?.type, true);
     },

@@ -20,6 +20,7 @@ export function createLibraryPush(
   const { lists, queues, sync, clock, accountProfileId } = dependencies;
   /** Since when the account has the titles as they stand here. */
   let known = new WeakMap<LibraryItem, number>();
+  const underWay = new Set<Promise<void>>();
   let endWait: Unsubscribe = () => {};
 
   function remember(items: Iterable<LibraryItem>): void {
@@ -33,8 +34,7 @@ export function createLibraryPush(
     if (staleRewrites?.length && profileId === accountProfileId()) pullAtOnce();
   }
 
-  /** Fails when the account did not take all of it; the library then stays marked as unsent. */
-  async function pushLibrary(profileId: string): Promise<void> {
+  async function send(profileId: string): Promise<void> {
     if (!queues.isLibraryDirty(profileId)) return;
     const arrived = queues.beginLibraryPush(profileId);
     const unsent = lists.of(profileId).library.filter((item) => !known.has(item));
@@ -42,6 +42,13 @@ export function createLibraryPush(
     remember(unsent);
     arrived();
     applyReply(profileId, reply);
+  }
+
+  /** Fails when the account did not take all of it; the library then stays marked as unsent. */
+  function pushLibrary(profileId: string): Promise<void> {
+    const sending = send(profileId).finally(() => underWay.delete(sending));
+    underWay.add(sending);
+    return sending;
   }
 
   async function pushLocalChanges(): Promise<void> {
@@ -66,6 +73,11 @@ export function createLibraryPush(
       known = new WeakMap();
     },
     pushLibrary,
+    /** Sends what was changed until now. It ends with the last answer, whatever that is. */
+    async flush(profileId: string): Promise<void> {
+      pushLibrary(profileId).catch(() => {});
+      await Promise.allSettled(underWay);
+    },
     pushLocalChanges,
     schedule(): void {
       const profileId = accountProfileId();
