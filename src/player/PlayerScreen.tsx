@@ -16,7 +16,7 @@ import { EpisodePickerModal } from './episodes/EpisodePickerModal';
 import { useEpisodeList } from './episodes/useEpisodeList';
 import { useEpisodeSwitch } from './episodes/useEpisodeSwitch';
 import { PlayerFailure } from './failures/PlayerFailure';
-import { LoadingCover } from './loading/LoadingCover';
+import { isCovered, LoadingCover } from './loading/LoadingCover';
 import { PlayerNotices } from './notices/PlayerNotices';
 import { PlayerSourcePanel } from './panels/PlayerSourcePanel';
 import { SpeedPanel } from './panels/SpeedPanel';
@@ -61,6 +61,7 @@ export function PlayerScreen() {
   const isArming = useWatchParty((party) => playsWithParty(party) && party.gate.kind === 'arming');
   const isCountingDown = useStore(sync, (view) => view.countdown !== null);
   const isGated = isArming || isCountingDown;
+  const hidesControls = useEngineState(playback, isCovered) && !isGated;
 
   const isInParty = useWatchParty(playsWithParty);
   const areControlsHidden = useStore(controls, (state) => state.visibility === 'hidden');
@@ -83,21 +84,23 @@ export function PlayerScreen() {
         server={source.mediaServer}
         onServerTracks={server.switchServerTracks}
       />
-      <PlayerControls
-        playback={playback}
-        controls={controls}
-        transport={transport}
-        title={route.title}
-        episodeLine={playerEpisodeLine(
-          identity.season,
-          identity.episode,
-          route.episodeTitle ?? episodes.current?.title,
-        )}
-        segments={segments}
-        serverThumbAt={serverThumbAt}
-        hasEpisodes={episodes.videos.length > 0}
-        onClose={exit.requestClose}
-      />
+      {!hidesControls && (
+        <PlayerControls
+          playback={playback}
+          controls={controls}
+          transport={transport}
+          title={route.title}
+          episodeLine={playerEpisodeLine(
+            identity.season,
+            identity.episode,
+            route.episodeTitle ?? episodes.current?.title,
+          )}
+          segments={segments}
+          serverThumbAt={serverThumbAt}
+          hasEpisodes={episodes.videos.length > 0}
+          onClose={exit.requestClose}
+        />
+      )}
       {!isGated && (
         <LoadingCover
           playback={playback}

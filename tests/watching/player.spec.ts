@@ -54,10 +54,15 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await page.setViewportSize({ width: 412, height: 915 });
   await enterAsGuest(page);
   await pressPlay(page, FILM);
-  const slow = { path: '/films/', delayMs: 1500 };
-  await planSample(world, slow);
+  // While a film opens there is a way out, and nothing to press beneath the cover.
+  const opening = page.getByRole('progressbar', { name: 'Opening stream' });
+  await planSample(world, { path: '/films/', delayMs: 60_000 });
   await sourceRow(page, 'KITE').click();
-  await expect(page.getByRole('progressbar', { name: 'Opening stream' })).toBeVisible();
+  await expect(opening).toBeVisible();
+  await page.touchscreen.tap(206, 600);
+  await expect(button(page, 'Pause')).toBeHidden();
+  await button(page, 'Close player').click();
+  await sourceRow(page, 'KITE').click();
   await expectPlaying(page);
 
   await expect(seekTrack(page)).toBeHidden();
@@ -68,7 +73,12 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await pressControl(page, 'Close player');
   await expect(sourceRow(page, 'KITE')).toBeVisible();
   await page.goBack();
-  await expect(page.getByTestId('title-play-button')).toContainText('1:10');
+  const resume = page.getByTestId('title-play-button');
+  await expect(resume).toContainText('1:10');
+  await resume.click();
+  await expectPlaying(page);
+  await pressControl(page, 'Close player');
+  await expect(resume).toBeVisible();
   await page.goBack();
 
   await continueCard(page).click();

@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { t } from '#/i18n/messages';
 import { transition } from '#/platform/views/transitions';
+import type { PlayerEngineState } from '#/playback/engineTypes';
 import { PlayerLoadingOverlay, type PlayerLoadingOverlayProps } from '#/playback/loading/PlayerLoadingOverlay';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { ChevronDown } from '#/ui/icons/icons';
@@ -22,12 +23,17 @@ type LoadingCoverProps = Pick<PlayerLoadingOverlayProps, 'title' | 'imageUri' | 
   onClose: () => void;
 };
 
+/** Nothing of the film and its controls can be seen: they take no press, and the keyboard does not reach them. */
+export const isCovered = ({ buffering, loaded, switchCoverHeld, error }: PlayerEngineState): boolean =>
+  !error && (switchCoverHeld || (buffering && !loaded));
+
 /** The title's art until the film has started, and a ring over the picture for every wait after that. */
 export function LoadingCover({ playback, onClose, ...art }: LoadingCoverProps) {
   const waiting = useEngineState(playback, (state) => state.buffering || state.switchCoverHeld);
   const opening = useEngineState(playback, (state) => !state.loaded || state.switchCoverHeld);
   const failed = useEngineState(playback, (state) => Boolean(state.error));
   const offline = useEngineState(playback, (state) => state.offline);
+  const hidesAll = useEngineState(playback, isCovered);
   const insets = useSafeAreaInsets();
   // A cover that began as the full one leaves as the full one, and does not turn into a ring on its way out.
   const [cover, setCover] = useState<'full' | 'ring' | null>('full');
@@ -43,8 +49,6 @@ export function LoadingCover({ playback, onClose, ...art }: LoadingCoverProps) {
 
   if (!cover || failed) return null;
   const fading = transition(waiting ? FADE_IN_MS : FADE_OUT_MS, { opacity: motion.ease }, waiting ? 0 : delay);
-  // What lies beneath can't be seen, and takes no press.
-  const hidesAll = waiting && cover === 'full';
   return (
     <>
       <View
