@@ -115,6 +115,35 @@ test('a picture subtitle is shown by the engine that can draw it, from the same 
   });
 });
 
+test('no subtitles and the German sound stay so with another source', async ({ page, world }) => {
+  await hostFilms(await makeFilms(), async ({ address }) => {
+    await enterAsGuest(page);
+    const streams = ['first', 'second'].map((title) => ({ name: 'Test', title, url: `${address}/${title}/film.mkv` }));
+    await planSample(world, { path: '/cinemeta/stream/', body: { streams }, times: 100 });
+    await pressPlay(page, FILM);
+    await sourceRow(page, 'first').click();
+    await expectPlaying(page);
+    await pauseAt(page, 3);
+    const subtitles = page.getByRole('switch', { name: 'Subtitles on' });
+    await pressControl(page, 'Subtitles');
+    await subtitles.click();
+    await expect(subtitles).not.toBeChecked();
+    await page.keyboard.press('Escape');
+    await pressControl(page, 'Audio');
+    await radio(page, /^German/).click();
+    await expect(page.getByRole('dialog')).toBeHidden();
+
+    await pressControl(page, 'Change source');
+    await page.getByRole('dialog').getByTestId('source-row').filter({ hasText: 'second' }).click();
+    await expect(page.getByRole('dialog')).toBeHidden();
+    await pressControl(page, 'Audio');
+    await expect(radio(page, /^German/)).toBeChecked();
+    await page.keyboard.press('Escape');
+    await pressControl(page, 'Subtitles');
+    await expect(subtitles).not.toBeChecked();
+  });
+});
+
 for (const [engine, badge] of Object.entries(ENGINES)) {
   test(`${engine}: an add-on's subtitle comes by itself; another one and its shift are back next time`, async ({
     page,
