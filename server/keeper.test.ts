@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -27,4 +27,15 @@ test.each([
   expect(next).toHaveProperty('answersAt');
   (next as Keeper).leave();
   beside.leave();
+});
+
+test('a folder has one keeper, also when a short link leads to its long path', async () => {
+  const folder = join(home, 'c'.repeat(200));
+  const link = join(home, 'link');
+  mkdirSync(folder);
+  symlinkSync(folder, link, 'junction');
+  const first = (await claimData(link, 'data')) as Keeper;
+  first.answersAt('the first');
+  expect(await claimData(folder, 'data')).toMatchObject({ address: 'the first' });
+  first.leave();
 });

@@ -29,7 +29,8 @@ export async function claimData(folder: string, what: string): Promise<Keeper | 
     const pipe = pipeFor(folder, what);
     return (await ask(pipe)) ?? (await listen(pipe)) ?? claimData(folder, what);
   }
-  const path = join(folder, `${what}.sock`);
+  // By its real path, since a link to the folder may be short enough where the folder's own path is not.
+  const path = join(realpathSync.native(folder), `${what}.sock`);
   if (Buffer.byteLength(path) <= LONGEST_NAME) {
     try {
       return await claimAt(path);
