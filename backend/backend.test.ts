@@ -369,6 +369,18 @@ test('a list of add-ons from before the last one was taken does not undo it, and
   });
 });
 
+test("a list of add-ons can still be changed after the backend's clock was set back", async () => {
+  const phone = await client.createAccount();
+  const put = async (id: string) => {
+    const { serverTime } = await phone.ask('GET', '/sync/addons');
+    return phone.ask('PUT', '/sync/addons', { addons: [{ id }], clientUpdatedAt: serverTime });
+  };
+  await client.advanceClock(600_000);
+  await put('a');
+  await client.advanceClock(-600_000);
+  expect(await put('b')).toMatchObject({ data: { applied: true } });
+});
+
 test('a socket with an outdated token comes back by itself with the fresh one', async () => {
   const phone = await client.createAccount();
   const stale = phone.tokens.accessToken;

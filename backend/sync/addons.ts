@@ -43,7 +43,8 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
         addons: list(accountId),
         addonsSeededAt: state ? isoTime(state.seededAt) : null,
         removedDefaultAddonIds: state?.removedDefaults ?? [],
-        serverTime: isoTime(clock.now()),
+        // Never before the list itself, else nobody could change it once this computer's clock was set back.
+        serverTime: isoTime(Math.max(clock.now(), state?.changedAt ?? 0)),
       };
     },
 
