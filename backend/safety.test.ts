@@ -109,14 +109,16 @@ test('no body, however broken, is answered with 500 or spoils the export', async
 
 test('strangers fill no more than their share, and keep nobody from making an account', async () => {
   const stranger = await client.createAccount({ confirmed: false });
-  const title = { type: 'movie', title: 'x'.repeat(15_000) };
-  for (const first of ['a', 'b', 'c']) {
-    const library = Array.from({ length: 1000 }, (_, index) => ({ ...title, imdbId: `${first}tt${index}` }));
-    await stranger.ask('POST', '/sync/library', { profileId: stranger.profileId, library });
-  }
-  const refused = await stranger.call('PATCH', '/user/library/att1/watchlist', { value: true });
-  expect([refused.status, refused.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
-  await stranger.ask('DELETE', '/user/library/att1');
+  // Small in writing, and large in memory.
+  const save = (imdbId: string, length: number) => {
+    const title = { imdbId, type: 'movie', tags: Array.from({ length }, () => []) };
+    return stranger.call('POST', '/sync/library', { profileId: stranger.profileId, library: [title] });
+  };
+  expect((await save('tt0', 30_000)).status).toBe(413);
+  let answer = await save('tt1', 20_000);
+  for (let saved = 2; saved < 40 && answer.status === 200; saved++) answer = await save(`tt${saved}`, 20_000);
+  expect([answer.status, answer.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
+  await stranger.ask('DELETE', '/user/library/tt1');
 
   const { email, password } = await client.createAccount({ confirmed: false });
   await client.signIn(email, password);

@@ -9,7 +9,6 @@ import { Decision, type Reports } from './feedback/reports';
 import { answer } from './http/answer';
 import { AnyObject, readBody, Text } from './http/body';
 import { invalid } from './http/refusal';
-import type { History } from './sync/history';
 import type { Library } from './sync/library';
 import type { LiveSockets } from './sync/liveSockets';
 import type { TelemetryReport } from './telemetry';
@@ -30,7 +29,6 @@ import type { TelemetryReport } from './telemetry';
  *   POST /test/facts        {season?, geo?, update?}   what /config/season, /config/geo and /updates/check answer under data
  *   POST /test/calendar-hidden {profileId, imdbIds}    titles that the profile hid from its calendar
  *   GET  /test/emails?to=   the codes sent to an address, oldest first
- *   GET  /test/playing?profileId=   the last report of what a profile watches
  *   GET  /test/telemetry    the reports that came in: [{kind, body}]
  *   GET  /test/feedback     the feedback that people sent, newest first
  *   POST /test/feedback/:id {status?, fixedIn?, ownerNote?, isOnBoard?}  answers it as the maker
@@ -51,7 +49,6 @@ interface KnobServices {
   sessions: Sessions;
   sockets: LiveSockets;
   library: Library;
-  history: History;
 }
 
 const ACCESS_LIFE = 3600;
@@ -113,7 +110,7 @@ export function createTestKnobs(): TestKnobs {
       });
     },
 
-    routes({ feedback, accounts, sessions, sockets, library, history }) {
+    routes({ feedback, accounts, sessions, sockets, library }) {
       const routes = new Hono();
       const accountOf = (email: string) => {
         const account = accounts.byEmail(email);
@@ -175,7 +172,6 @@ export function createTestKnobs(): TestKnobs {
           emails.filter(({ to }) => to === context.req.query('to')),
         ),
       );
-      routes.get('/playing', (context) => answer(context, history.playing(context.req.query('profileId') ?? '')));
       routes.get('/telemetry', (context) => answer(context, reports));
 
       routes.get('/feedback', (context) => answer(context, feedback.all()));

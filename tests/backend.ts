@@ -151,7 +151,6 @@ export function backendClient(address: string) {
     advanceClock: (advanceMs: number) => knob('POST', 'clock', { advanceMs }),
     setFacts: (facts: { season?: unknown; geo?: unknown; update?: Fields }) => knob('POST', 'facts', facts),
     hideInCalendar: (profileId: string, imdbIds: string[]) => knob('POST', 'calendar-hidden', { profileId, imdbIds }),
-    nowPlaying: (profileId: string) => knob('GET', `playing?profileId=${encodeURIComponent(profileId)}`),
     telemetry: async () => (await knob('GET', 'telemetry')) as { kind: string; body: Fields }[],
     feedback: async () => (await knob('GET', 'feedback')) as Fields[],
     answerFeedback: (id: string, decision: Fields) => knob('POST', `feedback/${id}`, decision),

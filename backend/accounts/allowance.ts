@@ -1,3 +1,4 @@
+import { hasUsualSize } from '../http/body';
 import { refusal } from '../http/refusal';
 import type { RequireAccount } from '../http/signedIn';
 import type { Profiles } from '../profiles/profiles';
@@ -5,7 +6,7 @@ import type { Store } from '../store/store';
 import type { Accounts } from './accounts';
 
 const MEGABYTE = 1024 * 1024;
-/** Several times what years of watching leave, in letters as they are written down. */
+/** Several times what years of watching leave. */
 const OF_ONE_ACCOUNT = 128 * MEGABYTE;
 /** Anybody can make accounts. The app lets nobody in before the address is confirmed, so theirs hold next to nothing. */
 const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
@@ -44,9 +45,10 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
           if (method !== 'GET') {
             const margin = method === 'DELETE' ? FOR_REMOVALS : 0;
             if (sizeOf(accountId) > OF_ONE_ACCOUNT + margin) throw refusal(507, 'thisAccountIsFullRemoveSomething');
-            const isUnconfirmed = !accounts.get(accountId).emailVerified;
-            if (isUnconfirmed && sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + margin) {
-              throw refusal(507, 'theServerCouldNotSaveThis');
+            if (!accounts.get(accountId).emailVerified) {
+              // Many large ones that never end would fill the memory too.
+              if (!hasUsualSize(context)) throw refusal(413, 'requestBodyTooLarge');
+              if (sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + margin) throw refusal(507, 'theServerCouldNotSaveThis');
             }
           }
           await next();

@@ -30,6 +30,10 @@ export function checked<Schema extends v.GenericSchema>(schema: Schema, value: u
 /** Enough for what most calls send. Those that take more say how much. */
 const USUAL_BYTES = 64 * 1024;
 
+/** By its own word, to which the server holds it. */
+export const hasUsualSize = ({ req }: Context): boolean =>
+  !req.header('transfer-encoding') && Number(req.header('content-length') ?? 0) <= USUAL_BYTES;
+
 async function readBytes({ req }: Context, mostBytes: number): Promise<Buffer> {
   const parts: Uint8Array[] = [];
   let size = 0;

@@ -21,7 +21,7 @@ export interface Store {
   table<T>(name: string): Table<T>;
   /** Deletes the records of this owner from every table. */
   forget(owner: string): void;
-  /** How much this owner has in all tables, in letters. */
+  /** How much memory this owner's records take in all tables: about as many bytes. */
   sizeOf(owner: string): number;
   /**
    * Settles when all that `work` has read and changed would survive the end of this process. When the disk does not take
@@ -48,8 +48,16 @@ const none = new Map<string, never>();
 /** JSON is read at any depth but written only to a few thousand: one such record would fail every write after it. */
 const DEEPEST = 200;
 
-const lettersOf = (id: string, record: unknown) =>
-  record === undefined ? 0 : id.length + JSON.stringify(record).length;
+/** In writing, many small values would seem far smaller than they are. */
+function bytesOf(value: unknown): number {
+  if (typeof value === 'string') return 16 + value.length;
+  if (typeof value !== 'object' || value === null) return 8;
+  let bytes = 56;
+  for (const [key, inner] of Object.entries(value)) bytes += key.length + bytesOf(inner);
+  return bytes;
+}
+
+const sizeOfRecord = (id: string, record: unknown) => (record === undefined ? 0 : id.length + bytesOf(record));
 
 /** Without a journal the records live as long as the process. */
 export function createStore(journal?: Journal): Store {
@@ -131,7 +139,7 @@ export function createStore(journal?: Journal): Store {
     const size = sizes.get(owner);
     if (id === null) sizes.delete(owner);
     else if (size !== undefined) {
-      sizes.set(owner, size + lettersOf(id, record) - lettersOf(id, tables.get(name)?.get(owner)?.get(id)));
+      sizes.set(owner, size + sizeOfRecord(id, record) - sizeOfRecord(id, tables.get(name)?.get(owner)?.get(id)));
     }
     const undo = apply(entry);
     if (!journal) return;
@@ -159,7 +167,7 @@ export function createStore(journal?: Journal): Store {
       if (size === undefined) {
         size = 0;
         for (const table of tables.values()) {
-          for (const [id, record] of table.get(owner) ?? none) size += lettersOf(id, record);
+          for (const [id, record] of table.get(owner) ?? none) size += sizeOfRecord(id, record);
         }
         sizes.set(owner, size);
       }

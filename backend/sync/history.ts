@@ -42,7 +42,6 @@ export interface WatchedElsewhere {
 }
 
 const WATCHED_RATIO = 0.945;
-const MOST_PLAYING = 1000;
 
 export const rowKey = (imdbId: string, season?: number | null, episode?: number | null) =>
   `${imdbId}:${season ?? ''}:${episode ?? ''}`;
@@ -59,7 +58,6 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
   const history = store.table<HistoryRow>('history');
   /** When a row, the unfinished rows of a title or the whole history were deleted. */
   const deletions = createDeletions(store, clock, 'historyDeletions');
-  const playing = new Map<string, object>();
 
   const list = (profileId: string) => [...history.of(profileId).values()];
   const keyOf = (row: HistoryRow) => rowKey(row.imdbId, row.season, row.episode);
@@ -268,13 +266,5 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       const imported = list(profileId).filter((row) => row.externalSource === source);
       remove({ ...writer, deviceId: null }, profileId, imported);
     },
-
-    /** What a profile watches at this moment, as the app last said. Not kept. */
-    setPlaying(profileId: string, report: object) {
-      playing.delete(profileId);
-      playing.set(profileId, report);
-      for (const longestAgo of playing.keys()) if (playing.size > MOST_PLAYING) playing.delete(longestAgo);
-    },
-    playing: (profileId: string) => playing.get(profileId) ?? null,
   };
 }

@@ -59,7 +59,7 @@ export const HistorySave = v.object({
 });
 export type HistorySave = v.InferOutput<typeof HistorySave>;
 
-export const NowPlaying = v.looseObject({ profileId: Text });
+export const NowPlaying = v.object({ profileId: Text });
 
 export const EpisodeMarks = v.object({
   ...Dated.entries,

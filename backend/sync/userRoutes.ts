@@ -68,9 +68,9 @@ export function userRoutes(services: UserServices) {
     }
     return context.json({ success: true, applied: true, data: outcome.row });
   });
+  // What a profile watches at this moment. Nobody asks for it here.
   routes.post('/history/playing', async (context) => {
-    const body = await readBody(context, NowPlaying);
-    history.setPlaying(profileOf(context, body.profileId), body);
+    profileOf(context, (await readBody(context, NowPlaying)).profileId);
     return answer(context);
   });
   routes.post('/history/mark', async (context) => {
