@@ -1,7 +1,24 @@
+import { scrollFrames } from './shared/scrollFrames.mjs';
+import { backendClient, signIn } from './shared/steps.mjs';
+
 const SECONDS = 5;
 
+/** The frames of Home while it is scrolled down, in or out of season. */
+async function homeFrames({ app, backend, browser }, season) {
+  const client = backendClient(backend);
+  await client.setFacts({ season });
+  const context = await browser.newContext({ baseURL: app, viewport: { width: 412, height: 915 } });
+  const page = await context.newPage();
+  await signIn(page, await client.createAccount());
+  await page.waitForTimeout(1000 * SECONDS);
+  const frames = await page.evaluate(scrollFrames, ['scrollTop', 1000 * SECONDS]);
+  await context.close();
+  return frames;
+}
+
 /** What falling snow costs the logic thread while nothing else happens, beyond what the same page costs without it. */
-export default async ({ app, browser }) => {
+export default async (world) => {
+  const { app, browser } = world;
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable');
@@ -21,5 +38,12 @@ export default async ({ app, browser }) => {
 
   const cost = (await costOf('winter')) - (await costOf('themes'));
   await page.close();
-  return [['Snow at rest, of each second', cost / SECONDS, 'ms']];
+  const without = await homeFrames(world, null);
+  const today = new Date().toISOString().slice(0, 10);
+  const withSnow = await homeFrames(world, { id: 'winter-bench', start: today, end: '2999-01-01' });
+  return [
+    ['Snow at rest, of each second', cost / SECONDS, 'ms'],
+    ['Scrolling Home without snow: usual frame', without[without.length >> 1], 'ms'],
+    ['Scrolling Home with snow: usual frame', withSnow[withSnow.length >> 1], 'ms'],
+  ];
 };
