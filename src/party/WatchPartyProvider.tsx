@@ -30,8 +30,9 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       showMessage: (title, message) => showDialog({ title, message, icon: Users }),
       showPartyStarting: (title) =>
         showDialog({
-          title: title ? t('{title} is about to start', { title }) : t('Your watch party is about to start'),
-          message: t('The others are getting ready to watch.'),
+          // It may be read long after it has come.
+          title: title ? t('The host has started {title}', { title }) : t('The host has started the watch party'),
+          message: t('Join the others now, or later from your friends.'),
           icon: Users,
           actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobby }],
         }),

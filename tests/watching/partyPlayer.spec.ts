@@ -99,7 +99,7 @@ test('a guest who has gone back to Home is told of the start, and joins in step 
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
   await expect(anna.page.getByText('away')).toBeVisible(PATIENCE);
   await button(anna.page, 'Start party').click();
-  await expect(ben.page.getByRole('dialog', { name: 'The Quiet Machine is about to start' })).toBeVisible(PATIENCE);
+  await expect(ben.page.getByRole('dialog', { name: 'The host has started The Quiet Machine' })).toBeVisible(PATIENCE);
   await button(ben.page, 'Not now').click(PATIENCE);
   await expect.poll(async () => (await film(anna.page)).time, PATIENCE).toBeGreaterThan(8);
   await button(ben.page, 'Friends').click();
