@@ -42,13 +42,18 @@ type Table<Value> = readonly (readonly [Value, RegExp])[];
 const firstHit = <Value>(table: Table<Value>, text: string): Value | undefined =>
   table.find(([, pattern]) => pattern.test(text))?.[0];
 
+/** Sport is marked with its frame rate, as in "1080p50". */
+const lines = (height: number) => `${height}[PI](?:\\d\\d)?`;
+/** Bars above and below a wide picture are often cut off, so only the width tells. */
+const across = (width: number) => `${width} ?[X×] ?\\d{3,4}`;
+
 const RESOLUTIONS = [
-  ['2160p', tokens('2160P', '4K', '3840X2160', '2160')],
-  ['1440p', tokens('1440P', 'QHD', 'WQHD', '2560X1440')],
-  ['1080p', tokens('1080P', '1080I', 'FHD', 'FULL-HD', '1920X1080')],
-  ['720p', tokens('720P', '1280X720')],
-  ['576p', tokens('576P', '576I')],
-  ['480p', tokens('480P', '480I')],
+  ['2160p', tokens(lines(2160), '4K', across(3840), '2160')],
+  ['1440p', tokens(lines(1440), 'QHD', 'WQHD', across(2560))],
+  ['1080p', tokens(lines(1080), 'FHD', 'FULL-HD', across(1920))],
+  ['720p', tokens(lines(720), across(1280))],
+  ['576p', tokens(lines(576))],
+  ['480p', tokens(lines(480))],
   // A whole disc names no resolution. What was made from one may have a smaller picture.
   ['2160p', tokens('UHD-BLU-RAY')],
 ] as const;
@@ -115,7 +120,7 @@ const CHANNEL_LAYOUTS = [
 ] as const;
 
 const JUNK_LABELS = [
-  ['Screener', tokens('SCREENER', 'SCR', 'DVD-SCR', 'BD-SCR', 'WEB-SCR')],
+  ['Screener', tokens('SCREENER', 'SCR', 'DVD-SCREENER', 'DVD-SCR', 'BD-SCR', 'WEB-SCR')],
   ['Workprint', tokens('WORKPRINT')],
   ['CAM', tokens('CAM', 'CAM-RIP', 'HDCAM', 'HDCAM-RIP', 'HQCAM', 'PRE-DVD', 'PRE-DVD-RIP', 'PDVD', 'PDVD-RIP')],
   ['TS', tokens('TS', 'TS-RIP', 'HDTS', 'HDTS-RIP', 'HQTS', 'HD-TC', 'TELESYNC', 'TELECINE')],

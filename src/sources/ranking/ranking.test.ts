@@ -39,6 +39,8 @@ test.each([
   ['[Group] Film - 01 (BD 1080p)', '', { source: 'BluRay' }],
   ['Addon', 'Film.COMPLETE.UHD.BLURAY-GRP', { resolution: '2160p', source: 'BluRay' }],
   ['Addon', 'Film.1080p.UHD.BluRay', { resolution: '1080p' }],
+  ['Match.1080p50.HDTV', '', { resolution: '1080p' }],
+  ['Film 3840×1600 HEVC', '', { resolution: '2160p' }],
   ['HQCAM', '', { isJunk: true }],
   ['PreDVDRip', '', { isJunk: true }],
   ['WEBSCR', '', { isJunk: true }],
