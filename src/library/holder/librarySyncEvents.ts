@@ -173,6 +173,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     // Such rows stay as they are here for now, though the account may have heard of them already and only the answer is late.
     const isAnySetAside =
       delta.historyUpserts.length < changed.historyUpserts.length ||
+      delta.libraryUpserts.length < changed.libraryUpserts.length ||
       unsent.some((row) => isDeletedBy(delta, row)) ||
       isAnyOverruled(profileId, delta);
     if (isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
