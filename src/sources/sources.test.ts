@@ -47,4 +47,6 @@ test('a ruleset is fetched over HTTPS only, and remembers from where', async () 
   await expect(importRuleset('HTTP://host/r', rules)).rejects.toThrow('Only HTTPS');
   await expect(importRuleset('https://host/r', answering(404, '[]'))).rejects.toThrow('Failed to fetch ruleset (404)');
   await expect(importRuleset('{', rules)).rejects.toThrow('Expected valid JSON');
+  const lost = () => Promise.reject(new Error('getaddrinfo ENOTFOUND host'));
+  await expect(importRuleset('https://host/r', lost)).rejects.toThrow('No server answered at that address.');
 });
