@@ -110,6 +110,8 @@ test('a dragged mouse selects only what was made to be copied', async ({ page })
     return page.evaluate(() => String(getSelection()));
   };
   expect(await drag(heading(page, 'Popular Movies'))).toBe('');
+  await tab(page, 'Library').hover();
+  await expect(tab(page, 'Library'), 'an icon has a tooltip').toHaveAttribute('title', 'Library');
   await cardsOf(page, 'Popular Movies').first().click();
   const description = page.getByText('Under the desert lies a machine').last();
   await expect(description).toBeVisible();

@@ -240,6 +240,34 @@ test('a screen whose code cannot be had says so, and comes when the app is start
   await expect(page.getByRole('button', { name: 'Continue without account' })).toBeVisible();
 });
 
+test('whoever opened a screen whose code cannot be had gets back from it', async ({ page }) => {
+  await enterAsGuest(page);
+  await page.route(/LicensesScreen.*\.js/, (route) => route.abort());
+  await tab(page, 'Settings').click();
+  await page.getByRole('button', { name: /^About/ }).click();
+  await page.getByRole('button', { name: 'Open-source licenses' }).click();
+  await page.getByRole('alert').getByRole('button', { name: 'Go back' }).click();
+  await isShown(page, 'Settings');
+});
+
+test('a covered screen is not laid out when a title is opened', async ({ page }) => {
+  await enterAsGuest(page);
+  await page.evaluate(() => {
+    const measure = Range.prototype.getBoundingClientRect;
+    const counted = Object.assign(window, { measuredUnseen: 0 });
+    Range.prototype.getBoundingClientRect = function () {
+      if (!this.startContainer.parentElement?.checkVisibility()) counted.measuredUnseen++;
+      return measure.call(this);
+    };
+  });
+  await page
+    .getByRole('button', { name: /^Kingdom of Embers/ })
+    .first()
+    .click();
+  await expect(page.getByRole('heading', { name: 'Cast' })).toBeVisible();
+  expect(await page.evaluate(() => (window as unknown as { measuredUnseen: number }).measuredUnseen)).toBe(0);
+});
+
 test('a title that is not for kids closes again on a kid’s profile', async ({ page, world }) => {
   const account = await backendClient(world.backend).createAccount();
   await account.ask('POST', '/profiles', { name: 'Kid', isKid: true });

@@ -81,8 +81,8 @@ test.describe('at a desk', () => {
     await expect(next).toBeVisible();
     const first = await titleOf(cards.first());
     await expect(async () => {
-      if (await next.isVisible()) await next.click({ timeout: 1000 });
-      await expect(next).toBeHidden({ timeout: 1000 });
+      if (await next.isEnabled()) await next.click({ timeout: 1000 });
+      await expect(next, 'it stays, or the next press would meet a card').toBeDisabled({ timeout: 1000 });
     }).toPass();
     const last = await titleOf(cards.last());
     expect(await cards.count()).toBeLessThan(16);

@@ -11,6 +11,8 @@ export function InfoPill({ message }: { message: string }) {
   return (
     <Pressable
       role="button"
+      // Between two fields Tab leads on to the next one: whoever types on would lose what they type.
+      tabIndex={-1}
       aria-label={message}
       hitSlop={8}
       onPress={() => showDialog({ title: t('Info'), message })}

@@ -4,7 +4,8 @@ import { t } from '#/i18n/messages';
 import { tellUncaught } from '#/platform/device/uncaughtErrors';
 import { restartApp } from '#/platform/root';
 import { NimboButton } from '#/ui/controls/NimboButton';
-import { RefreshCw, TriangleAlert } from '#/ui/icons/icons';
+import { ArrowLeft, RefreshCw, TriangleAlert } from '#/ui/icons/icons';
+import { navigationRef } from '#/ui/navigation/navigationRef';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
@@ -37,6 +38,9 @@ function FailedScreen() {
       <TriangleAlert size={40} color={textSecondary} />
       <Text style={styles.text}>{t('Something went wrong. Try again.')}</Text>
       <NimboButton kind="secondary" icon={RefreshCw} label={t('Try again')} onPress={restartApp} />
+      {navigationRef.isReady() && navigationRef.canGoBack() && (
+        <NimboButton kind="secondary" icon={ArrowLeft} label={t('Go back')} onPress={() => navigationRef.goBack()} />
+      )}
     </View>
   );
 }

@@ -91,7 +91,10 @@ function Discover() {
 
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, overflow: 'hidden' },
-  overlay: { zIndex: 1, backgroundImage: `linear-gradient(to bottom, ${colors.darkBackground} 62%, transparent 100%)` },
+  overlay: {
+    zIndex: 1,
+    backgroundImage: `linear-gradient(to bottom, ${colors.darkBackground} calc(100% - 12px), transparent)`,
+  },
   heading: { paddingBottom: 12 },
   kinds: { paddingHorizontal: 16, paddingBottom: 12 },
 }));

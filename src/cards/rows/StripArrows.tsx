@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { t } from '#/i18n/messages';
 import { useReducedMotion } from '#/platform/device/motion';
@@ -21,30 +22,37 @@ const ENTRANCE = { distance: 0, duration: motion.durations.fast, delay: 0, curve
 /** For a mouse, which can't swipe. Fingers and keys reach every card without them. */
 export function StripArrows({ title, middle, before, after, onMove }: StripArrowsProps) {
   const entrance = useReducedMotion() ? null : ENTRANCE;
+  // One that has come to its end stays for as long as the mouse does: the next quick press would meet a card.
+  const [seen, setSeen] = useState({ before, after });
+  if ((before && !seen.before) || (after && !seen.after)) {
+    setSeen({ before: before || seen.before, after: after || seen.after });
+  }
   const top = middle - SIZE / 2;
   return (
     <>
-      {before && (
+      {seen.before && (
         <EnteringView entrance={entrance} style={[styles.place, { top, start: 8 }]}>
           <Pressable
             role="button"
             aria-label={t('Back in {title}', { title })}
             tabIndex={-1}
-            style={styles.button}
-            onPress={() => onMove(-1)}
+            aria-disabled={!before}
+            style={[styles.button, !before && styles.atEnd]}
+            onPress={() => before && onMove(-1)}
           >
             <ChevronLeft size={24} color="#ffffff" />
           </Pressable>
         </EnteringView>
       )}
-      {after && (
+      {seen.after && (
         <EnteringView entrance={entrance} style={[styles.place, { top, end: 8 }]}>
           <Pressable
             role="button"
             aria-label={t('More of {title}', { title })}
             tabIndex={-1}
-            style={styles.button}
-            onPress={() => onMove(1)}
+            aria-disabled={!after}
+            style={[styles.button, !after && styles.atEnd]}
+            onPress={() => after && onMove(1)}
           >
             <ChevronRight size={24} color="#ffffff" />
           </Pressable>
@@ -64,4 +72,5 @@ const styles = StyleSheet.create({
     borderRadius: SIZE / 2,
     backgroundColor: 'rgba(8, 12, 18, 0.82)',
   },
+  atEnd: { opacity: 0.4 },
 });

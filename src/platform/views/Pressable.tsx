@@ -1,5 +1,6 @@
 import type { GestureResponderEvent, PressableProps } from 'react-native';
 import { Pressable as PlainPressable, View } from 'react-native-web';
+import '#/platform/input/tooltips';
 
 type PressHandler = (event: GestureResponderEvent) => void;
 

@@ -7,6 +7,7 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { onBackPress } from '#/platform/input/back';
@@ -14,6 +15,15 @@ import { BackdropOwnerContext } from './BackdropBlur';
 import { backdropSourceOnTop, type OverlayContent, type OverlayStack } from './overlayStack';
 
 export const OverlayStackContext = createContext<OverlayStack | null>(null);
+
+/** Whether something that can be closed lies over the app, for what should wait until it is closed. */
+export function useHasOpenOverlay(): boolean {
+  const stack = useContext(OverlayStackContext);
+  return useSyncExternalStore(
+    (listener) => stack?.subscribe(listener) ?? (() => {}),
+    () => stack?.getState().layers.some(({ open, onRequestClose }) => open && onRequestClose) ?? false,
+  );
+}
 
 interface OverlayPortalProps {
   /** Whether the content is drawn at all. */

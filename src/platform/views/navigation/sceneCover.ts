@@ -2,7 +2,7 @@ import { createContext } from 'react';
 import { createListeners } from '#/platform/subscription';
 
 /** Whether a screen is out of sight. Not React state: covering a screen must not itself redraw all that is on it. */
-interface SceneCover {
+export interface SceneCover {
   isCovered(): boolean;
   /** Told when the screen, or one that it lies in, comes back into sight. */
   onUncovered(listener: () => void): () => void;

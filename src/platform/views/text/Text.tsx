@@ -1,7 +1,8 @@
-import { type ComponentProps, type ComponentRef, useLayoutEffect, useRef } from 'react';
+import { type ComponentProps, type ComponentRef, use, useLayoutEffect, useRef } from 'react';
 import { type Text as NativeText, StyleSheet } from 'react-native';
 import { Text as PlainText } from 'react-native-web';
 import { isRightToLeft } from '../../device/locales';
+import { SceneCoverContext } from '../navigation/sceneCover';
 import { shrinkToFit } from './shrinkToFit';
 import { textFont } from './textDefaults';
 import { directionOf, mirroredAlignment, withSeparateFacts } from './textDirection';
@@ -22,11 +23,12 @@ export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...
 /** Keeps a text of one line whole by a smaller font, down to the given share of its size. */
 function ShrinkingText({ smallest, ...text }: TextProps & { smallest: number }) {
   const ref = useRef<ComponentRef<typeof NativeText>>(null);
+  const cover = use(SceneCoverContext);
   const fontSize = StyleSheet.flatten(text.style)?.fontSize ?? 14;
   // biome-ignore lint/correctness/useExhaustiveDependencies: other words need another size
   useLayoutEffect(
-    () => shrinkToFit(ref.current as unknown as HTMLElement, { fontSize, smallest }),
-    [fontSize, smallest, text.children],
+    () => shrinkToFit(ref.current as unknown as HTMLElement, { fontSize, smallest }, cover),
+    [fontSize, smallest, text.children, cover],
   );
   return <PlainText {...text} ref={ref} />;
 }

@@ -1,10 +1,16 @@
+import type { SceneCover } from '../navigation/sceneCover';
+
 interface Sizes {
   fontSize: number;
   /** The least share of it. */
   smallest: number;
 }
 
-const texts = new Map<HTMLElement, Sizes>();
+interface FittedText extends Sizes {
+  cover: SceneCover;
+}
+
+const texts = new Map<HTMLElement, FittedText>();
 let isDue = false;
 
 function fittingSize(element: HTMLElement, { fontSize, smallest }: Sizes): number {
@@ -17,12 +23,14 @@ function fittingSize(element: HTMLElement, { fontSize, smallest }: Sizes): numbe
 
 /**
  * All are measured at their full size and at once. Texts in one row take room from each other, so that one by one,
- * each at the size that the last round left, they may never settle.
+ * each at the size that the last round left, they may never settle. Those of a covered screen wait until it is seen:
+ * to measure one would lay out all of that screen.
  */
 function fitAll(): void {
   isDue = false;
-  for (const [element, { fontSize }] of texts) element.style.fontSize = `${fontSize}px`;
-  const fitted = [...texts].map(([element, sizes]) => ({ element, size: fittingSize(element, sizes) }));
+  const seen = [...texts].filter(([, { cover }]) => !cover.isCovered());
+  for (const [element, { fontSize }] of seen) element.style.fontSize = `${fontSize}px`;
+  const fitted = seen.map(([element, sizes]) => ({ element, size: fittingSize(element, sizes) }));
   for (const { element, size } of fitted) element.style.fontSize = `${size}px`;
 }
 
@@ -32,16 +40,18 @@ function fitBeforePaint(): void {
 }
 
 /** Keeps the element's one line within its room, until the answer is called. */
-export function shrinkToFit(element: HTMLElement, sizes: Sizes): () => void {
+export function shrinkToFit(element: HTMLElement, sizes: Sizes, cover: SceneCover): () => void {
   // A frame later: an observer must not change the sizes that it is being told about.
   const refit = () => requestAnimationFrame(fitBeforePaint);
   const room = new ResizeObserver(refit);
   if (element.parentElement) room.observe(element.parentElement);
   document.fonts.addEventListener('loadingdone', refit);
-  texts.set(element, sizes);
+  texts.set(element, { ...sizes, cover });
+  const endCover = cover.onUncovered(fitBeforePaint);
   fitBeforePaint();
   return () => {
     texts.delete(element);
+    endCover();
     room.disconnect();
     document.fonts.removeEventListener('loadingdone', refit);
   };
