@@ -66,7 +66,9 @@ function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmConte
   if (!plan || !audio) return [];
   const map = ['-map', `0:${plan.stream}`];
   if (plan.convert) {
-    const lateFrom = (audio.start ?? 0) > start ? `:first_pts=${Math.round((start - zero) * SAMPLE_RATE)}` : '';
+    // Not every file tells that its sound begins late, but at the film's start nothing can come before it.
+    const isFilled = (audio.start ?? 0) > start || (start === 0 && !contents.isLive);
+    const lateFrom = isFilled ? `:first_pts=${Math.round((start - zero) * SAMPLE_RATE)}` : '';
     const steps = [
       `aformat=sample_rates=${SAMPLE_RATE}`,
       // The browser would stand still at a gap in the sound, so gaps become silence.

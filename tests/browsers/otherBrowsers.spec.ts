@@ -84,21 +84,29 @@ for (const name of ['Firefox', 'Safari’s engine'] as const) {
   });
 }
 
-test('Firefox plays the MP3 sound of a Matroska file, which it leaves out by itself', async ({ world }) => {
-  const folder = await mkdtemp(join(tmpdir(), 'kinzo-mp3-'));
-  const recipe =
-    '-f lavfi -i testsrc2=s=160x90:d=30 -f lavfi -i sine=d=30 -c:v libx264 -pix_fmt yuv420p -c:a libmp3lame';
-  await promisify(execFile)(findProgram('ffmpeg')!, [...recipe.split(' '), 'mp3.mkv'], { cwd: folder });
+test('Firefox plays the MP3 sound of a Matroska file, and what comes before late sound', async ({ world }) => {
+  const folder = await mkdtemp(join(tmpdir(), 'kinzo-sound-'));
+  const picture = '-f lavfi -i testsrc2=s=160x90:d=30';
+  const formats = '-c:v libx264 -pix_fmt yuv420p -c:a';
+  const recipes = {
+    'mp3.mkv': `${picture} -f lavfi -i sine=d=30 ${formats} libmp3lame`,
+    'late.mkv': `${picture} -itsoffset 8 -f lavfi -i sine=d=22 ${formats} aac`,
+  };
+  for (const [name, recipe] of Object.entries(recipes))
+    await promisify(execFile)(findProgram('ffmpeg')!, [...recipe.split(' '), name], { cwd: folder });
   await hostFilms(folder, async ({ address }) => {
     await useBrowser('Firefox', async (browser) => {
-      const props = JSON.stringify({ source: { uri: `${address}/films/mp3.mkv` } });
-      await browser.open(`${world.app}/dev.html?page=video&engine=exo&props=${encodeURIComponent(props)}`);
-      const hasSound = () =>
-        browser.evaluate(
-          () => document.querySelector<HTMLVideoElement & { mozHasAudio: boolean }>('video')?.mozHasAudio,
-        );
-      await expect.poll(hasSound, PATIENCE).toBe(true);
-      await expectAfter(browser, 2);
+      for (const name of Object.keys(recipes)) {
+        const props = JSON.stringify({ source: { uri: `${address}/films/${name}` } });
+        await browser.open(`${world.app}/dev.html?page=video&engine=exo&props=${encodeURIComponent(props)}`);
+        const hasSound = () =>
+          browser.evaluate(
+            () => document.querySelector<HTMLVideoElement & { mozHasAudio: boolean }>('video')?.mozHasAudio,
+          );
+        await expect.poll(hasSound, PATIENCE).toBe(true);
+        await expectAfter(browser, 2);
+        expect(await browser.evaluate(() => document.querySelector('video')!.played.start(0))).toBeLessThan(1);
+      }
     });
   });
   await rm(folder, { recursive: true });

@@ -2,7 +2,7 @@ import { CONVERSION_LEAD_S, FEED_SHIFT_S, type FeedMessage, type FilmContents } 
 import type { MediaController } from '../mediaController';
 import { isNearEnd } from '../playbackChecks';
 import type { OpenFilm } from './film';
-import type { FeedPlan } from './formats';
+import { type FeedPlan, LATE_SOUND_S } from './formats';
 
 const DEFAULT_AHEAD_S = 120;
 const DEFAULT_AHEAD_BYTES = 100 * 1024 * 1024;
@@ -22,6 +22,8 @@ interface FeedListener {
   message(message: FeedMessage): void;
   /** The browser has thrown away the copied pictures at the wanted moment. */
   beginsLate(): void;
+  /** The sound begins late, which not every file tells. Firefox has nothing to play before it. */
+  soundBegins(at: number): void;
   /** The feed ended early and nothing is left to play. */
   brokeOff(): void;
 }
@@ -162,6 +164,9 @@ export class Feed {
         isStartChecked = true;
         if (buffered.start(0) > dueAt) return this.listener.beginsLate();
       }
+      const copiesStart = start === 0 && plan.request.audio?.convert === false;
+      if (copiesStart && !hasBuffered && buffered.length > 0 && buffered.start(0) > LATE_SOUND_S)
+        return this.listener.soundBegins(buffered.start(0));
       // With intra refresh all pictures build on the film's first, and go with it when room is made.
       if (hasBuffered && buffered.length === 0) return this.listener.brokeOff();
       hasBuffered = buffered.length > 0;

@@ -87,6 +87,11 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
           if (message.kind === 'log') log('ffmpeg', message.text);
         },
         beginsLate: onDecodingFault,
+        soundBegins(from) {
+          const late = contents.audio[requestedAudio(contents)];
+          if (late) late.start = from;
+          applyTracks();
+        },
         brokeOff: onBrokenFeed,
       });
     }

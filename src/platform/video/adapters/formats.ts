@@ -59,10 +59,12 @@ function audioFormat({ codec, profile = '' }: FilmAudio): string | null {
 /** The orders of more than two channels that an AAC stream names by a number; the browser reads no other. */
 const NUMBERED_LAYOUTS = new Set(['3.0', '4.0', '5.0', '5.1', '7.1(wide)']);
 
+/** Seconds from which on the time before late sound is filled with silence. */
+export const LATE_SOUND_S = 0.9;
+
 /** The name of a sound format that a feed can bring as it is. */
 function fedAudio(audio: FilmAudio, canDecode: CanDecode): string | null {
-  // The time before late sound has to be filled with silence.
-  if ((audio.start ?? 0) > UNNOTICED_S * 3) return null;
+  if ((audio.start ?? 0) > LATE_SOUND_S) return null;
   if (audio.codec === 'aac' && audio.channels > 2 && !NUMBERED_LAYOUTS.has(audio.layout ?? '')) return null;
   return named('audio', audioFormat(audio), canDecode);
 }
