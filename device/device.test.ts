@@ -24,8 +24,8 @@ test.each([
   expect((await device.app.request('/', { headers })).status).toBe(status);
 });
 
-test('an address with a stray percent sign is the app itself', async () => {
-  expect((await fetch(`${companion}/%`)).status).toBe(200);
+test.each(['/%', '/dev.html'])('%s has no file, so it is the app itself', async (path) => {
+  expect((await fetch(companion + path)).status).toBe(200);
 });
 
 test('without the secret of this start nothing is asked', async () => {

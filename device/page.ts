@@ -48,6 +48,9 @@ export function servePage(dist: string, launch: () => unknown): Handler {
       const kept = context.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache';
       return context.body(file, 200, { 'content-type': type, 'cache-control': kept });
     }
-    return answerPage(context, await readFile(resolve(root, pageFileOf(context.req.path)), 'utf8'), launch());
+    const html = (name: string) => readFile(resolve(root, name), 'utf8');
+    // Most builds are without the developers' page.
+    const page = await html(pageFileOf(context.req.path)).catch(() => html('index.html'));
+    return answerPage(context, page, launch());
   };
 }
