@@ -3,6 +3,8 @@ import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
+import { button } from '../pages/locators';
+import { expectPlaying, offerSources, seekTrack, sourceRow } from '../pages/playerPage';
 
 test.use({ viewport: { width: 1280, height: 800 }, hasTouch: false, isMobile: false });
 
@@ -56,6 +58,42 @@ test('keys scroll a new screen, a row and the tab bar are one stop each', async 
   await expect(page.getByRole('button', { name: 'View all in Popular TV Shows' })).toBeFocused();
   await page.keyboard.press('Shift+Tab');
   await expect(cards.nth(2), 'the row remembers its card').toBeFocused();
+});
+
+/** With Tab alone, past nothing that has the focus unseen. */
+async function tabTo(page: Page, target: Locator): Promise<void> {
+  await expect(target).toBeVisible();
+  const isThere = () => target.evaluate((node) => node === document.activeElement);
+  for (let presses = 0; presses < 60 && !(await isThere()); presses++) {
+    await page.keyboard.press('Tab');
+    await expect(page.locator(':focus')).toBeInViewport();
+    const control = page.locator(':focus:not(input)');
+    // A text field has its caret.
+    if (await control.count()) await expect(control).toHaveCSS('outline-style', /^(auto|solid)$/);
+  }
+  await expect(target).toBeFocused();
+}
+
+test('the keyboard alone leads from the first page to a film and back', async ({ page, world }) => {
+  await offerSources(world, { Release: '/films/test-card/card.mp4' });
+  await page.goto('/');
+  for (const next of [
+    button(page, 'Continue without account'),
+    cardsOf(page, 'Popular Movies').first(),
+    page.getByTestId('title-play-button'),
+    sourceRow(page, 'Release'),
+  ]) {
+    await tabTo(page, next);
+    await page.keyboard.press('Enter');
+  }
+  await expectPlaying(page);
+  await page.keyboard.press('Tab');
+  await expect(seekTrack(page)).toBeVisible();
+  for (const shown of [sourceRow(page, 'Release'), page.getByTestId('title-play-button'), tab(page, 'Home')]) {
+    await page.keyboard.press('Escape');
+    await expect(shown).toBeVisible();
+  }
+  await expect(cardsOf(page, 'Popular Movies').first()).toBeFocused();
 });
 
 test('a right click and the Menu key open what a long press opens', async ({ page, world }) => {
