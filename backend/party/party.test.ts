@@ -78,7 +78,7 @@ test("a stranger's socket learns nothing of a room and does nothing to it, whate
   const valid = forEveryEvent(code, guest.id);
   const all = (value: unknown) => Object.fromEntries(Object.keys(valid).map((name) => [name, value]));
   const answers: unknown[] = [];
-  for (const payload of [valid, null, 7, [code], all({ a: [] }), all(-1), all('x'.repeat(50_000))]) {
+  for (const payload of [valid, null, 7, [code], all({ a: [] }), all(-1), all('x'.repeat(1000))]) {
     for (const event of [...Object.keys(MESSAGES), 'constructor', '__proto__']) {
       stranger.socket.emit(event, payload, (answer: unknown) => answers.push(answer));
     }
@@ -88,7 +88,7 @@ test("a stranger's socket learns nothing of a room and does nothing to it, whate
   expect(JSON.stringify([heard, answers])).not.toMatch(new RegExp(`Secret|matchKey|${host.id}|${guest.id}`));
 
   const dropped = new Promise((resolve) => stranger.socket.once('disconnect', resolve));
-  stranger.socket.emit('room:chat', { ...valid, text: 'x'.repeat(2 ** 20) });
+  stranger.socket.emit('room:chat', { ...valid, text: 'x'.repeat(2 ** 17) });
   await dropped;
 
   expect([await host.news(), await guest.news()]).toEqual([[], []]);

@@ -21,6 +21,8 @@ export function createLiveSockets(admits: Admission) {
     attach(http: HttpServer, sessions: Sessions, serveParty: (socket: LiveSocket) => void) {
       server = new Server(http, {
         cors: { origin: true },
+        // Far more than devices send. What comes with a new socket is kept as long as the socket.
+        maxHttpBufferSize: 64 * 1024,
         allowRequest: ({ headers }, decide) => decide(null, admits(headers)),
       });
       server.use((socket, next) => {

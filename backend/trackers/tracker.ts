@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto';
 import { randomToken } from '../accounts/secrets';
 import { type Clock, isoTime } from '../clock';
 import { refusal } from '../http/refusal';
+import { createThrottle } from '../http/throttle';
 import type { Titles } from '../metadata/titles';
 import type { Store } from '../store/store';
 import type { Writer } from '../sync/changes';
@@ -27,7 +28,6 @@ interface Link {
 }
 
 interface Request {
-  writer: Writer;
   profileId: string;
   askedAt: number;
   isApproved: boolean;
@@ -69,9 +69,11 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     const found = requests.get(code.trim().toUpperCase()) ?? requests.get(code);
     return found && clock.now() - found.askedAt < REQUEST_LIFE ? found : undefined;
   };
-  const ask = (code: string, writer: Writer, profileId: string) => {
+  const asks = createThrottle(clock, { limit: 20, windowMs: REQUEST_LIFE });
+  const ask = (code: string, profileId: string) => {
+    asks.take(profileId);
     for (const [old, { askedAt }] of requests) if (clock.now() - askedAt > REQUEST_LIFE) requests.delete(old);
-    requests.set(code, { writer, profileId, askedAt: clock.now(), isApproved: false });
+    requests.set(code, { profileId, askedAt: clock.now(), isApproved: false });
     return code;
   };
 
@@ -136,9 +138,9 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     titleName: async (imdbId: string) => (await getTitles()).titles.find(({ id }) => id === imdbId)?.name,
     playbacks: (profileId: string) => [...playbacks.of(profileId).values()],
 
-    askByCode: (writer: Writer, profileId: string) =>
-      ask(Array.from({ length: 5 }, () => CODE_LETTERS[randomInt(CODE_LETTERS.length)]).join(''), writer, profileId),
-    askByPage: (writer: Writer, profileId: string) => ask(randomToken(), writer, profileId),
+    askByCode: (profileId: string) =>
+      ask(Array.from({ length: 5 }, () => CODE_LETTERS[randomInt(CODE_LETTERS.length)]).join(''), profileId),
+    askByPage: (profileId: string) => ask(randomToken(), profileId),
     isAsking: (code: string) => request(code) !== undefined,
 
     stateOf(code: string, profileId: string): 'connected' | 'expired' | 'pending' {

@@ -87,7 +87,7 @@ export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requir
 
   routes.get('/status', status);
   routes.post('/oauth/start', (context) => {
-    const token = tracker.askByPage(context.var.caller, profileOf(context));
+    const token = tracker.askByPage(profileOf(context));
     return answer(context, { authorizationUrl: `${siteFor(context)}authorize?request=${token}` });
   });
   routes.post('/enable', (context) => {
@@ -163,7 +163,7 @@ export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requir
   if (!isSimkl) return routes;
 
   routes.post('/pin/start', (context) => {
-    const userCode = tracker.askByCode(context.var.caller, profileOf(context));
+    const userCode = tracker.askByCode(profileOf(context));
     return answer(context, { userCode, verificationUrl: `${siteFor(context)}pin`, interval: 5, expiresIn: 900 });
   });
   routes.post('/pin/poll', async (context) => {

@@ -53,6 +53,14 @@ test('a tracker is linked by a code, imports after a moment, and takes its histo
   await client.reset();
 });
 
+test('a profile can ask for a few codes, and not for any number', async () => {
+  const phone = await client.createAccount();
+  const ask = async () => (await phone.call('POST', '/simkl/pin/start')).status;
+  let status = await ask();
+  for (let asked = 1; asked < 30 && status === 200; asked++) status = await ask();
+  expect(status).toBe(429);
+});
+
 test('what exists only in the app is offered to the tracker once', async () => {
   const phone = await client.createAccount();
   const { profileId } = phone;
