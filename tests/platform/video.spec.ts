@@ -144,14 +144,20 @@ test("a file's tracks, chapters, styled cues and the times of its cues are repor
 test('whoever begins within a subtitle sees it, though the film is read from a later key frame', async ({
   player,
   films,
+  world,
 }) => {
-  const source = { startPositionSeconds: 14.2 };
-  await open(player, films, 'mpv', 'films/film.mkv', {
-    source,
-    paused: true,
-    selectedTextTrack: { type: 'index', value: 0 },
-  });
-  await reported(player, 'onTimedText', 'Twelve');
+  for (const [address, path, startPositionSeconds, words] of [
+    [films.address, 'films/film.mkv', 14.2, 'Twelve'],
+    // Here it even stands in the file before that key frame.
+    [world.samples, 'films/tt9910025/film.mkv', 70.4, 'The light here'],
+  ] as const) {
+    await open(player, { ...films, address }, 'mpv', path, {
+      source: { startPositionSeconds },
+      paused: true,
+      selectedTextTrack: { type: 'index', value: 0 },
+    });
+    await reported(player, 'onTimedText', words);
+  }
 });
 
 test('many seeks in a row end at the last one', async ({ player, films }) => {

@@ -5,6 +5,8 @@ import type { OpenFilm } from './film';
 
 /** Who seeks into a cue misses nothing that began so long before. */
 const LONGEST_CUE_MS = 30_000;
+/** Some files hold a cue so long before the pictures that it belongs to. */
+const HELD_EARLY_S = 3;
 
 /** The cues of a film's text tracks, as the companion reads them: along with the feed, or apart from it. */
 export class FileTexts {
@@ -69,7 +71,8 @@ export class FileTexts {
     if (first === undefined || wanted !== this.caughtUp || this.signal.aborted) return;
     let missing = recent.filter((start) => start >= first).length;
     try {
-      for await (const line of this.film.text(track.stream, first / 1000, this.signal)) {
+      const from = Math.max(0, first / 1000 - HELD_EARLY_S);
+      for await (const line of this.film.text(track.stream, from, this.signal)) {
         this.add({ stream: track.stream, line });
         const { start = 0 } = readEvent(line.trimEnd(), false) ?? {};
         // The file's own times are finer than those of the lines.
