@@ -5,7 +5,7 @@ import { episodeProgress, openingSeason, titleEpisodes } from '../episodes/title
 import { notOutLabel, playButtonLabel } from './detailsResume';
 import { partyMediaFor } from './partyMedia';
 import { creditsOf, factPills } from './titleFacts';
-import { chooseSourceLaunch, playLaunch, resumeTargetOf, type ShownTitle } from './titleLaunch';
+import { chooseSourceLaunch, playLaunch, premiereOf, resumeTargetOf, type ShownTitle } from './titleLaunch';
 
 const ID = 'tt1000001';
 const videos = [1, 2, 3].map((episode) => ({ id: `${ID}:2:${episode}`, season: 2, episode, name: `No. ${episode}` }));
@@ -76,6 +76,16 @@ test("an add-on's default video, a channel, and a season without episodes", () =
     'Coming Fri 25 Dec',
     'Not out yet',
     'Not out yet',
+  ]);
+  const due = (...days: (string | undefined)[]) => {
+    const dated = days.map((released, at) => ({ ...videos[at]!, ...(released && { released }) }));
+    return premiereOf({ episodes: titleEpisodes(dated, { catalogId: ID, titleImdbId: ID }) }, now);
+  };
+  expect([due('2027-01-09', '2027-01-02'), due('2020-01-01', '2027-01-02'), due(undefined), due()]).toEqual([
+    '2027-01-02',
+    undefined,
+    undefined,
+    undefined,
   ]);
 });
 

@@ -8,6 +8,7 @@ import { type HistoryItem, historyItemKey } from '#/library/history/historyItem'
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { resumeSourceParams } from '#/sources/autoPicks/resumeSource';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
+import { isUnaired } from '../episodes/episodeLabels';
 import { type EpisodeProgress, type KeyedVideo, startEpisodeOf, type TitleEpisodes } from '../episodes/titleEpisodes';
 import { resumeTargetFor } from './detailsResume';
 
@@ -68,6 +69,12 @@ export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRo
   const episodeTitle = knownEpisodeTitle(episode.video);
   const resumeTime = resumeSecondsFor(title.progress.rowOf(episode));
   return { ...freshLaunch(title, episode), ...presentFields({ episodeTitle, resumeTime }) };
+}
+
+/** The first day of a series of which no episode is out yet. */
+export function premiereOf({ episodes }: Pick<ShownTitle, 'episodes'>, now: number): string | undefined {
+  const days = episodes.videos.map(({ video }) => video.released);
+  return days.every((day) => isUnaired(day, now)) ? days.sort()[0] : undefined;
 }
 
 /** Where Play leads; null while there is nothing to play. */

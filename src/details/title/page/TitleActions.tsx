@@ -14,7 +14,7 @@ import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedSty
 import { useDetailsLayout } from '../../detailsLayout';
 import { notOutLabel, playButtonLabel } from '../detailsResume';
 import { libraryEntryOf } from '../titleFacts';
-import { playLaunch, resumeTargetOf, type ShownTitle } from '../titleLaunch';
+import { playLaunch, premiereOf, resumeTargetOf, type ShownTitle } from '../titleLaunch';
 import { ActionPill } from './ActionPill';
 import { PartyButton } from './PartyButton';
 import { actionShapes } from './pageShapes';
@@ -36,8 +36,11 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const [isMenuOpen, setMenuOpen] = useState(false);
   const shapes = actionShapes(isTablet);
   const target = resumeTargetOf(title);
-  const launch = playLaunch(title, target);
-  const playLabel = launch ? playButtonLabel(target?.row, target?.episode?.video) : notOutLabel(title.meta, Date.now());
+  const premiere = premiereOf(title, Date.now());
+  const launch = premiere ? null : playLaunch(title, target);
+  const playLabel = launch
+    ? playButtonLabel(target?.row, target?.episode?.video)
+    : notOutLabel({ released: premiere ?? title.meta.released }, Date.now());
   const { width } = useWindowDimensions();
   const leavesRoom = width >= LEAST_WIDTH_BESIDE_PILLS && playLabel.length <= MOST_LETTERS_BESIDE_PILLS;
   const takesWholeLine = !isTablet && (Boolean(target) || !leavesRoom);
