@@ -98,6 +98,24 @@ test('a guest who mistypes the address starts over with all they have, which an 
   await saved();
 });
 
+test('a guest whose new account ends before it is confirmed is told so, and goes on as a guest', async ({
+  page,
+  world,
+}) => {
+  await page.goto('/');
+  await press(page, 'Continue without account');
+  await openSettings(page, 'Account', 'Sign in or create an account');
+  await press(page, 'No account? Sign up');
+  await fill(page, { Username: 'brief', Email: 'brief@example.org', Password: 'Password1' });
+  await press(page, 'Create Account');
+  await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
+  await backendClient(world.backend).endSessions('brief@example.org');
+  await page.reload();
+  await expect(page.getByRole('alert')).toHaveText('Session ended, please sign in again');
+  await press(page, 'Continue without account');
+  await expect(home(page)).toBeVisible();
+});
+
 test('without an account one tap leads to Home, after a restart as well', async ({ page }) => {
   await page.goto('/');
   await press(page, 'Continue without account');

@@ -97,12 +97,13 @@ function useFirstRoute(session: SessionState): RootRoute | undefined {
 
 /** The stack of all screens. Opens on the one that the session calls for, as soon as that is known. */
 export function AppNavigator({ onReady }: { onReady: () => void }) {
-  const { user, isGuest, isLoading: isSessionLoading } = useAuth();
+  const { user, isGuest, isLoading: isSessionLoading, wasSessionEnded } = useAuth();
   const hasActiveProfile = useProfiles((state) => state.activeProfile !== null);
   const areProfilesReady = useProfiles((state) => state.isReady);
   const theme = useNavigationTheme();
   const firstRoute = useFirstRoute({ user, isGuest, isSessionLoading, hasActiveProfile, areProfilesReady });
-  useRedirectOnLoss(user !== null || isGuest);
+  // A guest may lose the account that they were about to confirm, and is a guest again.
+  useRedirectOnLoss(!wasSessionEnded && (user !== null || isGuest));
   useEffect(() => fetchTabsLater('Home'), []);
 
   if (!firstRoute) return <View style={[styles.fill, { backgroundColor: theme.colors.background }]} />;
