@@ -210,6 +210,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       }
       queues.historyDeletes.change(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
       if (watched) cancelDeletesOf(accountId, targetRows);
+      else delivery.requireLastWatched(accountId);
       for (const row of marked) queues.settleSave(accountId, row);
       queues.dropSaves(accountId, (entry) => {
         const key = historyItemKey(entry);

@@ -1,6 +1,7 @@
 import { failureWords } from '#/core/requests/requestClient';
 import { timeOf } from '#/core/values/times';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
+import { lacksLastWatched } from '../history/historyLimit';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { removeFromIndex } from '../history/watchedIndexRules';
 import { type HistoryDelete, isHistoryDeleteSettled, settleHistoryDelete } from '../queues/pendingHistoryDeletes';
@@ -35,6 +36,12 @@ export function createLibraryDelivery(
     });
   }
 
+  /** After a deletion. The account tells of one only until the row is played anew. */
+  function requireLastWatched(profileId: string): void {
+    const { history, watchedIndex } = lists.of(profileId);
+    if (lacksLastWatched(history, watchedIndex)) snapshots.require(profileId);
+  }
+
   async function tryHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
     try {
       await sync.deleteHistoryItem(entry.imdbId, entry.season, entry.episode, profileId, entry.at);
@@ -46,6 +53,7 @@ export function createLibraryDelivery(
       }
     }
     queues.historyDeletes.change(profileId, (deletes) => settleHistoryDelete(deletes, entry));
+    requireLastWatched(profileId);
     return true;
   }
 
@@ -130,6 +138,7 @@ export function createLibraryDelivery(
       if (queues.libraryDeletes.read(profileId).some((left) => left.imdbId === imdbId)) retryLater();
     },
 
+    requireLastWatched,
     deliverSimklWrite,
     /** Simkl follows the library of profiles that have an account. */
     mirrorToSimkl(write: SimklWrite): void {

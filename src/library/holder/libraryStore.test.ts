@@ -147,6 +147,22 @@ test('after marking more episodes than the history holds, places to resume and m
   }
 });
 
+test('a last mark that is taken back brings the episode before it, also when the last is begun anew at once', async () => {
+  const device = world.addDevice('short', 'anna', 0, { historyLimit: 2 });
+  await world.pass(1000);
+  play(device, 'tt1', 600);
+  void device.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
+  await world.pass(40_000);
+  expect(device.library().history.map(({ episode }) => episode)).toEqual([3, undefined]);
+  device.library().removeFromContinueWatching('tt1');
+  await world.pass(40_000);
+  void device.library().markEpisodes({ imdbId: 'tt5', watched: false, episodes: episodes.slice(2) });
+  await world.pass(500);
+  play(device, 'tt5', 600, { type: 'series', season: 1, episode: 3 });
+  await world.pass(60_000);
+  expect(device.library().history.map(({ episode }) => episode)).toEqual([3, 2]);
+});
+
 test('whoever makes an account takes along all marks, also of rows that the history no longer holds, and what they hid', async () => {
   const guest = world.addDevice('guest', 'guest', 0, { historyLimit: 2 });
   play(guest, 'tt1', 600);
