@@ -10,6 +10,8 @@ export interface OutsideRequest {
   headers?: Record<string, string>;
   body?: Uint8Array;
   signal?: AbortSignal;
+  /** The host says that it is still at work on its answer (102 Processing). */
+  onProcessing?: () => void;
   /** Asks the host for the bytes as they are, so that their number is known. */
   plain?: boolean;
   /**
@@ -91,7 +93,7 @@ export async function askOutside(request: OutsideRequest): Promise<OutsideAnswer
   }
   for (let hops = 0; ; hops++) {
     const target = parseAddress(url);
-    const answer = await send(target, method, headers, body, request.signal);
+    const answer = await send(target, method, headers, body, request);
     const status = answer.statusCode ?? 0;
     const next = REDIRECTS.has(status) && answer.headers.location ? resolveAddress(answer.headers.location, url) : null;
     const elsewhere = next !== null && hostAndPort(next) !== hostAndPort(target);
@@ -131,7 +133,7 @@ function send(
   method: string,
   headers: Record<string, string>,
   body: Uint8Array | undefined,
-  signal: AbortSignal | undefined,
+  { signal, onProcessing }: OutsideRequest,
 ): Promise<IncomingMessage> {
   const secure = url.protocol === 'https:';
   const once = () =>
@@ -153,6 +155,7 @@ function send(
       const giveUp = () => underWay.destroy(new Error('The request was given up'));
       const forget = () => signal?.removeEventListener('abort', giveUp);
       signal?.addEventListener('abort', giveUp);
+      sent.on('information', ({ statusCode }) => statusCode === 102 && onProcessing?.());
       sent.once('response', (answer) => {
         if ((answer.statusCode ?? 0) < 200) return void answer.destroy();
         underWay = answer.once('close', forget);

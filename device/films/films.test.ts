@@ -53,6 +53,20 @@ test('a film whose connection breaks off goes on where it stood, and takes nothi
   expect(ranges).toEqual(['bytes=1000-', ...Array(3).fill('bytes=101000-299999')]);
 });
 
+test('a host that is still at work on a film is not silent', async () => {
+  let answerAll = () => {};
+  const host = await startHost((_, answer) => {
+    answer.writeProcessing();
+    answerAll = () => answer.end('film');
+  });
+  const address = await openFilm(`${host}/film.mp4`);
+  const film = fetch(address);
+  const bytes = async () => ((await (await askFilm(address, 'traffic')).json()) as FilmTraffic).bytes;
+  await expect.poll(bytes).toBeGreaterThan(0);
+  answerAll();
+  expect(await (await film).text()).toBe('film');
+});
+
 test("a film's headers go to its host, and to another one without what proves who the user is", async () => {
   const seen: unknown[] = [];
   const other = await startHost((request, answer) => {

@@ -17,6 +17,8 @@ import type { FilmFailure } from './wire';
 
 /** Over eight seconds, for which the player has something in hand. */
 const MAX_RETRIES = 5;
+/** All that a host sends while it is still at work on its answer. A player gives up on one that is silent. */
+const PROCESSING_BYTES = 'HTTP/1.1 102 Processing\r\n\r\n'.length;
 /** In a row; ffmpeg follows no more either. */
 const MAX_REDIRECTS = 8;
 const PEEK_MS = 5000;
@@ -114,7 +116,8 @@ function ask(film: Film, request: PartRequest, range: string | undefined): Promi
   if (address.startsWith('file:')) return askFile(address, range, downloads);
   const headers = film.headersFor(address);
   if (range) headers.range = range;
-  return askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal });
+  const onProcessing = () => film.traffic.add(PROCESSING_BYTES);
+  return askOutside({ url: address, method, headers, plain: true, redirect: 'manual', signal, onProcessing });
 }
 
 /**

@@ -4,6 +4,7 @@ import { type Playable, playable } from '../library/playables';
 import { sendFile } from '../ranges';
 import { NoFfmpeg } from './ffmpeg';
 import { type FilmStore, FORMATS, type Format, TEST_CARD_SECONDS } from './filmStore';
+import { whileMade } from './whileMade';
 
 const TYPES: Record<Exclude<Format, 'hls'>, string> = {
   mp4: 'video/mp4',
@@ -26,23 +27,23 @@ export function filmRoutes(store: FilmStore): Hono {
     return context.text(error.message, error instanceof NoFfmpeg ? 501 : 500);
   });
 
-  const fileOf = (key: string, format: Format, signal: AbortSignal): Promise<string> | null => {
-    if (key === 'test-card') return store.testCard(format, signal);
+  const fileOf = (context: Context, key: string, format: Format): Promise<string> | null => {
+    const { signal } = context.req.raw;
+    if (key === 'test-card') return whileMade(context, store.testCard(format, signal));
     const film = filmOf(key);
-    return film ? store.film(film, format, signal) : null;
+    return film ? whileMade(context, store.film(film, format, signal)) : null;
   };
 
   const answer = async (context: Context, key: string, name: string) => {
-    const { signal } = context.req.raw;
     const ending = name.slice(name.lastIndexOf('.') + 1);
     if (ending === 'm3u8' || ending === 'ts') {
-      const playlist = await fileOf(key, 'hls', signal);
+      const playlist = await fileOf(context, key, 'hls');
       if (!playlist || (ending === 'ts' && !/^\d{3}\.ts$/.test(name))) return context.notFound();
       if (ending === 'm3u8') return sendFile(context, playlist, PLAYLIST);
       return sendFile(context, join(playlist, '..', name), 'video/mp2t');
     }
     const format = FORMATS.find((known) => known === ending);
-    const file = format && format !== 'hls' ? await fileOf(key, format, signal) : null;
+    const file = format && format !== 'hls' ? await fileOf(context, key, format) : null;
     return file && format ? sendFile(context, file, TYPES[format as 'mp4']) : context.notFound();
   };
 

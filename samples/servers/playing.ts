@@ -11,6 +11,7 @@ import type {
 } from '@jellyfin/sdk/lib/generated-client/models';
 import { type Context, Hono } from 'hono';
 import type { FilmStore, Format } from '../films/filmStore';
+import { whileMade } from '../films/whileMade';
 import { sendFile } from '../ranges';
 import { toSrt } from '../subtitles/formats';
 import { type Language, narration } from '../subtitles/narration';
@@ -91,7 +92,7 @@ export function playingRoutes(server: ServerState, films: FilmStore): Hono {
   const fileOf = (context: Context, format: Format) => {
     const film = filmOf(server, requireVideo(context));
     const { signal } = context.req.raw;
-    return film ? films.film(film, format, signal) : films.testCard(format, signal);
+    return whileMade(context, film ? films.film(film, format, signal) : films.testCard(format, signal));
   };
   const searchOf = (context: Context) => new URL(context.req.url).search;
 
