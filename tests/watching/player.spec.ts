@@ -66,8 +66,12 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await expectPlaying(page);
 
   await expect(seekTrack(page)).toBeHidden();
+  const isFull = () => page.evaluate(() => document.fullscreenElement !== null);
+  await page.evaluate(() => document.exitFullscreen());
+  await expect.poll(isFull).toBe(false);
   await page.touchscreen.tap(206, 300);
   await expect(page.getByRole('heading', { name: FILM })).toBeVisible();
+  await expect.poll(isFull).toBe(true);
   await pauseAt(page, 70);
   await expectAccessible(page);
   await pressControl(page, 'Close player');

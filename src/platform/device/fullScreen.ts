@@ -12,16 +12,19 @@ function enterAgain(): void {
   if (isWanted && !document.fullscreenElement) void enter();
 }
 
+/** Controls keep their clicks to themselves, so this hears of them first. The one that closes the player has its turn before. */
+const onClick = () => setTimeout(enterAgain);
+
 /** Full screen, where a phone would hide its bars. */
 export const systemUi: SystemUi = {
   setPlayerImmersive(on) {
     if (on === isWanted) return;
     isWanted = on;
     if (on) {
-      addEventListener('click', enterAgain);
+      addEventListener('click', onClick, true);
       enterAgain();
     } else {
-      removeEventListener('click', enterAgain);
+      removeEventListener('click', onClick, true);
       if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
     }
   },
