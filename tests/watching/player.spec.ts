@@ -184,8 +184,8 @@ test.describe('at a computer', () => {
     }
     expect(reached).toEqual(expect.arrayContaining(['Close player', 'Position', 'Pause', 'Change source']));
     await page.keyboard.press('Space');
-    await expect(panel(page, 'Playback Speed')).toBeFocused();
-    for (const key of ['Tab', 'Tab', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+    await expect(page.getByRole('radio', { name: /^1x/ })).toBeFocused();
+    for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
     await expect.poll(() => film(page)).toMatchObject({ rate: 1.25, paused: false });
 
     await pressControl(page, 'Subtitles');
