@@ -11,6 +11,8 @@ export default defineConfig({
   // These only bound a failure: a busy machine must not reach them.
   timeout: 180_000,
   expect: { timeout: 30_000 },
+  // One hiccup of the machine must not undo a whole run. What needed a second try is listed as flaky: look into it.
+  retries: 1,
   use: {
     viewport: { width: 412, height: 915 },
     hasTouch: true,

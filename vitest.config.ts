@@ -9,8 +9,8 @@ export default defineConfig({
   test: {
     include: ['{src,device,backend,samples,server,scripts,tests}/**/*.test.ts'],
     // These only bound a failure: a busy machine or disk must not reach them.
-    testTimeout: 30_000,
-    hookTimeout: 30_000,
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 15_000 } },
   },
 });

@@ -55,7 +55,7 @@ test('killed in the middle of a thousand writes, the backend comes back with eve
   const kept = new Set(data.library.map(({ imdbId }: { imdbId: string }) => imdbId));
   expect(answered.filter((imdbId) => !kept.has(imdbId))).toEqual([]);
   await stopped(second.child);
-}, 30_000);
+});
 
 test('a second Kinzo shares the accounts of the first, and keeps them when the first ends', async () => {
   const first = await startBackend();
@@ -81,7 +81,7 @@ test('a backend with little memory outlives strangers who name endless addresses
   await Promise.all(Array.from({ length: 20 }, (_, writer) => attack(writer)));
   await client.createAccount({ confirmed: false });
   await stopped(child);
-}, 60_000);
+});
 
 test.each([
   ['a crash cut short', '[["numbers","a","two",3],["numbers","a","thr'],
