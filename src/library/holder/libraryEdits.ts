@@ -66,7 +66,14 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
     const withdrawNeed = snapshots.requireForNow(accountId);
     try {
       await sync.unwatchMovie(imdbId, accountId, isoTime(startedAt));
-      queues.dropSaves(accountId, (entry) => isFinished(entry) && (timeOf(entry.watchedAt) ?? 0) <= startedAt);
+      const isForgotten = (row: HistoryItem) => isFinished(row) && (timeOf(row.watchedAt) ?? 0) <= startedAt;
+      queues.dropSaves(accountId, isForgotten);
+      // A pull may have brought a save back that was still queued.
+      lists.change(accountId, (current) => {
+        const kept = current.history.filter((row) => !isForgotten(row));
+        if (kept.length === current.history.length) return {};
+        return { history: kept, watchedIndex: current.watchedIndex.filter((key) => key !== imdbId) };
+      });
       if (lists.isStored(accountId)) withdrawNeed();
     } catch (error) {
       console.warn('[Library] movie unwatch failed', failureWords(error));

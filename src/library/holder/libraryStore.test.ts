@@ -207,6 +207,21 @@ test('a film stays watched when the account refuses to forget it', async () => {
   expect(phone.library()).toMatchObject({ history: [{ imdbId: 'tt1' }], watchedIndex: ['tt1'] });
 });
 
+test('a film that was finished offline stays unwatched when its mark is taken back before the account has heard of it', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  await world.pass(40_000);
+  phone.goOnline(false);
+  play(phone, 'tt1', 6000);
+  play(tablet, 'tt2', 600);
+  await world.pass(70_000);
+  phone.goOnline(true);
+  await world.pass(100);
+  phone.library().setWatched('tt1', false, 'movie');
+  await world.pass(5000);
+  expect(phone.library()).toMatchObject({ history: [{ imdbId: 'tt2' }], watchedIndex: [] });
+  expect(world.account.history.list('anna')).toMatchObject([{ imdbId: 'tt2' }]);
+});
+
 test('what was under way when the app ended is as the account has it, or is sent by the next run', async () => {
   play(phone, 'tt1', 6000);
   await world.pass(40_000);
