@@ -37,8 +37,8 @@ interface KinzoDialogProps extends Partial<DialogRequest> {
   onDismiss: (chosen?: DialogAction) => void;
 }
 
-/** A title that is a question keeps its own end. */
-const asSentences = (title: string, message: string) => `${title}${/[.!?…]$/.test(title) ? '' : '.'} ${message}`;
+/** A title that is a question keeps its own end, which Arabic and Greek write in their own way. */
+const asSentences = (title: string, message: string) => `${title}${/[.!?…؟;]$/.test(title) ? '' : '.'} ${message}`;
 
 export function KinzoDialog({ visible, onDismiss, title = '', message, icon, destructive, actions }: KinzoDialogProps) {
   const styles = useThemedStyles(themedStyles);
