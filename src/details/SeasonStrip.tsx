@@ -59,7 +59,8 @@ export function SeasonStrip({ title, tabs, current, onPick }: SeasonStripProps) 
 
   return (
     <View
-      onPointerEnter={({ nativeEvent }) => {
+      // Nobody is told that the mouse has entered what came up beneath it.
+      onPointerOver={({ nativeEvent }) => {
         if (nativeEvent.pointerType === 'mouse') setHoverOffset(sidewaysOffsetOf(scroller.current));
       }}
       onPointerLeave={() => setHoverOffset(null)}

@@ -156,3 +156,10 @@ test('a dragged mouse selects only what was made to be copied', async ({ page })
   // The page may still be moving into place.
   await expect.poll(() => drag(description)).toContain('desert');
 });
+
+test('a row that comes up beneath a resting mouse has its arrows', async ({ page }) => {
+  // The button lies where the row will be.
+  await enterAsGuest(page);
+  await cardsOf(page, 'Popular Movies').first().hover();
+  await expect(page.getByRole('button', { name: 'More of Popular Movies' })).toBeVisible();
+});

@@ -101,8 +101,8 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
     follow(sidewaysOffsetOf(scroller.current), place.width);
   };
 
-  const onPointerEnter = (pointer: string) => {
-    if (pointer !== 'mouse') return;
+  const onPointerOver = (pointer: string) => {
+    if (pointer !== 'mouse' || isHovered) return;
     setHovered(true);
     frame.current?.measure((_x, _y, width) => setPlace((last) => (last.width === width ? last : { ...last, width })));
   };
@@ -110,7 +110,8 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
   return (
     <View
       ref={frame}
-      onPointerEnter={({ nativeEvent }) => onPointerEnter(nativeEvent.pointerType)}
+      // Nobody is told that the mouse has entered what came up beneath it.
+      onPointerOver={({ nativeEvent }) => onPointerOver(nativeEvent.pointerType)}
       onPointerLeave={() => setHovered(false)}
       onFocus={({ target }) => onFocus(target)}
     >
