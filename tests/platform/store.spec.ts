@@ -104,7 +104,10 @@ for (const state of ['full', 'refusing'] as const) {
   test(`what a ${state} disk did not take is saved once there is room`, async ({ context }) => {
     await useSmallDisk(context);
     const page = await openDevicePage(context);
-    await page.evaluate(() => device.keyValueStore.set('list', 'before'));
+    await page.evaluate(async () => {
+      device.keyValueStore.set('list', 'before');
+      await device.secureStore.set('session', 'kept');
+    });
     await setDisk(page, state);
     await page.evaluate(async () => {
       device.keyValueStore.set('list', 'on a full disk');
@@ -112,6 +115,7 @@ for (const state of ['full', 'refusing'] as const) {
     });
     await expect(page.getByText('The disk is full.')).toBeVisible();
     expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('fresh');
+    expect(await page.evaluate(() => device.secureStore.get('session'))).toBe('kept');
     await setDisk(page, 'free');
     // The next page starts when this one has saved all that it held back.
     const next = await openDevicePage(context);

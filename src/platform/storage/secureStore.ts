@@ -57,8 +57,10 @@ const cipher = (name: string, iv: Uint8Array<ArrayBuffer>) => ({
 function createBrowserSecureStore(): SecureStore {
   let opening: Promise<Safe> | null = null;
   let last: Promise<unknown> = Promise.resolve();
-  /** What is not written yet, which on a full disk takes until there is room; null stands for a removal. */
-  const unsaved = new Map<string, string | null>();
+  /** What was read or written, since a full disk answers nothing, not even what it holds; null stands for none. */
+  const known = new Map<string, string | null>();
+  /** The names of what is not written yet, which on a full disk takes until there is room. */
+  const unsaved = new Set<string>();
   let retry: Promise<void> | null = null;
 
   /** One after the other: of two tokens written in a row, the second must be the one that stays. */
@@ -77,19 +79,20 @@ function createBrowserSecureStore(): SecureStore {
   }
 
   async function save(name: string): Promise<void> {
-    const value = unsaved.get(name);
-    if (value === undefined) return;
+    const value = known.get(name);
+    if (value === undefined || !unsaved.has(name)) return;
     await inTurn(async ({ database, key }) => {
       if (value === null) return void (await database.delete('secrets', name));
       const iv = crypto.getRandomValues(new Uint8Array(12));
       const text = await crypto.subtle.encrypt(cipher(name, iv), key, new TextEncoder().encode(value));
       await database.put('secrets', { iv, text } satisfies Sealed, name);
     });
-    if (unsaved.get(name) === value) unsaved.delete(name);
+    if (known.get(name) === value) unsaved.delete(name);
   }
 
   async function set(name: string, value: string | null): Promise<void> {
-    unsaved.set(name, value);
+    known.set(name, value);
+    unsaved.add(name);
     try {
       await save(name);
     } catch (error) {
@@ -98,7 +101,10 @@ function createBrowserSecureStore(): SecureStore {
           for (const waiting of [...unsaved.keys()]) await save(waiting);
         }).finally(() => (retry = null));
       } else {
-        if (unsaved.get(name) === value) unsaved.delete(name);
+        if (known.get(name) === value) {
+          known.delete(name);
+          unsaved.delete(name);
+        }
         throw error;
       }
     }
@@ -106,13 +112,16 @@ function createBrowserSecureStore(): SecureStore {
 
   return {
     async get(name) {
-      const waiting = unsaved.get(name);
-      if (waiting !== undefined) return waiting;
-      return inTurn(async ({ database, key }) => {
+      const held = known.get(name);
+      if (held !== undefined) return held;
+      const read = await inTurn(async ({ database, key }) => {
         const sealed: Sealed | undefined = await database.get('secrets', name);
         if (!sealed) return null;
         return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(name, sealed.iv), key, sealed.text));
       });
+      // It may have been written anew meanwhile.
+      if (!known.has(name)) known.set(name, read);
+      return read;
     },
     set,
     remove: (name) => set(name, null),
