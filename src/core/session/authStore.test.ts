@@ -144,6 +144,17 @@ test('whoever signs out does not wait for a backend that keeps silent, and leave
   expect(backend.sentTo('/auth/logout')[0]?.body).toEqual({ refreshToken: 'refresh-renewed' });
 });
 
+test('a token that runs out and cannot be renewed for now ends no session', async () => {
+  const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ body: { data: anna } }) };
+  const { state, backend, setOnline } = startApp(handlers, signedIn);
+  await vi.advanceTimersByTimeAsync(0);
+  Object.assign(backend.handlers, { 'POST /auth/refresh': offline, 'GET /user/profile': () => ({ status: 401 }) });
+  setOnline(false);
+  setOnline(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state().user).toEqual(anna);
+});
+
 test('a backend that fails to read the account changes nothing', async () => {
   const handlers = { 'POST /auth/refresh': renewed, 'GET /user/profile': () => ({ status: 500 }) };
   const { state } = startApp(handlers, signedIn);

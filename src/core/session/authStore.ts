@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { NetworkState } from '#/core/network';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
-import { failureWords } from '#/core/requests/requestClient';
+import { failureWords, RequestFailure } from '#/core/requests/requestClient';
 import { passOnGuestSettings } from '#/core/settings/loadSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -155,6 +155,9 @@ export function createAuthStore(services: AuthStoreServices) {
       if (own === generation) holdUser(user);
     } catch (error) {
       if (!isAuthError(error)) throw error;
+      // A refused session is no longer stored. With one that is, a token ran out and could not be renewed for now.
+      const isExpired = error instanceof RequestFailure && error.response?.status === 401;
+      if (isExpired && (await auth.hasStoredSession())) throw error;
       await endSession();
     }
   }
