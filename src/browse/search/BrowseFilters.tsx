@@ -17,8 +17,8 @@ const named = (names: readonly string[]) => names.map((name) => ({ id: name, lab
 
 function filtersOf(browse: CatalogBrowse, place: BrowsePlace): Filter[] {
   const isTab = place === 'discover';
-  const allGenres = isTab ? t('All genres') : t('All genres');
-  const allYears = isTab ? t('All years') : t('All years');
+  const allGenres = t('All genres');
+  const allYears = t('All years');
   const types = browse.types.map((id) => ({
     id,
     label: isTab && id === 'series' ? t('Series') : catalogTypeLabel(id),
