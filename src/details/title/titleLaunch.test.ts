@@ -60,7 +60,9 @@ test('specials alone, and videos without a season, are played like a season', ()
   ] as const) {
     const title = shown(type, [], { videos: [...given] });
     const season = openingSeason(title.episodes, undefined);
-    expect([title.episodes.seasons.get(season)?.length, play({ ...title, season })?.episodeId]).toEqual([2, first]);
+    const entered = { ...title, season };
+    expect(title.episodes.seasons.get(season)).toHaveLength(2);
+    expect([play(entered)?.episodeId, choose(entered)?.episodeId]).toEqual([first, first]);
   }
 });
 

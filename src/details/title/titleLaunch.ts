@@ -100,7 +100,8 @@ export function playLaunch(title: ShownTitle, target: ResumeTarget | null): Stre
 }
 
 export function chooseSourceLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
-  if (title.type !== 'series') return { ...freshLaunch(title), chooseSource: true };
+  const { type, meta } = title;
+  if (type === 'movie' || usesChannelLayout(type, meta)) return { ...freshLaunch(title), chooseSource: true };
   const episode = target?.episode ?? startEpisode(title);
   return episode ? { ...episodeLaunch(title, episode), chooseSource: true } : null;
 }
