@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { clamp } from '#/core/values/numbers';
-import { groupEpisodesBySeason } from '#/library/episodes/episodeHelpers';
+import { groupEpisodesBySeason, hasAired } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,
   type EpisodeKey,
@@ -85,9 +85,11 @@ export function episodeProgress(history: readonly HistoryItem[], watchedIndex: R
   };
 }
 
-/** The first of a season that is still to be seen, else its very first. */
+/** The first of a season that is out and still to be seen, else its very first. */
 export function startEpisodeOf(season: readonly TitleEpisode[], progress: EpisodeProgress): TitleEpisode | undefined {
-  return season.find((episode) => progress.percentOf(episode) < NEARLY_WATCHED_PERCENT) ?? season[0];
+  const isNext = (episode: TitleEpisode) =>
+    hasAired(episode.video) && progress.percentOf(episode) < NEARLY_WATCHED_PERCENT;
+  return season.find(isNext) ?? season[0];
 }
 
 /** The season that was asked for when the title has it, else the first regular one that the catalogue lists, if any. */

@@ -52,6 +52,11 @@ test('with nothing in progress Play and "Choose source" lead to the first unseen
   expect([play(title)?.episode, choose(title)?.episode]).toEqual([2, 2]);
 });
 
+test('Play leads to no episode that is still to come', () => {
+  const announced = videos.map((video) => (video.episode === 3 ? { ...video, released: '2999-01-01' } : video));
+  expect(play(shown('series', [episodeRow(1, 100), episodeRow(2, 100)], { videos: announced }))?.episode).toBe(1);
+});
+
 test('specials alone, and videos without a season, are played like a season', () => {
   const specials = [1, 2].map((episode) => ({ id: `${ID}:0:${episode}`, season: 0, episode }));
   for (const [type, given, first] of [
