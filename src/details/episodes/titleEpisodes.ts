@@ -99,12 +99,19 @@ export function openingSeason({ seasons }: TitleEpisodes, asked: number | undefi
   return listed.find((season) => season > 0) ?? listed[0] ?? 1;
 }
 
-/** The catalogue's season in which the profile stands. */
-export function entrySeason({ videos, context }: TitleEpisodes, history: readonly HistoryItem[]): number | undefined {
+/** The catalogue's video with which the profile goes on. */
+export function entryVideo(
+  { videos, context }: TitleEpisodes,
+  history: readonly HistoryItem[],
+): AddonVideo | undefined {
   const entry = detailsEntryPoint(history, context.titleImdbId ?? null);
   if (!entry) return undefined;
-  return videos.find(({ key }) => key?.season === entry.season && key.episode === entry.episode)?.video.season;
+  return videos.find(({ key }) => key?.season === entry.season && key.episode === entry.episode)?.video;
 }
+
+/** The catalogue's season in which the profile stands. */
+export const entrySeason = (episodes: TitleEpisodes, history: readonly HistoryItem[]): number | undefined =>
+  entryVideo(episodes, history)?.season;
 
 /** The offset that puts a tab in the middle of its strip, as far as the strip can be scrolled. */
 export function seasonPillScrollX(x: number, width: number, viewportWidth: number, contentWidth: number): number {

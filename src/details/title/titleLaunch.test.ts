@@ -47,9 +47,12 @@ test('a series goes on with the episode left last, at its position and with its 
   expect(choose(title)).toEqual({ ...launch, chooseSource: true });
 });
 
-test('with nothing in progress Play and "Choose source" lead to the first unseen episode', () => {
-  const title = shown('series', [episodeRow(1, 100)]);
-  expect([play(title)?.episode, choose(title)?.episode]).toEqual([2, 2]);
+test.each([
+  ['the first', 1, 2],
+  ['the second, without the first', 2, 3],
+])('after %s episode Play and "Choose source" lead to the next', (_, seen, next) => {
+  const title = shown('series', [episodeRow(seen, 100)]);
+  expect([play(title)?.episode, choose(title)?.episode]).toEqual([next, next]);
 });
 
 test('Play leads to no episode that is still to come', () => {

@@ -3,13 +3,21 @@ import { metaProtocol } from '#/addons/protocol/addonProtocolHelpers';
 import { usesChannelLayout } from '#/addons/titles/titleTypes';
 import { presentFields } from '#/core/values/records';
 import { knownEpisodeTitle } from '#/downloads/downloadPresentation';
+import { hasAired } from '#/library/episodes/episodeHelpers';
 import { episodeKeyString, episodeTrackingFor } from '#/library/episodes/episodeIdMapping';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { resumeSourceParams } from '#/sources/autoPicks/resumeSource';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { isUnaired } from '../episodes/episodeLabels';
-import { type EpisodeProgress, type KeyedVideo, startEpisodeOf, type TitleEpisodes } from '../episodes/titleEpisodes';
+import {
+  type EpisodeProgress,
+  entryVideo,
+  type KeyedVideo,
+  startEpisodeOf,
+  type TitleEpisode,
+  type TitleEpisodes,
+} from '../episodes/titleEpisodes';
 import { resumeTargetFor } from './detailsResume';
 
 /** A title as its page has it now. */
@@ -48,7 +56,12 @@ export function resumeTargetOf({ id, type, trackingId, episodes, history }: Show
 
 const seasonOf = ({ episodes, season }: ShownTitle) => episodes.seasons.get(season) ?? [];
 
-export const startEpisode = (title: ShownTitle) => startEpisodeOf(seasonOf(title), title.progress);
+/** In the season where the profile stands, the episode with which it goes on, whatever it left out before. */
+export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
+  const listed = seasonOf(title);
+  const entry = entryVideo(title.episodes, title.history);
+  return listed.find(({ video }) => video === entry && hasAired(video)) ?? startEpisodeOf(listed, title.progress);
+}
 
 /** The title, or one of its episodes, from its beginning. */
 export function freshLaunch({ id, type, meta, episodes }: ShownTitle, episode?: KeyedVideo): StreamsRouteParams {
