@@ -107,6 +107,8 @@ for (const [engine, path] of [
     await reported(player, 'onEnd');
     await expect.poll(() => pictureTime(player)).toBeGreaterThanOrEqual(19.5);
     await seek(player, 5);
+    // Until then the end still stands there, picture and position in step.
+    await reported(player, 'onSeek', '{"seekTime":5}');
     await expectFollowing(player, 5);
   });
 }
