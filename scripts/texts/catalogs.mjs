@@ -17,7 +17,7 @@ function write(path, rows) {
 }
 
 /** The backend's error texts are named by its answers, and not by the code. */
-export const isErrorKey = (id) => id.startsWith('api.errors.');
+const isErrorKey = (id) => id.startsWith('api.errors.');
 
 /**
  * Every text by its id, written as in the code.

@@ -85,5 +85,3 @@ export function createAccountTask({ clock, reach }: AccountTaskServices, { name,
     },
   };
 }
-
-export type AccountTask = ReturnType<typeof createAccountTask>;

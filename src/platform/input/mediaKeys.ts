@@ -3,7 +3,7 @@ import type { Unsubscribe } from '../subscription';
 const NAMES = ['play', 'pause', 'stop', 'seekbackward', 'seekforward', 'seekto'] as const;
 
 /** A press of a media key, on a keyboard, a headset or the device's lock screen. */
-export interface MediaKey {
+interface MediaKey {
   name: (typeof NAMES)[number];
   /** For "seekto", in seconds. */
   time: number;

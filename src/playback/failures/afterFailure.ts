@@ -22,7 +22,7 @@ export interface SourceFacts {
 }
 
 /** How it failed. */
-export interface FailureFacts {
+interface FailureFacts {
   bothEnginesFailed: boolean;
   /** The host refused or was silent before anything played. */
   deadAtStart: boolean;
