@@ -1,5 +1,10 @@
+import { register } from 'tsx/esm/api';
+
+register();
+const { backendClient } = await import('../../tests/backend.ts');
+
 /** What a save while watching (every 5 s) and an edit of a title cost, with a CPU four times slower. */
-export default async ({ app, browser }) => {
+export default async ({ app, backend, browser }) => {
   const context = await browser.newContext({ viewport: { width: 412, height: 915 } });
   const page = await context.newPage();
   const press = (name) => page.getByRole('button', { name, exact: true }).click();
@@ -7,6 +12,9 @@ export default async ({ app, browser }) => {
   await press('Continue without account');
   await page.getByRole('heading', { name: 'Guest' }).waitFor();
   await press('Register');
+  const code = page.getByLabel('Code');
+  await code.waitFor();
+  await code.fill(await backendClient(backend).lastCode('bench@example.org'));
   await page.getByRole('heading', { name: 'bench' }).waitFor();
   // Until the account has all that the guest gathered, which goes there row by row.
   let askedAt = Date.now();

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Pressable, StyleSheet, Text, View } from 'react-native';
+import { Pressable, StyleSheet, Text, TextInput, View } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
 import { StateHolders } from '#/app/providers';
 import { ARTWORK_BASE_URL } from '#/cards/artwork/imageHosts';
@@ -71,10 +71,7 @@ function Controls() {
   const library = useLibraryStore();
   const [times, setTimes] = useState('');
   const imdbId = 'tt1000001';
-  const register = () => {
-    const username = `bench${Date.now()}`;
-    return auth.register({ email: `${username}@example.org`, username, password: 'Password1' });
-  };
+  const register = () => auth.register({ email: 'bench@example.org', username: 'bench', password: 'Password1' });
   const measure = async () => {
     const film = { imdbId, type: 'movie', title: imdbId, duration: 5400, currentTime: 600 } as const;
     const save = await timeOf(() =>
@@ -91,6 +88,7 @@ function Controls() {
       </Text>
       <Action label="Continue without account" run={auth.continueWithoutAccount} />
       <Action label="Register" run={register} />
+      {auth.user && <TextInput aria-label="Code" onChangeText={auth.verifyEmail} style={styles.text} />}
       <Action label="Measure" run={measure} />
       <Text role="status" style={styles.text}>
         {times}
