@@ -337,9 +337,15 @@ test('the history keeps to what was watched, in whatever order the saves arrive'
   await phone.ask('DELETE', '/user/history/tt1');
   expect(await kept('tt1')).toMatchObject({ progressSeconds: 1000 });
 
-  await save('tt1', 200, { clientUpdatedAt: new Date(Date.now() + 1000).toISOString() });
+  await save('tt1', 200, { clientUpdatedAt: ago(0) });
   expect(await kept('tt1')).toMatchObject({ currentTime: 200, progressSeconds: 1000, progress: 100 });
-  await phone.ask('PATCH', '/user/library/tt1/watched', { watched: false, mediaType: 'movie' });
+  const unwatch = (clientUpdatedAt: string) =>
+    phone.ask('PATCH', '/user/library/tt1/watched', { watched: false, mediaType: 'movie', clientUpdatedAt });
+  // Before it was begun again.
+  await unwatch(beforeEnd);
+  expect(await kept('tt1')).toMatchObject({ currentTime: 200, progressSeconds: 200, progress: 20 });
+  await save('tt1', 1000, { clientUpdatedAt: ago(0) });
+  await unwatch(ago(0));
   expect(await kept('tt1')).toBeUndefined();
 
   const episodes = [1, 2].map((episode) => ({ season: 1, episode, runtimeSeconds: 1500 }));

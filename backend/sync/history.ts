@@ -71,6 +71,9 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     if (first) changes.tell(writer, { resource: 'history', profileId, data: more.length ? null : first });
   }
 
+  const playedAt = (writer: Writer, profileId: string, row: HistoryRow) =>
+    Math.min(timeOf(row.watchedAt) ?? 0, changes.heardAt(writer, profileId, 'history', keyOf(row)));
+
   /** Devices keep a row that is later than its deletion, as one is that was dated by a clock that is ahead. */
   function erase(writer: Writer, profileId: string, row: HistoryRow, at: number) {
     const changedAt = Math.max(at, timeOf(row.watchedAt) ?? 0);
@@ -164,13 +167,14 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       return { row };
     },
 
-    /** Marks episodes as watched or not, without any playing. */
+    /** Marks episodes as watched or not, without any playing. What was played or marked since stays. */
     mark(writer: Writer, profileId: string, body: EpisodeMarks, at = clock.now()) {
       const { imdbId } = body;
       const now = isoTime(clock.now());
-      const rows = body.episodes.map(({ season, episode, runtimeSeconds: seconds }, place): HistoryRow => {
-        const keptAt = timeOf(history.get(profileId, rowKey(imdbId, season, episode))?.watchedAt) ?? 0;
-        return {
+      const rows = body.episodes.flatMap(({ season, episode, runtimeSeconds: seconds }, place): HistoryRow[] => {
+        const kept = history.get(profileId, rowKey(imdbId, season, episode));
+        if (kept && playedAt(writer, profileId, kept) > at + place) return [];
+        const row: HistoryRow = {
           imdbId,
           type: 'series',
           season,
@@ -179,11 +183,12 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
           currentTime: seconds ?? 0,
           ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
           // As devices date them: each episode a moment after the one before. Never before the row that it replaces.
-          watchedAt: isoTime(Math.max(at + place, keptAt + 1)),
+          watchedAt: isoTime(Math.max(at + place, (timeOf(kept?.watchedAt) ?? 0) + 1)),
           updatedAt: now,
           title: body.title || null,
           poster: body.poster || null,
         };
+        return [row];
       });
       if (body.watched) {
         const late = rows.filter((row) => wasDeletedSince(writer, profileId, row));
@@ -207,7 +212,17 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     unwatchMovie(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
       const row = history.get(profileId, rowKey(imdbId));
       deletions.note(writer, profileId, `row ${rowKey(imdbId)}`, at);
-      if (row && isWatched(row)) remove(writer, profileId, [row]);
+      if (!row || !isWatched(row)) return;
+      if (playedAt(writer, profileId, row) <= at) return remove(writer, profileId, [row]);
+      // Begun again since: the place to go on stays.
+      const { currentTime, duration = 1 } = row;
+      const begun = {
+        ...row,
+        progressSeconds: currentTime,
+        durationSeconds: duration,
+        progress: (currentTime / duration) * 100,
+      };
+      if (!isWatched(begun)) save(writer, profileId, [begun]);
     },
 
     /**
@@ -215,9 +230,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
      * watched; this is how the app takes a title off "continue watching". What was played since `at` stays.
      */
     delete(writer: Writer, profileId: string, imdbId: string, season?: number, episode?: number, at = clock.now()) {
-      const playedAt = (row: HistoryRow) =>
-        Math.min(timeOf(row.watchedAt) ?? 0, changes.heardAt(writer, profileId, 'history', keyOf(row)));
-      const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId && playedAt(row) <= at);
+      const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId && playedAt(writer, profileId, row) <= at);
       if (season === undefined && episode === undefined) {
         deletions.note(writer, profileId, `unfinished ${imdbId}`, at);
         const unfinished = ofTitle.filter((row) => row.duration && !isWatched(row));

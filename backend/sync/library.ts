@@ -135,12 +135,12 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
       ]);
     },
 
+    /** The row keeps its time, by which the device's own row, with all that was changed besides, is still the later one. */
     setWatched(writer: Writer, profileId: string, imdbId: string, watched: boolean, at = clock.now()) {
       const row = library.get(profileId, imdbId);
-      if (!row || (row.watched ?? false) === watched) return;
-      const updatedAt = isoTime(Math.max(changeTime(row), at));
+      if (!row || (row.watched ?? false) === watched || changeTime(row) > at) return;
       const { watchedAt: _watchedAt, ...rest } = row;
-      save(writer, profileId, [{ ...rest, watched, updatedAt, ...(watched && { watchedAt: updatedAt }) }]);
+      save(writer, profileId, [{ ...rest, watched, ...(watched && { watchedAt: isoTime(at) }) }]);
     },
 
     calendarHidden: (profileId: string) => [...hidden.of(profileId).keys()],

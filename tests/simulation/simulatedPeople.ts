@@ -23,8 +23,6 @@ const ADDONS = ['one', 'two', 'three'];
 /** Whose the add-ons are. */
 export const ACCOUNT = 'account';
 const DURATION = 6000;
-/** What the account dates by its own clock may be dated this much later than it was done. */
-const UNSURE_MS = 60_000;
 
 const rowKeysOf = (id: string) => (SERIES.includes(id) ? EPISODES.map((episode) => `${id}:1:${episode}`) : [`${id}::`]);
 
@@ -33,7 +31,6 @@ interface Action {
   at: number;
   deviceId: string;
   what: string;
-  isUnsure?: boolean;
   holds(): boolean;
 }
 
@@ -61,12 +58,11 @@ export function createPeople(
     subject: string,
     what: string,
     holds: () => boolean,
-    isUnsure = false,
     profileId = ownerOf(device),
   ): void {
     const key = `${profileId} ${subject}`;
     const text = `${device.id} as ${profileId}: ${what}`;
-    const action = { at: clock.now(), deviceId: device.id, what: text, holds, isUnsure };
+    const action = { at: clock.now(), deviceId: device.id, what: text, holds };
     actions.set(key, [...(actions.get(key) ?? []), action]);
     log.push(`${isoTime(clock.now()).slice(11, 23)} ${text}`);
   }
@@ -134,8 +130,11 @@ export function createPeople(
     } else {
       const watched = !known?.watched;
       library.setWatched(id, watched, type, item);
-      note(device, id, `watched ${id} ${watched}`, () => (title()?.watched ?? false) === watched, !watched);
-      if (!watched && type === 'movie') note(device, `${id}::`, `unwatches ${id}`, () => true, true);
+      note(device, id, `watched ${id} ${watched}`, () => (title()?.watched ?? false) === watched);
+      if (!watched && type === 'movie') {
+        const isUnwatched = () => !isWatchedRow(rowOf(profileId, `${id}::`) as HistoryItem | undefined);
+        note(device, `${id}::`, `unwatches ${id}`, isUnwatched);
+      }
     }
   }
 
@@ -157,32 +156,19 @@ export function createPeople(
     const isLong = random.happens(0.2);
     const imdbId = isLong ? LONG_SERIES : random.pick(SERIES);
     const watched = random.happens(0.6);
-    const numbers = isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6));
+    const { watchedIndex } = device.library();
+    // Only what is not so yet can be marked.
+    const numbers = (isLong ? LONG_SERIES_EPISODES : EPISODES.filter(() => random.happens(0.6))).filter(
+      (episode) => watchedIndex.includes(`${imdbId}:1:${episode}`) !== watched,
+    );
     const episodes = numbers.map((episode) => ({ season: 1, episode }));
-    const markedAt = clock.now();
     note(device, `off ${imdbId}`, `puts ${imdbId} back on the list`, () => true);
-    const noteAll = (holds: (key: string) => boolean) => {
-      for (const { episode } of episodes) {
-        const key = `${imdbId}:1:${episode}`;
-        note(
-          device,
-          key,
-          `marks ${key} ${watched} (${isoTime(markedAt).slice(11, 23)})`,
-          () => holds(key),
-          true,
-          profileId,
-        );
-      }
-    };
-    noteAll(() => true);
-    device
-      .library()
-      .markEpisodes({ imdbId, watched, episodes, title: imdbId })
-      .then(
-        () => noteAll((key) => isWatchedRow(rowOf(profileId, key) as HistoryItem | undefined) === watched),
-        // The account may have done it all the same.
-        () => noteAll(() => true),
-      );
+    void device.library().markEpisodes({ imdbId, watched, episodes, title: imdbId });
+    for (const { episode } of episodes) {
+      const key = `${imdbId}:1:${episode}`;
+      const isMarked = () => isWatchedRow(rowOf(profileId, key) as HistoryItem | undefined) === watched;
+      note(device, key, `marks ${key} ${watched}`, isMarked);
+    }
   }
 
   function forget(device: SimulatedDevice): void {
@@ -199,7 +185,7 @@ export function createPeople(
     const longSeries = LONG_SERIES_EPISODES.map((e) => `${LONG_SERIES}:1:${e}`);
     const keys = [...FILMS.map((id) => `${id}::`), ...episodes, ...longSeries];
     const noteAll = () => {
-      for (const key of keys) note(device, key, `clears ${key}`, () => true, true, profileId);
+      for (const key of keys) note(device, key, `clears ${key}`, () => true, profileId);
     };
     noteAll();
     device.library().clearHistory().then(noteAll, noteAll);
@@ -216,7 +202,7 @@ export function createPeople(
   ) {
     const [kind] = subject.split(' ');
     const isAlone = devices.every((other) => other === device || other.storage.getItem(unsentKey) === null);
-    note(device, subject, what, holds, false, owner);
+    note(device, subject, what, holds, owner);
     if (isAlone) races.delete(`${owner} ${subject}`);
     else for (const key of actions.keys()) if (key.startsWith(`${owner} ${kind} `)) races.add(key);
   }
@@ -278,9 +264,8 @@ export function createPeople(
       for (const [subject, all] of actions) {
         const last = all.at(-1)!;
         const isContested = all.some((other) => {
-          const unsureMs = other.isUnsure || last.isUnsure ? UNSURE_MS : 0;
           const errorMs = other.deviceId === last.deviceId ? 0 : 2 * clockErrorMs;
-          return other !== last && last.at - other.at < unsureMs + errorMs;
+          return other !== last && last.at - other.at < errorMs;
         });
         if (!isContested && !races.has(subject) && !last.holds()) lost.push(`${subject}: ${last.what}`);
       }

@@ -14,13 +14,7 @@ import {
   titleLengthFloor,
 } from './historyProgressRules';
 import { historyWriteBody, mergeHistoryItemWithLocalPlaybackCache, nowPlayingBody } from './historyWireBodies';
-import {
-  applyRowToIndex,
-  isEpisodeWatched,
-  reconcileWatchedIndex,
-  removeFromIndex,
-  watchedKeyForRow,
-} from './watchedIndexRules';
+import { applyRowToIndex, isEpisodeWatched, removeFromIndex, watchedKeyForRow } from './watchedIndexRules';
 import { watchedState } from './watchedRule';
 
 const film = (more: Partial<HistoryItem> = {}): HistoryItem => ({
@@ -98,8 +92,6 @@ test('the watched index follows single rows, removals and the account', () => {
   expect(removeFromIndex(index, 'tt1', 1)).toEqual(['tt1', 'tt1:10:1', 'tt1:2:1', 'tt10:1:2']);
   expect(removeFromIndex(index, 'tt1', undefined, 1)).toEqual(['tt1', 'tt1:1:2', 'tt10:1:2']);
   expect(removeFromIndex(index, 'tt3')).toBe(index);
-  const account = [episode({ progress: 100 }), film({ progress: 100 })];
-  expect(reconcileWatchedIndex(account, [episode({ progress: 50 })])).toEqual(['tt1']);
   expect(isEpisodeWatched(episode({ progress: 50 }), new Set(index), 'tt1', 1, 2)).toBe(false);
   expect(isEpisodeWatched(undefined, new Set(index), 'tt1', 1, 2)).toBe(true);
 });

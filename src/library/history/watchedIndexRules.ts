@@ -34,15 +34,11 @@ export function applyRowsToKeys(keys: Set<WatchedKey>, rows: readonly HistoryIte
   }
 }
 
-/** The index anew from all that the account knows, corrected by what this device has. */
-export function reconcileWatchedIndex(
-  accountRows: readonly HistoryItem[],
-  mergedHistory: readonly HistoryItem[],
-): WatchedIndex {
-  const keys = new Set(accountRows.map(watchedKeyForRow).filter((key) => key !== undefined));
-  applyRowsToKeys(keys, mergedHistory);
-  return [...keys].sort();
-}
+export const watchedIndexOf = (rows: readonly HistoryItem[]): WatchedIndex =>
+  rows
+    .map(watchedKeyForRow)
+    .filter((key) => key !== undefined)
+    .sort();
 
 export function applyRowToIndex(index: WatchedIndex, row: HistoryItem): WatchedIndex {
   if (!row.imdbId) return index;
@@ -66,11 +62,6 @@ export function removeFromIndex(
     return (season != null && Number(ofSeason) !== season) || (episode != null && Number(ofEpisode) !== episode);
   });
   return kept.length === index.length ? index : kept;
-}
-
-/** The list that is held already when the new one says the same, so that nobody redraws. */
-export function keepIfSame(previous: WatchedIndex, next: WatchedIndex): WatchedIndex {
-  return previous.length === next.length && previous.every((key, position) => key === next[position]) ? previous : next;
 }
 
 export const finishedMoviesFromIndex = (index: WatchedIndex): WatchedKey[] => index.filter((key) => !key.includes(':'));

@@ -18,7 +18,7 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
     ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
   );
   lists.change(profileId, () => ({ library, history, watchedIndex, cwDismissals }));
-  if (library.length > 0) queues.markLibraryDirty(profileId);
+  for (const { imdbId } of library) queues.noteEdit(profileId, imdbId);
   for (const row of [...history, ...rowsOnlyInIndex(history, watchedIndex)]) {
     queues.queueSave(profileId, row, 'autosave');
   }

@@ -1,11 +1,7 @@
 import { isoTime, timeOf } from '#/core/values/times';
 import { type MarkEpisodesRequest, type MarkedEpisode, markedHistoryRows } from '../episodes/markedHistoryRows';
-import {
-  type CwDismissal,
-  isFinishedForCwRemove,
-  removeUnfinishedRowsOf,
-  upsertDismissal,
-} from '../history/continueWatchingDismissals';
+import { isUnanswered } from '../failureStatus';
+import { isFinishedForCwRemove, removeUnfinishedRowsOf, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { applyLocalRewatchSave } from '../history/historyProgressRules';
 import { withNextMetadataOf } from '../history/historyWireBodies';
@@ -13,20 +9,14 @@ import {
   applyRowsToKeys,
   applyRowToIndex,
   isEpisodeWatched,
-  reconcileWatchedIndex,
   removeFromIndex,
+  watchedIndexOf,
   watchedKey,
 } from '../history/watchedIndexRules';
 import { wireTitle } from '../items/wireTitle';
-import {
-  cancelHistoryDeletesFor,
-  deleteCovers,
-  type HistoryDelete,
-  queueHistoryDelete,
-  settleHistoryDelete,
-} from '../queues/pendingHistoryDeletes';
+import { queueHistoryDelete, settleHistoryDelete } from '../queues/pendingHistoryDeletes';
 import type { LibraryDelivery } from './libraryDelivery';
-import type { LibraryDependencies } from './libraryDependencies';
+import { type LibraryDependencies, requireLastWatched } from './libraryDependencies';
 
 /** More marks than this at once would keep a media server busy for long. */
 const MAX_SERVER_MARKS = 40;
@@ -45,35 +35,6 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       .history.filter(isChanged)
       .map(({ watchedAt }) => timeOf(watchedAt));
     return editTime(imdbId, times, now);
-  }
-
-  /** What a deletion did to this device alone is undone when it is cancelled before the account heard of it. */
-  function cancelDeletes(profileId: string, cancel: (deletes: readonly HistoryDelete[]) => readonly HistoryDelete[]) {
-    const before = queues.historyDeletes.read(profileId);
-    if (before.length === 0) return;
-    const left = cancel(before);
-    queues.historyDeletes.change(profileId, () => left);
-    const cancelled = before.filter((entry) => !left.includes(entry));
-    const isTakenBack = ({ imdbId, dismissedAt }: CwDismissal) =>
-      cancelled.some((entry) => entry.imdbId === imdbId && entry.at === dismissedAt);
-    lists.change(profileId, ({ cwDismissals }) => ({
-      cwDismissals: cwDismissals.filter((dismissal) => !isTakenBack(dismissal)),
-    }));
-  }
-
-  /** A row that is written anew must not fall to a deletion from before. */
-  function cancelDeletesOf(profileId: string, rows: readonly RowId[]): void {
-    // One of a whole series or season has taken other rows from this device, which the account now keeps.
-    const isWider = (entry: HistoryDelete) => rows.some((row) => deleteCovers(entry, row) && !isSameRow(entry, row));
-    if (queues.historyDeletes.read(profileId).some(isWider)) snapshots.require(profileId);
-    cancelDeletes(profileId, (deletes) => rows.reduce(cancelHistoryDeletesFor, deletes));
-  }
-
-  function deleteOnAccount(entry: HistoryDelete): void {
-    const accountId = accountProfileId();
-    if (!accountId) return;
-    queues.historyDeletes.change(accountId, (deletes) => queueHistoryDelete(deletes, entry));
-    void delivery.deliverHistoryDelete(accountId, entry);
   }
 
   return {
@@ -97,7 +58,6 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       });
       const accountId = accountProfileId();
       if (!accountId) return;
-      cancelDeletesOf(accountId, [saved]);
       const source = queues.queueSave(accountId, saved, updateSource) ?? updateSource;
       if (!deferPush) void delivery.deliverSave(accountId, saved, source);
     },
@@ -121,13 +81,13 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       }));
       if (!profileId) return;
       listeners.tellTitleForgotten(profileId, imdbId, season, episode);
-      queues.dropSaves(profileId, isRemoved);
-      deleteOnAccount({
+      const removed = {
         imdbId,
         ...(season !== undefined && { season }),
         ...(episode !== undefined && { episode }),
         at,
-      });
+      };
+      delivery.deleteOnAccount(removed, isRemoved);
     },
 
     removeFromContinueWatching(imdbId: string): void {
@@ -141,11 +101,10 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       }));
       if (!profileId) return;
       listeners.tellTitleForgotten(profileId, imdbId);
-      queues.dropSaves(profileId, (entry) => entry.imdbId === imdbId && !isFinishedForCwRemove(entry));
-      deleteOnAccount({ imdbId, at });
+      delivery.deleteOnAccount({ imdbId, at }, (row) => row.imdbId === imdbId && !isFinishedForCwRemove(row));
     },
 
-    /** Fails when the account refuses, with everything as it was before. */
+    /** Fails when the account refuses, with everything as it was before. Without an answer the marks wait to be sent. */
     async markEpisodes(request: MarkEpisodesRequest): Promise<void> {
       const { imdbId, watched, title, poster } = request;
       const profileId = lists.loadedId();
@@ -189,17 +148,19 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         episode,
         ...(runtimeSeconds > 0 && { runtimeSeconds: Math.round(runtimeSeconds) }),
       }));
-      // Should the app end before the answer, the next run sends each row by itself.
+      // Without an answer each row is sent by itself.
       const queuedBefore = queues.history.read(accountId);
       const removed = watched ? [] : targetRows.map((row) => ({ ...row, at: isoTime(startedAt) }));
+      delivery.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)));
       for (const row of marked) queues.queueSave(accountId, row, 'autosave');
       queues.historyDeletes.change(accountId, (deletes) => removed.reduce(queueHistoryDelete, deletes));
       try {
         const body = { imdbId, watched, episodes, title: wireTitle(title), poster: poster || undefined };
         await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
       } catch (error) {
-        for (const row of marked) queues.revertSave(accountId, row, queuedBefore);
-        cancelDeletes(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
+        if (isUnanswered(error)) return delivery.retryLater();
+        queues.restoreSaves(accountId, rowKeys, marked, queuedBefore);
+        queues.historyDeletes.change(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
         put(
           before.history.filter((row) => rowKeys.has(historyItemKey(row))),
           before.watchedIndex.filter((key) => watchedKeys.has(key)),
@@ -208,14 +169,9 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         snapshots.require(accountId);
         throw error;
       }
-      queues.historyDeletes.change(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
-      if (watched) cancelDeletesOf(accountId, targetRows);
-      else delivery.requireLastWatched(accountId);
+      for (const entry of removed) queues.settleHistoryDelete(accountId, entry);
       for (const row of marked) queues.settleSave(accountId, row);
-      queues.dropSaves(accountId, (entry) => {
-        const key = historyItemKey(entry);
-        return rowKeys.has(key) && entry.watchedAt === queuedBefore[key]?.watchedAt;
-      });
+      if (!watched) requireLastWatched(dependencies, accountId);
     },
 
     /** Fails when the account refuses, and nothing has changed then. What is played meanwhile stays. */
@@ -227,7 +183,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       if (accountId) await sync.clearHistory(accountId, isoTime(startedAt));
       lists.change(profileId, (current) => {
         const history = current.history.filter(isLater);
-        return { history, watchedIndex: reconcileWatchedIndex([], history) };
+        return { history, watchedIndex: watchedIndexOf(history) };
       });
       if (profileId) queues.dropSaves(profileId, (entry) => !isLater(entry));
       // What was watched meanwhile may have been cut from the history already, and is known by the account alone.

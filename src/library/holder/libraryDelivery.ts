@@ -1,15 +1,12 @@
 import { failureWords } from '#/core/requests/requestClient';
-import { timeOf } from '#/core/values/times';
-import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
-import { lacksLastWatched } from '../history/historyLimit';
+import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
-import { removeFromIndex } from '../history/watchedIndexRules';
-import { type HistoryDelete, isHistoryDeleteSettled, settleHistoryDelete } from '../queues/pendingHistoryDeletes';
+import { type HistoryDelete, isHistoryDeleteSettled, queueHistoryDelete } from '../queues/pendingHistoryDeletes';
 import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
 import { isPermanentlyRejected } from '../sync/syncFailureDescription';
-import type { LibraryDependencies } from './libraryDependencies';
+import { type LibraryDependencies, requireLastWatched } from './libraryDependencies';
 
 interface SaveDelivery {
   isAccepted: boolean;
@@ -18,33 +15,16 @@ interface SaveDelivery {
 }
 
 /** Sends what is queued. What does not arrive stays queued, and a later pull of its profile sends it again. */
-export function createLibraryDelivery(
-  { lists, queues, snapshots, sync, listeners, accountProfileId }: LibraryDependencies,
-  retryLater: () => void,
-) {
+export function createLibraryDelivery(dependencies: LibraryDependencies, retryLater: () => void) {
+  const { queues, snapshots, sync, listeners, accountProfileId } = dependencies;
   /** Deletions that the account has not answered yet, by profile and title. */
   const deletesInFlight = new Map<string, Promise<unknown>>();
 
-  /** The account deleted the row after this save was made. */
-  function dropStaleRow(profileId: string, row: HistoryItem): void {
-    const key = historyItemKey(row);
-    const savedAt = timeOf(row.watchedAt) ?? 0;
-    lists.change(profileId, ({ history, watchedIndex }) => {
-      const kept = history.filter((other) => historyItemKey(other) !== key || (timeOf(other.watchedAt) ?? 0) > savedAt);
-      if (kept.length === history.length) return {};
-      return { history: kept, watchedIndex: removeFromIndex(watchedIndex, row.imdbId, row.season, row.episode) };
-    });
-  }
-
-  /** After a deletion. The account tells of one only until the row is played anew. */
-  function requireLastWatched(profileId: string): void {
-    const { history, watchedIndex } = lists.of(profileId);
-    if (lacksLastWatched(history, watchedIndex)) snapshots.require(profileId);
-  }
-
   async function tryHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
+    const { imdbId, season, episode, isUnwatched, at } = entry;
     try {
-      await sync.deleteHistoryItem(entry.imdbId, entry.season, entry.episode, profileId, entry.at);
+      if (isUnwatched) await sync.unwatchMovie(imdbId, profileId, at);
+      else await sync.deleteHistoryItem(imdbId, season, episode, profileId, at);
     } catch (error) {
       if (!isHistoryDeleteSettled(error)) {
         console.warn('[Library] Delete history item failed, queued for the next pull:', failureWords(error));
@@ -52,9 +32,24 @@ export function createLibraryDelivery(
         return false;
       }
     }
-    queues.historyDeletes.change(profileId, (deletes) => settleHistoryDelete(deletes, entry));
-    requireLastWatched(profileId);
+    queues.settleHistoryDelete(profileId, entry);
+    requireLastWatched(dependencies, profileId);
     return true;
+  }
+
+  /** What the account said of such a row was left to the answer to its save. */
+  function dropSaves(profileId: string, isDropped: (row: HistoryItem) => boolean): void {
+    if (queues.dropSaves(profileId, isDropped)) snapshots.require(profileId, { isAfterSending: true });
+  }
+
+  /** Whether nothing is left to do. */
+  async function deliverHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
+    const key = `${profileId} ${entry.imdbId}`;
+    const delivery = tryHistoryDelete(profileId, entry);
+    deletesInFlight.set(key, delivery);
+    const isSettled = await delivery;
+    if (deletesInFlight.get(key) === delivery) deletesInFlight.delete(key);
+    return isSettled;
   }
 
   async function sendSimklWrite(write: SimklWrite): Promise<void> {
@@ -81,9 +76,7 @@ export function createLibraryDelivery(
     await deletesInFlight.get(`${profileId} ${row.imdbId}`);
     const isKept = await sync.pushHistoryItem(row, profileId, source);
     queues.settleSave(profileId, row);
-    if (isKept) return;
-    dropStaleRow(profileId, row);
-    snapshots.require(profileId);
+    if (!isKept) snapshots.require(profileId);
   }
 
   return {
@@ -96,18 +89,14 @@ export function createLibraryDelivery(
       const delivery: SaveDelivery = { isAccepted: false };
       for (const queued of Object.values(queues.history.read(profileId)).filter(isPushableHistoryItem)) {
         const { updateSource, ...row } = queued;
-        // A position that someone chose before a later save elsewhere is no longer worth insisting on.
-        const known = lists.of(profileId).history.find((other) => historyItemKey(other) === historyItemKey(row));
-        const isOutdated = (timeOf(known?.watchedAt) ?? 0) > (timeOf(row.watchedAt) ?? 0);
         try {
-          await trySave(profileId, row, isOutdated ? 'autosave' : updateSource);
+          await trySave(profileId, row, updateSource);
           delivery.isAccepted = true;
         } catch (error) {
           const isIgnored = isHistoryNotAppliedError(error);
           // The account has a later one, or will never take it.
           if (isIgnored || isPermanentlyRejected(error)) queues.settleSave(profileId, row);
           else retryLater();
-          // Its own row may have come while this one still stood in the way.
           if (isIgnored) snapshots.require(profileId);
           else delivery.failure = error;
         }
@@ -115,14 +104,16 @@ export function createLibraryDelivery(
       return delivery;
     },
 
-    /** Whether nothing is left to do. */
-    async deliverHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
-      const key = `${profileId} ${entry.imdbId}`;
-      const delivery = tryHistoryDelete(profileId, entry);
-      deletesInFlight.set(key, delivery);
-      const isSettled = await delivery;
-      if (deletesInFlight.get(key) === delivery) deletesInFlight.delete(key);
-      return isSettled;
+    retryLater,
+    dropSaves,
+    deliverHistoryDelete,
+    /** For the active profile, if it has an account. What waits of the rows is no longer sent. */
+    deleteOnAccount(entry: HistoryDelete, isDeleted: (row: HistoryItem) => boolean): void {
+      const profileId = accountProfileId();
+      if (!profileId) return;
+      dropSaves(profileId, isDeleted);
+      queues.historyDeletes.change(profileId, (deletes) => queueHistoryDelete(deletes, entry));
+      void deliverHistoryDelete(profileId, entry);
     },
 
     async deliverLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> {
@@ -135,10 +126,8 @@ export function createLibraryDelivery(
         if (!isLibraryDeleteSettled(error)) return retryLater();
       }
       queues.settleRemoval(profileId, entry);
-      if (queues.libraryDeletes.read(profileId).some((left) => left.imdbId === imdbId)) retryLater();
     },
 
-    requireLastWatched,
     deliverSimklWrite,
     /** Simkl follows the library of profiles that have an account. */
     mirrorToSimkl(write: SimklWrite): void {

@@ -1,8 +1,8 @@
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
+import { lacksLastWatched } from '../history/historyLimit';
 import type { MarkedTitle } from '../libraryNews';
 import type { LibraryQueues } from '../queues/libraryQueues';
-import { cancelPendingDelete } from '../queues/pendingLibraryDeletes';
 import type { SimklWrite } from '../queues/simklWriteQueue';
 import type { SyncService } from '../sync/syncService';
 import type { EditClock } from './editClock';
@@ -40,12 +40,8 @@ export interface LibraryDependencies {
   accountProfileId(): string | null;
 }
 
-/** For a title that is back before the account heard that it was gone. Its dismissal, made with the removal, goes too. */
-export function cancelRemoval({ lists, queues }: LibraryDependencies, profileId: string, imdbId: string): void {
-  const entry = queues.libraryDeletes.read(profileId).find((queued) => queued.imdbId === imdbId);
-  if (!entry) return;
-  queues.libraryDeletes.change(profileId, (deletes) => cancelPendingDelete(deletes, imdbId));
-  lists.change(profileId, ({ cwDismissals }) => ({
-    cwDismissals: cwDismissals.filter((other) => other.imdbId !== imdbId || other.dismissedAt !== entry.at),
-  }));
+/** After a deletion. The account tells of one only until the row is played anew. */
+export function requireLastWatched({ lists, snapshots }: LibraryDependencies, profileId: string): void {
+  const { history, watchedIndex } = lists.of(profileId);
+  if (lacksLastWatched(history, watchedIndex)) snapshots.require(profileId);
 }

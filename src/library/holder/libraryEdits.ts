@@ -1,5 +1,4 @@
-import { failureWords } from '#/core/requests/requestClient';
-import { isoTime, timeOf } from '#/core/values/times';
+import { timeOf } from '#/core/values/times';
 import { upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';
@@ -8,7 +7,7 @@ import { applyLibraryRemoval } from '../items/libraryRemoval';
 import { libraryRowTime, touchLibraryRow } from '../items/libraryRowRules';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
 import type { LibraryDelivery } from './libraryDelivery';
-import { cancelRemoval, type LibraryDependencies } from './libraryDependencies';
+import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPush } from './libraryPush';
 
 type TitleType = 'movie' | 'series';
@@ -18,7 +17,7 @@ const titleTypeOf = (type: string | undefined): TitleType | undefined =>
 
 /** What people do with whole titles. Each edit shows at once, and goes to the account a moment later. */
 export function createLibraryEdits(dependencies: LibraryDependencies, push: LibraryPush, delivery: LibraryDelivery) {
-  const { lists, queues, sync, listeners, snapshots, clock, editTime, accountProfileId } = dependencies;
+  const { lists, queues, listeners, editTime, accountProfileId } = dependencies;
   const rowOf = (imdbId: string) => lists.of(lists.loadedId()).library.find((row) => row.imdbId === imdbId);
 
   function editTimeOf(imdbId: string): string {
@@ -40,7 +39,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       const known = touchLibraryRow({ ...item, ...change, isInLibrary: false, savedAt: null }, at);
       return { library: [known, ...library] };
     });
-    push.schedule();
+    push.schedule(imdbId);
   }
 
   function mirrorWatchlist(imdbId: string, type: string | undefined, remove: boolean): void {
@@ -48,48 +47,20 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
     if (titleType) delivery.mirrorToSimkl({ kind: 'watchlist', imdbId, type: titleType, remove });
   }
 
-  /** What was finished of a film goes with its mark, and comes back when the account refuses. */
-  async function unwatchMovie(imdbId: string): Promise<void> {
+  /** What was finished of a film goes with its mark. */
+  function unwatchMovie(imdbId: string): void {
     const profileId = lists.loadedId();
-    const isFinished = (row: HistoryItem) =>
-      row.imdbId === imdbId && row.season == null && row.episode == null && isFinishedRow(row);
-    const { history, watchedIndex } = lists.of(profileId);
-    const removed = history.filter(isFinished);
-    const wasWatched = watchedIndex.includes(imdbId);
-    lists.change(profileId, (current) => ({
-      history: current.history.filter((row) => !isFinished(row)),
-      watchedIndex: current.watchedIndex.filter((key) => key !== imdbId),
+    const isFinished = (row: HistoryItem) => historyItemKey(row) === historyItemKey({ imdbId }) && isFinishedRow(row);
+    const finished = lists.of(profileId).history.filter(isFinished);
+    const at = editTime(
+      imdbId,
+      finished.map(({ watchedAt }) => timeOf(watchedAt)),
+    );
+    lists.change(profileId, ({ history, watchedIndex }) => ({
+      history: history.filter((row) => !finished.includes(row)),
+      watchedIndex: watchedIndex.filter((key) => key !== imdbId),
     }));
-    const accountId = accountProfileId();
-    if (!accountId) return;
-    const startedAt = clock.now();
-    const withdrawNeed = snapshots.requireForNow(accountId);
-    try {
-      await sync.unwatchMovie(imdbId, accountId, isoTime(startedAt));
-      const isForgotten = (row: HistoryItem) => isFinished(row) && (timeOf(row.watchedAt) ?? 0) <= startedAt;
-      queues.dropSaves(accountId, isForgotten);
-      // A pull may have brought a save back that was still queued.
-      lists.change(accountId, (current) => {
-        const kept = current.history.filter((row) => !isForgotten(row));
-        if (kept.length === current.history.length) return {};
-        return { history: kept, watchedIndex: current.watchedIndex.filter((key) => key !== imdbId) };
-      });
-      if (lists.isStored(accountId)) withdrawNeed();
-    } catch (error) {
-      console.warn('[Library] movie unwatch failed', failureWords(error));
-      // The account may have done it all the same.
-      snapshots.require(accountId);
-      lists.change(accountId, (current) => {
-        const isBack = current.history.some((row) => historyItemKey(row) === historyItemKey({ imdbId }));
-        return {
-          ...(!isBack && { history: [...removed, ...current.history] }),
-          ...(wasWatched &&
-            !current.watchedIndex.includes(imdbId) && {
-              watchedIndex: [...current.watchedIndex, imdbId].sort(),
-            }),
-        };
-      });
-    }
+    delivery.deleteOnAccount({ imdbId, isUnwatched: true, at }, isFinished);
   }
 
   return {
@@ -114,14 +85,13 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
             watchlist: item.watchlist || known.watchlist,
           }),
           isInLibrary: true,
-          savedAt: item.savedAt ?? known?.savedAt ?? at,
+          savedAt: (known?.isInLibrary !== false && known?.savedAt) || at,
           watchlistedAt: isNewOnWatchlist ? (item.watchlistedAt ?? at) : known?.watchlistedAt,
           updatedAt: at,
         };
         return { library: [...library.filter((other) => other !== known), row] };
       });
-      if (profileId) cancelRemoval(dependencies, profileId, imdbId);
-      push.schedule();
+      push.schedule(imdbId);
       if (mirror) mirrorWatchlist(imdbId, item.type, false);
     },
 
@@ -142,7 +112,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
           cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
         };
       });
-      push.schedule();
+      push.schedule(imdbId);
       if (accountId && imdbId) {
         queues.libraryDeletes.change(accountId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
         const deliver = () => delivery.deliverLibraryDelete(accountId, { imdbId, at }, removed?.watchlist === true);
@@ -164,7 +134,7 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       editRow(imdbId, { watched }, item);
       delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
       if (type !== 'movie') return;
-      if (!watched) void unwatchMovie(imdbId);
+      if (!watched) unwatchMovie(imdbId);
       listeners.tellTitleMarked({ imdbId, type }, watched);
     },
 

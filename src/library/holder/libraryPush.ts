@@ -9,8 +9,7 @@ import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPull } from './libraryPull';
 
 /**
- * Sends the library a moment after its last edit. Only titles that the account does not have as they stand here go out;
- * after a start nobody remembers which those are, and all are sent once.
+ * Sends the titles that were edited, a moment after the last edit.
  */
 export function createLibraryPush(
   dependencies: LibraryDependencies,
@@ -18,14 +17,8 @@ export function createLibraryPush(
   { pullAtOnce, retryLater }: Pick<LibraryPull, 'pullAtOnce' | 'retryLater'>,
 ) {
   const { lists, queues, sync, clock, accountProfileId } = dependencies;
-  /** Since when the account has the titles as they stand here. */
-  let known = new WeakMap<LibraryItem, number>();
   const underWay = new Set<Promise<void>>();
   let endWait: Unsubscribe = () => {};
-
-  function remember(items: Iterable<LibraryItem>): void {
-    for (const item of items) if (!known.has(item)) known.set(item, clock.now());
-  }
 
   function applyReply(profileId: string, reply: LibraryPushReply | null): void {
     const { renamed, staleRewrites } = reply ?? {};
@@ -35,12 +28,14 @@ export function createLibraryPush(
   }
 
   async function send(profileId: string): Promise<void> {
-    if (!queues.isLibraryDirty(profileId)) return;
-    const arrived = queues.beginLibraryPush(profileId);
-    const unsent = lists.of(profileId).library.filter((item) => !known.has(item));
-    const reply = await sync.pushLibrary(unsent, profileId);
-    remember(unsent);
-    arrived();
+    const edited = queues.edits.read(profileId);
+    if (edited.length === 0) return;
+    const sent = queues.editedTitles(profileId, lists.of(profileId).library);
+    const reply = await sync.pushLibrary(sent, profileId);
+    const timesOf = (titles: readonly LibraryItem[]) => new Map(titles.map((row) => [row.imdbId, row.updatedAt]));
+    const [before, now] = [timesOf(sent), timesOf(lists.of(profileId).library)];
+    // One that was edited meanwhile has to be sent again.
+    queues.settleEdits(profileId, new Set(edited.filter((imdbId) => before.get(imdbId) === now.get(imdbId))));
     applyReply(profileId, reply);
   }
 
@@ -66,12 +61,6 @@ export function createLibraryPush(
   }
 
   return {
-    /** Titles as the account has them. */
-    remember,
-    wasKnownAt: (item: LibraryItem, askedAt: number) => (known.get(item) ?? Number.POSITIVE_INFINITY) < askedAt,
-    forgetAll(): void {
-      known = new WeakMap();
-    },
     pushLibrary,
     /** Sends what was changed until now. It ends with the last answer, whatever that is. */
     async flush(profileId: string): Promise<void> {
@@ -79,10 +68,10 @@ export function createLibraryPush(
       await Promise.allSettled(underWay);
     },
     pushLocalChanges,
-    schedule(): void {
+    schedule(imdbId: string): void {
       const profileId = accountProfileId();
       if (!profileId) return;
-      queues.markLibraryDirty(profileId);
+      queues.noteEdit(profileId, imdbId);
       endWait();
       endWait = clock.after(SYNC_DEBOUNCE_MS, () => void pushLocalChanges());
     },

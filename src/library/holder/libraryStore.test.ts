@@ -73,6 +73,26 @@ test.each([500, 422])(
   },
 );
 
+test('watching a film calls for no snapshot', async () => {
+  for (let save = 1; save <= 198; save++) {
+    phone.library().updateProgress(
+      {
+        imdbId: 'tt1',
+        type: 'movie',
+        duration: 6000,
+        currentTime: save * 5,
+        watchedAt: isoTime(world.clock.now()),
+      },
+      save % 6 !== 0,
+      'autosave',
+    );
+    await world.pass(5000);
+  }
+  await world.pass(70_000);
+  expect(asked()).toContain('GET /sync/revisions');
+  expect(asked()).not.toContain('GET /sync/snapshot');
+});
+
 test('a save while watching touches nothing but the history, and an edit sends only its own title', async () => {
   add(phone, 'tt1');
   play(phone, 'tt5', 6000);
@@ -197,14 +217,27 @@ test('a cleared history is the one of whoever asked, and stays when the account 
   expect(phone.library().history).toEqual([]);
 });
 
-test('a film stays watched when the account refuses to forget it', async () => {
+test('a film that is unwatched while the account can not be had stays so, and what is played or edited besides stays too', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  add(phone, 'tt1');
+  phone.library().setWatched('tt1', true, 'movie');
   play(phone, 'tt1', 6000);
-  await world.pass(1000);
-  world.refuseWhen(({ path }) => (path.endsWith('/watched') ? 500 : undefined));
+  await world.pass(40_000);
+  phone.goOnline(false);
+  phone.library().toggleFavorite('tt1');
   phone.library().setWatched('tt1', false, 'movie');
-  expect(phone.library()).toMatchObject({ history: [], watchedIndex: [] });
+  play(phone, 'tt1', 600);
+  phone.restart();
   await world.pass(1000);
-  expect(phone.library()).toMatchObject({ history: [{ imdbId: 'tt1' }], watchedIndex: ['tt1'] });
+  phone.goOnline(true);
+  await world.pass(60_000);
+  for (const device of [phone, tablet]) {
+    expect(device.library()).toMatchObject({
+      library: [{ isFavorite: true, watched: false }],
+      history: [{ currentTime: 600 }],
+      watchedIndex: [],
+    });
+  }
 });
 
 test('a film that was finished offline stays unwatched when its mark is taken back before the account has heard of it', async () => {
@@ -222,21 +255,23 @@ test('a film that was finished offline stays unwatched when its mark is taken ba
   expect(world.account.history.list('anna')).toMatchObject([{ imdbId: 'tt2' }]);
 });
 
-test('what was under way when the app ended is as the account has it, or is sent by the next run', async () => {
-  play(phone, 'tt1', 6000);
-  await world.pass(40_000);
-  phone.goOnline(false);
-  phone.library().setWatched('tt1', false, 'movie');
-  void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
-  phone.restart();
-  expect(phone.library().watchedIndex).toEqual(['tt5:1:1', 'tt5:1:2', 'tt5:1:3']);
-  phone.goOnline(true);
-  await world.pass(30_000);
-  expect(phone.library().watchedIndex).toEqual(['tt1', 'tt5:1:1', 'tt5:1:2', 'tt5:1:3']);
-  expect(world.account.history.list('anna')).toHaveLength(4);
-});
+test.each([true, false])(
+  'episodes that are marked offline as watched: %s, are so everywhere in the end',
+  async (watched) => {
+    const tablet = world.addDevice('tablet', 'anna');
+    if (!watched) void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
+    await world.pass(40_000);
+    phone.goOnline(false);
+    void phone.library().markEpisodes({ imdbId: 'tt5', watched, episodes });
+    await world.pass(1000);
+    phone.restart();
+    phone.goOnline(true);
+    await world.pass(60_000);
+    for (const device of [phone, tablet]) expect(device.library().watchedIndex).toHaveLength(watched ? 3 : 0);
+  },
+);
 
-test('rows that a deletion kept away are back when it is cancelled', async () => {
+test('an account that takes no deletion holds up nothing else', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(1000);
   world.refuseWhen(({ method }) => (method === 'DELETE' ? 500 : undefined));
@@ -247,7 +282,10 @@ test('rows that a deletion kept away are back when it is cancelled', async () =>
   expect(phone.library().history).toEqual([]);
   play(phone, 'tt5', 200, { type: 'series', season: 1, episode: 2 });
   await world.pass(70_000);
-  expect(phone.library().history.map(({ episode }) => episode)).toEqual([2, 1]);
+  expect(tablet.library().history.map(({ episode }) => episode)).toEqual([2, 1]);
+  world.refuseWhen(() => undefined);
+  await world.pass(70_000);
+  for (const device of [phone, tablet]) expect(device.library().history.map(({ episode }) => episode)).toEqual([2]);
 });
 
 test("another profile's settings are not this one's", async () => {

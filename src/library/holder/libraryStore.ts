@@ -77,7 +77,6 @@ export function createLibraryStore(services: LibraryStoreServices) {
   const handleSyncEvent = createSyncEventHandler(dependencies, {
     ...services,
     activeProfileId: lists.loadedId,
-    push,
     pull: () => pull.pull(),
     pullRevisions: async () => engine?.pullRevisions(),
   });
@@ -108,7 +107,6 @@ export function createLibraryStore(services: LibraryStoreServices) {
       adoptGuestData(dependencies, profileId);
       guest.clearData();
     }
-    if (!queues.isLibraryDirty(profileId)) push.remember(lists.of(profileId).library);
     pull.begin(before !== null);
   }
 

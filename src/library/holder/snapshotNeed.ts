@@ -41,14 +41,6 @@ export function createSnapshotNeed(
     isPending: (profileId: string) => !isDeltaReady(profileId) && !isNeeded(profileId),
     satisfy,
     require,
-    /** For a write that no queue keeps: should the app end before the answer is called, a snapshot tells what came of it. */
-    requireForNow(profileId: string): () => void {
-      const [wasReady, since] = [isDeltaReady(profileId), clock.now()];
-      storage.removeItem(deltaReadyKey(profileId));
-      return () => {
-        if (wasReady) satisfy(profileId, since);
-      };
-    },
   };
 }
 

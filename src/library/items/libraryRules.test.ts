@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { LibraryItem } from './libraryItem';
 import { applyLibraryRemoval, shouldAutoMarkSeriesWatched } from './libraryRemoval';
-import { applyLibraryRenames, pickLibraryRow, STALE_LIBRARY_ROW_AT, showLevelTitle } from './libraryRowRules';
+import { applyLibraryRenames, STALE_LIBRARY_ROW_AT } from './libraryRowRules';
 import { libraryWireRow } from './libraryWireRow';
 import { syncableLibraryItems } from './syncableLibraryItems';
 import { parseRuntimeMinutes, parseYear } from './yearAndRuntimeParsing';
@@ -28,18 +28,6 @@ test('years and running times as catalogues write them', () => {
   const times = ['1h 30min', '2 h', '45 min', '90', '1 hour 5 minutes', '0h 0m', 'soon', 0, 10_000, 89.6];
   const minutes = [90, 120, 45, 90, 65, undefined, undefined, undefined, undefined, 90];
   expect(times.map(parseRuntimeMinutes)).toEqual(minutes);
-});
-
-test('of two copies of a title the later change stays, with what only the other one knows', () => {
-  const own = title('tt1', { updatedAt: at(5), title: 'Show: Part Two' });
-  const account = title('tt1', { updatedAt: at(4), addedAt: at(1), title: 'show', notes: 'good', tags: ['a'] });
-  expect(pickLibraryRow(own, account)).toEqual({ ...own, addedAt: at(1), title: 'show', notes: 'good', tags: ['a'] });
-  expect(pickLibraryRow({ ...own, notes: null }, account).notes).toBeNull();
-  const same = { ...account, updatedAt: at(5) };
-  expect(pickLibraryRow(own, same)).toBe(same);
-  const undated = title('tt1', { addedAt: '' });
-  expect(pickLibraryRow(title('tt1', { updatedAt: STALE_LIBRARY_ROW_AT }), undated)).toBe(undated);
-  expect([showLevelTitle('Showtime', 'Show'), showLevelTitle('  Show - Pilot ', 'show')]).toEqual(['Showtime', 'show']);
 });
 
 test('ids that the account changed are taken over in order, and a row that is there already stays', () => {

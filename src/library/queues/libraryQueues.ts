@@ -1,9 +1,11 @@
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
-import { asRecord } from '#/core/values/records';
+import { asRecord, textsIn } from '#/core/values/records';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
-import { type HistoryDelete, parseHistoryDeletes } from './pendingHistoryDeletes';
+import type { LibraryItem } from '../items/libraryItem';
+import type { KnownRecords } from '../sync/accountNews';
+import { type HistoryDelete, keysCovering, parseHistoryDeletes, settleHistoryDelete } from './pendingHistoryDeletes';
 import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
 import { parseSimklQueue, type SimklWriteQueue } from './simklWriteQueue';
 
@@ -37,35 +39,30 @@ function createQueue<Queue extends object>(storage: KeyValueStorage, prefix: str
   };
 }
 
-const parseEntries = (value: unknown): Readonly<Record<string, PendingHistoryEntry>> =>
-  asRecord(value) as Record<string, PendingHistoryEntry>;
+type PendingHistory = Readonly<Record<string, PendingHistoryEntry>>;
+const parseEntries = (value: unknown) => asRecord(value) as PendingHistory;
+
+/** Stands for all titles: earlier versions of the app did not note which ones were edited. */
+const EVERY_TITLE = '*';
+const parseEdits = (value: unknown): readonly string[] => (value === 1 ? [EVERY_TITLE] : textsIn(value));
 
 /** The writes that the account has not accepted yet, for each profile. They outlive the app's run. */
 export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const history = createQueue(storage, 'pending_history_', parseEntries);
-  /** Rows that the account accepted in this run, and when: what it told before that does not know them. */
-  const accepted = new Map<string, number>();
-  const libraryDeletes = createQueue<readonly LibraryDelete[]>(
-    storage,
-    'pending_library_deletes_',
-    parseLibraryDeletes,
-  );
-  /** Likewise the removals of titles that it answered. */
-  const answeredRemovals = new Map<string, { removal: LibraryDelete; answeredAt: number }>();
-  const dirtyKey = (profileId: string) => `pending_library_dirty_${profileId}`;
-  const isDirty = (profileId: string) => storage.getItem(dirtyKey(profileId)) === '1';
-  const edits = new Map<string, number>();
-  const cleanedAt = new Map<string, number>();
-
-  const historyDeletes = createQueue<readonly HistoryDelete[]>(
-    storage,
-    'pending_history_deletes_',
-    parseHistoryDeletes,
-  );
+  const historyDeletes = createQueue(storage, 'pending_history_deletes_', parseHistoryDeletes);
+  const libraryDeletes = createQueue(storage, 'pending_library_deletes_', parseLibraryDeletes);
+  /** The ids of titles that do not stand on the account as they do here. */
+  const edits = createQueue(storage, 'pending_library_dirty_', parseEdits);
+  /** When the account answered the last write to a record in this run: what it was asked before may not show it. */
+  const answeredAt = new Map<string, number>();
+  /** The time of the last save of each row that it answered. */
+  const answeredSaves = new Map<string, string>();
+  const note = (profileId: string, record: string) => answeredAt.set(`${profileId} ${record}`, clock.now());
 
   return {
     historyDeletes,
     libraryDeletes,
+    edits,
     simklWrites: createQueue<SimklWriteQueue>(storage, 'pending_simkl_writes_', parseSimklQueue),
     history,
 
@@ -92,68 +89,83 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     /** Only the answer to this very save settles it: a later one of the row still has to be sent. */
     settleSave(profileId: string, row: HistoryItem): void {
       const key = historyItemKey(row);
-      accepted.set(`${profileId} ${key}`, clock.now());
+      note(profileId, key);
+      answeredSaves.set(`${profileId} ${key}`, row.watchedAt);
       history.change(profileId, (entries) => {
         const { [key]: queued, ...others } = entries;
         return queued && isSameSave(queued, row) ? others : entries;
       });
     },
 
-    dropSaves(profileId: string, isDropped: (entry: PendingHistoryEntry) => boolean): void {
-      history.change(profileId, (entries) =>
-        Object.fromEntries(Object.entries(entries).filter(([, entry]) => !isDropped(entry))),
-      );
+    /** Whether there was any. */
+    dropSaves(profileId: string, isDropped: (entry: PendingHistoryEntry) => boolean): boolean {
+      const before = Object.entries(history.read(profileId));
+      const kept = before.filter(([, entry]) => !isDropped(entry));
+      if (kept.length < before.length) history.change(profileId, () => Object.fromEntries(kept));
+      return kept.length < before.length;
     },
 
-    /** The queue as it was before this save, unless a later one of the row took its place. */
-    revertSave(profileId: string, row: HistoryItem, before: Readonly<Record<string, PendingHistoryEntry>>): void {
-      const key = historyItemKey(row);
+    /** The rows' saves as they were before `made` took their place, unless later ones did that. */
+    restoreSaves(profileId: string, rowKeys: Iterable<string>, made: readonly HistoryItem[], before: PendingHistory) {
+      const madeOf = new Map(made.map((row) => [historyItemKey(row), row]));
       history.change(profileId, (entries) => {
-        const { [key]: queued, ...others } = entries;
-        if (!queued || !isSameSave(queued, row)) return entries;
-        return { ...others, ...(before[key] && { [key]: before[key] }) };
+        const restored = { ...entries };
+        for (const key of rowKeys) {
+          const [queued, own] = [entries[key], madeOf.get(key)];
+          if (queued && !(own && isSameSave(queued, own))) continue;
+          if (before[key]) restored[key] = before[key];
+          else delete restored[key];
+        }
+        return restored;
       });
     },
 
-    /** The rows of which the account had not heard yet when it was asked. */
-    unconfirmedKeys(profileId: string, askedAt: number): Set<string> {
-      const prefix = `${profileId} `;
-      const since = [...accepted].filter(([key, at]) => key.startsWith(prefix) && at >= askedAt);
-      return new Set([...Object.keys(history.read(profileId)), ...since.map(([key]) => key.slice(prefix.length))]);
+    settleHistoryDelete(profileId: string, entry: HistoryDelete): void {
+      note(profileId, historyItemKey(entry));
+      historyDeletes.change(profileId, (deletes) => settleHistoryDelete(deletes, entry));
     },
 
     settleRemoval(profileId: string, removal: LibraryDelete): void {
-      answeredRemovals.set(`${profileId} ${removal.imdbId}`, { removal, answeredAt: clock.now() });
+      note(profileId, removal.imdbId);
       libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, removal));
     },
-    /** The title's removal, if the account may not have heard of it yet when it was asked. */
-    removalAnsweredSince(profileId: string, imdbId: string, askedAt: number): LibraryDelete | undefined {
-      const answered = answeredRemovals.get(`${profileId} ${imdbId}`);
-      return answered && answered.answeredAt >= askedAt ? answered.removal : undefined;
+
+    noteEdit(profileId: string, imdbId: string): void {
+      edits.change(profileId, (ids) => (ids.includes(imdbId) ? ids : [...ids, imdbId]));
+    },
+    /** The titles that have to be sent, as they stand. */
+    editedTitles(profileId: string, library: readonly LibraryItem[]): readonly LibraryItem[] {
+      const ids = new Set(edits.read(profileId));
+      return ids.has(EVERY_TITLE) ? library : library.filter(({ imdbId }) => ids.has(imdbId));
+    },
+    settleEdits(profileId: string, settled: ReadonlySet<string>): void {
+      for (const imdbId of settled) note(profileId, imdbId);
+      edits.change(profileId, (ids) => ids.filter((imdbId) => !settled.has(imdbId)));
+    },
+
+    /** Which records the account knew as they stand here when it was asked. */
+    known(profileId: string, askedAt: number): KnownRecords {
+      const prefix = `${profileId} `;
+      const late = [...answeredAt].filter(([record, at]) => at >= askedAt && record.startsWith(prefix));
+      const unknown = new Set([
+        ...late.map(([record]) => record.slice(prefix.length)),
+        ...Object.keys(history.read(profileId)),
+        ...historyDeletes.read(profileId).map(historyItemKey),
+        ...libraryDeletes.read(profileId).map(({ imdbId }) => imdbId),
+        ...edits.read(profileId),
+      ]);
+      return {
+        hasTitle: (imdbId) => !unknown.has(imdbId) && !unknown.has(EVERY_TITLE),
+        // A deletion may be that of a whole season or title.
+        hasRow: (rowKey) => !keysCovering(rowKey).some((key) => unknown.has(key)),
+        isReplacing: (rowKey, watchedAt) =>
+          rowKey in history.read(profileId) && answeredSaves.get(prefix + rowKey) === watchedAt,
+      };
     },
 
     /** Whether the account has not heard of all yet. Trackers do not count. */
     hasUnsent: (profileId: string) =>
-      isDirty(profileId) ||
-      [history, historyDeletes, libraryDeletes].some((queue) => Object.keys(queue.read(profileId)).length > 0),
-
-    isLibraryDirty: isDirty,
-    markLibraryDirty(profileId: string): void {
-      edits.set(profileId, (edits.get(profileId) ?? 0) + 1);
-      storage.setItem(dirtyKey(profileId), '1');
-    },
-    /** To be called before the library is sent. The answer says that it arrived; an edit made meanwhile is still unsent. */
-    beginLibraryPush(profileId: string): () => void {
-      const sent = edits.get(profileId);
-      return () => {
-        if (edits.get(profileId) !== sent) return;
-        storage.removeItem(dirtyKey(profileId));
-        cleanedAt.set(profileId, clock.now());
-      };
-    },
-    /** Whether the account had heard of the whole library when it was asked. */
-    wasLibraryCleanAt: (profileId: string, askedAt: number) =>
-      !isDirty(profileId) && (cleanedAt.get(profileId) ?? 0) < askedAt,
+      [history, historyDeletes, libraryDeletes, edits].some((queue) => Object.keys(queue.read(profileId)).length > 0),
   };
 }
 

@@ -13,13 +13,7 @@ import {
 } from '../history/continueWatchingDismissals';
 import type { HistoryItem } from '../history/historyItem';
 import { createLibraryQueues } from './libraryQueues';
-import {
-  cancelHistoryDeletesFor,
-  deleteCovers,
-  isHistoryDeleteSettled,
-  parseHistoryDeletes,
-  withoutPendingDeletes,
-} from './pendingHistoryDeletes';
+import { isHistoryDeleteSettled } from './pendingHistoryDeletes';
 import { isLibraryDeleteSettled } from './pendingLibraryDeletes';
 import { isSimklWriteSettled, parseSimklQueue, queueSimklWrite, settleSimklWrite } from './simklWriteQueue';
 
@@ -49,22 +43,40 @@ test('which answers leave nothing to do', () => {
   expect(isLibraryDeleteSettled()).toBe(true);
 });
 
-test('a deletion that waits hides what it will take, and not what was finished or played since', () => {
-  const rows = [row(1, 40), row(2, 100), row(3, undefined), row(4, 40, 9)];
-  const kept = (entry: object) =>
-    withoutPendingDeletes(rows, [{ imdbId: 'tt1', at: at(5), ...entry }]).map(({ episode }) => episode);
-  expect(kept({})).toEqual([2, 3, 4]);
-  expect(kept({ season: 1, episode: 2 })).toEqual([1, 3, 4]);
-  expect(kept({ season: 2 })).toEqual([1, 2, 3, 4]);
-  expect(deleteCovers({ imdbId: 'tt1', season: 1 }, { imdbId: 'tt1' })).toBe(false);
-  const deletes = [
-    { imdbId: 'tt1' },
-    { imdbId: 'tt1', season: 1, episode: 2 },
-    { imdbId: 'tt1', season: 1, episode: 3 },
-  ];
-  expect(cancelHistoryDeletesFor(deletes, row(2, 10))).toEqual([deletes[2]]);
-  const stored = [{ imdbId: 'tt1', season: null }, { imdbId: '' }, { imdbId: 'tt1' }, { imdbId: 'tt1' }];
-  expect(parseHistoryDeletes(stored)).toEqual([{ imdbId: 'tt1' }]);
+test('what the account does not know when it is asked', async () => {
+  let now = 0;
+  const storage = createStorage(createMemoryStore());
+  storage.setItem('pending_library_dirty_old', '1');
+  storage.setJSON('pending_history_deletes_p', [
+    { imdbId: 'tt5', season: 1, at: at(5) },
+    { imdbId: '' },
+    { season: 1 },
+  ]);
+  const queues = createLibraryQueues(storage, { now: () => now, after: () => () => {} });
+  queues.noteEdit('p', 'tt3');
+  queues.queueSave('p', row(1, 40), 'pause');
+  const known = (askedAt: number) => {
+    const { hasTitle, hasRow } = queues.known('p', askedAt);
+    return [
+      hasTitle('tt3'),
+      hasRow('tt1:1:1'),
+      hasRow('tt5:1:7'),
+      hasTitle('tt1'),
+      hasRow('tt1:1:2'),
+      hasRow('tt5:2:1'),
+    ];
+  };
+  expect(known(0)).toEqual([false, false, false, true, true, true]);
+  now = 10;
+  queues.settleEdits('p', new Set(['tt3']));
+  queues.settleSave('p', row(1, 40));
+  queues.settleHistoryDelete('p', queues.historyDeletes.read('p')[0]!);
+  expect([queues.hasUnsent('p'), known(9), known(11)]).toEqual([
+    false,
+    [false, false, false, true, true, true],
+    Array(6).fill(true),
+  ]);
+  expect([queues.known('old', 11).hasTitle('tt3'), queues.known('p', 11).hasTitle('tt3')]).toEqual([false, true]);
 });
 
 test('Simkl hears of the last change only', () => {

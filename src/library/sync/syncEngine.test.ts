@@ -117,20 +117,19 @@ test('a page that could not be applied comes again', async () => {
 });
 
 test.each([
-  ['never asked before', undefined, [], ['snapshot'], undefined],
-  ['holds no number', 'x', [], ['snapshot'], undefined],
+  ['never asked before', undefined, [], ['snapshot']],
+  ['holds no number', 'x', [], ['snapshot']],
   [
     'lost count',
     '1',
     [page(2, [change(2, 'library')], true), { code: 'full_snapshot_required' }],
     ['revisions 1', 'revisions 2', 'snapshot'],
-    true,
   ],
-])('a device that %s takes everything anew', async (_, start, pages, expected, reset) => {
+])('a device that %s takes everything anew', async (_, start, pages, expected) => {
   const { engine, asked, answer, events, cursor } = createWorld(start);
   answer(...pages);
   await engine.pullRevisions();
-  expect([asked, events.at(-1)?.data, cursor()]).toEqual([expected, reset ? { reset } : {}, '50']);
+  expect([asked, events.at(-1)?.data, cursor()]).toEqual([expected, {}, '50']);
 });
 
 test('a run ends after twenty pages, and whoever asks during one shares the next', async () => {

@@ -122,22 +122,15 @@ export function createSyncEngine(services: SyncEngineServices) {
 
   const isCurrent = (profileId: string) => !isOver && getProfileId() === profileId;
 
-  /** All that the account has of the profile. With `reset` the account no longer knows where this device stood. */
-  async function takeSnapshot(reset = false): Promise<void> {
+  /** All that the account has of the profile. */
+  async function takeSnapshot(): Promise<void> {
     const profileId = getProfileId();
     if (!profileId) return;
     const askedAt = clock.now();
     const answer = await api.get('/sync/snapshot', { params: { profileId } });
     if (!isCurrent(profileId)) return;
     const { data, serverTime, highWaterRevision } = answer.data as unknown as SyncSnapshot;
-    const event = {
-      resource: 'snapshot',
-      profileId,
-      data: { ...data, ...(reset && { reset }) },
-      at: serverTime,
-      askedAt,
-    };
-    await dispatch([event]);
+    await dispatch([{ resource: 'snapshot', profileId, data: { ...data }, at: serverTime, askedAt }]);
     storage.setItem(lastSyncKey(profileId), serverTime);
     storage.setItem(cursorKey(profileId), String(highWaterRevision));
   }
@@ -153,7 +146,7 @@ export function createSyncEngine(services: SyncEngineServices) {
       const { data: answer, headers } = await api.get('/sync/revisions', { params });
       if (!isCurrent(profileId)) return;
       const { data: revisions = [], nextRevision, hasMore = false, code } = answer as RevisionPage;
-      if (code === 'full_snapshot_required') return takeSnapshot(true);
+      if (code === 'full_snapshot_required') return takeSnapshot();
       const changes = revisions.filter(({ resource }) => LIST_RESOURCES.includes(resource));
       const answeredAt = Date.parse(headers.date ?? '');
       const at = Number.isFinite(answeredAt) ? isoTime(answeredAt) : changes.at(-1)?.changedAt;

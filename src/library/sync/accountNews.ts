@@ -1,0 +1,108 @@
+import { newestFirst } from '#/core/values/times';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
+import { isPushableHistoryItem } from '../history/historyProgressRules';
+import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
+import { watchedKeyForRow } from '../history/watchedIndexRules';
+import type { ProfileLists } from '../holder/libraryLists';
+import type { LibraryItem } from '../items/libraryItem';
+import { isImdbTitleId, libraryRowTime } from '../items/libraryRowRules';
+import { isSyncableLibraryType } from '../items/syncableLibraryItems';
+import type { SnapshotData, SyncRevision } from './syncRecords';
+
+/** How records stand on the account; null for one that is not there. */
+export interface AccountNews {
+  titles: ReadonlyMap<string, LibraryItem | null>;
+  rows: ReadonlyMap<string, HistoryItem | null>;
+}
+
+/** What the account knew of this device's doings when it was asked. */
+export interface KnownRecords {
+  hasTitle(imdbId: string): boolean;
+  hasRow(rowKey: string): boolean;
+  /** Whether it got the save of that time from here, and the next one is about to take its place. */
+  isReplacing(rowKey: string, watchedAt: string): boolean;
+}
+
+/** The account may write null for the season and episode of a film; here they are absent. */
+function withoutNullEpisode(row: HistoryItem): HistoryItem {
+  if (row.season !== null && row.episode !== null) return row;
+  const { season, episode, ...rest } = row;
+  return { ...rest, ...(season != null && { season }), ...(episode != null && { episode }) };
+}
+
+const byKey = (rows: readonly HistoryItem[]) =>
+  rows.map(withoutNullEpisode).map((row): [string, HistoryItem] => [historyItemKey(row), row]);
+const byId = (titles: readonly LibraryItem[]) => titles.map((row): [string, LibraryItem] => [row.imdbId, row]);
+
+/** Of several changes of a record the last one counts. */
+export function newsOfChanges(changes: readonly SyncRevision[]): AccountNews {
+  const titles = new Map<string, LibraryItem | null>();
+  const rows = new Map<string, HistoryItem | null>();
+  for (const { resource, resourceId, operation, data } of changes.toSorted((a, b) => a.revision - b.revision)) {
+    const record = operation === 'delete' ? null : (data ?? null);
+    if (resource === 'library') titles.set(resourceId, record as LibraryItem | null);
+    if (resource === 'history') rows.set(resourceId, record && withoutNullEpisode(record as HistoryItem));
+  }
+  return { titles, rows };
+}
+
+/** A watched film's key is its id, its row's ends in two colons. */
+const rowKeyOf = (watchedKey: string) => (/:\d+:\d+$/.test(watchedKey) ? watchedKey : `${watchedKey}::`);
+const watchedKeyOf = (rowKey: string) => rowKey.replace(/::$/, '');
+
+/** Too short, or barely begun: the account never hears of it. */
+const isOnlyHere = (row: HistoryItem) => row.updatedAt === undefined && !isPushableHistoryItem(row);
+
+/** All that a profile has there. What the device has beyond it is gone. */
+export function newsOfSnapshot(own: ProfileLists, { library = [], history = [] }: SnapshotData): AccountNews {
+  const onlyHere = new Set(own.history.filter(isOnlyHere).map(historyItemKey));
+  const ownKeys = [...own.watchedIndex.map(rowKeyOf), ...own.history.map(historyItemKey)];
+  const gone = ownKeys.filter((key) => !onlyHere.has(key)).map((key): [string, null] => [key, null]);
+  return {
+    titles: new Map([...own.library.map(({ imdbId }): [string, null] => [imdbId, null]), ...byId(library)]),
+    rows: new Map([...gone, ...byKey(history)]),
+  };
+}
+
+/** The account may keep a title of another catalogue under a new id, and takes none of other kinds. */
+const mayBeGone = ({ imdbId, type }: LibraryItem) => isImdbTitleId(imdbId) && isSyncableLibraryType(type);
+
+/**
+ * The profile's lists once the account has been heard. Each record is as the account has it, whatever its time, unless
+ * something was done to it here that the account did not know of: then it stays, and the account decides when it knows.
+ * `isAnySetAside` tells that it said something else of such a record, which has to be asked for again.
+ */
+export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known: KnownRecords) {
+  const library = new Map(byId(own.library));
+  const history = new Map(byKey(own.history));
+  const watched = new Set(own.watchedIndex);
+  let isAnySetAside = false;
+
+  for (const [imdbId, title] of titles) {
+    const before = library.get(imdbId);
+    const isSame = title && before ? libraryRowTime(title) === libraryRowTime(before) : !title && !before;
+    if (!isSame && !known.hasTitle(imdbId)) isAnySetAside = true;
+    else if (title) library.set(imdbId, title);
+    else if (before && mayBeGone(before)) library.delete(imdbId);
+  }
+  for (const [key, row] of rows) {
+    const before = history.get(key);
+    const watchedKey = watchedKeyOf(key);
+    const isSame = row ? row.watchedAt === before?.watchedAt : !before && !watched.has(watchedKey);
+    if (!isSame && !known.hasRow(key)) {
+      // While something plays, this happens again and again.
+      if (!row || !known.isReplacing(key, row.watchedAt)) isAnySetAside = true;
+      continue;
+    }
+    if (row) history.set(key, mergeHistoryItemWithLocalPlaybackCache(row, before));
+    else history.delete(key);
+    if (row && watchedKeyForRow(row)) watched.add(watchedKey);
+    else watched.delete(watchedKey);
+  }
+  const lists = {
+    library: newestFirst([...library.values()], ({ addedAt }) => addedAt),
+    history: newestFirst([...history.values()], ({ watchedAt }) => watchedAt),
+    watchedIndex: [...watched].sort(),
+  };
+  return { lists, isAnySetAside };
+}
