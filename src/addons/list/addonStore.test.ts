@@ -122,8 +122,8 @@ function start({ user = anna, isGuest = false, stored = {}, account = {} }: Star
     storedIds: () => service.getInstalledAddons().map(({ id }) => id),
     network,
     tell: (event: AddonSyncEvent) => listener(event),
-    signIn(next: typeof anna | null, asGuest = false) {
-      clearUserScopedStorage(storage);
+    signIn(next: typeof anna | null, asGuest = false, keepsGuestData = false) {
+      clearUserScopedStorage(storage, keepsGuestData);
       world.session = { user: next, isGuest: asGuest };
       changed.emit();
     },
@@ -287,6 +287,21 @@ test('an account whose address is not confirmed yet is told nothing', async () =
   signIn(anna);
   await settle();
   expect(world.pulls).toHaveLength(1);
+  end();
+});
+
+test('what a guest gathered joins the list that another device has given the new account', async () => {
+  const user = { ...anna, emailVerified: false };
+  const installedAddons = [DEFAULT_ADDON_SEEDS[0]!, addon('a'), addon('b', { enabled: false })];
+  const account = { addons: [addon('c')], addonsSeededAt: 'x' };
+  const { state, world, signIn, end } = start({ user, account, stored: { installedAddons } });
+  signIn(anna, false, true);
+  await settle();
+  const shown = state().addons.map(({ id, enabled }) => `${id} ${enabled}`);
+  expect([shown, world.account.addons.map(({ id }) => id)]).toEqual([
+    ['c true', 'a true', 'b false'],
+    ['c', 'a', 'b'],
+  ]);
   end();
 });
 

@@ -27,6 +27,8 @@ export function createAddonStore(services: AddonStoreServices) {
   const { service, account, settings } = services;
   /** Another object with every change of the account, also back to the same one. */
   let owner: { accountId: string | null } = { accountId: null };
+  /** Whose address is not confirmed yet. */
+  let waitingId: string | undefined;
   let loads = 0;
   let hasTriedRepair = false;
 
@@ -98,6 +100,9 @@ export function createAddonStore(services: AddonStoreServices) {
     const { user, isGuest } = account.getState();
     // The address may be a mistyped one, and add-ons' links hold keys.
     const accountId = user && isConfirmed(user) ? user.id : null;
+    // Another device may have given the account a list by now.
+    if (accountId && accountId === waitingId) service.noteGathered();
+    waitingId = accountId ? undefined : user?.id;
     if (accountId !== owner.accountId) {
       owner = { accountId };
       accountSync.beginAccount();

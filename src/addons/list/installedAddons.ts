@@ -5,7 +5,7 @@ import type { AddonManifest, InstalledAddon } from '../addonTypes';
 import { checkedFields, number, text, texts } from '../checkedFields';
 import { type AddonEdit, applyEdits } from './addonEdits';
 import { withProfileSwitches } from './addonListOps';
-import { type AddonSeed, atPresentAddress, DEFAULT_ADDON_SEEDS } from './defaultAddonSeeds';
+import { type AddonSeed, atPresentAddress, DEFAULT_ADDON_SEEDS, seedOf } from './defaultAddonSeeds';
 import { readManifest } from './manifestParsing';
 
 const LIST_KEY = 'installedAddons';
@@ -79,6 +79,15 @@ export function createInstalledAddons(
       // First: an end of the page between the two must not lose them.
       if (hasAccount) setUnsentEdits([...getUnsentEdits(), ...edits]);
       saveInstalledAddons(applyEdits(getInstalledAddons(), edits));
+    },
+    /** For a list from before there was an account: the account gets what was added to the defaults. */
+    noteGathered(): void {
+      const gathered = getInstalledAddons().filter((addon) => !seedOf(addon));
+      const edits = gathered.flatMap(({ id, manifestUrl, manifest, enabled }): AddonEdit[] => [
+        { kind: 'restore', manifestUrl, manifest, at: isoNow() },
+        ...(enabled ? [] : [{ kind: 'switch' as const, id, enabled }]),
+      ]);
+      setUnsentEdits([...getUnsentEdits(), ...edits]);
     },
     getUnsentEdits,
     /** The oldest ones. */
