@@ -185,8 +185,8 @@ test('rows and titles come from whoever has them', async () => {
   const rowService = createCatalogRowService({ addons: service, profiles: { getActiveProfileIsKid: () => false } });
   const { buildHomeCatalogRows } = await import('./catalogs/catalogRowService');
   const rows: Record<string, unknown> = {};
-  const load = rowService.fetchCatalogRowsProgressive(buildHomeCatalogRows(service.getActiveAddons()), (key, items) => {
-    rows[key.split(':')[1]!] = items;
+  const load = rowService.fetchCatalogRowsProgressive(buildHomeCatalogRows(service.getActiveAddons()), (key, page) => {
+    rows[key.split(':')[1]!] = page.items;
   });
   expect(await hasten(load)).toEqual({ failed: 5 });
   expect(rows).toEqual({

@@ -43,6 +43,30 @@ export function mergeCatalogPage(items: CatalogItem[], page: readonly CatalogIte
   return { items: kept.length > 0 ? [...items, ...kept] : items, added: kept.length };
 }
 
+/** For a kid several lists stand for one row: how many titles of each were read. Null for one that has no more. */
+export type CatalogPosition = readonly (number | null)[];
+
+/** A page of a catalogue, or all that was read of it so far. */
+export interface CatalogPage {
+  items: CatalogItem[];
+  /** Of all titles that were read, whether they are for this audience or not. */
+  readIds: ReadonlySet<string>;
+  /** Where the next page begins; null after the last one. */
+  next: CatalogPosition | null;
+}
+
+export const NOTHING_READ: CatalogPage = { items: [], readIds: new Set(), next: null };
+
+/** An add-on that knows no pages sends the first one again: that is the end. */
+export function joinCatalogPages(read: CatalogPage, page: CatalogPage): CatalogPage {
+  const isNew = [...page.readIds].some((id) => !read.readIds.has(id));
+  return {
+    items: mergeCatalogPage(read.items, page.items).items,
+    readIds: new Set([...read.readIds, ...page.readIds]),
+    next: isNew ? page.next : null,
+  };
+}
+
 /** Whether a title may be from a year. One that doesn't say when it came out may be from any. */
 export function matchesCatalogYear(releaseInfo: string | null | undefined, year: string | number): boolean {
   const wanted = Number(year);

@@ -7,7 +7,7 @@ import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
 import { KID_SAFE_CATALOG_GENRES, kidSafeItems } from '../titles/kidSafe';
 import { isMovieOrSeriesType } from '../titles/titleTypes';
 import { genresOf } from './catalogChoices';
-import { mergeCatalogPage } from './catalogPaging';
+import { type CatalogPage, type CatalogPosition, joinCatalogPages, NOTHING_READ } from './catalogPaging';
 import { buildCatalogRows, type CatalogExtraValues } from './catalogRows';
 import { mapWithConcurrency } from './mapWithConcurrency';
 import { rankSearchResults } from './searchRanking';
@@ -24,24 +24,13 @@ export const buildBrowseCatalogRows = (addons: readonly InstalledAddon[]) => row
 export const buildSearchCatalogRows = (addons: readonly InstalledAddon[]) =>
   rowsOf(addons, ['skip', 'search']).filter(({ supportsSearch }) => supportsSearch);
 
-/** For a kid several lists stand for one row: how many titles of each were read. Null for one that has no more. */
-type CatalogPosition = readonly (number | null)[];
-
-export interface CatalogPage {
-  items: CatalogItem[];
-  /** Of all titles that were read, whether they are for this audience or not. */
-  readIds: ReadonlySet<string>;
-  /** Null after the last page. */
-  next: CatalogPosition | null;
-}
-
 interface PageOptions {
   /** The `next` of the page before. */
   from?: CatalogPosition | undefined;
   genre?: string | undefined;
 }
 
-/** A row of Home that the audience's filter leaves shorter than this reads on, a few pages at most. */
+/** A kid's row of Home that the filter leaves shorter than this reads on before it shows, a few pages at most. */
 const FULL_ROW = 12;
 const MOST_PAGES_FOR_ROW = 5;
 
@@ -113,29 +102,28 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
     return { value, policy: shortest };
   }
 
-  async function fetchCatalogPage(row: CatalogRow, { from, genre }: PageOptions = {}): Promise<CatalogPage> {
-    const isKid = profiles.getActiveProfileIsKid();
+  async function readPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<CatalogPage> {
     const wanted = genre?.trim() || undefined;
     // An add-on that was set up anew has another address, and other titles.
     const key = [row.key, row.baseUrl, wanted ?? '', from?.join() ?? '', audience(isKid)].join('|');
-    const page = await pages.get(key, () => loadPage(row, { genre: wanted, from }, isKid));
-    return page ?? { items: [], readIds: new Set(), next: null };
+    return (await pages.get(key, () => loadPage(row, { genre: wanted, from }, isKid))) ?? NOTHING_READ;
   }
 
-  /** What stands in the row on Home. */
-  async function fetchRowItems(row: CatalogRow): Promise<CatalogItem[]> {
-    let page = await fetchCatalogPage(row);
-    let { items } = page;
-    for (let read = 1; read < MOST_PAGES_FOR_ROW && items.length < FULL_ROW; read++) {
-      const isFiltered = page.items.length < page.readIds.size;
-      if (!isFiltered || !page.next) break;
+  const fetchCatalogPage = (row: CatalogRow, options: PageOptions = {}): Promise<CatalogPage> =>
+    readPage(row, options, profiles.getActiveProfileIsKid());
+
+  /** What stands in the row on Home at first. Only a kid's row goes on from there: it may hold very little. */
+  async function fetchRowStart(row: CatalogRow): Promise<CatalogPage> {
+    const isKid = profiles.getActiveProfileIsKid();
+    let read = await readPage(row, {}, isKid);
+    if (!isKid) return { ...read, next: null };
+    for (let count = 1; read.next && count < MOST_PAGES_FOR_ROW && read.items.length < FULL_ROW; count++) {
       // What there is stands without the rest.
-      const more = await fetchCatalogPage(row, { from: page.next }).catch(() => null);
-      if (!more) break;
-      page = more;
-      ({ items } = mergeCatalogPage(items, page.items));
+      const page = await readPage(row, { from: read.next }, isKid).catch(() => null);
+      if (!page) break;
+      read = joinCatalogPages(read, page);
     }
-    return items;
+    return read;
   }
 
   async function search(
@@ -171,12 +159,12 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
     /** The beginning of every row, told as each comes in. */
     fetchCatalogRowsProgressive: (
       rows: readonly CatalogRow[],
-      onRow: (rowKey: string, items: CatalogItem[]) => void,
+      onRow: (rowKey: string, read: CatalogPage) => void,
     ): Promise<{ failed: number }> =>
       mapWithConcurrency(
         rows,
         ROWS_AT_A_TIME,
-        async (row) => onRow(row.key, await fetchRowItems(row)),
+        async (row) => onRow(row.key, await fetchRowStart(row)),
         ({ baseUrl }) => baseUrl,
       ),
 

@@ -287,11 +287,11 @@ test('a kid gets what is for kids, whoever is watching when the answer comes', a
   expect(asked.slice(4)).toEqual(['top genre=Family', 'top genre=Animation']);
 });
 
-test('for a kid each list goes on from where it was read to, and a row of Home reads on until it is full', async () => {
+test('for a kid each list goes on from where it was read to, and a row of Home begins full where it can', async () => {
   const CARTOONS = 5;
   const give = (id: string, { genre, skip = 0 }: Record<string, unknown>) => {
     const at = Number(skip);
-    const left = genre === 'Animation' ? CARTOONS - at : 60 - at;
+    const left = genre === 'Animation' ? CARTOONS - at : 300 - at;
     const items = Array.from({ length: Math.max(0, Math.min(20, left)) }, (_, place) => ({
       id: `${id} ${genre} ${at + place}`,
       name: '',
@@ -305,10 +305,17 @@ test('for a kid each list goes on from where it was read to, and a row of Home r
   expect([first.items.length, first.next]).toEqual([3, [20, CARTOONS]]);
   await fetchCatalogPage(row, { from: first.next! });
   expect(asked.slice(2)).toEqual(['top genre=Family skip=20', `top genre=Animation skip=${CARTOONS}`]);
-  const rows: Record<string, number> = {};
   const plain = { ...row, key: 'plain', supportsGenre: false };
-  await fetchCatalogRowsProgressive([plain], (key, items) => Object.assign(rows, { [key]: items.length }));
-  expect(rows).toEqual({ plain: 6 });
+  const starts: unknown[] = [];
+  const tellStart = async () =>
+    fetchCatalogRowsProgressive([plain], (_, { items, next }) => starts.push([items.length, next]));
+  await tellStart();
+  world.isKid = false;
+  await tellStart();
+  expect(starts).toEqual([
+    [10, [100]],
+    [20, null],
+  ]);
 });
 
 test('rows load six at a time, and add-ons that never answer hold up nobody', async () => {

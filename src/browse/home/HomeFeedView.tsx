@@ -84,7 +84,7 @@ export function HomeFeedView({ feed, hero, heroHeight, rowHeight, rowWidth, edge
                 ) : item.continueItems ? (
                   <ContinueRow row={item} />
                 ) : (
-                  <TitleRow row={item} />
+                  <TitleRow row={item} onEndReached={() => feed.onRowEndReached(item.id)} />
                 )}
               </RowPlace>
             )}

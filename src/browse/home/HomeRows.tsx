@@ -31,7 +31,7 @@ export function ContinueRow({ row }: { row?: HomeRow }) {
   );
 }
 
-export function TitleRow({ row }: { row: HomeRow }) {
+export function TitleRow({ row, onEndReached }: { row: HomeRow; onEndReached: () => void }) {
   const navigation = useRootNavigation();
   return (
     <MediaRow
@@ -40,6 +40,7 @@ export function TitleRow({ row }: { row: HomeRow }) {
       items={row.items}
       onItemPress={(item) => openTitle(navigation, item)}
       onViewMorePress={() => openCatalog(navigation, row)}
+      onEndReached={onEndReached}
     />
   );
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
+import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
 import { later } from '../../../tests/support/fakeBackend';
 import { createHomeRowsStore } from './homeRowsStore';
 
@@ -7,17 +8,25 @@ const rows = ['films', 'series', 'more'].map(
   (key) => ({ key, type: key === 'series' ? 'series' : 'movie' }) as CatalogRow,
 );
 const items: CatalogItem[] = [{ id: 'tt1' }];
+const page = (shown: CatalogItem[], next: CatalogPosition | null = null): CatalogPage => ({
+  ...{ items: shown, readIds: new Set([`read before ${next}`]), next },
+});
 
 /** Loads that the test lets run as it likes. */
 function createWorld() {
-  const loads: { onRow(key: string, items: CatalogItem[]): void; end(failed: number): void }[] = [];
-  const world = { pullFailed: false, pulls: 0, cleared: 0 };
+  const loads: { onRow(key: string, page: CatalogPage): void; end(failed: number): void }[] = [];
+  const world = { pullFailed: false, pulls: 0, cleared: 0, pages: new Map<number, CatalogPage>() };
   const home = createHomeRowsStore({
     catalogs: {
       fetchCatalogRowsProgressive: (_, onRow) => {
         const { promise, resolve } = later<{ failed: number }>();
         loads.push({ onRow, end: (failed) => resolve({ failed }) });
         return promise;
+      },
+      fetchCatalogPage: async (_, { from } = {}) => {
+        const next = world.pages.get(from![0]!);
+        if (!next) throw new Error('away');
+        return next;
       },
       clearCatalogCache: () => void world.cleared++,
     },
@@ -30,19 +39,19 @@ function createWorld() {
 test('Home shows itself with the hero and two rows, and the others join', () => {
   const { home, loads, state } = createWorld();
   home.show(rows, 'ann|all');
-  loads[0]!.onRow('series', items);
-  loads[0]!.onRow('more', []);
+  loads[0]!.onRow('series', page(items));
+  loads[0]!.onRow('more', page([]));
   expect(state().isLoading).toBe(true);
-  loads[0]!.onRow('films', items);
+  loads[0]!.onRow('films', page(items));
   expect(state()).toMatchObject({ isLoading: false, items: { series: items, films: items } });
 });
 
 test('what comes late for one profile is never seen by another, and ends nothing for it', async () => {
   const { home, loads, settled, state } = createWorld();
   home.show(rows, 'ann|all');
-  loads[0]!.onRow('films', items);
+  loads[0]!.onRow('films', page(items));
   home.show(rows, 'kid|kid');
-  loads[0]!.onRow('series', items);
+  loads[0]!.onRow('series', page(items));
   loads[0]!.end(3);
   await settled();
   expect(state()).toMatchObject({ owner: 'kid|kid', items: {}, isLoading: true, loadFailed: false });
@@ -79,7 +88,7 @@ test('a refresh leaves the rows where they are while it asks anew', async () => 
   const world = createWorld();
   const { home, loads, settled, state } = world;
   home.show(rows, 'ann|all');
-  for (const { key } of rows) loads[0]!.onRow(key, items);
+  for (const { key } of rows) loads[0]!.onRow(key, page(items));
   loads[0]!.end(0);
   await settled();
   const refreshed = home.refresh();
@@ -89,4 +98,27 @@ test('a refresh leaves the rows where they are while it asks anew', async () => 
   loads[1]!.end(0);
   await refreshed;
   expect(state().refreshing).toBe(false);
+});
+
+test('a row reads on when someone comes to its end, and one without a title by itself', async () => {
+  const { home, loads, pages, settled, state } = createWorld();
+  const [second, third] = [{ id: 'tt2' }, { id: 'tt3' }];
+  pages.set(20, page([], [40])).set(40, page([second], [60]));
+  home.show(rows, 'kid|kid');
+  loads[0]!.onRow('films', page([], [20]));
+  loads[0]!.onRow('series', page(items, [20]));
+  loads[0]!.end(0);
+  await settled();
+  expect(state().items).toEqual({ films: [second], series: items });
+
+  // Told twice before the answer is there.
+  void home.readOn('series');
+  await home.readOn('series');
+  await settled();
+  expect(state().items.series).toEqual([...items, second]);
+  await home.readOn('series');
+  pages.set(60, page([third]));
+  await home.readOn('series');
+  await home.readOn('series');
+  expect(state().items.series).toEqual([...items, second, third]);
 });

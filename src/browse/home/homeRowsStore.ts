@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogRow } from '#/addons/addonTypes';
+import { type CatalogPage, joinCatalogPages } from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createNewestRun } from '#/core/newestRun';
 import { featuredItems, type RowItems } from './homeFeed';
@@ -16,7 +17,7 @@ interface HomeRowsState {
 }
 
 interface HomeRowsServices {
-  catalogs: Pick<CatalogRowService, 'fetchCatalogRowsProgressive' | 'clearCatalogCache'>;
+  catalogs: Pick<CatalogRowService, 'fetchCatalogRowsProgressive' | 'fetchCatalogPage' | 'clearCatalogCache'>;
   addons: {
     /** The account could not say which add-ons there are. */
     hasPullFailed(): boolean;
@@ -38,6 +39,9 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
   }));
   const newest = createNewestRun();
   let rows: readonly CatalogRow[] = [];
+  /** What was read for each row, by its key. */
+  const read = new Map<string, CatalogPage>();
+  const readingOn = new WeakSet<CatalogPage>();
 
   const isWorthShowing = (items: RowItems) =>
     featuredItems(rows, items).length > 0 &&
@@ -45,20 +49,53 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
 
   const startsLoading = () => ({ isLoading: !isWorthShowing(store.getState().items) });
 
+  function keep(key: string, page: CatalogPage): void {
+    read.set(key, page);
+    const { items: before, isLoading } = store.getState();
+    const items = { ...before, [key]: page.items };
+    store.setState({ items, isLoading: isLoading && !isWorthShowing(items) });
+  }
+
+  /** Until the row has another title: the pages between may hold nothing for a kid. */
+  async function readOn(key: string): Promise<void> {
+    const row = rows.find((one) => one.key === key);
+    const known = read.get(key);
+    if (!row || !known || readingOn.has(known)) return;
+    readingOn.add(known);
+    let more = known;
+    try {
+      while (more.next && more.items === known.items) {
+        const page = await catalogs.fetchCatalogPage(row, { from: more.next });
+        // Meanwhile the row was loaded anew, or for somebody else.
+        if (read.get(key) !== known) return;
+        more = joinCatalogPages(more, page);
+      }
+    } catch {
+      // The row stands as it is, and the next look at its end asks again.
+    }
+    readingOn.delete(known);
+    if (more !== known) keep(key, more);
+  }
+
   async function load(): Promise<void> {
     const isNewest = newest.begin();
     const { owner } = store.getState();
     store.setState({ loadFailed: false });
     const wanted = rows;
-    const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, (key, loaded) => {
-      const state = store.getState();
-      if (state.owner !== owner) return;
-      const items = { ...state.items, [key]: loaded };
-      store.setState({ items, isLoading: state.isLoading && !isWorthShowing(items) });
+    const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, (key, page) => {
+      if (store.getState().owner === owner) keep(key, page);
     });
     if (!isNewest()) return;
     const loadFailed = wanted.length === 0 ? addons.hasPullFailed() : failed === wanted.length;
     store.setState({ isLoading: false, loadFailed });
+    void fillEmptyRows(wanted, isNewest);
+  }
+
+  /** A row without a title is not on the screen, so nobody can come to its end. One at a time: it may take many pages. */
+  async function fillEmptyRows(wanted: readonly CatalogRow[], isNewest: () => boolean): Promise<void> {
+    for (const { key } of wanted) {
+      if (isNewest() && store.getState().items[key]?.length === 0) await readOn(key);
+    }
   }
 
   async function pullMissingAddons(): Promise<void> {
@@ -71,7 +108,10 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
     /** Follows the installed add-ons and the profile. */
     show(next: readonly CatalogRow[], owner: string): void {
       rows = next;
-      if (store.getState().owner !== owner) store.setState({ owner, items: {} });
+      if (store.getState().owner !== owner) {
+        read.clear();
+        store.setState({ owner, items: {} });
+      }
       store.setState(startsLoading());
       void load();
     },
@@ -96,6 +136,12 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
       await load();
     },
 
-    end: newest.end,
+    /** Someone has come to the end of a row. */
+    readOn,
+
+    end(): void {
+      newest.end();
+      read.clear();
+    },
   };
 }

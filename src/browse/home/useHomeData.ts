@@ -32,6 +32,8 @@ export interface HomeFeed {
   refreshing: boolean;
   onRefresh(): void;
   retryCatalogs(): void;
+  /** The last title of a row has come near the window. */
+  onRowEndReached(rowId: string): void;
 }
 
 const NO_ITEMS: RowItems = {};
@@ -72,6 +74,7 @@ function useCatalogRows() {
     isLoading: state.isLoading || (rows.length === 0 && isPulling),
     refresh: home.refresh,
     retry: home.retry,
+    readOn: home.readOn,
   };
 }
 
@@ -125,5 +128,6 @@ export function useHomeData(ownContinue: readonly ContinueWatchingItem[]): HomeF
       void catalogs.refresh();
     },
     retryCatalogs: () => void catalogs.retry(),
+    onRowEndReached: (rowId) => void catalogs.readOn(rowId),
   };
 }

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
-import { matchesCatalogYear, mergeCatalogPage } from '#/addons/catalogs/catalogPaging';
-import type { CatalogPage, CatalogRowService } from '#/addons/catalogs/catalogRowService';
+import { joinCatalogPages, matchesCatalogYear, NOTHING_READ } from '#/addons/catalogs/catalogPaging';
+import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createNewestRun } from '#/core/newestRun';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
 
@@ -28,39 +28,27 @@ export function createCatalogPagesStore(fetchPage: CatalogRowService['fetchCatal
   }));
   const runs = createNewestRun();
   let shown: PagesRequest | null = null;
-  /** How far the catalogue was read, which is further than what is kept of it. */
-  let next: CatalogPage['next'] | undefined;
-  const readIds = new Set<string>();
+  /** The catalogue is read further than what is kept of it. */
+  let read = NOTHING_READ;
 
   /** Reads on until something is kept: a page of titles that are all left out is no end. */
   async function load({ row, genre, year }: PagesRequest, loading: 'first' | 'more'): Promise<void> {
     const isCurrent = runs.begin();
-    const loaded = loading === 'first' ? [] : store.getState().items;
-    if (loading === 'first') {
-      next = undefined;
-      readIds.clear();
-    }
+    if (loading === 'first') read = NOTHING_READ;
+    const { items: loaded } = read;
     store.setState({ items: loaded, loading, hasMore: true, hasFailed: false });
     try {
-      for (let hasMore = true, added = 0; hasMore && added === 0; ) {
-        const page = await fetchPage(row, { from: next ?? undefined, genre: genre || undefined });
+      do {
+        const page = await fetchPage(row, { from: read.next ?? undefined, genre: genre || undefined });
         if (!isCurrent()) return;
-        // An add-on that knows no pages sends the first one again.
-        const isNew = [...page.readIds].some((id) => !readIds.has(id));
-        for (const id of page.readIds) readIds.add(id);
-        next = page.next;
-        hasMore = isNew && next !== null;
-        const wanted = year
-          ? page.items.filter(({ releaseInfo }) => matchesCatalogYear(releaseInfo, year))
-          : page.items;
-        const merged = mergeCatalogPage(loaded, wanted);
-        added = merged.added;
+        const items = year ? page.items.filter(({ releaseInfo }) => matchesCatalogYear(releaseInfo, year)) : page.items;
+        read = joinCatalogPages(read, { ...page, items });
         store.setState({
-          items: merged.items,
-          hasMore,
-          ...(loading === 'first' && { shape: rowCardShape(merged.items) }),
+          items: read.items,
+          hasMore: read.next !== null,
+          ...(loading === 'first' && { shape: rowCardShape(read.items) }),
         });
-      }
+      } while (read.next && read.items === loaded);
       store.setState({ loading: null });
     } catch (error) {
       // The failure itself may name the add-on's address.

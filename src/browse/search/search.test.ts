@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
-import type { CatalogPage } from '#/addons/catalogs/catalogRowService';
+import type { CatalogPage } from '#/addons/catalogs/catalogPaging';
 import { systemClock } from '#/core/clock';
 import { choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';

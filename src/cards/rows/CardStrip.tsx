@@ -89,7 +89,11 @@ export function CardStrip<Item>(props: CardStripProps<Item>) {
     shownLead.current = leadKey;
   }, [leadKey]);
 
+  // A list that has grown is another one.
+  const lastOffset = useRef(place.offset);
+  useEffect(() => void offsets.set(items, lastOffset.current), [items]);
   const follow = (offset: number, width: number) => {
+    lastOffset.current = offset;
     offsets.set(items, offset);
     if (!isSameView(view, stripView(offset, { ...geometry, width }))) setPlace({ offset, width, windowWidth });
   };

@@ -25,6 +25,8 @@ interface MediaRowProps {
   onItemLongPress?: ((item: CatalogItem) => void) | undefined;
   /** Before the heading and the first card. */
   edgePadding?: number;
+  /** The last card has come near the window. */
+  onEndReached?: () => void;
 }
 
 const EDGE = drawnUnits(MEDIA_ROW_EDGE);
@@ -40,6 +42,7 @@ export default function MediaRow({
   titleLogo,
   onItemLongPress,
   edgePadding = EDGE,
+  onEndReached,
 }: MediaRowProps) {
   const isFinished = useCardFinished(items);
   const showRating = useSettings((state) => state.settings.showRatingsOnPosters);
@@ -66,6 +69,7 @@ export default function MediaRow({
         pictureHeight={size.height}
         gap={GAP}
         edgePadding={edgePadding}
+        onEndReached={onEndReached}
         renderCard={(item) => (
           <MediaCardComponent
             item={item}
