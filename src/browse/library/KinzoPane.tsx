@@ -21,7 +21,7 @@ const EXPORTS = [
   { format: 'mal', label: message('MAL XML (MyAnimeList)'), name: 'kinzo-mal.xml', mime: 'application/xml' },
 ] as const;
 
-function SavedHeading() {
+function SavedHeading({ isEmpty }: { isEmpty: boolean }) {
   const [isChoosing, setChoosing] = useState(false);
   const [isRunning, setRunning] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -36,21 +36,25 @@ function SavedHeading() {
   };
   return (
     <PaneHeading title={t('Saved|titles')} error={failure}>
-      <NimboButton
-        kind="secondary"
-        icon={Download}
-        label={isRunning ? t('Exporting…') : t('Export')}
-        accessibilityLabel={t('Export library')}
-        disabled={isRunning}
-        onPress={() => setChoosing(true)}
-        style={styles.button}
-      />
-      <KinzoActionSheet
-        visible={isChoosing}
-        title={t('Export library')}
-        actions={EXPORTS.map((file) => ({ label: t(file.label), icon: Download, onPress: () => run(file) }))}
-        onClose={() => setChoosing(false)}
-      />
+      {!isEmpty && (
+        <>
+          <NimboButton
+            kind="secondary"
+            icon={Download}
+            label={isRunning ? t('Exporting…') : t('Export')}
+            accessibilityLabel={t('Export library')}
+            disabled={isRunning}
+            onPress={() => setChoosing(true)}
+            style={styles.button}
+          />
+          <KinzoActionSheet
+            visible={isChoosing}
+            title={t('Export library')}
+            actions={EXPORTS.map((file) => ({ label: t(file.label), icon: Download, onPress: () => run(file) }))}
+            onClose={() => setChoosing(false)}
+          />
+        </>
+      )}
     </PaneHeading>
   );
 }
@@ -59,9 +63,10 @@ function SavedHeading() {
 export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: ReturnType<typeof useSnowScroll> }) {
   const { rows, continueWatching, episodeSignals, isComplete } = library;
   const [menuOf, setMenuOf] = useState<LibraryItem | null>(null);
+  const isEmpty = rows.length + continueWatching.length === 0;
   return (
     <PaneScroll snow={snow}>
-      <SavedHeading />
+      <SavedHeading isEmpty={isEmpty} />
       <InProgressRow entries={continueWatching} library={library} />
       {rows.map((row) => (
         <PaneRow
@@ -74,7 +79,7 @@ export function KinzoPane({ library, snow }: { library: KinzoLibrary; snow: Retu
           )}
         />
       ))}
-      {!isComplete && rows.length + continueWatching.length === 0 && <LibraryRowsSkeleton label={t('Loading')} />}
+      {!isComplete && isEmpty && <LibraryRowsSkeleton label={t('Loading')} />}
       {isComplete && rows.length === 0 && (
         <View style={styles.notice}>
           <ScreenNotice
