@@ -7,6 +7,7 @@ const meta = {
   videos: [
     { id: 'tt1:1:5', title: 'Episode 5' },
     { id: 'tt1:0:3', title: 'Extra', overview: 'Of the extra.' },
+    { id: 'news:clip:0', title: 'Storm' },
   ],
 };
 
@@ -21,6 +22,7 @@ test.each([
   ],
   [{ episodeId: 'tt1:0:3' }, { title: 'Show', episodeLine: 'Special 3 · Extra', synopsis: 'Of the extra.' }],
   [{ episodeId: 'kitsu:7:12', season: 2, episode: 1 }, { episodeLine: 'E12' }],
+  [{ episodeId: 'news:clip:0' }, { episodeLine: 'Storm', phoneMetaLine: 'Storm · 1 h 5 min · 2014' }],
 ])('the header for %j', (params, texts) => {
   expect(sourcesHeaderTexts({ id: 'tt1', type: 'series', ...params }, meta)).toMatchObject(texts);
 });

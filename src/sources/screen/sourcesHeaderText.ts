@@ -2,6 +2,7 @@ import type { AddonMeta } from '#/addons/addonTypes';
 import { formatPlayerTime } from '#/core/values/times';
 import { durationLong } from '#/i18n/durations';
 import { t } from '#/i18n/messages';
+import { parseAnimeRef } from '#/library/episodes/animeRefs';
 import { parseRuntimeMinutes, parseYear } from '#/library/items/yearAndRuntimeParsing';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeNumbersFromId, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
@@ -22,9 +23,9 @@ function episodeLabel(
   { episodeId = '', ...route }: StreamsRouteParams,
   known: { season?: number; episode?: number } | undefined,
 ) {
-  // Anime catalogues count through all seasons.
-  const absolute = /^(?!tt)[^:]*:[^:]*:(\d+)$/.exec(episodeId)?.[1];
-  if (absolute) return `E${Number(absolute)}`;
+  // Anime catalogues count through all seasons. Elsewhere a number at the end of an id means nothing.
+  const absolute = parseAnimeRef(episodeId)?.episode;
+  if (absolute !== undefined) return `E${absolute}`;
   const named = episodeNumbersFromId(episodeId);
   const season = known?.season ?? named?.season ?? route.season;
   const episode = known?.episode ?? named?.episode ?? route.episode;
@@ -51,9 +52,9 @@ export function sourcesHeaderTexts(params: StreamsRouteParams, meta: AddonMeta |
     title: params.title || meta?.name || t('Sources'),
     episodeLine: isFilm
       ? line(year)
-      : label && line(label, !/^episode\s*\d+$/i.test(episodeTitle ?? '') && episodeTitle),
+      : line(label, !(label && /^episode\s*\d+$/i.test(episodeTitle ?? '')) && episodeTitle),
     metaLine: line(runtime, !isFilm && year, genres.join(', ')),
-    phoneMetaLine: line(label, runtime, year),
+    phoneMetaLine: line(isFilm ? '' : label || episodeTitle, runtime, year),
     synopsis: (!isFilm && episodeId ? video?.overview : meta?.description)?.trim() ?? '',
     resumeText: resumeTime >= 1 ? t('Resumes at {value}', { value: formatPlayerTime(resumeTime) }) : '',
   };
