@@ -9,8 +9,8 @@ import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Play, Star } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
-import type { EpisodeViewState } from './episodeLabels';
-import { NO_SEASONS, type TitleEpisode } from './titleEpisodes';
+import { type EpisodeViewState, NO_SEASON } from './episodeLabels';
+import type { TitleEpisode } from './titleEpisodes';
 
 export const EPISODE_THUMB_WIDTH = 140;
 
@@ -77,7 +77,7 @@ export function EpisodeListRow(props: EpisodeListRowProps) {
       </View>
       <View style={styles.texts}>
         <View style={styles.facts}>
-          {ep.season !== NO_SEASONS && <Text style={[styles.fact, styles.numbers]}>{numbers}</Text>}
+          {ep.season !== NO_SEASON && <Text style={[styles.fact, styles.numbers]}>{numbers}</Text>}
           {runtime && <Text style={styles.fact}>{runtime}</Text>}
           {rating && (
             <View style={styles.rating}>

@@ -6,6 +6,7 @@ import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionShee
 import { Eye, EyeOff, ListChecks, RotateCcw } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { freshLaunch, type ShownTitle } from '../title/titleLaunch';
+import { NO_SEASON } from './episodeLabels';
 import type { MarkOffer } from './episodeMarks';
 import { markEpisodes } from './markEpisodes';
 import type { TitleEpisode } from './titleEpisodes';
@@ -42,11 +43,14 @@ export function EpisodeMarkSheet({ title, target: { episode, offers, isOpen }, o
       onPress: () => markEpisodes(library, title, offer),
     })),
   ];
+  const name = episodeDisplayTitle(episode.video);
+  const numbers = { season: String(episode.season), episode: String(episode.episode) };
   return (
     <KinzoActionSheet
       visible={isOpen}
-      title={t('S{season} · E{episode}', { season: String(episode.season), episode: String(episode.episode) })}
-      subtitle={episodeDisplayTitle(episode.video)}
+      {...(episode.season === NO_SEASON
+        ? { title: name }
+        : { title: t('S{season} · E{episode}', numbers), subtitle: name })}
       actions={actions}
       onClose={onClose}
     />

@@ -22,6 +22,7 @@ import {
   episodeRuntimeLabel,
   isSpoiler,
   isUnaired,
+  NO_SEASON,
   orderSeasons,
   seasonLabel,
   seasonMark,
@@ -29,7 +30,7 @@ import {
 import { markOffers } from './episodeMarks';
 import { SeasonRing, SeasonTick } from './SeasonMarks';
 import { fetchSeasonFacts, type SeasonFacts } from './seasonFacts';
-import { NO_SEASONS, type TitleEpisode } from './titleEpisodes';
+import type { TitleEpisode } from './titleEpisodes';
 
 const EPISODE_PAGE_SIZE = 40;
 const EPISODE_PAGE_PRELOAD_PX = 1600;
@@ -185,7 +186,7 @@ export function EpisodesSection({ title, heroUri, focused, scroller, onPickSeaso
     setMarkTarget({ episode, offers, isOpen: true });
   });
 
-  const hasSeasons = !episodes.seasons.has(NO_SEASONS);
+  const hasSeasons = episodes.seasons.size > 1 || !episodes.seasons.has(NO_SEASON);
   const heading = hasSeasons ? t('Episodes') : t('Videos');
   return (
     <View ref={section}>

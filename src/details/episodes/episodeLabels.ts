@@ -83,9 +83,14 @@ export function episodeDateLabel(date: string | null | undefined, now: number): 
   return words.filter(Boolean).join(' ');
 }
 
-/** Ascending, with the specials last. */
-export const orderSeasons = (seasons: readonly number[]): number[] =>
-  seasons.toSorted((a, b) => Number(a === 0) - Number(b === 0) || a - b);
+/** Stands for the season of all videos to which the catalogue gives no place, as for a channel's. */
+export const NO_SEASON = -1;
 
-export const seasonLabel = (season: number): string =>
-  season === 0 ? t('Specials') : t('Season {season}', { season: String(season) });
+/** Ascending, with the specials after them, and then what has no season. */
+export const orderSeasons = (seasons: readonly number[]): number[] =>
+  seasons.toSorted((a, b) => Math.min(b, 1) - Math.min(a, 1) || a - b);
+
+export function seasonLabel(season: number): string {
+  if (season === NO_SEASON) return t('Other');
+  return season === 0 ? t('Specials') : t('Season {season}', { season: String(season) });
+}

@@ -7,6 +7,7 @@ import {
   episodeRuntimeLabel,
   episodeViewState,
   isSpoiler,
+  NO_SEASON,
   orderSeasons,
   seasonMark,
 } from './episodeLabels';
@@ -57,7 +58,7 @@ test('the small facts of a row', () => {
 
 test('seasons: their order, the one to open on, and its place in the strip', () => {
   const videos = [0, 2, 1].map((season) => ({ id: `v${season}`, season, episode: 1 }));
-  expect(orderSeasons([2, 0, 10, 1])).toEqual([1, 2, 10, 0]);
+  expect(orderSeasons([2, NO_SEASON, 0, 10, 1])).toEqual([1, 2, 10, 0, NO_SEASON]);
   expect(
     [undefined, 0, 1, 7].map((asked) =>
       openingSeason(titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW }), asked),
@@ -123,6 +124,21 @@ test('a whole series is marked as far as it is out, without its specials, and un
   const progress = episodeProgress([row(0, 1, 100), row(1, 1, 100)], new Set());
   const seasons = (watched: boolean) => wholeSeries(episodes, progress, watched).episodes.map(({ season }) => season);
   expect([seasons(true), seasons(false)]).toEqual([[1], [0, 1]]);
+});
+
+test('a video without a place in a season is listed apart, and goes by the mark of the whole series', () => {
+  const videos = [{ id: 'a', season: 1, episode: 1 }, { id: 'b' }, { id: 'c', season: 1 }];
+  const { seasons } = titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW });
+  const ids = [1, NO_SEASON].map((season) => seasons.get(season)!.map(({ video }) => video.id));
+  expect(ids).toEqual([['a'], ['b', 'c']]);
+  const ticks = (isTitleWatched: boolean) => {
+    const progress = episodeProgress([], new Set(), isTitleWatched);
+    return [...seasons.values()].flat().map((episode) => progress.viewStateOf(episode).tick);
+  };
+  expect([ticks(true), ticks(false)]).toEqual([
+    [false, true, true],
+    [false, false, false],
+  ]);
 });
 
 test('season facts are asked for once, and again only after a failure', async () => {

@@ -1,6 +1,6 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { clamp } from '#/core/values/numbers';
-import { groupEpisodesBySeason, hasAired } from '#/library/episodes/episodeHelpers';
+import { groupEpisodesBySeason, hasAired, hasPlace } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,
   type EpisodeKey,
@@ -10,7 +10,7 @@ import {
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isWatchedRow } from '#/library/history/watchedRule';
 import { detailsEntryPoint } from './detailsEntryPoint';
-import { type EpisodeViewState, episodeViewState } from './episodeLabels';
+import { type EpisodeViewState, episodeViewState, NO_SEASON } from './episodeLabels';
 
 /** A video of the catalogue, with the IMDb episode that it stands for. */
 export interface KeyedVideo {
@@ -32,9 +32,6 @@ export interface TitleEpisodes {
   seasons: ReadonlyMap<number, readonly TitleEpisode[]>;
 }
 
-/** Stands for the season of all videos where the catalogue gives none a place, as for a channel's. */
-export const NO_SEASONS = -1;
-
 /** From here on an episode is no longer the one to start with. */
 const NEARLY_WATCHED_PERCENT = 85;
 
@@ -48,16 +45,20 @@ export function titleEpisodes(given: readonly AddonVideo[] | undefined, context:
     );
   }
   const videos = [...keys].map(([video, key]) => ({ video, key }));
-  if (seasons.size === 0 && videos.length > 0) {
+  const others = videos.filter(({ video }) => !hasPlace(video));
+  if (others.length > 0) {
     seasons.set(
-      NO_SEASONS,
-      videos.map((keyed, place) => ({ ...keyed, season: NO_SEASONS, episode: place + 1 })),
+      NO_SEASON,
+      others.map((keyed, place) => ({ ...keyed, season: NO_SEASON, episode: place + 1 })),
     );
   }
   return { context, seasons, videos };
 }
 
-/** What a profile has seen of any episode. Its history row decides; the watched index outlives the rows. */
+/**
+ * What a profile has seen of any episode. Its history row decides; the watched index outlives the rows. A video that
+ * can't be tracked goes by the mark of the whole title.
+ */
 export interface EpisodeProgress {
   rowOf(video: KeyedVideo): HistoryItem | undefined;
   percentOf(video: KeyedVideo): number;
@@ -65,11 +66,16 @@ export interface EpisodeProgress {
   viewStateOf(video: KeyedVideo): EpisodeViewState;
 }
 
-export function episodeProgress(history: readonly HistoryItem[], watchedIndex: ReadonlySet<string>): EpisodeProgress {
+export function episodeProgress(
+  history: readonly HistoryItem[],
+  watchedIndex: ReadonlySet<string>,
+  isTitleWatched = false,
+): EpisodeProgress {
   // Of two rows for one episode the first counts.
   const rows = new Map(history.toReversed().map((row) => [historyItemKey(row), row]));
   const rowOf = ({ key }: KeyedVideo) => key && rows.get(episodeKeyString(key));
-  const isIndexed = ({ key }: KeyedVideo) => key !== undefined && watchedIndex.has(episodeKeyString(key));
+  const isIndexed = ({ key, video }: KeyedVideo) =>
+    key ? watchedIndex.has(episodeKeyString(key)) : isTitleWatched && hasAired(video);
   return {
     rowOf,
     percentOf(video) {

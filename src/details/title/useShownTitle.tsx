@@ -26,7 +26,8 @@ export function useShownTitle(
 ): { title: ShownTitle; setSeason: (season: number) => void } {
   const { trackingId, serverMap, showName } = state;
   const history = useLibrary((lists) => lists.history);
-  const progress = episodeProgress(history, useWatchedIndexSet());
+  const isMarkedWatched = useLibrary(({ library }) => library.find(({ imdbId }) => imdbId === trackingId)?.watched);
+  const progress = episodeProgress(history, useWatchedIndexSet(), isMarkedWatched);
   const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });
   useLibraryTitleCorrection(id, meta.name, state);
 

@@ -12,12 +12,17 @@ export const episodeDisplayTitle = (video: AddonVideo): string =>
 export const withEpisodeTitles = (videos: readonly AddonVideo[]): AddonVideo[] =>
   videos.map((video) => ({ ...video, title: ownTitle(video) }));
 
+/** Whether the catalogue gives it a place in a season. */
+export const hasPlace = <Video extends AddonVideo>(
+  video: Video,
+): video is Video & { season: number; episode: number } =>
+  Number.isFinite(video.season) && Number.isFinite(video.episode);
+
 /** By season, each in the order of its episodes. An episode that is listed twice shows once. */
 export function groupEpisodesBySeason<Video extends AddonVideo>(videos: readonly Video[]): Map<number, Video[]> {
   const seasons = new Map<number, Map<number, Video>>();
-  for (const video of videos) {
+  for (const video of videos.filter(hasPlace)) {
     const { season, episode } = video;
-    if (season === undefined || episode === undefined || !Number.isFinite(season + episode)) continue;
     const episodes = seasons.get(season) ?? new Map<number, Video>();
     seasons.set(season, episodes);
     if (!episodes.has(episode)) episodes.set(episode, video);
