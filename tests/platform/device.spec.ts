@@ -66,6 +66,16 @@ test('the full screen that was left during a film comes back with the next press
   await expect.poll(isFull).toBe(false);
   await page.mouse.click(200, 200);
   await expect.poll(isFull).toBe(true);
+
+  // By its key it is left for good.
+  const toggle = () => page.evaluate(() => device.nativeModules.KinzoSystemUi?.toggleFullScreen?.());
+  await toggle();
+  await expect.poll(isFull).toBe(false);
+  await page.mouse.click(200, 200);
+  await page.waitForFunction(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  expect(await isFull()).toBe(false);
+  await toggle();
+  await expect.poll(isFull).toBe(true);
   await play(false);
   await expect.poll(isFull).toBe(false);
   await page.mouse.click(200, 200);

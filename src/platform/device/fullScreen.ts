@@ -3,13 +3,15 @@ import type { NativeModules } from './nativeModules';
 type SystemUi = NonNullable<NativeModules['KinzoSystemUi']>;
 
 let isWanted = false;
+/** Whoever has left the full screen by its key watches on in the window, the next film too, until the key brings it back. */
+let staysInWindow = false;
 
 /** Refused without a recent press. */
 const enter = () => document.documentElement.requestFullscreen({ navigationUI: 'hide' }).catch(() => {});
 
 /** A browser gives the full screen only for a press: the next one brings back what was refused or left. */
 function enterAgain(): void {
-  if (isWanted && !document.fullscreenElement) void enter();
+  if (isWanted && !staysInWindow && !document.fullscreenElement) void enter();
 }
 
 /** Controls keep their clicks to themselves, so this hears of them first. The one that closes the player has its turn before. */
@@ -29,7 +31,8 @@ export const systemUi: SystemUi = {
     }
   },
   toggleFullScreen() {
-    if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
+    staysInWindow = document.fullscreenElement !== null;
+    if (staysInWindow) document.exitFullscreen().catch(() => {});
     else void enter();
   },
 };
