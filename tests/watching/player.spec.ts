@@ -317,11 +317,18 @@ test('another source takes over at the same minute, and is the one marked as pla
 });
 
 test('a dead link leads back to the list, and one that fails otherwise says why', async ({ page, world }) => {
-  await offerSources(world, { 'Gone one': `${GONE}1.mp4`, 'Broken one': '/films/broken.mp4' });
+  await offerSources(world, {
+    'Gone one': `${GONE}1.mp4`,
+    'Gone two': `${GONE}2.mp4`,
+    'Broken one': '/films/broken.mp4',
+  });
   await planSample(world, { path: '/films/broken', status: 500, times: 100 });
   await enterAsGuest(page);
   await pressPlay(page, FILM);
   await sourceRow(page, 'Gone one').click();
+  await expect(sourceRow(page, 'Gone one')).toContainText('Link no longer works');
+  await sourceRow(page, 'Gone two').click();
+  await expect(sourceRow(page, 'Gone two')).toContainText('Link no longer works');
   await expect(sourceRow(page, 'Gone one')).toContainText('Link no longer works');
 
   await sourceRow(page, 'Broken one').click();

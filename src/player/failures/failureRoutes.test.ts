@@ -35,7 +35,7 @@ test('an error leads back by itself, but not without a connection', () => {
 });
 
 test('each way back carries the episode, the place and what it needs of the failed source', () => {
-  const title = { id: 'tt0944947', type: 'series', season: 3, episode: 7 };
+  const title = { id: 'tt0944947', type: 'series', season: 3, episode: 7, episodeTitle: 'The Bear' };
   const release = { torrentInfoHash: 'AB', torrentFileIdx: 1 };
   const route = { uri, ...byApp, ...title, ...release, resumeTime: 40 };
   const source = sourceOfRoute(route, () => null);
@@ -51,7 +51,6 @@ test('each way back carries the episode, the place and what it needs of the fail
   });
   expect(streamsReturnParams('markedInList', route, source, 40, dead)).toEqual({
     ...list,
-    deadLinkUrl: uri,
     deadLinkFrom: { ...failed, viaDeadLinkList: true },
   });
   expect(streamsReturnParams('findAgain', route, source, 40, dead)).toEqual({

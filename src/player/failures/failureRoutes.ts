@@ -41,10 +41,10 @@ export function streamsReturnParams(
   const ofWay: Record<WayBack, Partial<StreamsRouteParams>> = {
     findAgain: { ...release, failedStreamUrl: url, savedPickByApp: source.appPick, forceAutoPlay: true },
     nextSource: { failedStreamUrl: url, advanceFrom: failed },
-    markedInList: { ...list, deadLinkUrl: url, deadLinkFrom: { ...failed, viaDeadLinkList: true } },
+    markedInList: { ...list, deadLinkFrom: { ...failed, viaDeadLinkList: true } },
     chosen: list,
   };
-  const { title, poster, backdrop, logo, season, episode, trackingImdbId, untracked, anime } = route;
+  const { title, episodeTitle, poster, backdrop, logo, season, episode, trackingImdbId, untracked, anime } = route;
   const { initialSubtitleId, initialSubtitleOffset, initialAudioTrackId } = route;
   return {
     id: routeIdentity(route).contentId ?? '',
@@ -58,6 +58,7 @@ export function streamsReturnParams(
       episodeId: episodeStreamId(route),
       season,
       episode,
+      episodeTitle,
       trackingImdbId,
       untracked,
       anime,

@@ -46,7 +46,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
 
   const hasOnlyTorrents = needsP2p(state);
   const rows = hasOnlyTorrents ? [] : shownRowsOf(state.scan, serverOptions);
-  const isDead = ({ url }: AddonStream) => url !== undefined && url === params.deadLinkUrl;
+  const isDead = ({ url }: AddonStream) => url !== undefined && params.deadLinkFrom?.urls.includes(url);
   const best =
     rows.find((row) => !isDead(row) && !wasNoSharers(p2p, row)) ?? rows.find((row) => !isDead(row)) ?? rows[0];
   const message = hasOnlyTorrents ? t('Nothing playable was found for this title.') : scanEndMessage(state.scan.end);
@@ -86,7 +86,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
             <NimboButton label={t('Play offline')} icon={Play} onPress={playOffline} style={styles.offline} />
           )}
           {serverProblem && serverOptions.length === 0 && <Notice text={serverProblem} />}
-          {params.deadLinkUrl ? (
+          {params.deadLinkFrom ? (
             <Notice text={t('This link no longer works. Pick another source.')} />
           ) : (
             pickStatus === 'saved-source-missing' && (

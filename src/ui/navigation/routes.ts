@@ -77,8 +77,7 @@ export interface StreamsRouteParams extends EpisodeTracking, TitleArt, TrackChoi
   savedPickByApp?: boolean;
   /** Go on with the next source after these. */
   advanceFrom?: FailedSources;
-  /** Its row is marked. */
-  deadLinkUrl?: string;
+  /** The viewer is to choose another source than these, whose rows are marked. */
   deadLinkFrom?: FailedSources;
   partyMatchKey?: string;
   partyMatchToken?: string;
