@@ -43,6 +43,7 @@ export function AddBar({ text, onText, isAdding, onAdd, takesFocus }: AddBarProp
         value={text}
         onChangeText={onText}
         onSubmitEditing={onAdd}
+        submitBehavior="submit"
         onFocus={() => setFocused(true)}
         onBlur={() => setFocused(false)}
         autoCapitalize="none"

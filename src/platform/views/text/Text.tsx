@@ -4,7 +4,7 @@ import { Text as PlainText } from 'react-native-web';
 import { isRightToLeft } from '../../device/locales';
 import { SceneCoverContext } from '../navigation/sceneCover';
 import { shrinkToFit } from './shrinkToFit';
-import { textFont } from './textDefaults';
+import { textDefaults } from './textDefaults';
 import { directionOf, mirroredAlignment, withSeparateFacts } from './textDirection';
 
 type TextProps = ComponentProps<typeof NativeText>;
@@ -15,7 +15,7 @@ export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...
   const text = isMirrored
     ? { ...directionOf(props.children), ...props, children: withSeparateFacts(props.children) }
     : props;
-  const ownStyle = [textFont(), style, isMirrored && mirroredAlignment(style)];
+  const ownStyle = [textDefaults(), style, isMirrored && mirroredAlignment(style)];
   if (adjustsFontSizeToFit) return <ShrinkingText {...text} style={ownStyle} smallest={minimumFontScale} />;
   return <PlainText {...text} style={ownStyle} />;
 }

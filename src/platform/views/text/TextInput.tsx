@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react';
 import type { TextInput as NativeTextInput, TextStyle } from 'react-native';
 import { TextInput as PlainTextInput, StyleSheet } from 'react-native-web';
 import { isRightToLeft } from '../../device/locales';
-import { textFont } from './textDefaults';
+import { textDefaults } from './textDefaults';
 import { directionOf, mirroredAlignment } from './textDirection';
 
 function Field({ style, selectionColor, ...field }: ComponentProps<typeof NativeTextInput>) {
@@ -17,7 +17,7 @@ function Field({ style, selectionColor, ...field }: ComponentProps<typeof Native
     <PlainTextInput
       {...(isMirrored && directionOf(field.value || field.placeholder))}
       {...field}
-      style={[textFont(), style, reached, isMirrored && mirroredAlignment(style)]}
+      style={[textDefaults(), style, reached, isMirrored && mirroredAlignment(style)]}
     />
   );
 }

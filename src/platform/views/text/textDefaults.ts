@@ -4,14 +4,17 @@ import { StyleSheet } from 'react-native-web';
 /** The system's own before those that `emojiFonts.ts` brings, but for the flags that Windows lacks. */
 const EMOJI = '"Apple Color Emoji", "Noto Color Emoji", "Kinzo Flags", "Segoe UI Emoji", "Kinzo Emoji"';
 
-let font: TextStyle = {};
+let defaults: TextStyle = {};
 
 /**
  * The typeface of every text and field whose own style names no other. Where it lacks a letter, as of names in other
  * scripts, the device's own typeface steps in; without a name for that a browser takes one with serifs.
  */
 export function setTextFont(fontFamily: string): void {
-  font = StyleSheet.create({ font: { fontFamily: `${fontFamily}, system-ui, sans-serif, ${EMOJI}` } }).font;
+  const families = `${fontFamily}, system-ui, sans-serif, ${EMOJI}`;
+  // As on a phone, an Arabic title begins below the other lines of its row, and not at the row's far end.
+  defaults = StyleSheet.create({ text: { fontFamily: families, textAlign: 'left' } }).text;
 }
 
-export const textFont = (): TextStyle => font;
+/** What every text and field has whose own style says nothing else. */
+export const textDefaults = (): TextStyle => defaults;
