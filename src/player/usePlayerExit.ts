@@ -3,7 +3,7 @@ import { useEffect, useRef } from 'react';
 import { t } from '#/i18n/messages';
 import { openLobby } from '#/party/openLobby';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
-import { setPlayerImmersive } from '#/playback/view/systemUi';
+import { hideSystemBars } from '#/playback/view/systemUi';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { LogOut } from '#/ui/icons/icons';
 import { applyBaseOrientation, lockPlayerOrientation } from '#/ui/layout/deviceOrientation';
@@ -21,12 +21,13 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
   const party = useWatchPartyStore();
   const { showDialog } = useDialog();
   const hasLeft = useRef(false);
+  const showSystemBars = useRef(() => {});
 
   useEffect(() => {
     void lockPlayerOrientation();
-    setPlayerImmersive(true);
+    showSystemBars.current = hideSystemBars();
     return () => {
-      setPlayerImmersive(false);
+      showSystemBars.current();
       void applyBaseOrientation();
     };
   }, []);
@@ -41,7 +42,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     leave(async () => {
       playback.saveProgressFinal();
       if (playsWithParty(party.getState())) party.getState().leaveRoom();
-      setPlayerImmersive(false);
+      showSystemBars.current();
       // The screen beneath is first seen upright.
       await applyBaseOrientation();
       if (!navigation.isFocused()) return;

@@ -378,8 +378,11 @@ test('an episode: Skip lands after the intro, and the next follows from the same
   await expect(page.getByText('S01E02: Test Pattern')).toBeVisible();
   await pressControl(page, 'Play');
   await expect(page.getByText(/^Up Next in [1-8]s$/)).toBeVisible();
+  const isFull = () => page.evaluate(() => document.fullscreenElement !== null);
+  expect(await isFull()).toBe(true);
   await expect(page.getByText('S01E02: Test Pattern')).toBeHidden({ timeout: 30_000 });
   await expectPlaying(page);
+  expect(await isFull()).toBe(true);
 
   await pressControl(page, 'Change source');
   await expect(page.getByTestId('source-row').filter({ hasText: 'Playing' })).toContainText(/S01E02.*Adaptive/);
@@ -398,6 +401,7 @@ test('an episode: Skip lands after the intro, and the next follows from the same
   await expect(page.getByText('S1 E1 · Snow')).toBeVisible();
   await pressControl(page, 'Close player');
   await expect(sourceRow(page, 'S01E01').first()).toBeVisible();
+  await expect.poll(isFull).toBe(false);
   await page.goBack();
   await expect(page.getByTestId('title-play-button')).toBeVisible();
 });

@@ -1,10 +1,27 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { useWindowDimensions } from 'react-native';
 import { nativeModules } from '#/platform/device/nativeModules';
+import type { Unsubscribe } from '#/platform/subscription';
 
-/** Hides the system's bars for a film, or brings them back. */
-export function setPlayerImmersive(on: boolean): void {
-  nativeModules.KinzoSystemUi?.setPlayerImmersive(on);
+let holders = 0;
+
+/** Hides the system's bars for a film, until everybody who asked for it has called the returned function. */
+export function hideSystemBars(): Unsubscribe {
+  if (++holders === 1) nativeModules.KinzoSystemUi?.setPlayerImmersive(true);
+  let isHeld = true;
+  return () => {
+    if (isHeld && --holders === 0) nativeModules.KinzoSystemUi?.setPlayerImmersive(false);
+    isHeld = false;
+  };
+}
+
+/**
+ * For what stands between two players: a browser gives the full screen only for a press, and nobody presses anything
+ * between two episodes.
+ */
+export function useSystemBarsAsTheyAre(): void {
+  // The player before lets go in an effect of its own, which comes after those of the layout.
+  useLayoutEffect(() => (holders > 0 ? hideSystemBars() : undefined), []);
 }
 
 export const toggleFullScreen = (): void => nativeModules.KinzoSystemUi?.toggleFullScreen?.();
