@@ -23,6 +23,7 @@ async function signIn(page: Page, { email, password }: Pick<AccountDevice, 'emai
 async function startNewAccount(page: Page, email: string): Promise<void> {
   await page.goto('/');
   await page.getByRole('button', { name: 'No account? Sign up' }).click();
+  await expect(field(page, 'Username')).toHaveAccessibleDescription(/ You still sign in with email\.$/);
   const username = email.split('@')[0]!;
   await fill(page, { Username: username, 'Main profile name': 'Anna', Email: email, Password: 'Password1' });
   await expectAccessible(page);

@@ -5,6 +5,7 @@ import { useAuth } from '#/core/session/AuthProvider';
 import { guestSession } from '#/core/session/guestSession';
 import { t } from '#/i18n/messages';
 import { openLink } from '#/platform/links';
+import { LIT_AROUND } from '#/platform/views/viewStyles';
 import { Wordmark } from '#/ui/brand/Wordmark';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { confirmation } from '#/ui/dialogs/confirmation';
@@ -19,7 +20,7 @@ import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { authErrorMessage } from '../failureText';
 import { type AuthForm, describeFormProblem, describeUsernameProblem } from './authFieldRules';
-import { InfoPill } from './InfoPill';
+import { ExplainedField } from './ExplainedField';
 import { PasswordField } from './PasswordField';
 
 export function AuthScreen() {
@@ -35,6 +36,7 @@ export function AuthScreen() {
   const profileNameField = useRef<ComponentRef<typeof TextInput>>(null);
   const emailField = useRef<ComponentRef<typeof TextInput>>(null);
   const passwordField = useRef<ComponentRef<typeof TextInput>>(null);
+  const passwordRule = isNewAccount ? t('8+ characters, with an uppercase, a lowercase and a number.') : undefined;
   const switchMode = () => {
     setNewAccount(!isNewAccount);
     setError(undefined);
@@ -95,7 +97,7 @@ export function AuthScreen() {
         {isNewAccount && (
           <>
             <View>
-              <FormField
+              <ExplainedField
                 {...typed('username')}
                 label={t('Username')}
                 icon={User}
@@ -105,20 +107,16 @@ export function AuthScreen() {
                 returnKeyType="next"
                 submitBehavior="submit"
                 onSubmitEditing={() => profileNameField.current?.focus()}
-                trailing={
-                  <InfoPill
-                    message={t('Permanent account username shown to friends. {rule} You still sign in with email.', {
-                      rule: t('Letters, numbers, dots, dashes and underscores, no spaces.'),
-                    })}
-                  />
-                }
+                explanation={t('Permanent account username shown to friends. {rule} You still sign in with email.', {
+                  rule: t('Letters, numbers, dots, dashes and underscores, no spaces.'),
+                })}
               />
               <Text style={styles.hint}>
                 {(form.username.trim() && describeUsernameProblem(form.username)) ||
                   t('Letters, numbers, dots, dashes and underscores, no spaces.')}
               </Text>
             </View>
-            <FormField
+            <ExplainedField
               {...typed('profileName')}
               ref={profileNameField}
               label={t('Main profile name')}
@@ -129,13 +127,9 @@ export function AuthScreen() {
               returnKeyType="next"
               submitBehavior="submit"
               onSubmitEditing={() => emailField.current?.focus()}
-              trailing={
-                <InfoPill
-                  message={t(
-                    'Editable name for the first watching profile. It can be different from your account username.',
-                  )}
-                />
-              }
+              explanation={t(
+                'Editable name for the first watching profile. It can be different from your account username.',
+              )}
             />
           </>
         )}
@@ -157,18 +151,18 @@ export function AuthScreen() {
             {...typed('password')}
             ref={passwordField}
             label={t('Password')}
+            accessibilityHint={passwordRule}
             autoComplete={isNewAccount ? 'new-password' : 'current-password'}
             returnKeyType="go"
             submitBehavior="submit"
             onSubmitEditing={submit}
           />
-          {isNewAccount && (
-            <Text style={styles.hint}>{t('8+ characters, with an uppercase, a lowercase and a number.')}</Text>
-          )}
+          {passwordRule && <Text style={styles.hint}>{passwordRule}</Text>}
         </View>
       </View>
       {!isNewAccount && (
         <Pressable
+          {...LIT_AROUND}
           role="link"
           hitSlop={6}
           onPress={() => {
@@ -186,7 +180,7 @@ export function AuthScreen() {
         onPress={submit}
         style={styles.main}
       />
-      <Pressable role="button" hitSlop={6} onPress={switchMode} style={styles.switch}>
+      <Pressable {...LIT_AROUND} role="button" hitSlop={6} onPress={switchMode} style={styles.switch}>
         <Text style={styles.switchText}>
           {isNewAccount ? t('Have an account?') : t('No account?')}{' '}
           <Text style={styles.switchAction}>{isNewAccount ? t('Sign in') : t('Sign up')}</Text>

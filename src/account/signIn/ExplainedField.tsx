@@ -1,0 +1,48 @@
+import { Pressable, Text } from 'react-native';
+import { t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { FormField, type FormFieldProps } from '#/ui/form/FormField';
+import { radius } from '#/ui/theme/layoutTokens';
+import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
+
+interface ExplainedFieldProps extends Omit<FormFieldProps, 'trailing' | 'accessibilityHint'> {
+  explanation: string;
+}
+
+/** A field that tells more about itself: to a press on its mark, and to a screen reader with its name. */
+export function ExplainedField({ explanation, ...field }: ExplainedFieldProps) {
+  const styles = useThemedStyles(themedStyles);
+  const { showDialog } = useDialog();
+  return (
+    <FormField
+      {...field}
+      accessibilityHint={explanation}
+      trailing={
+        <Pressable
+          role="button"
+          // Between two fields Tab leads on to the next one: whoever types on would lose what they type.
+          tabIndex={-1}
+          aria-label={explanation}
+          hitSlop={8}
+          onPress={() => showDialog({ title: t('Info'), message: explanation })}
+          style={styles.pill}
+        >
+          <Text style={styles.mark}>!</Text>
+        </Pressable>
+      }
+    />
+  );
+}
+
+const themedStyles = themed((colors) => ({
+  pill: {
+    width: 22,
+    height: 22,
+    alignItems: 'center',
+    justifyContent: 'center',
+    marginEnd: 8,
+    borderRadius: radius.full,
+    backgroundColor: colors.primaryMuted,
+  },
+  mark: { color: colors.primary, fontSize: 13, fontWeight: '800' },
+}));
