@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { Page } from '@playwright/test';
+import type { Page, Request } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
-import { button } from '../pages/locators';
+import { button, press } from '../pages/locators';
 import { openSettings } from '../pages/settingsPage';
 
 async function openFeedback(page: Page, row: RegExp) {
@@ -144,6 +144,29 @@ test('a browser offers an update once, and never an install', async ({ page, wor
   await openSettings(page, 'About');
   await button(page, /^Update available/).click();
   await expect(page.getByRole('dialog', { name: 'Update Available' })).toHaveCount(1);
+});
+
+test('an update waits until nothing else is open', async ({ page, world }) => {
+  await backendClient(world.backend).setFacts({ update: { hasUpdate: true, latestVersion: '9.0.0' } });
+  let answer = () => {};
+  const asked = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const isCheck = (request: Request) => request.postData()?.includes('/updates/check') ?? false;
+  await page.route('**/http', async (route) => {
+    if (isCheck(route.request())) await asked;
+    await route.continue();
+  });
+  await enterAsGuest(page);
+  await openSettings(page, 'General', 'Theme');
+  const arrived = page.waitForEvent('requestfinished', isCheck);
+  answer();
+  await arrived;
+  await press(page, /^Ember\./);
+  await expect(page.getByRole('alert'), 'long after the answer').toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(1);
+  await press(page, 'Close');
+  await expect(page.getByRole('dialog', { name: 'Update Available' })).toBeVisible();
 });
 
 /** An installer and its files, as a shell around the page would bring them. */

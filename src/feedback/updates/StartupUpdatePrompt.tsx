@@ -3,19 +3,21 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useLoaded } from '#/core/useLoaded';
 import { onAppStateChange } from '#/platform/device/appState';
+import { useCurrentRoute } from '#/ui/navigation/useCurrentRoute';
+import { useTurn } from '#/ui/overlay/openOverlays';
 import { decideUpdatePrompt, shouldRecheckForUpdate } from './updatePolicy';
 import { type UpdateCheckResult, type UpdateInfo, updateService } from './updateService';
 
 const OWNER = 'app-startup';
 const loadDialog = () => import('./KinzoUpdateDialog');
 
-/** Looks for a newer version at the start and after a long absence, and offers each one once. */
+/** Looks for a newer version at the start and after a long absence, and offers each one once, but not over a film. */
 export function StartupUpdatePrompt() {
   const { user, isGuest } = useAuth();
   const hasProfile = useProfiles((state) => state.activeProfile !== null);
   const mayPrompt = isGuest || (user !== null && hasProfile);
   const [result, setResult] = useState<UpdateCheckResult>();
-  const [prompt, setPrompt] = useState<{ info: UpdateInfo; visible: boolean }>();
+  const [prompt, setPrompt] = useState<{ info: UpdateInfo; isAnswered: boolean }>();
   const promptedVersion = useRef<string>(undefined);
 
   useEffect(() => {
@@ -36,15 +38,17 @@ export function StartupUpdatePrompt() {
     if (decideUpdatePrompt(info, updateService.getDismissedVersion()) !== 'popup') return;
     if (info.latestVersion === promptedVersion.current || !updateService.tryOpenUpdatePrompt(OWNER)) return;
     promptedVersion.current = info.latestVersion;
-    setPrompt({ info, visible: true });
+    setPrompt({ info, isAnswered: false });
   }, [mayPrompt, result]);
 
   const code = useLoaded(prompt && 'dialog', loadDialog);
+  const onPlayer = useCurrentRoute() === 'Player';
+  const visible = useTurn(code !== undefined && prompt?.isAnswered === false && !onPlayer);
   if (!prompt || !code) return null;
   const dismiss = () => {
     if (!prompt.info.forceUpdate) updateService.rememberDismissed(prompt.info.latestVersion);
     updateService.closeUpdatePrompt(OWNER);
-    setPrompt({ ...prompt, visible: false });
+    setPrompt({ ...prompt, isAnswered: true });
   };
-  return <code.KinzoUpdateDialog {...prompt} onDismiss={dismiss} />;
+  return <code.KinzoUpdateDialog visible={visible} info={prompt.info} onDismiss={dismiss} />;
 }

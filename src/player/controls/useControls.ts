@@ -7,7 +7,7 @@ import { hidePointer, onPointerMove } from '#/platform/input/pointer';
 import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 import { toggleFullScreen } from '#/playback/view/systemUi';
-import { hasOpenOverlay } from '#/ui/overlay/overlayStack';
+import { hasOpenOverlay } from '#/ui/overlay/openOverlays';
 import { playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { createControlsStore } from './controlsStore';

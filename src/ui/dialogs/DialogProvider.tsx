@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useContext, useRef, useState } from 'react';
+import { waitForTurn } from '../overlay/openOverlays';
 import { type DialogAction, type DialogRequest, KinzoDialog } from './KinzoDialog';
 
 export type { DialogAction, DialogRequest } from './KinzoDialog';
@@ -20,12 +21,17 @@ export function DialogProvider({ children }: { children: ReactNode }) {
     unanswered.current = undefined;
     setDialog((last) => ({ ...last, visible: false }));
   };
+  const show = (next: DialogRequest) => {
+    unanswered.current?.onUnanswered?.();
+    unanswered.current = next;
+    setDialog({ request: next, visible: true });
+    next.signal?.addEventListener('abort', () => unanswered.current === next && dismiss());
+  };
   const [host] = useState<DialogHost>(() => ({
     showDialog(next) {
-      unanswered.current?.onUnanswered?.();
-      unanswered.current = next;
-      setDialog({ request: next, visible: true });
-      next.signal?.addEventListener('abort', () => unanswered.current === next && dismiss());
+      if (!next.waitsForTurn) return show(next);
+      const giveUp = waitForTurn(() => show(next));
+      next.signal?.addEventListener('abort', giveUp);
     },
   }));
   return (

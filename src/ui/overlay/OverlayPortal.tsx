@@ -7,23 +7,14 @@ import {
   useLayoutEffect,
   useRef,
   useState,
-  useSyncExternalStore,
 } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { onBackPress } from '#/platform/input/back';
 import { BackdropOwnerContext } from './BackdropBlur';
+import { addOpenOverlay } from './openOverlays';
 import { backdropSourceOnTop, type OverlayContent, type OverlayStack } from './overlayStack';
 
 export const OverlayStackContext = createContext<OverlayStack | null>(null);
-
-/** Whether something that can be closed lies over the app, for what should wait until it is closed. */
-export function useHasOpenOverlay(): boolean {
-  const stack = useContext(OverlayStackContext);
-  return useSyncExternalStore(
-    (listener) => stack?.subscribe(listener) ?? (() => {}),
-    () => stack?.getState().layers.some(({ open, onRequestClose }) => open && onRequestClose) ?? false,
-  );
-}
 
 interface OverlayPortalProps {
   /** Whether the content is drawn at all. */
@@ -44,6 +35,7 @@ export function OverlayPortal({
   children,
 }: OverlayPortalProps) {
   const stack = useContext(OverlayStackContext);
+  useLayoutEffect(() => (visible ? addOpenOverlay() : undefined), [visible]);
   if (!stack) {
     return visible ? (
       // On its way out it has been answered, and the back button means what lies beneath.

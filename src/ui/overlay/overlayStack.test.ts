@@ -4,7 +4,6 @@ import {
   backdropSourceOnTop,
   closeTopOverlay,
   createOverlayStack,
-  hasOpenOverlay,
   type OverlayContent,
   showStack,
 } from './overlayStack';
@@ -69,7 +68,7 @@ describe('the stack', () => {
     remove(1);
     expect([closeTopOverlay(), closed.pop()]).toEqual([true, 'second']);
     set(2, { ...content, shown: false });
-    expect([hasOpenOverlay(), closeTopOverlay()]).toEqual([false, false]);
+    expect(closeTopOverlay()).toBe(false);
   });
 
   it('redraws only for a change', () => {

@@ -65,8 +65,6 @@ export function sourcesOf(layers: readonly OverlayLayer[]) {
 /** The stack that is on screen, for what asks it without being part of its tree. */
 let shownStack: OverlayStack | undefined;
 
-const closableLayers = () => shownStack?.getState().layers.filter((layer) => layer.onRequestClose) ?? [];
-
 /** Makes this stack the one that the functions below mean. */
 export function showStack(stack: OverlayStack): Unsubscribe {
   shownStack = stack;
@@ -77,13 +75,9 @@ export function showStack(stack: OverlayStack): Unsubscribe {
 
 /** Asks the newest closable overlay to close. Answers whether there was one. */
 export function closeTopOverlay(): boolean {
-  const top = closableLayers().at(-1);
+  const top = shownStack?.getState().layers.findLast((layer) => layer.onRequestClose);
   top?.onRequestClose?.();
   return top !== undefined;
-}
-
-export function hasOpenOverlay(): boolean {
-  return closableLayers().length > 0;
 }
 
 /** The view that a blur above everything would copy. */
