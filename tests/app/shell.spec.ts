@@ -38,7 +38,7 @@ for (const [size, viewport] of Object.entries(sizes)) {
         await tab(page, name).click();
         await isShown(page, name);
         const box = await tab(page, name).boundingBox();
-        expect(box!.x).toBeCloseTo(bar!.x + (index * width) / 5, 0);
+        expect(box!.x + box!.width / 2).toBeCloseTo(bar!.x + ((index + 0.5) * width) / 5, 0);
       }
     });
   });
@@ -250,22 +250,34 @@ test('whoever opened a screen whose code cannot be had gets back from it', async
   await isShown(page, 'Settings');
 });
 
-test('a covered screen is not laid out when a title is opened', async ({ page }) => {
+test('a covered screen is not laid out when a title is opened, nor when a font comes in', async ({ page }) => {
   await enterAsGuest(page);
+  await tab(page, 'Settings').click();
+  await expect(page.getByRole('button', { name: /^General/ })).toBeVisible();
+  await tab(page, 'Home').click();
   await page.evaluate(() => {
-    const measure = Range.prototype.getBoundingClientRect;
     const counted = Object.assign(window, { measuredUnseen: 0 });
-    Range.prototype.getBoundingClientRect = function () {
-      if (!this.startContainer.parentElement?.checkVisibility()) counted.measuredUnseen++;
-      return measure.call(this);
+    const watch = <Kind extends Element | Range>(prototype: Kind, elementOf: (measured: Kind) => Element | null) => {
+      const measure = prototype.getBoundingClientRect;
+      prototype.getBoundingClientRect = function (this: Kind) {
+        if (elementOf(this)?.closest('[style*="content-visibility: hidden"]')) counted.measuredUnseen++;
+        return measure.call(this);
+      };
     };
+    watch(Element.prototype, (element) => element);
+    watch(Range.prototype, ({ startContainer }) => startContainer.parentElement);
   });
   await page
     .getByRole('button', { name: /^Kingdom of Embers/ })
     .first()
     .click();
   await expect(page.getByRole('heading', { name: 'Cast' })).toBeVisible();
-  expect(await page.evaluate(() => (window as unknown as { measuredUnseen: number }).measuredUnseen)).toBe(0);
+  const measuredUnseen = await page.evaluate(async () => {
+    document.fonts.dispatchEvent(new Event('loadingdone'));
+    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+    return (window as unknown as { measuredUnseen: number }).measuredUnseen;
+  });
+  expect(measuredUnseen).toBe(0);
 });
 
 test('a title that is not for kids closes again on a kid’s profile', async ({ page, world }) => {

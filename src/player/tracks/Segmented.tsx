@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Pressable, Text, View } from 'react-native';
 import { useReducedMotion } from '#/platform/device/motion';
 import { transition } from '#/platform/views/transitions';
-import { FIT_LABEL_MIN_SCALE } from '#/ui/text/fitLabelScale';
+import { FIT_LABEL_MIN_SCALE } from '#/ui/text/FitLabel';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';

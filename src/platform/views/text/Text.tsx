@@ -20,7 +20,7 @@ export function Text({ adjustsFontSizeToFit, minimumFontScale = 0.01, style, ...
   return <PlainText {...text} style={ownStyle} />;
 }
 
-/** Keeps a text of one line whole by a smaller font, down to the given share of its size. */
+/** Keeps a line, or in several lines each word, whole by a smaller font, down to the given share of its size. */
 function ShrinkingText({ smallest, ...text }: TextProps & { smallest: number }) {
   const ref = useRef<ComponentRef<typeof NativeText>>(null);
   const cover = use(SceneCoverContext);

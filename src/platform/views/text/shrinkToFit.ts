@@ -21,6 +21,12 @@ function fittingSize(element: HTMLElement, { fontSize, smallest }: Sizes): numbe
   return needed > room ? fontSize * Math.max(smallest, Math.floor((room / needed) * 100) / 100) : fontSize;
 }
 
+/** With no word broken, what is then wider than its room is the one line, or in several lines a word. */
+function prepare(element: HTMLElement, { fontSize }: Sizes): void {
+  element.style.fontSize = `${fontSize}px`;
+  element.style.overflowWrap = 'normal';
+}
+
 /**
  * All are measured at their full size and at once. Texts in one row take room from each other, so that one by one,
  * each at the size that the last round left, they may never settle. Those of a covered screen wait until it is seen:
@@ -29,9 +35,12 @@ function fittingSize(element: HTMLElement, { fontSize, smallest }: Sizes): numbe
 function fitAll(): void {
   isDue = false;
   const seen = [...texts].filter(([, { cover }]) => !cover.isCovered());
-  for (const [element, { fontSize }] of seen) element.style.fontSize = `${fontSize}px`;
+  for (const [element, sizes] of seen) prepare(element, sizes);
   const fitted = seen.map(([element, sizes]) => ({ element, size: fittingSize(element, sizes) }));
-  for (const { element, size } of fitted) element.style.fontSize = `${size}px`;
+  for (const { element, size } of fitted) {
+    element.style.fontSize = `${size}px`;
+    element.style.overflowWrap = '';
+  }
 }
 
 function fitBeforePaint(): void {
@@ -39,7 +48,7 @@ function fitBeforePaint(): void {
   isDue = true;
 }
 
-/** Keeps the element's one line within its room, until the answer is called. */
+/** Keeps what the element shows within its room, until the answer is called. */
 export function shrinkToFit(element: HTMLElement, sizes: Sizes, cover: SceneCover): () => void {
   // A frame later: an observer must not change the sizes that it is being told about.
   const refit = () => requestAnimationFrame(fitBeforePaint);

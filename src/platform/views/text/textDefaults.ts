@@ -4,6 +4,9 @@ import { StyleSheet } from 'react-native-web';
 /** The system's own before those that `emojiFonts.ts` brings, but for the flags that Windows lacks. */
 const EMOJI = '"Apple Color Emoji", "Noto Color Emoji", "Kinzo Flags", "Segoe UI Emoji", "Kinzo Emoji"';
 
+/** A name from outside may be one long word, which breaks rather than run out of its place. */
+const BREAKING = { wordWrap: 'anywhere' } as TextStyle;
+
 let defaults: TextStyle = {};
 
 /**
@@ -13,7 +16,8 @@ let defaults: TextStyle = {};
 export function setTextFont(fontFamily: string): void {
   const families = `${fontFamily}, system-ui, sans-serif, ${EMOJI}`;
   // As on a phone, an Arabic title begins below the other lines of its row, and not at the row's far end.
-  defaults = StyleSheet.create({ text: { fontFamily: families, textAlign: 'left' } }).text;
+  const text: TextStyle = { ...BREAKING, fontFamily: families, textAlign: 'left' };
+  defaults = StyleSheet.create({ text }).text;
 }
 
 /** What every text and field has whose own style says nothing else. */
