@@ -23,6 +23,8 @@ const WIDEST_BAR = 560;
 const TAB_COUNT = 5;
 const INDICATOR_WIDTH = 18;
 const ICON_SIZE = Math.round(22 * TABLET_UI_SCALE);
+/** What lights up and has the focus line. Presses are taken from the tab's whole place. */
+const BUTTON = { width: 64, height: 44 };
 const SIZE_WHEN_APART = Math.round(20 * TABLET_UI_SCALE) / ICON_SIZE;
 
 const LOOKS: Record<string, { label: () => string; icon: Icon }> = {
@@ -105,15 +107,17 @@ function TabButton({ name, isFocused, width, count, onPress, onLongPress }: TabB
   const { primary, iconInactive } = useThemeColors();
   const look = LOOKS[name];
   const TabIcon = look?.icon ?? Circle;
+  const beside = (width - BUTTON.width) / 2;
+  const above = (BAR_HEIGHT - BUTTON.height) / 2;
   return (
     <Pressable
       role="tab"
       aria-label={[look?.label() ?? name, count].filter(Boolean).join(', ')}
       aria-selected={isFocused}
-      hitSlop={6}
+      hitSlop={{ left: beside, right: beside, top: above + 6, bottom: above + 6 }}
       onPress={onPress}
       onLongPress={onLongPress}
-      style={[styles.tab, { width }]}
+      style={[styles.tab, BUTTON, { marginHorizontal: beside, marginVertical: above }]}
     >
       {({ pressed }) => (
         <>
@@ -161,7 +165,7 @@ const themedStyles = themed((colors) => ({
     overflow: 'hidden',
     backgroundColor: colors.primary,
   },
-  tab: { height: BAR_HEIGHT, alignItems: 'center', justifyContent: 'center', borderRadius: radius.lg },
+  tab: { alignItems: 'center', justifyContent: 'center', borderRadius: radius.lg },
   halo: {
     position: 'absolute',
     width: 40,
@@ -169,5 +173,5 @@ const themedStyles = themed((colors) => ({
     borderRadius: radius.lg,
     backgroundColor: withAlpha(colors.primary, 0.1),
   },
-  badge: { position: 'absolute', top: Math.round(BAR_HEIGHT / 2) - 18, start: '50%', marginStart: 6 },
+  badge: { position: 'absolute', top: 4, start: '50%', marginStart: 6 },
 }));

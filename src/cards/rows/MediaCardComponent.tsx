@@ -9,6 +9,7 @@ import { releaseYearText } from '#/cards/cardText';
 import { useCardLayout } from '#/cards/useCardLayout';
 import { posterBadgeRating } from '#/core/settings/values/posterRating';
 import { t } from '#/i18n/messages';
+import { LIT_AROUND } from '#/platform/views/viewStyles';
 import { type PosterShape, posterHeightFor } from '#/ui/layout/cardShape';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -53,6 +54,7 @@ function MediaCardComponent({
 
   return (
     <Pressable
+      {...LIT_AROUND}
       role="button"
       accessibilityHint={rating ? t('rated {rating}', { rating: rating.toFixed(1) }) : undefined}
       onPress={() => onPress(item)}

@@ -57,7 +57,17 @@ const styles = StyleSheet.create({
   // Where the line is too short, the source gives way first and the title second: it only gets what is left over.
   title: { flexShrink: 1, color: colors.text, fontSize: 18, lineHeight: 24, fontWeight: '700' },
   source: { flex: 1, paddingStart: 6, color: colors.textSecondary, fontSize: 13, lineHeight: 24 },
-  more: { flexDirection: 'row', alignItems: 'center', gap: 2, marginStart: 'auto', paddingStart: 12 },
+  // The light under a mouse reaches around the words, which end where the row's edge is.
+  more: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 2,
+    marginStart: 'auto',
+    marginEnd: -8,
+    marginVertical: -4,
+    paddingHorizontal: 8,
+    paddingVertical: 4,
+  },
   moreText: { color: colors.textSecondary, fontSize: 13, fontWeight: '600' },
   pressed: { opacity: 0.6 },
 });

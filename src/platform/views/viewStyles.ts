@@ -17,6 +17,9 @@ export const NO_FOCUS_LINE = { outlineStyle: 'none' as TextStyle['outlineStyle']
 /** Props of a pressable that fills the screen: the mouse that lies on it is no reason to light it up. */
 export const UNLIT: object = { dataSet: { unlit: '' } };
 
+/** Props of a pressable whose texts or pictures reach its edges: the light on it stands out around them. */
+export const LIT_AROUND: object = { dataSet: { litAround: '' } };
+
 /** How far from a scroll view's edges a control comes to stand when the focus brings it into sight. */
 export const focusInsets = ({ top, bottom, sides }: { top?: number; bottom?: number; sides?: number }) =>
   ({ scrollPaddingTop: top, scrollPaddingBottom: bottom, scrollPaddingInline: sides }) as ViewStyle;

@@ -1,4 +1,4 @@
-import { type ComponentRef, Fragment, useEffect, useRef, useState } from 'react';
+import { type ComponentRef, Fragment, useEffect, useId, useRef, useState } from 'react';
 import { Pressable, ScrollView, type StyleProp, Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { t } from '#/i18n/messages';
 import { haptic } from '#/platform/input/haptics';
@@ -56,6 +56,9 @@ export function KinzoDropdown({
   const { textSecondary, primary } = useThemeColors();
   const { width, height, fontScale } = useWindowDimensions();
   const pill = useRef<ComponentRef<typeof View>>(null);
+  const menuId = useId();
+  // The toolkit hands it on, but its types do not know it.
+  const controls: object = { 'aria-controls': menuId };
   // Answers of the layout come late: one that belongs to an earlier question is dropped.
   const question = useRef(0);
   const [isOpen, setOpen] = useState(false);
@@ -101,6 +104,7 @@ export function KinzoDropdown({
         role="combobox"
         aria-label={selected?.label ?? t('Select option')}
         aria-expanded={isOpen}
+        {...controls}
         aria-disabled={options.length === 0}
         disabled={options.length === 0}
         onPressIn={() => isOpen || measure()}
@@ -131,7 +135,7 @@ export function KinzoDropdown({
           // Not in the style sheet, which would grow it on tablets: the height above counts with it.
           contentContainerStyle={{ padding: LIST_PADDING }}
         >
-          <View role="radiogroup" style={styles.rows}>
+          <View id={menuId} role="radiogroup" style={styles.rows}>
             {options.map((option, index) => {
               const isSelected = option === selected;
               return (
