@@ -107,7 +107,7 @@ export function ProfileEditor({ start, onClose, onUse }: ProfileEditorProps) {
 
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
-      <View style={styles.header}>
+      <View style={[styles.header, { maxWidth: column.maxWidth }]}>
         <BackButton label={t('Back')} onPress={onClose} />
         <Text role="heading" style={styles.title}>
           {profile ? t('Edit Profile') : t('New Profile')}
@@ -213,7 +213,15 @@ const column = { maxWidth: 400 + 2 * EDGE, paddingHorizontal: EDGE };
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   fill: { flex: 1 },
-  header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: 12, paddingHorizontal: 16 },
+  header: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    alignSelf: 'center',
+    gap: spacing.md,
+    width: '100%',
+    paddingVertical: 12,
+    paddingHorizontal: 16,
+  },
   title: { color: colors.text, fontSize: 20, fontWeight: '800' },
   body: { width: '100%', alignSelf: 'center', gap: spacing.xl, paddingTop: 8 },
   preview: { alignItems: 'center' },

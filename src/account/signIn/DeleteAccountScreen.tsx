@@ -121,11 +121,20 @@ export function DeleteAccountScreen() {
   );
 }
 
+const COLUMN = { width: '100%', maxWidth: 600, alignSelf: 'center' } as const;
+
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
-  header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, padding: spacing.lg, paddingTop: 4 },
+  header: {
+    ...COLUMN,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    padding: spacing.lg,
+    paddingTop: 4,
+  },
   title: { color: colors.text, fontSize: 20, fontWeight: '800' },
-  body: { width: '100%', maxWidth: 600, alignSelf: 'center', gap: spacing.md, paddingHorizontal: spacing.lg },
+  body: { ...COLUMN, gap: spacing.md, paddingHorizontal: spacing.lg },
   warning: {
     gap: 10,
     marginBottom: spacing.sm,

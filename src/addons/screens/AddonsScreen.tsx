@@ -5,7 +5,6 @@ import { type Message, message, t } from '#/i18n/messages';
 import { EmptyList } from '#/ui/controls/EmptyList';
 import { labelWith } from '#/ui/controls/labelWith';
 import { Info, Package } from '#/ui/icons/icons';
-import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
 import { useRouteParams } from '#/ui/navigation/routes';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
@@ -49,7 +48,6 @@ export function AddonsScreen() {
   const styles = useThemedStyles(themedStyles);
   const { primary } = useThemeColors();
   const insets = useSafeAreaInsets();
-  const { isTablet } = useResponsiveLayout();
   const { focusAdd = false } = useRouteParams<'Addons'>() ?? {};
   const { addons, isLoading, pullFailed, toggleAddon, toggleAddonCapability } = useAddons();
   const adding = useAddonAdding();
@@ -58,13 +56,12 @@ export function AddonsScreen() {
   const [opened, setOpened] = useState<'menu' | 'import' | 'export'>();
   const close = () => setOpened(undefined);
 
-  const column = [styles.column, isTablet && styles.tabletColumn];
   const { consents } = adding;
   const isEmpty = addons.length === 0;
 
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
-      <View style={[styles.header, ...column]}>
+      <View style={[styles.header, styles.column]}>
         <BackButton />
         <View style={styles.heading}>
           <Text role="heading" style={styles.title}>
@@ -93,7 +90,7 @@ export function AddonsScreen() {
       </View>
       <ScrollView
         keyboardShouldPersistTaps="handled"
-        contentContainerStyle={[styles.body, ...column, { paddingBottom: insets.bottom + 32 }]}
+        contentContainerStyle={[styles.body, styles.column, { paddingBottom: insets.bottom + 32 }]}
       >
         <AddBar
           text={adding.text}
@@ -241,8 +238,7 @@ function NoAddons({ onRestore, isLoading }: NoAddonsProps) {
 const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   fill: { flex: 1 },
-  column: { width: '100%', paddingHorizontal: spacing.lg },
-  tabletColumn: { maxWidth: 820, alignSelf: 'center' },
+  column: { width: '100%', maxWidth: 820, alignSelf: 'center', paddingHorizontal: spacing.lg },
   header: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.sm },
   heading: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   title: { color: colors.text, fontSize: 20, fontWeight: '800' },

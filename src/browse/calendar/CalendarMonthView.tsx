@@ -37,12 +37,13 @@ const PHONE_CELL = 58;
 /** A month with the posters of each day's series, above the episodes of the chosen day. */
 export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calendar; scrollProps: ScrollProps }) {
   const styles = useThemedStyles(themedStyles);
-  const { isTablet, height } = useResponsiveLayout();
+  const { isTablet, width, height } = useResponsiveLayout();
   const { agenda, today } = calendar;
   const [{ month, chosen }, setPlace] = useState({ month: monthOf(today), chosen: '' });
   const rows = rowsByDay(agenda);
   const selected = chosen || defaultSelectedDay(month, today, rows);
   const cellHeight = isTablet ? clamp(Math.floor((height * 0.55 - 70) / 6), PHONE_CELL, 92) : PHONE_CELL;
+  const isLow = Math.min(width, CALENDAR_COLUMN.maxWidth) / 7 > 1.8 * cellHeight;
   const choose = (day: string) => setPlace({ month: monthOf(day), chosen: day });
   const turn = (delta: number) => setPlace((last) => ({ month: shiftMonth(last.month, delta), chosen: '' }));
   const forward = isRightToLeft() ? 1 : -1;
@@ -77,7 +78,7 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
         <View>
           <View aria-hidden style={styles.week}>
             {[...weekdayHeaders().entries()].map(([weekday, name]) => (
-              <Text key={weekday} style={styles.weekday}>
+              <Text key={weekday} style={[styles.weekday, isLow && styles.lowWeekday]}>
                 {name}
               </Text>
             ))}
@@ -89,6 +90,7 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
                   key={cell.day}
                   cell={cell}
                   height={cellHeight}
+                  isLow={isLow}
                   isSelected={cell.day === selected}
                   onPress={choose}
                 />
@@ -113,6 +115,8 @@ export function CalendarMonthView({ calendar, scrollProps }: { calendar: Calenda
 interface DayCellProps {
   cell: MonthCell;
   height: number;
+  /** With room for the posters beside the date rather than below it. */
+  isLow: boolean;
   isSelected: boolean;
   onPress: (day: string) => void;
 }
@@ -120,11 +124,13 @@ interface DayCellProps {
 function DayCell({
   cell: { day, date, inMonth, isToday, thumbs, overflow },
   height,
+  isLow,
   isSelected,
   onPress,
 }: DayCellProps) {
   const styles = useThemedStyles(themedStyles);
-  const thumb = { height: height - 36, width: Math.round((height - 36) * 0.68) };
+  const thumbHeight = height - (isLow ? 10 : 36);
+  const thumb = { height: thumbHeight, width: Math.round(thumbHeight * 0.68) };
   const count = thumbs.length + overflow;
   return (
     <Pressable
@@ -132,7 +138,7 @@ function DayCell({
       aria-pressed={isSelected}
       accessibilityHint={count > 0 ? `${day}, ${count} ${count === 1 ? 'show' : 'shows'}` : day}
       onPress={() => onPress(day)}
-      style={[styles.cell, { height }, isSelected && styles.selected]}
+      style={[styles.cell, isLow && styles.lowCell, { height }, isSelected && styles.selected]}
     >
       <View style={[styles.badge, isToday && styles.todayBadge]}>
         <Text style={[styles.date, !inMonth && styles.otherDate, isToday && styles.todayDate]}>{date}</Text>
@@ -166,6 +172,8 @@ const themedStyles = themed((colors) => ({
     textAlign: 'center',
   },
   cell: { flex: 1, alignItems: 'center', borderRadius: radius.md, borderWidth: 1, borderColor: 'transparent' },
+  lowWeekday: { paddingStart: 22, textAlign: 'left' },
+  lowCell: { flexDirection: 'row', gap: 6, paddingStart: 14 },
   selected: { backgroundColor: colors.primaryMuted, borderColor: withAlpha(colors.primary, 0.5) },
   badge: {
     minWidth: 22,

@@ -22,7 +22,7 @@ function showReports(): void {
 export function FixedCardSheet({ card, visible }: { card: FeedbackCard; visible: boolean }) {
   const styles = useThemedStyles(feedbackStyles);
   const { primary } = useThemeColors();
-  const { isTablet, height } = useResponsiveLayout();
+  const { isWide, height } = useResponsiveLayout();
   const bottom = useSafeAreaInsets().bottom + spacing.xl;
   const text = cardText(card);
   const isQuiet = card.kind === 'not_planned';
@@ -36,7 +36,7 @@ export function FixedCardSheet({ card, visible }: { card: FeedbackCard; visible:
       surfaceStyle={[
         own.sheet,
         { maxHeight: height * 0.8 },
-        isTablet ? [own.card, { marginBottom: bottom }] : { paddingBottom: bottom },
+        isWide ? [own.card, { marginBottom: bottom }] : { paddingBottom: bottom },
       ]}
     >
       <ContentScroll style={styles.column}>

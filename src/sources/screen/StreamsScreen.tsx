@@ -83,7 +83,7 @@ function Cover({ streams, header }: { streams: Streams; header: TitleHeader }) {
 function Page({ streams, scan, header }: { streams: Streams; scan: SourceScan; header: TitleHeader }) {
   const styles = useThemedStyles(themedStyles);
   const scanning = useStoreInSight(scan.store, (state) => state.scanning);
-  const Layout = useResponsiveLayout().isTablet ? TabletLayout : PhoneLayout;
+  const Layout = useResponsiveLayout().isWide ? TabletLayout : PhoneLayout;
   const refresh = <SourcesRefreshButton spinning={scanning} onPress={streams.refresh} />;
   return (
     <>

@@ -14,7 +14,6 @@ import { NimboButton } from '#/ui/controls/NimboButton';
 import { SegmentedPills } from '#/ui/controls/SegmentedPills';
 import { KinzoOptionSheet } from '#/ui/dialogs/KinzoOptionSheet';
 import { ChevronRight } from '#/ui/icons/icons';
-import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { BackButton } from '#/ui/navigation/BackButton';
 import { SettingsGroup } from '#/ui/settingRows/SettingsGroup';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
@@ -34,7 +33,7 @@ import {
 } from './subtitleStyleOptions';
 import { usePhoneSubtitle } from './usePhoneSubtitle';
 
-const TABLET_WIDTH = 760;
+const WIDEST_COLUMN = 760;
 const BACK_SIZE = 40;
 /** The preview stays in sight while the rest scrolls, unless it would take more of the window than this. */
 const PINNED_PREVIEW_SHARE = 0.4;
@@ -44,13 +43,12 @@ export function SubtitleSettingsScreen() {
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();
   const { width, height } = useWindowDimensions();
-  const { isTablet } = useResponsiveLayout();
   const { style: stored, layout, setStyle, setLayout, reset } = usePhoneSubtitle();
   const [draft] = useState(createSubtitleDraftStore);
   const [dragged, setDragged] = useState<Partial<SubtitleStyle>>();
 
   const style = { ...stored, ...dragged };
-  const column = { width: isTablet ? Math.min(width, TABLET_WIDTH) : width, alignSelf: 'center' } as const;
+  const column = { width: Math.min(width, WIDEST_COLUMN), alignSelf: 'center' } as const;
   const previewWidth = column.width - 2 * spacing.xl;
   const previewHeight = Math.round((previewWidth * Math.min(width, height)) / Math.max(width, height));
 

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { Text, View } from 'react-native';
+import { Text, useWindowDimensions, View } from 'react-native';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import type { Icon } from '../icons/drawnIcon';
 import { IconCircle } from '../icons/IconCircle';
@@ -15,14 +15,18 @@ interface ScreenNoticeProps {
   children?: ReactNode;
 }
 
+/** In a lower window the texts need the icon's place. */
+const LOWEST_WITH_ICON = 480;
+
 /** Fills a screen that has nothing to show, with the reason and the buttons that lead on. */
 export function ScreenNotice({ icon, title, text, plain = false, children }: ScreenNoticeProps) {
   const styles = useThemedStyles(themedStyles);
+  const hasIcon = useWindowDimensions().height >= LOWEST_WITH_ICON;
   return (
     <View style={styles.screen}>
       {!plain && <NimboAurora intensity={0.7} />}
       <NimboIn style={styles.notice}>
-        <IconCircle icon={icon} size={64} iconSize={28} style={styles.mark} />
+        {hasIcon && <IconCircle icon={icon} size={64} iconSize={28} style={styles.mark} />}
         {!!title && (
           <Text role="heading" style={styles.title}>
             {title}

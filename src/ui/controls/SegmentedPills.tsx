@@ -34,7 +34,7 @@ export interface SegmentedPillsProps {
 }
 
 const SLIDE_MS = motion.overlayDurations.indicator;
-const WIDEST_ON_TABLETS = 260;
+const WIDEST_PILL = 260;
 
 /** One choice among a few, with an indicator that slides under the chosen one. */
 export function SegmentedPills({
@@ -48,7 +48,7 @@ export function SegmentedPills({
   'aria-label': label,
 }: SegmentedPillsProps) {
   const styles = useThemedStyles(themedStyles);
-  const { isTablet } = useResponsiveLayout();
+  const { isWide } = useResponsiveLayout();
   const still = useReducedMotion();
   /** Which way the pills follow one another: 1 is to the right. */
   const direction = isRightToLeft() ? -1 : 1;
@@ -169,7 +169,7 @@ export function SegmentedPills({
       onLayout={(event) => setTrackWidth(event.nativeEvent.layout.width)}
       style={[
         styles.track,
-        isTablet && [styles.tabletTrack, { maxWidth: WIDEST_ON_TABLETS * options.length }],
+        isWide && [styles.shortTrack, { maxWidth: WIDEST_PILL * options.length }],
         style,
         widths && styles.scrollingTrack,
       ]}
@@ -217,7 +217,7 @@ const recolouring = transition(SLIDE_MS, { color: motion.standardEase });
 
 const themedStyles = themed((colors) => ({
   track: { flexDirection: 'row', padding: 4, borderRadius: radius.full, backgroundColor: colors.buttonSlate },
-  tabletTrack: { width: '100%', alignSelf: 'flex-start' },
+  shortTrack: { width: '100%', alignSelf: 'flex-start' },
   scrollingTrack: { padding: 0, overflow: 'hidden' },
   scrollRow: { padding: 4 },
   // Takes the pills' padding from the same style key, so that both grow alike on tablets.

@@ -26,12 +26,12 @@ interface KinzoActionSheetProps {
   actions: readonly SheetAction[];
 }
 
-/** What can be done with something, from the bottom of the window; a card there on tablets. */
+/** What can be done with something, from the bottom of the window; a card there where that is wide. */
 export function KinzoActionSheet({ visible, onClose, title, subtitle, actions }: KinzoActionSheetProps) {
-  const { width, height, isTablet } = useResponsiveLayout();
+  const { width, height, isWide } = useResponsiveLayout();
   const insets = useSafeAreaInsets();
   const bottom = Math.max(insets.bottom, 12);
-  const form = isTablet
+  const form = isWide
     ? [styles.card, { width: Math.min(width - 32, width > height ? 560 : 420), marginBottom: bottom + 12 }]
     : [styles.sheet, { paddingBottom: bottom + 6 }];
 

@@ -7,6 +7,8 @@ export interface ResponsiveLayout {
   width: number;
   height: number;
   isTablet: boolean;
+  /** Wide enough for two columns, and for sheets that are narrower than the window: tablets, and phones on their side. */
+  isWide: boolean;
   /** Cards in one row of a grid. */
   columns: number;
   /** Width of the column that a screen's content stands in. */
@@ -50,6 +52,7 @@ export function responsiveLayout(width: number, height: number): ResponsiveLayou
     width,
     height,
     isTablet,
+    isWide: width >= TABLET_BREAKPOINT,
     columns,
     contentMaxWidth,
     gridCardWidth: (padding, gap) =>
