@@ -70,6 +70,16 @@ export function createChanges(store: Store, clock: Clock, sockets: LiveSockets) 
       });
     },
 
+    /** For a device that changed the record for itself, later than which it was changed here. */
+    repeat({ accountId }: Writer, profileId: string | null, resource: Resource, resourceId: string) {
+      const key = keyOf(profileId, resource, resourceId);
+      const last = revisions.get(accountId, key);
+      if (!last) return;
+      const revision = highest(accountId) + 1;
+      latest.set(accountId, revision);
+      revisions.set(accountId, key, { ...last, revision });
+    },
+
     /**
      * When the record last changed, by the account's own clock: nothing was done later than that, whatever the clock of the
      * device said. Of what a device did itself it knows the order better, and there is no such time.

@@ -71,8 +71,15 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     if (first) changes.tell(writer, { resource: 'history', profileId, data: more.length ? null : first });
   }
 
-  const playedAt = (writer: Writer, profileId: string, row: HistoryRow) =>
-    Math.min(timeOf(row.watchedAt) ?? 0, changes.heardAt(writer, profileId, 'history', keyOf(row)));
+  /** Those that a deletion or mark of that time is about. The device has done it to the others too, and hears of them again. */
+  function playedUntil(writer: Writer, profileId: string, rows: HistoryRow[], at: number): HistoryRow[] {
+    return rows.filter((row) => {
+      const heardAt = changes.heardAt(writer, profileId, 'history', keyOf(row));
+      if (Math.min(timeOf(row.watchedAt) ?? 0, heardAt) <= at) return true;
+      changes.repeat(writer, profileId, 'history', keyOf(row));
+      return false;
+    });
+  }
 
   /** Devices keep a row that is later than its deletion, as one is that was dated by a clock that is ahead. */
   function erase(writer: Writer, profileId: string, row: HistoryRow, at: number) {
@@ -171,10 +178,9 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
     mark(writer: Writer, profileId: string, body: EpisodeMarks, at = clock.now()) {
       const { imdbId } = body;
       const now = isoTime(clock.now());
-      const rows = body.episodes.flatMap(({ season, episode, runtimeSeconds: seconds }, place): HistoryRow[] => {
-        const kept = history.get(profileId, rowKey(imdbId, season, episode));
-        if (kept && playedAt(writer, profileId, kept) > at + place) return [];
-        const row: HistoryRow = {
+      const rows = body.episodes.map(({ season, episode, runtimeSeconds: seconds }, place): HistoryRow => {
+        const keptAt = timeOf(history.get(profileId, rowKey(imdbId, season, episode))?.watchedAt) ?? 0;
+        return {
           imdbId,
           type: 'series',
           season,
@@ -183,19 +189,22 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
           currentTime: seconds ?? 0,
           ...(seconds && { duration: seconds, progressSeconds: seconds, durationSeconds: seconds }),
           // As devices date them: each episode a moment after the one before. Never before the row that it replaces.
-          watchedAt: isoTime(Math.max(at + place, (timeOf(kept?.watchedAt) ?? 0) + 1)),
+          watchedAt: isoTime(Math.max(at + place, keptAt + 1)),
           updatedAt: now,
           title: body.title || null,
           poster: body.poster || null,
         };
-        return [row];
+      });
+      const changed = rows.filter((row, place) => {
+        const kept = history.get(profileId, keyOf(row));
+        return !kept || playedUntil(writer, profileId, [kept], body.watched ? at + place : at).length > 0;
       });
       if (body.watched) {
-        const late = rows.filter((row) => wasDeletedSince(writer, profileId, row));
+        const late = changed.filter((row) => wasDeletedSince(writer, profileId, row));
         save(
           writer,
           profileId,
-          rows.filter((row) => !late.includes(row)),
+          changed.filter((row) => !late.includes(row)),
         );
         // The device has marked them for itself, and has to learn that they are gone.
         for (const row of late) erase(writer, profileId, row, clock.now());
@@ -205,7 +214,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       remove(
         writer,
         profileId,
-        rows.filter((row) => history.get(profileId, keyOf(row))),
+        changed.filter((row) => history.get(profileId, keyOf(row))),
       );
     },
 
@@ -213,16 +222,13 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       const row = history.get(profileId, rowKey(imdbId));
       deletions.note(writer, profileId, `row ${rowKey(imdbId)}`, at);
       if (!row || !isWatched(row)) return;
-      if (playedAt(writer, profileId, row) <= at) return remove(writer, profileId, [row]);
-      // Begun again since: the place to go on stays.
+      // Begun again since, the film has a place to go on.
       const { currentTime, duration = 1 } = row;
-      const begun = {
-        ...row,
-        progressSeconds: currentTime,
-        durationSeconds: duration,
-        progress: (currentTime / duration) * 100,
-      };
-      if (!isWatched(begun)) save(writer, profileId, [begun]);
+      const progress = (currentTime / duration) * 100;
+      const begun = { ...row, progress, progressSeconds: currentTime, durationSeconds: duration };
+      if (playedUntil(writer, profileId, [row], at).length > 0 || wasDeletedSince(writer, profileId, begun)) {
+        remove(writer, profileId, [row]);
+      } else if (!isWatched(begun)) save(writer, profileId, [begun]);
     },
 
     /**
@@ -230,11 +236,11 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
      * watched; this is how the app takes a title off "continue watching". What was played since `at` stays.
      */
     delete(writer: Writer, profileId: string, imdbId: string, season?: number, episode?: number, at = clock.now()) {
-      const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId && playedAt(writer, profileId, row) <= at);
+      const ofTitle = list(profileId).filter((row) => row.imdbId === imdbId);
       if (season === undefined && episode === undefined) {
         deletions.note(writer, profileId, `unfinished ${imdbId}`, at);
         const unfinished = ofTitle.filter((row) => row.duration && !isWatched(row));
-        remove(writer, profileId, unfinished, at);
+        remove(writer, profileId, playedUntil(writer, profileId, unfinished, at), at);
         dismissals.dismiss(writer, profileId, imdbId, at);
         return;
       }
@@ -244,12 +250,14 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
       if (season !== undefined && episode !== undefined) {
         deletions.note(writer, profileId, `row ${rowKey(imdbId, season, episode)}`, at);
       }
-      remove(writer, profileId, wanted, at);
+      remove(writer, profileId, playedUntil(writer, profileId, wanted, at), at);
     },
 
     clear(writer: Writer, profileId: string, at = clock.now()) {
       deletions.note(writer, profileId, 'all', at);
-      for (const row of list(profileId)) erase(writer, profileId, row, clock.now());
+      for (const row of playedUntil(writer, profileId, list(profileId), at)) {
+        erase(writer, profileId, row, clock.now());
+      }
       changes.tell(writer, { resource: 'history', profileId, data: null });
     },
 

@@ -184,11 +184,11 @@ export function createPeople(
     const episodes = [...SERIES.flatMap((id) => EPISODES.map((e) => `${id}:1:${e}`))];
     const longSeries = LONG_SERIES_EPISODES.map((e) => `${LONG_SERIES}:1:${e}`);
     const keys = [...FILMS.map((id) => `${id}::`), ...episodes, ...longSeries];
-    const noteAll = () => {
-      for (const key of keys) note(device, key, `clears ${key}`, () => true, profileId);
-    };
-    noteAll();
-    device.library().clearHistory().then(noteAll, noteAll);
+    for (const key of keys) note(device, key, `clears ${key}`, () => true, profileId);
+    device
+      .library()
+      .clearHistory()
+      .catch(() => {});
   }
 
   /** The account takes settings, and the list of add-ons, as a whole: two that change them at the same time may undo each other's. */

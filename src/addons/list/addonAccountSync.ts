@@ -35,7 +35,8 @@ export function createAddonAccountSync(services: AddonStoreServices, shown: Show
     service.saveInstalledAddons(list);
     service.markDefaultsSeeded(id);
     show({ listSource: 'account' });
-    if (JSON.stringify(list) !== JSON.stringify(received)) {
+    // Several may cancel each other out, while a list with the first of them is still on its way.
+    if (edits.length > 1 || JSON.stringify(list) !== JSON.stringify(received)) {
       await sync.pushAddons(list, pulled.readAt);
       if (!isSameAccount()) return;
     }

@@ -1,7 +1,7 @@
 import { newestFirst } from '#/core/values/times';
 import type { HistoryItem } from './historyItem';
 import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
-import type { WatchedIndex } from './watchedIndexRules';
+import { rowOfWatchedKey, type WatchedIndex } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
 
 /** The farthest of each series, by its id. */
@@ -34,10 +34,9 @@ export function limitHistory(rows: readonly HistoryItem[], limit: number): reado
 export function lacksLastWatched(rows: readonly HistoryItem[], index: WatchedIndex): boolean {
   const last = lastWatched(rows);
   return index.some((key) => {
-    const [imdbId = '', season, episode] = key.split(':');
-    if (!episode) return false;
-    const held = last.get(imdbId);
-    const known = { imdbId, season: Number(season), episode: Number(episode), watchedAt: '' };
+    const known = { ...rowOfWatchedKey(key), watchedAt: '' };
+    if (known.episode === undefined) return false;
+    const held = last.get(known.imdbId);
     return !held || isFartherEpisode(known, held);
   });
 }

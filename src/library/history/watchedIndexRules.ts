@@ -22,6 +22,11 @@ export function watchedKeyForRow(row: HistoryItem | null | undefined): WatchedKe
   return season == null && episode == null && type === 'movie' ? imdbId : undefined;
 }
 
+export function rowOfWatchedKey(key: WatchedKey): Pick<HistoryItem, 'imdbId' | 'season' | 'episode'> {
+  const [, imdbId, season, episode] = /^(.*):(\d+):(\d+)$/.exec(key) ?? [];
+  return imdbId ? { imdbId, season: Number(season), episode: Number(episode) } : { imdbId: key };
+}
+
 export const isFinishedRow = isWatchedRow;
 
 /** Each row adds its key when it is watched, and takes it away when it is not. */

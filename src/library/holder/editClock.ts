@@ -5,6 +5,8 @@ import { isoTime, timeOf } from '#/core/values/times';
 import type { LibraryLists } from './libraryLists';
 
 const KEY = 'kinzo.sync.datedAhead';
+/** In place of a title, for an edit of the whole history. */
+export const EVERY_TITLE = '';
 
 /**
  * Says when an edit of a title counts as made: now, but after the records that it changes and after the title was taken
@@ -18,7 +20,7 @@ export function createEditClock(clock: Clock, storage: KeyValueStorage, lists: L
   return function editTime(imdbId: string, changedTimes: readonly (number | undefined)[], now = clock.now()): string {
     const dismissal = lists.of(lists.loadedId()).cwDismissals.find((other) => other.imdbId === imdbId);
     const ahead = readAhead();
-    const known = [ahead[imdbId], timeOf(dismissal?.dismissedAt), ...changedTimes];
+    const known = [ahead[imdbId], ahead[EVERY_TITLE], timeOf(dismissal?.dismissedAt), ...changedTimes];
     const latest = Math.max(0, ...known.map((at) => at ?? 0));
     if (latest <= now) return isoTime(now);
     const stillAhead = Object.entries(ahead).filter(([, at]) => at > now);

@@ -10,11 +10,13 @@ import {
   applyRowToIndex,
   isEpisodeWatched,
   removeFromIndex,
+  rowOfWatchedKey,
   watchedIndexOf,
   watchedKey,
 } from '../history/watchedIndexRules';
 import { wireTitle } from '../items/wireTitle';
 import { queueHistoryDelete, settleHistoryDelete } from '../queues/pendingHistoryDeletes';
+import { EVERY_TITLE } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import { type LibraryDependencies, requireLastWatched } from './libraryDependencies';
 
@@ -27,13 +29,15 @@ const isSameRow = (a: RowId, b: RowId) => a.imdbId === b.imdbId && a.season === 
 
 /** What happens to films and episodes: played, marked, taken off the list. It shows at once and is sent right after. */
 export function createHistoryEdits(dependencies: LibraryDependencies, delivery: LibraryDelivery) {
-  const { lists, queues, sync, listeners, snapshots, clock, editTime, accountProfileId } = dependencies;
+  const { lists, queues, sync, listeners, snapshots, editTime, accountProfileId } = dependencies;
 
-  function editTimeOf(imdbId: string, isChanged: (row: HistoryItem) => boolean, now?: number): string {
-    const times = lists
-      .of(lists.loadedId())
-      .history.filter(isChanged)
-      .map(({ watchedAt }) => timeOf(watchedAt));
+  function editTimeOf(imdbId: string, isChanged: (row: RowId) => boolean, now?: number): string {
+    const { history, watchedIndex } = lists.of(lists.loadedId());
+    const changed = history.filter(isChanged);
+    const held = new Set(changed.map(historyItemKey));
+    const isAnyCut = watchedIndex.map(rowOfWatchedKey).some((row) => isChanged(row) && !held.has(historyItemKey(row)));
+    // What the history no longer holds is older than what it does.
+    const times = (isAnyCut ? history : changed).map(({ watchedAt }) => timeOf(watchedAt));
     return editTime(imdbId, times, now);
   }
 
@@ -70,7 +74,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     removeFromHistory(imdbId: string, season?: number, episode?: number): void {
       if (!imdbId) return;
       const profileId = lists.loadedId();
-      const isRemoved = (row: HistoryItem) =>
+      const isRemoved = (row: RowId) =>
         row.imdbId === imdbId &&
         (season === undefined || row.season === season) &&
         (episode === undefined || row.episode === episode);
@@ -178,7 +182,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     async clearHistory(): Promise<void> {
       const profileId = lists.loadedId();
       const accountId = accountProfileId();
-      const startedAt = clock.now();
+      const startedAt = Date.parse(editTimeOf(EVERY_TITLE, () => true));
       const isLater = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) > startedAt;
       if (accountId) await sync.clearHistory(accountId, isoTime(startedAt));
       lists.change(profileId, (current) => {

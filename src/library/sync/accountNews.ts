@@ -2,7 +2,7 @@ import { newestFirst } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBodies';
-import { watchedKeyForRow } from '../history/watchedIndexRules';
+import { rowOfWatchedKey, watchedKeyForRow } from '../history/watchedIndexRules';
 import type { ProfileLists } from '../holder/libraryLists';
 import type { LibraryItem } from '../items/libraryItem';
 import { isImdbTitleId, libraryRowTime } from '../items/libraryRowRules';
@@ -46,8 +46,7 @@ export function newsOfChanges(changes: readonly SyncRevision[]): AccountNews {
   return { titles, rows };
 }
 
-/** A watched film's key is its id, its row's ends in two colons. */
-const rowKeyOf = (watchedKey: string) => (/:\d+:\d+$/.test(watchedKey) ? watchedKey : `${watchedKey}::`);
+/** A film's row has a key that ends in two colons. */
 const watchedKeyOf = (rowKey: string) => rowKey.replace(/::$/, '');
 
 /** Too short, or barely begun: the account never hears of it. */
@@ -56,7 +55,7 @@ const isOnlyHere = (row: HistoryItem) => row.updatedAt === undefined && !isPusha
 /** All that a profile has there. What the device has beyond it is gone. */
 export function newsOfSnapshot(own: ProfileLists, { library = [], history = [] }: SnapshotData): AccountNews {
   const onlyHere = new Set(own.history.filter(isOnlyHere).map(historyItemKey));
-  const ownKeys = [...own.watchedIndex.map(rowKeyOf), ...own.history.map(historyItemKey)];
+  const ownKeys = [...own.watchedIndex.map(rowOfWatchedKey), ...own.history].map(historyItemKey);
   const gone = ownKeys.filter((key) => !onlyHere.has(key)).map((key): [string, null] => [key, null]);
   return {
     titles: new Map([...own.library.map(({ imdbId }): [string, null] => [imdbId, null]), ...byId(library)]),
