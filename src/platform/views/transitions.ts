@@ -10,10 +10,15 @@ export interface BezierCurve {
   y2: number;
 }
 
-/** A line of points from 0 to 1: at equal distances in time, or each with its own share of the time. */
-export type TimingCurve = BezierCurve | { points: readonly (number | readonly [progress: number, time: number])[] };
+/**
+ * A line of points from 0 to 1, at equal distances in time or each with its own share of the time; or as many jumps, each
+ * at the end of its share.
+ */
+export type TimingCurve =
+  BezierCurve | { points: readonly (number | readonly [progress: number, time: number])[] } | { jumps: number };
 
 export function timingFunction(curve: TimingCurve): string {
+  if ('jumps' in curve) return `steps(${curve.jumps})`;
   if (!('points' in curve)) return `cubic-bezier(${curve.x1}, ${curve.y1}, ${curve.x2}, ${curve.y2})`;
   const points = curve.points.map((point) =>
     typeof point === 'number' ? point : `${point[0].toFixed(4)} ${(point[1] * 100).toFixed(2)}%`,

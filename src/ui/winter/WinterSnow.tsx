@@ -3,13 +3,13 @@ import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, useWindo
 import Animated, { type SharedValue, useAnimatedStyle, useSharedValue } from 'react-native-reanimated';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useReducedMotion } from '#/platform/device/motion';
-import { RepeatedPicture } from '#/platform/pictures/RepeatedPicture';
+import { PictureColumns } from '#/platform/pictures/PictureColumns';
 import { KinzoFadeEraser } from '#/platform/views/KinzoFadeEraser';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { loopDelay, SNOW_MOTIONS, snowTime, useSnowRun } from './snowClocks';
-import { snowColumns } from './snowLayout';
+import { snowColumns, snowMargin } from './snowLayout';
 import { useScreenFocused } from './useScreenFocused';
-import { loopPhase, SNOW_PERIOD_TILES, snowOn } from './winterLogic';
+import { loopPhase, snowOn } from './winterLogic';
 import { useWinter } from './winterSeason';
 
 interface WinterSnowProps {
@@ -99,23 +99,21 @@ interface SnowFallProps {
 
 function SnowFall({ windowWidth, height, originY, scrollY }: SnowFallProps) {
   const [start] = useState(snowTime);
-  return SNOW_MOTIONS.map(({ depth, clocks }) => {
-    const period = SNOW_PERIOD_TILES * depth.tile;
-    // Long enough to fall by a whole period, and to be drawn up by another one with the list.
-    const columnHeight = height + (scrollY ? 2 : 1) * period;
+  return SNOW_MOTIONS.map(({ depth, clock, period, fall, sway }) => {
+    const margin = snowMargin(depth);
+    const delay = (cycleMs: number) => loopDelay(start, clock.phase, cycleMs);
     return (
       <ScrolledSnow key={depth.id} period={period} scrollY={scrollY}>
-        {snowColumns(depth, windowWidth, originY).map(({ column, left, start: pictureStart, picture }) => {
-          const clock = clocks[column % clocks.length]!;
-          const delay = (cycleMs: number) => loopDelay(start, clock.phase, cycleMs);
-          return (
-            <View key={column} style={[styles.column, { left, top: -period }, clock.sway, delay(clock.swayCycleMs)]}>
-              <View style={[clock.fall, delay(clock.fallMs)]}>
-                <RepeatedPicture address={picture} width={depth.tile} height={columnHeight} start={pictureStart} />
-              </View>
-            </View>
-          );
-        })}
+        <View style={[styles.depth, { left: -margin, top: -period }, sway, delay(clock.swayCycleMs)]}>
+          <View style={[fall, delay(clock.fallMs)]}>
+            <PictureColumns
+              columns={snowColumns(depth, windowWidth, originY)}
+              width={windowWidth + 2 * margin}
+              // Long enough to fall by a whole period, and to be drawn up by another one with the list.
+              height={height + (scrollY ? 2 : 1) * period}
+            />
+          </View>
+        </View>
       </ScrolledSnow>
     );
   });
@@ -145,5 +143,5 @@ const styles = StyleSheet.create({
     pointerEvents: 'none',
   },
   covering: { bottom: 0 },
-  column: { position: 'absolute' },
+  depth: { position: 'absolute' },
 });

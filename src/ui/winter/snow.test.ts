@@ -1,24 +1,20 @@
 import { expect, test } from 'vitest';
 import { candyCaneStops } from './candyCane';
 import { snowColumns } from './snowLayout';
-import { createSnowClock, SNOW_DEPTHS, snowFlakeClocks, snowOn, snowRowFlip } from './winterLogic';
+import { createSnowClock, SNOW_DEPTHS, snowFlakeClock, snowOn, snowRowFlip, snowSwaySteps } from './winterLogic';
 
 const [mid, near] = SNOW_DEPTHS as [(typeof SNOW_DEPTHS)[0], (typeof SNOW_DEPTHS)[0]];
 
-test('every device moves the same eight columns of flakes', () => {
-  const clocks = [mid, near].flatMap(snowFlakeClocks);
-  expect(clocks.map(({ fallMs, swayCycleMs }) => [fallMs, swayCycleMs])).toEqual([
+test('every device moves the flakes alike, from pixel to pixel', () => {
+  expect([mid, near].map(snowFlakeClock).map(({ fallMs, swayCycleMs }) => [fallMs, swayCycleMs])).toEqual([
     [47250, 13676],
-    [44693, 17016],
-    [51370, 20520],
-    [66372, 15852],
     [61543, 12972],
-    [44519, 13938],
-    [47569, 15456],
-    [54638, 16346],
   ]);
-  expect(clocks[4]?.swayDp).toBeCloseTo(12.48);
-  expect(clocks[7]?.phase).toBeCloseTo(0.83611);
+  expect(snowFlakeClock(near).swayDp).toBeCloseTo(12.48);
+  const steps = snowSwaySteps(2);
+  expect(steps.map(({ x }) => x)).toEqual([-2, -1, 0, 1, 2, 1, 0, -1, -2]);
+  expect(steps.map(({ at }) => at)).toEqual(steps.map(({ at }) => at).toSorted((a, b) => a - b));
+  expect([steps[4]!.at + steps[5]!.at, steps[1]!.at + steps[8]!.at]).toEqual([1, 1]);
 });
 
 test('the snowfall stands still in the background and never runs backwards', () => {
@@ -33,13 +29,13 @@ test('the snowfall stands still in the background and never runs backwards', () 
 test('a layer further down shows the same snowfall', () => {
   const whole = snowColumns(near, 411, 0);
   expect(whole.map(({ left, start }) => [left, start])).toEqual([
-    [-188, 0],
-    [158, 642],
-    [504, 245],
+    [-173, 0],
+    [173, 642],
+    [519, 245],
   ]);
   // What the whole screen draws 100 below its top, a layer that begins there draws at its own.
   expect(snowColumns(near, 411, 100).map(({ start }) => start)).toEqual([938, 542, 145]);
-  expect(new Set(whole.map(({ picture }) => picture)).size).toBe(2);
+  expect(new Set(whole.map(({ address }) => address)).size).toBe(2);
   const flip = (row: number, column: number) => Object.values(snowRowFlip(row, column)).map(Number).join('');
   expect([-1, 0, 1, 2].map((row) => flip(row, 0))).toEqual(['11', '00', '01', '11']);
   expect([0, 1, 2].map((row) => flip(row, 1))).toEqual(['10', '11', '01']);

@@ -1,45 +1,48 @@
 import { useSyncExternalStore } from 'react';
+import { PixelRatio } from 'react-native';
 import { onAppStateChange } from '#/platform/device/appState';
 import { createListeners } from '#/platform/subscription';
 import { animation, animationDelay, type Keyframes } from '#/platform/views/animations';
-import { motion } from '#/ui/theme/motion';
 import {
   createSnowClock,
   loopPhase,
   SNOW_DEPTHS,
   SNOW_PERIOD_TILES,
-  snowFlakeClocks,
-  snowSwayCurve,
+  snowFlakeClock,
+  snowSwaySteps,
 } from './winterLogic';
 
-const swayCurve = snowSwayCurve();
-const percent = (share: number): `${number}%` => `${100 * share}%`;
+// The flakes go from one pixel of the display to the next. Between two pixels the browser would have to smooth the whole
+// picture anew for every frame, which costs several times as much.
+const pixelsPerUnit = PixelRatio.get();
 
-function swayKeyframes(distance: number): Keyframes {
-  const steps = swayCurve.inputRange.map((input, index) => [
-    percent(input),
-    { transform: [{ translateX: distance * (swayCurve.outputRange[index] ?? 0) }] },
-  ]);
-  return Object.fromEntries(steps);
-}
-
-const loop = (frames: Keyframes, duration: number) =>
-  animation(frames, { duration, curve: motion.linear, atEnd: 'repeat' });
+const loop = (frames: Keyframes, duration: number, jumps: number) =>
+  animation(frames, { duration, curve: { jumps }, atEnd: 'repeat' });
 
 const fallKeyframes = (distance: number): Keyframes => ({
   from: { transform: [{ translateY: 0 }] },
   to: { transform: [{ translateY: distance }] },
 });
 
-/** For each depth its clocks with their fall and sway: one set of animations for every layer in the app. */
-export const SNOW_MOTIONS = SNOW_DEPTHS.map((depth) => ({
-  depth,
-  clocks: snowFlakeClocks(depth).map((clock) => ({
-    ...clock,
-    fall: loop(fallKeyframes(SNOW_PERIOD_TILES * depth.tile), clock.fallMs),
-    sway: loop(swayKeyframes(clock.swayDp), clock.swayCycleMs),
-  })),
-}));
+function swayKeyframes(distance: number): Keyframes {
+  const steps = snowSwaySteps(Math.max(1, Math.round(distance * pixelsPerUnit)));
+  const frames = [...steps, { ...steps[0]!, at: 1 }].map(({ at, x }) => [
+    `${(100 * at).toFixed(4)}%`,
+    { transform: [{ translateX: x / pixelsPerUnit }] },
+  ]);
+  return Object.fromEntries(frames);
+}
+
+/** For each depth its clock with the fall and the sway: one set of animations for every layer in the app. */
+export const SNOW_MOTIONS = SNOW_DEPTHS.map((depth) => {
+  const clock = snowFlakeClock(depth);
+  const period = SNOW_PERIOD_TILES * depth.tile;
+  return {
+    ...{ depth, clock, period },
+    fall: loop(fallKeyframes(period), clock.fallMs, Math.round(period * pixelsPerUnit)),
+    sway: loop(swayKeyframes(clock.swayDp), clock.swayCycleMs, 1),
+  };
+});
 
 // The snowfall has one time for the whole app, so that all layers move in step and a new one joins in. It stands
 // still while the app is in the background.

@@ -2,14 +2,16 @@ import { snowArt } from '#/assets/winterArt';
 import { loopPhase, SNOW_PERIOD_TILES, type SnowDepth, snowRowFlip } from './winterLogic';
 
 interface SnowColumn {
-  column: number;
-  /** From the layer's left edge. */
+  /** One period of the picture. */
+  address: string;
+  /** From the left edge of the depth's own layer. */
   left: number;
   /** How far below the layer's top the picture begins. */
   start: number;
-  /** One period of the picture. */
-  picture: string;
 }
+
+/** How much wider than the window a depth is on either side, so that its sway never bares an edge. */
+export const snowMargin = ({ sway }: SnowDepth): number => 1.5 * sway;
 
 const GOLDEN_RATIO = 0.618034;
 const pictures = new Map<string, string>();
@@ -33,15 +35,13 @@ function columnPicture(depth: SnowDepth, column: number): string {
 export function snowColumns(depth: SnowDepth, windowWidth: number, originY: number): SnowColumn[] {
   const { tile } = depth;
   const period = SNOW_PERIOD_TILES * tile;
-  const margin = 1.5 * depth.sway;
-  const count = Math.ceil((windowWidth + 2 * margin) / tile) + 1;
+  const count = Math.ceil((windowWidth + 2 * snowMargin(depth)) / tile) + 1;
   return Array.from({ length: count }, (_, column) => {
     const offset = Math.round(((column * GOLDEN_RATIO) % 1) * period);
     return {
-      column,
-      left: column * tile - margin - tile / 2,
+      address: columnPicture(depth, column),
+      left: column * tile - tile / 2,
       start: loopPhase(offset - originY, period) * period,
-      picture: columnPicture(depth, column),
     };
   });
 }

@@ -151,8 +151,7 @@ export const SNOW_DEPTHS: readonly SnowDepth[] = [
 /** The picture repeats after three tiles. */
 export const SNOW_PERIOD_TILES = 3;
 
-const CLOCKS_PER_DEPTH = 4;
-
+/** How the flakes of one depth move. */
 interface SnowFlakeClock {
   /** To fall by one whole period of the picture. */
   fallMs: number;
@@ -161,16 +160,14 @@ interface SnowFlakeClock {
   phase: number;
 }
 
-export function snowFlakeClocks(depth: SnowDepth): SnowFlakeClock[] {
-  return Array.from({ length: CLOCKS_PER_DEPTH }, (_, index) => {
-    const motion = snowFlakeMotion(depth.number, 0, index);
-    return {
-      fallMs: Math.round((SNOW_PERIOD_TILES * depth.fallMs) / motion.speed),
-      swayCycleMs: 2 * Math.round(depth.swayMs * motion.swayPeriod),
-      swayDp: depth.sway * motion.swayAmp,
-      phase: motion.phase,
-    };
-  });
+export function snowFlakeClock(depth: SnowDepth): SnowFlakeClock {
+  const motion = snowFlakeMotion(depth.number, 0, 0);
+  return {
+    fallMs: Math.round((SNOW_PERIOD_TILES * depth.fallMs) / motion.speed),
+    swayCycleMs: 2 * Math.round(depth.swayMs * motion.swayPeriod),
+    swayDp: depth.sway * motion.swayAmp,
+    phase: motion.phase,
+  };
 }
 
 /** Where a loop of `period` stands at `t`, from 0 up to 1; also for times before its start. */
@@ -178,15 +175,19 @@ export function loopPhase(t: number, period: number): number {
   return (((t % period) + period) % period) / period;
 }
 
-interface SnowCurve {
-  inputRange: number[];
-  outputRange: number[];
-}
-
-/** One sway from the far left to the far right and back. */
-export function snowSwayCurve(steps = 32): SnowCurve {
-  const inputRange = Array.from({ length: steps + 1 }, (_, index) => index / steps);
-  return { inputRange, outputRange: inputRange.map((x) => -Math.cos(2 * Math.PI * x)) };
+/**
+ * One sway from the far left to the far right and back, from pixel to pixel: where the flakes stand, and the share of
+ * the time at which they come there.
+ */
+export function snowSwaySteps(pixels: number): { at: number; x: number }[] {
+  /** When half of the next pixel is passed on the way to the right. */
+  const crossing = (x: number) => Math.acos(-x / pixels) / (2 * Math.PI);
+  const right = Array.from({ length: 2 * pixels }, (_, step) => step + 1 - pixels);
+  return [
+    { at: 0, x: -pixels },
+    ...right.map((x) => ({ at: crossing(x - 0.5), x })),
+    ...right.toReversed().map((x) => ({ at: 1 - crossing(x - 0.5), x: x - 1 })),
+  ];
 }
 
 interface SnowClock {
