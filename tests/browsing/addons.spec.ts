@@ -174,7 +174,7 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   browser,
   world,
 }) => {
-  test.slow(true, 'two apps at once');
+  test.slow(true, 'several apps at once');
   const backend = backendClient(world.backend);
   const account = await backend.createAccount();
   await signIn(page, account);
@@ -187,15 +187,23 @@ test('the account’s devices have the same add-ons, and one that cannot reach i
   await add(page, host.manifestUrls[0]!);
   await expect(addonCards(other)).toHaveCount(3);
 
-  const failure = page.getByText('Could not sync your addons. Showing what is saved on this device.');
+  const failureOn = (device: Page) =>
+    device.getByText('Could not sync your addons. Showing what is saved on this device.');
+  const failure = failureOn(page);
   await backend.planAnswer({ path: '/sync/addons', method: 'GET', status: 503, times: 1000 });
   await page.getByRole('switch', { name: 'Turn Addon 0 off' }).click();
   await expect(failure).toBeVisible();
   await expect(addonCards(other).last()).toHaveAccessibleDescription(/^Addon 0, position 3\. Catalog, Sources\./);
+  const newest = await anotherDevice(browser, world.app);
+  await signIn(newest, account);
+  await openAddons(newest);
+  await expect(failureOn(newest)).toBeVisible();
+  await expect(newest.getByText('Add your first addon')).toBeHidden();
   await backend.reset();
+  await expect(addonCards(newest)).toHaveCount(3);
   await expect(addonCards(other).last()).toHaveAccessibleDescription(/^Addon 0, position 3\. Off\./);
   await expect(failure).toBeHidden();
-  await other.close();
+  await Promise.all([other.close(), newest.close()]);
 });
 
 test('a guest after an account has the default add-ons, and is told when none is switched on', async ({

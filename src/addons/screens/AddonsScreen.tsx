@@ -58,6 +58,8 @@ export function AddonsScreen() {
 
   const { consents } = adding;
   const isEmpty = addons.length === 0;
+  // On a new device the account's list may still be on its way, or not to be had.
+  const isUnknown = isEmpty && (isLoading || pullFailed);
 
   return (
     <View style={[styles.screen, { paddingTop: insets.top }]}>
@@ -115,7 +117,7 @@ export function AddonsScreen() {
             </>
           )}
         </View>
-        {!addonService.hasMetaAddon(addons) && (
+        {!isUnknown && !addonService.hasMetaAddon(addons) && (
           <View style={styles.notice}>
             <Info size={18} color={primary} />
             <Text style={styles.noticeText}>
@@ -126,7 +128,7 @@ export function AddonsScreen() {
           </View>
         )}
         {isEmpty ? (
-          <NoAddons onRestore={list.isDefaultMissing ? list.restore : undefined} isLoading={isLoading} />
+          !isUnknown && <NoAddons onRestore={list.isDefaultMissing ? list.restore : undefined} />
         ) : (
           <>
             <ListHeader
@@ -208,10 +210,9 @@ function ListHeader({ count, isUpdating, progress, onUpdateAll }: ListHeaderProp
 interface NoAddonsProps {
   /** There while there is something to restore. */
   onRestore: (() => void) | undefined;
-  isLoading: boolean;
 }
 
-function NoAddons({ onRestore, isLoading }: NoAddonsProps) {
+function NoAddons({ onRestore }: NoAddonsProps) {
   const styles = useThemedStyles(themedStyles);
   return (
     <EmptyList
@@ -223,10 +224,9 @@ function NoAddons({ onRestore, isLoading }: NoAddonsProps) {
       {onRestore && (
         <Pressable
           role="button"
-          disabled={isLoading}
           hitSlop={10}
           onPress={onRestore}
-          style={({ pressed }) => [styles.restore, (pressed || isLoading) && styles.dimmed]}
+          style={({ pressed }) => [styles.restore, pressed && styles.dimmed]}
         >
           <Text style={styles.restoreText}>{t('Restore defaults')}</Text>
         </Pressable>
