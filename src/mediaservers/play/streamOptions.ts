@@ -48,7 +48,7 @@ export function serverStreamOptions(
     };
     return {
       url,
-      name: 'Your server',
+      name: t('Your server'),
       title: sources.length > 1 && source.name ? `${entry.name} · ${source.name}` : entry.name,
       addonId: `mediaserver:${entry.id}`,
       addonName: entry.name,

@@ -5,6 +5,7 @@ import { servesResource } from '#/addons/protocol/addonResources';
 import { MAX_ANSWER_BYTES } from '#/addons/protocol/requestLimits';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { asRecord } from '#/core/values/records';
+import { t } from '#/i18n/messages';
 import { getLanguageName, subtitleLanguagePreferenceRank } from '../languages/languageLookup';
 import type { OnlineSubtitle } from '../trackTypes';
 import { type SubtitleExtras, subtitlesRequestUrl } from './subtitleRequest';
@@ -101,12 +102,12 @@ export function mediaServerSubtitles(
     const languageCode = language?.toLowerCase() || 'und';
     return {
       id: `${sourceAddonId}:${index}`,
-      language: languageCode === 'und' ? title || 'Unknown' : getLanguageName(languageCode),
+      language: languageCode === 'und' ? title || t('Unknown') : getLanguageName(languageCode),
       languageCode,
       downloadUrl: url,
       hearing_impaired: false,
       sourceAddonId,
-      sourceAddonName: server.serverName || 'Your server',
+      sourceAddonName: server.serverName || t('Your server'),
       requestHeaders,
     };
   });
