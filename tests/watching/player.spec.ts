@@ -115,13 +115,20 @@ test('a finger drags the position, jumps by double taps and holds for double spe
     ...touchPoints: { x: number; y: number }[]
   ) => finger.send('Input.dispatchTouchEvent', { type, touchPoints });
 
+  // Of so long a way a browser would make its own gesture that leads back.
   for (const [end, position] of [
     ['touchCancel', 5],
-    ['touchEnd', 40],
+    ['touchEnd', 100],
   ] as const) {
     await touch('touchStart', await placeOnTrack(page, 10));
-    await touch('touchMove', await placeOnTrack(page, 40));
-    await expect(page.getByRole('tooltip')).toHaveText('0:40');
+    for (const [time, shown] of [
+      [40, '0:40'],
+      [70, '1:10'],
+      [100, '1:40'],
+    ] as const) {
+      await touch('touchMove', await placeOnTrack(page, time));
+      await expect(page.getByRole('tooltip')).toHaveText(shown);
+    }
     await expect(seekTrack(page)).toHaveAttribute('aria-valuenow', '5');
     await touch(end);
     await expect(page.getByRole('tooltip')).toBeHidden();

@@ -5,6 +5,9 @@ import type { TextStyle, ViewStyle } from 'react-native';
 /** A list that is moved as a layer of its own. On a screen of low density the page would be drawn anew with every frame. */
 export const OWN_LAYER = { willChange: 'transform' } as ViewStyle;
 
+/** Hears of every move of a finger. Where the page might scroll, a browser holds most of them back. */
+export const FOLLOWS_FINGER = { touchAction: 'none' } as ViewStyle;
+
 /** Keeps its place, but is neither seen nor reached by the keyboard. */
 export const UNSEEN = { visibility: 'hidden' } as ViewStyle;
 

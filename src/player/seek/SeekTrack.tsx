@@ -5,6 +5,7 @@ import { formatPlayerTime } from '#/core/values/times';
 import { t } from '#/i18n/messages';
 import type { ThumbAt } from '#/mediaservers/thumbnails/seekThumbnails';
 import { transition } from '#/platform/views/transitions';
+import { FOLLOWS_FINGER } from '#/platform/views/viewStyles';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -81,7 +82,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
           onSeek(timeAtX(fingerX(event), width, duration));
         }}
         onResponderTerminate={endDrag}
-        style={[styles.strip, canSeek && styles.pointer]}
+        style={[styles.strip, canSeek && styles.pointer, FOLLOWS_FINGER]}
       >
         <View style={[styles.track, fade, { transform: [{ scaleY: dragging ? SEEK_BAR_DRAG_SCALE : 1 }] }]}>
           <View style={[styles.fill, styles.buffered, { width: placeOf(Math.max(time, bufferedTime)) }]} />
