@@ -80,6 +80,8 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   acceptInvite(roomCode: string): Promise<void>;
   dismissInvite(id: string): void;
   setPlace(place: PartyPlace): void;
+  /** Where the party's film stands at this moment. Null before it has begun and once it is over. */
+  getFilmPosition(): number | null;
   clearRecentParty(): void;
   setPartyEndedNotice(notice: PartyEndedNotice | null): void;
   setPlayerHandlesNotices(handles: boolean): void;
@@ -174,9 +176,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     setPlace(place) {
       const before = get().place;
       if (!get().isInParty || place === before) return;
-      set({ place, joinedInProgressAt: place === 'lobby' ? inProgressAt() : null });
+      set({ place, joinedInProgressAt: place === 'lobby' ? get().getFilmPosition() : null });
       if ([place, before].includes('elsewhere')) service.emitPresent(place !== 'elsewhere');
     },
+    getFilmPosition: () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow()),
     clearRecentParty: () => set({ recentParty: null }),
     setPartyEndedNotice: (notice) => tell(notice),
     setPlayerHandlesNotices(playerHandlesNotices) {
@@ -185,8 +188,6 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     },
   }));
   const { setState: set, getState: get } = store;
-
-  const inProgressAt = () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow());
 
   const tellJoinFailed = (error: unknown) =>
     showMessage(
@@ -279,7 +280,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       }),
       // Whoever was not there for the start, or has come back from the sources screen, can still go in.
       on('SYNC', () => {
-        if (get().place === 'lobby') set({ joinedInProgressAt: inProgressAt() });
+        if (get().place === 'lobby') set({ joinedInProgressAt: get().getFilmPosition() });
       }),
       on('JOIN_REQUEST', (request) => set({ pendingJoinRequests: withUser(get().pendingJoinRequests, request) })),
       on('JOIN_APPROVED', ({ code }) => service.joinRoom(code).then(openLobby, tellJoinFailed)),

@@ -126,7 +126,8 @@ function LobbyHeader({ media, onLeave }: { media: PartyMedia; onLeave: () => voi
 function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow: () => void }) {
   const shared = useThemedStyles(partyStyles);
   const styles = useThemedStyles(themedStyles);
-  const { isHost, participants, readyUserIds, joinedInProgressAt, emitStartAt, emitReady } = useWatchParty();
+  const { isHost, participants, readyUserIds, joinedInProgressAt, emitStartAt, emitReady, getFilmPosition } =
+    useWatchParty();
   const iAmReady = readyUserIds.includes(useAuth((auth) => auth.user?.id ?? ''));
   const sourceReady = useStoreInSight(sources.store, ({ probe }) => probe === 'ready');
   const guests = participants.filter((member) => !member.isHost && member.present !== false);
@@ -139,8 +140,8 @@ function LobbyFooter({ sources, onJoinNow }: { sources: LobbySources; onJoinNow:
     sourceReady,
     iAmReady,
   });
-  // A host who has joined their running party again goes on from where it stands.
-  const start = () => emitStartAt(joinedInProgressAt ?? 0);
+  // A host who has joined their running party again goes on from where it stands by now.
+  const start = () => emitStartAt(getFilmPosition() ?? 0);
   const actions = { start, ready: () => emitReady(!iAmReady), 'join-now': onJoinNow };
   return (
     <View style={[shared.row, styles.footer]}>

@@ -88,6 +88,7 @@ export function createPartyPlayback(services: PlaybackServices) {
       else if (!isOwnControlEcho(play.userId)) emit('PLAY', play);
     },
     'room:pause'(pause) {
+      lastJoinState = { position: pause.position, paused: true, ts: pause.ts };
       if (!isGated() && !isOwnControlEcho(pause.userId)) emit('PAUSE', pause);
     },
     'room:seek'(seek) {

@@ -5,7 +5,6 @@ import type { Heard, JoinedRoom } from '../partyEvents';
 import type { PartyMedia, PartyMember, PartyPlaybackState, PartySettings } from '../partyProtocol';
 import { isFilmOver } from '../rules/partyExit';
 import { listOf, OPEN_GATE, type StartGate } from '../rules/startGate';
-import { hostTargetNow } from '../timing/serverTime';
 import { normalizeChat, type PartyChatMessage } from './partyChat';
 
 export type PartyReaction = Heard<'room:reaction'> & { id: string };
@@ -70,10 +69,10 @@ export function withSettings(settings: PartySettings, changed: Partial<PartySett
   return { ...next, pauseMode: next.pauseMode === 'host' ? 'host' : 'everyone' };
 }
 
-/** Where a film can be joined. Null before it has begun and once it is over. */
+/** Where a film can be joined. Null before it has begun and once it is over. It runs on while its host is away. */
 export function positionInProgress(state: PartyPlaybackState | null, source: PartySource | null, serverNow: number) {
   if (typeof state?.position !== 'number' || (state.paused !== false && state.position <= 0)) return null;
-  const position = hostTargetNow({ ...state, sampleTs: state.ts, serverNow });
+  const position = state.position + (state.paused ? 0 : Math.max(0, serverNow - state.ts) / 1000);
   return isFilmOver(position, source?.durationSec) ? null : position;
 }
 

@@ -54,6 +54,21 @@ test.each<[string, Device, Device]>([
   }
 });
 
+test('a host who comes back to the running party knows where its film stands, whenever they start it', async () => {
+  const { pass, answered, arrive, host, code, a, b } = await watching();
+  a.close();
+  host.setNetwork(false);
+  const back = arrive('anna');
+  await pass(3000);
+  await answered(back.state().joinRoom(code));
+  const distance = () => Math.abs(back.state().getFilmPosition()! - b.film.position);
+  await pass(50_000);
+  expect(distance()).toBeLessThan(1);
+  b.transport.togglePlay();
+  await pass(50_000);
+  expect(distance()).toBeLessThan(1);
+});
+
 test('a film that runs 1 % slow is kept in step without a seek, and reported once', async () => {
   const { pass, b, guest, distance } = await watching([FAR, { ...FAR, pace: 0.99 }]);
   const { seeks } = b.film;
