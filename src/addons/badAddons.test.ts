@@ -188,11 +188,10 @@ test('rows and titles come from whoever has them', async () => {
   const load = rowService.fetchCatalogRowsProgressive(buildHomeCatalogRows(service.getActiveAddons()), (key, page) => {
     rows[key.split(':')[1]!] = page.items;
   });
-  expect(await hasten(load)).toEqual({ failed: 5 });
+  expect(await hasten(load)).toEqual({ failed: 6 });
   expect(rows).toEqual({
     good: [{ id: 'tt1', type: 'movie', name: '/good/catalog/movie/top/skip=0.json' }],
     nonsense: [{ id: '603', type: 'movie', name: '300', genres: ['Drama', 'War'], releaseInfo: '1999' }],
-    page: [],
     unknown: [],
   });
   expect(await hasten(service.resolveMeta('movie', 'tt1'))).toEqual({ id: 'tt1', name: 'A' });

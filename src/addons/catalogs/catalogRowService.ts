@@ -15,6 +15,7 @@ import { rankSearchResults } from './searchRanking';
 const ROWS_AT_A_TIME = 6;
 const DEFAULT_TTL = 600;
 const SEARCH_POLICY = { ttl: 300, staleRevalidate: 0, staleError: 0 };
+const NOT_KEPT = { ...SEARCH_POLICY, ttl: 0 };
 
 const rowsOf = (addons: readonly InstalledAddon[], allowed: readonly string[]): CatalogRow[] =>
   buildCatalogRows(buildAddonCatalogEntries(addons), allowed);
@@ -148,8 +149,8 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
         }
       }),
     );
-    // Without a network nobody answers, and that is nothing to remember.
-    return answered > 0 ? { value: ranked(), policy: SEARCH_POLICY } : null;
+    // What an add-on could not tell now, the same search may find the next time.
+    return { value: ranked(), policy: answered === rows.length ? SEARCH_POLICY : NOT_KEPT };
   }
 
   return {

@@ -351,7 +351,7 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
   expect(last).toBeLessThan(2500);
 });
 
-test('a search tells what it has so far, does without those who fail, and is remembered for a while', async () => {
+test('a search tells what it has so far, does without those who fail, and is remembered once all have answered', async () => {
   const search = ['search'];
   const addons = [
     installed('a', [{ type: 'movie', id: 'films', extraSupported: search }]),
@@ -360,8 +360,9 @@ test('a search tells what it has so far, does without those who fail, and is rem
       { type: 'movie', id: 'broken', extraSupported: search },
     ]),
   ];
+  let isBroken = true;
   const give = async (id: string) => {
-    if (id === 'broken') return away();
+    if (id === 'broken') return isBroken ? away() : answer(['Matrix 2']);
     await new Promise((resolve) => setTimeout(resolve, id === 'films' ? 200 : 100));
     return answer(id === 'films' ? ['Other', 'Matrix'] : ['News', 'Matrix 24']);
   };
@@ -373,16 +374,19 @@ test('a search tells what it has so far, does without those who fail, and is rem
   expect(partials).toEqual([['Matrix 24'], ['Matrix', 'Matrix 24', 'Other']]);
   expect((await found).map(({ id, type }) => `${type} ${id}`)).toEqual(['movie Matrix', 'tv Matrix 24', 'movie Other']);
   expect(await same).toEqual(await found);
-  await searchCatalogs('matrix');
-  expect([await searchCatalogs('  '), asked]).toEqual([
-    [],
-    ['films search=matrix', 'channels search=matrix', 'broken search=matrix'],
-  ]);
+  expect(await searchCatalogs('  ')).toEqual([]);
+  expect(asked).toEqual(['films search=matrix', 'channels search=matrix', 'broken search=matrix']);
+  isBroken = false;
+  const whole = searchCatalogs('matrix');
+  await vi.advanceTimersByTimeAsync(300);
+  expect(await whole).toHaveLength(4);
+  expect(await searchCatalogs('matrix')).toEqual(await whole);
+  expect(asked).toHaveLength(6);
   await vi.advanceTimersByTimeAsync(300_000);
   void searchCatalogs('matrix', 'tv');
   void searchCatalogs('matrix');
   await vi.advanceTimersByTimeAsync(300);
-  expect(asked).toHaveLength(7);
+  expect(asked).toHaveLength(10);
 });
 
 test('a search is asked anew once there is another add-on, and after one that nobody answered', async () => {

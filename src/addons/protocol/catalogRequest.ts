@@ -3,7 +3,7 @@ import { buildExtraSegment, type CatalogExtraValues, normalizeCatalogExtras } fr
 import { inSortOrder, isCapabilityDisabled } from '../list/addonListOps';
 import { DEFAULT_ADDON_SEEDS } from '../list/defaultAddonSeeds';
 import { addonAddress, compactAddonUrl, getAddonBaseUrl, pathStep } from './addonAddress';
-import { type AddonHttp, describeAddonFailure } from './addonHttp';
+import { type AddonHttp, AddonRequestFailure, describeAddonFailure } from './addonHttp';
 import { cacheHintsOf, catalogItems } from './addonProtocolHelpers';
 import { declaredResources, servesResource } from './addonResources';
 import { APP_HEADERS, MAX_ANSWER_BYTES } from './requestLimits';
@@ -34,6 +34,8 @@ export function createCatalogRequest(http: AddonHttp) {
       headers: APP_HEADERS,
       line: `${baseUrl} catalog`,
     });
+    // A page of the host's own, or half an answer: that says nothing of what the catalogue holds.
+    if (typeof data === 'string') throw new AddonRequestFailure('unreadable', undefined);
     return { items: catalogItems(data), hints: cacheHintsOf(data) };
   }
 
