@@ -38,9 +38,9 @@ test('what is in progress on the servers stands by what is in progress here, unt
   expect(shown(rows, [SERVER_CONTINUE_ROW_ID, 'a'])).toEqual(['hero', SERVER_CONTINUE_ROW_ID, 'a', 'continue']);
 });
 
-test('the hero shows the first five of the first films there are', () => {
+test('the hero shows the first five of the first films that have a name', () => {
   const rows = ['series', 'movie', 'movie'].map((type, at) => ({ key: `${at}`, type }));
-  const films = Array.from({ length: 9 }, (_, at) => ({ id: `tt${at}` }));
-  expect(featuredItems(rows, { 0: [film], 1: [], 2: films })).toEqual(films.slice(0, 5));
+  const films = Array.from({ length: 9 }, (_, at) => ({ id: `tt${at}`, name: `${at || ' '}` }));
+  expect(featuredItems(rows, { 0: [film], 1: [{ id: 'tt9' }], 2: films })).toEqual(films.slice(1, 6));
   expect(featuredItems(rows, { 0: [film] })).toEqual([]);
 });

@@ -23,10 +23,14 @@ export const catalogHomeRows = (rows: readonly CatalogRow[], items: RowItems): H
     items: items[key] ?? [],
   }));
 
-/** The hero shows the best of the first films there are, whatever order the user gave the rows. */
+/**
+ * The hero shows the best of the first films there are, whatever order the user gave the rows. One without a name is
+ * nothing to recommend.
+ */
 export function featuredItems(rows: readonly Pick<CatalogRow, 'key' | 'type'>[], items: RowItems): CatalogItem[] {
-  const first = rows.find(({ key, type }) => type === 'movie' && (items[key]?.length ?? 0) > 0);
-  return first ? (items[first.key] ?? []).slice(0, MOST_FEATURED) : [];
+  const films = rows.filter(({ type }) => type === 'movie').map(({ key }) => items[key] ?? []);
+  const named = films.map((row) => row.filter(({ name }) => name?.trim()));
+  return named.find((row) => row.length > 0)?.slice(0, MOST_FEATURED) ?? [];
 }
 
 interface HomeRowChoices {

@@ -7,7 +7,7 @@ import { createHomeRowsStore } from './homeRowsStore';
 const rows = ['films', 'series', 'more'].map(
   (key) => ({ key, type: key === 'series' ? 'series' : 'movie' }) as CatalogRow,
 );
-const items: CatalogItem[] = [{ id: 'tt1' }];
+const items: CatalogItem[] = [{ id: 'tt1', name: 'One' }];
 const page = (shown: CatalogItem[], next: CatalogPosition | null = null): CatalogPage => ({
   ...{ items: shown, readIds: new Set([`read before ${next}`]), next },
 });
