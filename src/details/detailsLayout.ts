@@ -1,6 +1,6 @@
 import { PixelRatio, useWindowDimensions } from 'react-native';
 import { drawnUnits } from '#/cards/artwork/drawnUnits';
-import { isTabletWindow } from '#/ui/layout/useResponsiveLayout';
+import { isTabletWindow, TABLET_BREAKPOINT } from '#/ui/layout/useResponsiveLayout';
 
 const COLUMN_WIDTH = 900;
 const SIDE_PADDING = 20;
@@ -9,6 +9,8 @@ export const LOGO_HEIGHT = 60;
 
 interface DetailsLayout {
   isTablet: boolean;
+  /** The buttons stand in the middle, as wide as their words; else they share the line. */
+  hasFreeLine: boolean;
   /** From the window's sides to the column of texts. Rows of cards begin there too, and run on to the window's side. */
   edge: number;
   heroHeight: number;
@@ -23,6 +25,7 @@ export function useDetailsLayout(): DetailsLayout {
   const isTablet = isTabletWindow(width, height);
   return {
     isTablet,
+    hasFreeLine: width >= TABLET_BREAKPOINT,
     edge: drawnUnits(SIDE_PADDING) + Math.max(0, Math.round((width - COLUMN_WIDTH) / 2)),
     heroHeight: PixelRatio.roundToNearestPixel(0.55 * height),
     logoWidth: Math.min(0.6 * width, 420),

@@ -35,8 +35,8 @@ import { usePhoneSubtitle } from './usePhoneSubtitle';
 
 const WIDEST_COLUMN = 760;
 const BACK_SIZE = 40;
-/** The preview stays in sight while the rest scrolls, unless it would take more of the window than this. */
-const PINNED_PREVIEW_SHARE = 0.4;
+/** Of the window's height. The preview stays in sight while the rest scrolls. */
+const HIGHEST_PREVIEW = 0.4;
 
 /** Where the whole look of subtitles is chosen, over a picture in the shape of the player. */
 export function SubtitleSettingsScreen() {
@@ -49,8 +49,9 @@ export function SubtitleSettingsScreen() {
 
   const style = { ...stored, ...dragged };
   const column = { width: Math.min(width, WIDEST_COLUMN), alignSelf: 'center' } as const;
-  const previewWidth = column.width - 2 * spacing.xl;
-  const previewHeight = Math.round((previewWidth * Math.min(width, height)) / Math.max(width, height));
+  const shape = Math.max(width, height) / Math.min(width, height);
+  const previewWidth = Math.round(Math.min(column.width - 2 * spacing.xl, height * HIGHEST_PREVIEW * shape));
+  const previewHeight = Math.round(previewWidth / shape);
 
   const opacity = (field: 'textOpacity' | 'backgroundOpacity') => ({
     value: Math.round(style[field] * 100),
@@ -79,11 +80,15 @@ export function SubtitleSettingsScreen() {
       </View>
       <ScrollView
         showsVerticalScrollIndicator={false}
-        stickyHeaderIndices={previewHeight <= height * PINNED_PREVIEW_SHARE ? [0] : undefined}
+        stickyHeaderIndices={[0]}
         contentContainerStyle={[column, { paddingBottom: insets.bottom + 40 }]}
       >
         <View style={styles.previewPlace}>
-          <View role="img" aria-label={t('Preview')} style={[styles.preview, { height: previewHeight }]}>
+          <View
+            role="img"
+            aria-label={t('Preview')}
+            style={[styles.preview, { width: previewWidth, height: previewHeight }]}
+          >
             <Image source={{ uri: previewPicture }} fadeDuration={0} style={StyleSheet.absoluteFill} />
             <LiveSubtitleLayer store={draft} cue={SUBTITLE_SAMPLE_CUE()} style={style} layout={layout} />
           </View>
@@ -214,7 +219,7 @@ const themedStyles = themed((colors) => ({
   screen: { flex: 1, backgroundColor: colors.darkBackground },
   header: { flexDirection: 'row', alignItems: 'center', paddingVertical: spacing.sm, paddingHorizontal: spacing.xl },
   title: { flex: 1, marginEnd: BACK_SIZE, color: colors.text, fontSize: 20, fontWeight: '800', textAlign: 'center' },
-  previewPlace: { paddingVertical: spacing.sm, paddingHorizontal: spacing.xl, backgroundColor: colors.darkBackground },
+  previewPlace: { alignItems: 'center', paddingVertical: spacing.sm, backgroundColor: colors.darkBackground },
   preview: { borderRadius: radius.xl, backgroundColor: colors.black, overflow: 'hidden' },
   field: { gap: spacing.md, paddingVertical: 14, paddingHorizontal: spacing.lg },
   row: { flexDirection: 'row', alignItems: 'center', gap: 6, minHeight: 56, paddingHorizontal: spacing.lg },

@@ -20,7 +20,7 @@ interface ActionPillProps {
 export function ActionPill({ icon: PillIcon, text, label, isOn = false, disabled = false, onPress }: ActionPillProps) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
-  const { isTablet } = useDetailsLayout();
+  const { hasFreeLine } = useDetailsLayout();
   const color = isOn ? colors.primary : colors.text;
   return (
     <NimboPressable
@@ -29,7 +29,7 @@ export function ActionPill({ icon: PillIcon, text, label, isOn = false, disabled
       haptic="selection"
       disabled={disabled}
       onPress={onPress}
-      style={[actionShapes(isTablet).pill, styles.pill, isOn && styles.on, disabled && styles.disabled]}
+      style={[actionShapes(hasFreeLine).pill, styles.pill, isOn && styles.on, disabled && styles.disabled]}
     >
       <PillIcon size={17} color={color} />
       <FitLabel style={[styles.text, { color }]}>{text}</FitLabel>

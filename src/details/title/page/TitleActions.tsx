@@ -29,12 +29,12 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const { type, trackingId } = title;
   const styles = useThemedStyles(themedStyles);
   const { text, textDark } = useThemeColors();
-  const { isTablet } = useDetailsLayout();
+  const { hasFreeLine } = useDetailsLayout();
   const navigation = useRootNavigation();
   const library = useLibraryStore();
   const saved = useLibrary((state) => state.library.find(({ imdbId }) => imdbId === trackingId));
   const [isMenuOpen, setMenuOpen] = useState(false);
-  const shapes = actionShapes(isTablet);
+  const shapes = actionShapes(hasFreeLine);
   const target = resumeTargetOf(title);
   const premiere = premiereOf(title, Date.now());
   const launch = premiere ? null : playLaunch(title, target);
@@ -43,7 +43,7 @@ export function TitleActions({ title }: { title: ShownTitle }) {
     : notOutLabel({ released: premiere ?? title.meta.released }, Date.now());
   const { width } = useWindowDimensions();
   const leavesRoom = width >= LEAST_WIDTH_BESIDE_PILLS && playLabel.length <= MOST_LETTERS_BESIDE_PILLS;
-  const takesWholeLine = !isTablet && (Boolean(target) || !leavesRoom);
+  const takesWholeLine = !hasFreeLine && (Boolean(target) || !leavesRoom);
   const inLibrary = saved !== undefined && isLibraryEntry(saved);
   const isFilmOrSeries = isMovieOrSeriesType(type);
 

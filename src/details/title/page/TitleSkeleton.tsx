@@ -11,8 +11,8 @@ import { actionShapes, pageShapes } from './pageShapes';
 /** The top of the page while it loads, in its own measures: nothing jumps when it comes. */
 export function TitleSkeleton({ type }: { type: string }) {
   const { darkBackground } = useThemeColors();
-  const { isTablet, edge, heroHeight, logoWidth } = useDetailsLayout();
-  const actions = actionShapes(isTablet);
+  const { hasFreeLine, edge, heroHeight, logoWidth } = useDetailsLayout();
+  const actions = actionShapes(hasFreeLine);
   const pill = isMovieOrSeriesType(type) && <NimboSkeleton borderRadius={radius.full} style={actions.pill} />;
   return (
     <View role="progressbar" aria-label={t('Loading')}>

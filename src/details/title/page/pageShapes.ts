@@ -20,18 +20,18 @@ export const pageShapes = StyleSheet.create({
 const row = { flexDirection: 'row', flexWrap: 'wrap', gap: 8 } as const;
 const menu = { width: ACTION_HEIGHT, height: ACTION_HEIGHT };
 
-const onPhone = StyleSheet.create({
+const sharedLine = StyleSheet.create({
   row,
   play: { minWidth: 84, height: ACTION_HEIGHT },
   pill: { flex: 1, minWidth: 0, height: ACTION_HEIGHT },
   menu,
 });
 
-const onTablet = StyleSheet.create({
+const freeLine = StyleSheet.create({
   row: { ...row, justifyContent: 'center' },
   play: { minWidth: 104, height: ACTION_HEIGHT },
   pill: { minWidth: 126, height: ACTION_HEIGHT },
   menu,
 });
 
-export const actionShapes = (isTablet: boolean) => (isTablet ? onTablet : onPhone);
+export const actionShapes = (hasFreeLine: boolean) => (hasFreeLine ? freeLine : sharedLine);
