@@ -88,6 +88,8 @@ function FriendsOfUser({ userId, username }: { userId: string; username: string 
         )}
       </View>
       <LegendList
+        // Without friends nothing in it takes the focus, and in a low window it scrolls.
+        tabIndex={rows.some(({ kind }) => kind === 'friendsEmpty') ? 0 : undefined}
         data={rows}
         keyExtractor={({ key }: FriendsListRow) => key}
         estimatedItemSize={72}
