@@ -109,8 +109,8 @@ test('an answer that breaks off is a failure, not a short answer', async () => {
 });
 
 test.each(['101 Switching\r\nconnection: upgrade\r\nupgrade: other', '099 Odd'])('%j is no answer', async (head) => {
-  const { answer } = await relay({ url: await startHost(({ socket }) => socket.write(`HTTP/1.1 ${head}\r\n\r\n`)) });
-  expect(answer.status).toBe(502);
+  const { facts } = await relay({ url: await startHost(({ socket }) => socket.write(`HTTP/1.1 ${head}\r\n\r\n`)) });
+  expect(facts).toBeNull();
 });
 
 test.each([

@@ -8,13 +8,14 @@ const MAX_UPLOAD = 64 * 1024 * 1024;
 /**
  * Sends a request for the page with any headers, and hands back the real status, headers and body.
  * The wanted request is the first line of the body, as JSON, and what follows is the body to send.
- * The answer's facts stand in the header `x-relay`; the body streams, so its reader sets the pace.
+ * The answer's facts stand in the header `x-relay`; the body streams, so its reader sets the pace. Without the header
+ * the body says why there was no answer. That is no failure of the companion, which a browser would log as an error.
  */
 export function relay(): Hono {
   const app = new Hono();
   app.post('/', async (context) => {
     const received = await readUpload(context);
-    if (!received) return context.json({ message: 'The request is too large', cause: 'address' }, 502);
+    if (!received) return context.json({ message: 'The request is too large', cause: 'address' });
     const end = received.indexOf('\n');
     const wanted = JSON.parse(received.toString('utf8', 0, end === -1 ? undefined : end)) as OutsideRequest;
     const body = end === -1 ? undefined : received.subarray(end + 1);
@@ -33,7 +34,7 @@ export function relay(): Hono {
       return sendStream(context, answer.body, told);
     } catch (error) {
       const { message, reason } = outsideFailure(error);
-      return context.json({ message, cause: reason }, 502);
+      return context.json({ message, cause: reason });
     }
   });
   return app;
