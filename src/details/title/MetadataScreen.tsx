@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { catalogService } from '#/addons/titles/catalogService';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { systemClock } from '#/core/clock';
+import { watchNetwork } from '#/core/network';
 import { keyValueStorage } from '#/core/storage';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { Film } from '#/ui/icons/icons';
@@ -48,6 +49,7 @@ function Title({ route }: { route: MetadataRouteParams }) {
       loadDetailsExtra,
       storage: keyValueStorage,
       clock: systemClock,
+      watchNetwork,
     }),
   );
   useEffect(() => open(), [open]);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { systemClock, wait } from '#/core/clock';
+import { createListeners } from '#/platform/subscription';
 import { type DetailsExtraOutcome, detailsExtraOutcome } from '../about/detailsExtra';
 import { createTitleStore, type TitleStoreServices } from './titleStore';
 
@@ -21,6 +22,7 @@ afterEach(() => vi.useRealTimers());
 function openTitle(id: string, type: string, given: Partial<TitleStoreServices['catalog']>, facts = after(0, FACTS)) {
   const stored = new Map<string, unknown>();
   const loadDetailsExtra = vi.fn(facts);
+  const network = createListeners<[{ isConnected: boolean }]>('network');
   const { store, open, retry } = createTitleStore(id, type, {
     catalog: {
       getMetadata: async (_, asked) => ({ id: asked, name: `Name of ${asked}`, videos: [{ id: 'v', episode: 1 }] }),
@@ -34,8 +36,9 @@ function openTitle(id: string, type: string, given: Partial<TitleStoreServices['
     loadDetailsExtra,
     storage: { getJSON: () => null, setJSON: (key, value) => void stored.set(key, value) },
     clock: systemClock,
+    watchNetwork: network.add,
   });
-  return { state: store.getState, close: open(), retry, loadDetailsExtra, stored };
+  return { state: store.getState, close: open(), retry, loadDetailsExtra, stored, setNetwork: network.emit };
 }
 
 test('the page waits for facts that come soon, and shows them at its top', async () => {
@@ -97,6 +100,18 @@ test('a title that nobody has and a load that broke are told apart, and can be t
     expect(state().phase).toMatchObject(phase);
     retry();
   }
+});
+
+test('without a connection nothing is said of the title, and it loads once the connection is back', async () => {
+  const getMetadata = vi.fn(async () => ({ id: ID, name: 'Name' }) as { id: string; name: string } | null);
+  getMetadata.mockResolvedValueOnce(null);
+  const { state, setNetwork } = openTitle(ID, 'movie', { getMetadata });
+  setNetwork({ isConnected: false });
+  await pass(10);
+  expect(state().phase).toMatchObject({ text: expect.stringMatching(/^Could not load/) });
+  setNetwork({ isConnected: true });
+  await pass(10);
+  expect(state().phase.kind).toBe('shown');
 });
 
 test('an enrichment that comes after the page has closed is only kept for the next visit', async () => {
