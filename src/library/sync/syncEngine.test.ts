@@ -30,7 +30,7 @@ function createWorld(cursor?: string) {
       }
       const page = path === '/sync/revisions' ? pages.shift() : undefined;
       const nothing = { data: [], nextRevision: Number(params.afterRevision), hasMore: false };
-      return { headers: { date: 'Sun, 01 Mar 2026 12:00:00 GMT' }, data: page ?? nothing };
+      return { headers: {}, data: page ?? nothing };
     },
   };
   const engine = createSyncEngine({
@@ -73,7 +73,6 @@ const change = (revision: number, resource: string, more: Partial<SyncRevision> 
   resourceId: `${resource}${revision}`,
   operation: 'upsert',
   data: { revision },
-  changedAt: '2026-03-01T11:00:00.000Z',
   ...more,
 });
 const page = (nextRevision: number, data: SyncRevision[], hasMore = false) => ({ data, nextRevision, hasMore });
@@ -93,7 +92,7 @@ test('what one page says of the whole account comes once for each kind, and once
   );
   await engine.pullRevisions();
   expect(events.map(({ resource, data }) => [resource, data])).toEqual([
-    ['revisions', { changes: [change(4, 'library'), change(8, 'history')], hasMore: false }],
+    ['revisions', { changes: [change(4, 'library'), change(8, 'history')] }],
     ['settings', { revision: 5 }],
     ['addons', { id: 'addon3', deleted: true }],
     ['addons', { id: 'addon6', deleted: true }],
@@ -103,10 +102,10 @@ test('what one page says of the whole account comes once for each kind, and once
 test('a page that could not be applied comes again', async () => {
   const { engine, asked, answer, cursor } = createWorld('1');
   let isBroken = true;
-  engine.subscribe(({ data }) => {
-    if (isBroken && data?.hasMore === false) throw new Error('broken');
-  });
   const pages = [page(2, [change(2, 'library')], true), page(3, [change(3, 'library')])];
+  engine.subscribe(() => {
+    if (isBroken && cursor() === '2') throw new Error('broken');
+  });
   answer(...pages);
   await expect(engine.pullRevisions()).rejects.toThrow('broken');
   expect(cursor()).toBe('2');

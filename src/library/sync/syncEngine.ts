@@ -61,16 +61,15 @@ const lastSyncKey = (profileId: string) => `kinzo.sync.lastSyncAt.${profileId}`;
 
 /** What belongs to the whole account, or to a profile's settings, is told record by record. */
 function accountEvent(profileId: string, revision: SyncRevision): SyncEvent | undefined {
-  const { resource, resourceId, operation, data, changedAt: at } = revision;
+  const { resource, resourceId, operation, data } = revision;
   const isDeleted = operation === 'delete' || !data;
   const record = data as SyncEvent['data'];
-  if (resource === 'settings') return { resource, profileId, data: record, at };
+  if (resource === 'settings') return { resource, profileId, data: record };
   if (resource !== 'addon' && resource !== 'profile') return undefined;
   return {
     resource: resource === 'addon' ? 'addons' : 'profile',
     profileId: null,
     data: isDeleted ? { id: resourceId, deleted: true } : record,
-    at,
   };
 }
 
@@ -130,7 +129,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     const answer = await api.get('/sync/snapshot', { params: { profileId } });
     if (!isCurrent(profileId)) return;
     const { data, serverTime, highWaterRevision } = answer.data as unknown as SyncSnapshot;
-    await dispatch([{ resource: 'snapshot', profileId, data: { ...data }, at: serverTime, askedAt }]);
+    await dispatch([{ resource: 'snapshot', profileId, data: { ...data }, askedAt }]);
     storage.setItem(lastSyncKey(profileId), serverTime);
     storage.setItem(cursorKey(profileId), String(highWaterRevision));
   }
@@ -143,17 +142,13 @@ export function createSyncEngine(services: SyncEngineServices) {
       if (!(cursor >= 0)) return takeSnapshot();
       const askedAt = clock.now();
       const params = { afterRevision: String(cursor), limit: String(PAGE_SIZE), profileId };
-      const { data: answer, headers } = await api.get('/sync/revisions', { params });
+      const { data: answer } = await api.get('/sync/revisions', { params });
       if (!isCurrent(profileId)) return;
       const { data: revisions = [], nextRevision, hasMore = false, code } = answer as RevisionPage;
       if (code === 'full_snapshot_required') return takeSnapshot();
       const changes = revisions.filter(({ resource }) => LIST_RESOURCES.includes(resource));
-      const answeredAt = Date.parse(headers.date ?? '');
-      const at = Number.isFinite(answeredAt) ? isoTime(answeredAt) : changes.at(-1)?.changedAt;
       const events = accountEvents(profileId, revisions);
-      if (at && changes.length > 0) {
-        events.unshift({ resource: 'revisions', profileId, data: { changes, hasMore }, at, askedAt });
-      }
+      if (changes.length > 0) events.unshift({ resource: 'revisions', profileId, data: { changes }, askedAt });
       await dispatch(events);
       storage.setItem(cursorKey(profileId), String(nextRevision));
       cursor = nextRevision ?? Number.NaN;
@@ -186,8 +181,8 @@ export function createSyncEngine(services: SyncEngineServices) {
     const since = storage.getItem(lastSyncKey(profileId));
     const answer = (await api.get('/sync/changes', { params: { profileId, since } })).data as ChangesAnswer;
     if (!isCurrent(profileId)) return;
-    const { data = {}, serverTime: at = isoTime(clock.now()) } = answer;
-    storage.setItem(lastSyncKey(profileId), at);
+    const { data = {}, serverTime = isoTime(clock.now()) } = answer;
+    storage.setItem(lastSyncKey(profileId), serverTime);
     const deleted = new Set(data.deletions?.map(({ resource }) => resource));
     const isChanged = {
       library: !!data.library?.length || deleted.has('library'),
@@ -197,7 +192,7 @@ export function createSyncEngine(services: SyncEngineServices) {
       addons: deleted.has('addon'),
     };
     for (const [resource, changed] of Object.entries(isChanged)) {
-      if (changed) tell({ resource, profileId, data: null, at });
+      if (changed) tell({ resource, profileId, data: null });
     }
   }
 

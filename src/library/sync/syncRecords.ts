@@ -8,8 +8,6 @@ export interface SyncEvent {
   profileId: string | null;
   /** The record, a mark of its deletion, or null when only the fact is known. */
   data: Record<string, unknown> | null;
-  /** ISO, by the account's clock. */
-  at: string;
   senderDeviceId?: string | null;
   /** When this device asked, by its own clock: it may have made changes since that the account had not heard of. */
   askedAt?: number;
@@ -23,7 +21,6 @@ export interface SyncRevision {
   /** "delete", or anything else for a record that was written. */
   operation: string;
   data: unknown;
-  changedAt: string;
 }
 
 export interface SyncSnapshot {
