@@ -350,6 +350,9 @@ test('the history keeps to what was watched, in whatever order the saves arrive'
 
   const episodes = [1, 2].map((episode) => ({ season: 1, episode, runtimeSeconds: 1500 }));
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: true, episodes });
+  await phone.ask('DELETE', '/user/history', { clientUpdatedAt: ago(60) });
+  await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes, clientUpdatedAt: ago(60) });
+  expect((await snapshotOf(phone)).history).toHaveLength(2);
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: false, episodes: [episodes[0]] });
   // One that was made before that, and was on its way for long.
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt2', watched: true, episodes, clientUpdatedAt: ago(60) });

@@ -259,6 +259,15 @@ test('an edit that did not arrive is done at the next start to the list that sta
   end();
 });
 
+test('edits that cancel each other out are sent: a list with the first of them may still be on its way', async () => {
+  const { state, world, end } = start({ account: { addons: [addon('a')] } });
+  await settle();
+  for (const isOn of [false, true]) state().toggleAddon('a', isOn);
+  await settle();
+  expect(world.pushes).toEqual([['a']]);
+  end();
+});
+
 test('what was asked for under one account never reaches the next one', async () => {
   const { state, ids, world, signIn, tell, end } = start({ account: { addons: [addon('a')] } });
   await vi.advanceTimersByTimeAsync(150);

@@ -425,6 +425,15 @@ test.each([400, 422])('a save that is refused with %i waits for the pull', async
   expect(world.account.history.list('anna')).toHaveLength(1);
 });
 
+test('an episode that only the watched index still knows can be forgotten, however far the clock is behind', async () => {
+  const tablet = world.addDevice('tablet', 'anna', -TEN_MINUTES, { historyLimit: 1 });
+  void phone.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
+  await world.pass(40_000);
+  tablet.library().removeFromHistory('tt5', 1, 1);
+  await world.pass(40_000);
+  for (const device of [phone, tablet]) expect(device.library().watchedIndex).toEqual(['tt5:1:2', 'tt5:1:3']);
+});
+
 test('what a device does to something that it has seen counts, however far its clock is behind', async () => {
   const tablet = world.addDevice('tablet', 'anna', -TEN_MINUTES);
   add(phone, 'tt2');
