@@ -23,6 +23,8 @@ const ADDONS = ['one', 'two', 'three'];
 /** Whose the add-ons are. */
 export const ACCOUNT = 'account';
 const DURATION = 6000;
+/** Nobody can tell which of two devices was first. Episodes that are marked at once are dated a moment after each other. */
+const SAME_MOMENT_MS = 50;
 
 const rowKeysOf = (id: string) => (SERIES.includes(id) ? EPISODES.map((episode) => `${id}:1:${episode}`) : [`${id}::`]);
 
@@ -264,7 +266,7 @@ export function createPeople(
       for (const [subject, all] of actions) {
         const last = all.at(-1)!;
         const isContested = all.some((other) => {
-          const errorMs = other.deviceId === last.deviceId ? 0 : 2 * clockErrorMs;
+          const errorMs = other.deviceId === last.deviceId ? 0 : 2 * clockErrorMs + SAME_MOMENT_MS;
           return other !== last && last.at - other.at < errorMs;
         });
         if (!isContested && !races.has(subject) && !last.holds()) lost.push(`${subject}: ${last.what}`);
