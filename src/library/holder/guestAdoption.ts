@@ -18,7 +18,10 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
     ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
   );
   lists.change(profileId, () => ({ library, history, watchedIndex, cwDismissals }));
-  for (const { imdbId } of library) queues.noteEdit(profileId, imdbId);
+  queues.noteEdits(
+    profileId,
+    library.map(({ imdbId }) => imdbId),
+  );
   for (const row of [...history, ...rowsOnlyInIndex(history, watchedIndex)]) {
     queues.queueSave(profileId, row, 'autosave');
   }

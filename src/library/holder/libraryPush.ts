@@ -8,9 +8,7 @@ import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
 import type { LibraryPull } from './libraryPull';
 
-/**
- * Sends the titles that were edited, a moment after the last edit.
- */
+/** Sends the titles that were edited, a moment after the last edit. */
 export function createLibraryPush(
   dependencies: LibraryDependencies,
   delivery: LibraryDelivery,
@@ -71,7 +69,7 @@ export function createLibraryPush(
     schedule(imdbId: string): void {
       const profileId = accountProfileId();
       if (!profileId) return;
-      queues.noteEdit(profileId, imdbId);
+      queues.noteEdits(profileId, [imdbId]);
       endWait();
       endWait = clock.after(SYNC_DEBOUNCE_MS, () => void pushLocalChanges());
     },

@@ -6,7 +6,7 @@ const deltaReadyKey = (profileId: string) => `kinzo.sync.deltaReady.${profileId}
 
 interface Need {
   since: number;
-  /** What waits to be sent can't be told from what was deleted elsewhere: until it is sent, a snapshot decides nothing. */
+  /** Of what waits to be sent a snapshot decides nothing. */
   isAfterSending: boolean;
 }
 

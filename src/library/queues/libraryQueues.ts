@@ -130,8 +130,8 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, removal));
     },
 
-    noteEdit(profileId: string, imdbId: string): void {
-      edits.change(profileId, (ids) => (ids.includes(imdbId) ? ids : [...ids, imdbId]));
+    noteEdits(profileId: string, imdbIds: readonly string[]): void {
+      edits.change(profileId, (ids) => [...new Set([...ids, ...imdbIds])]);
     },
     /** The titles that have to be sent, as they stand. */
     editedTitles(profileId: string, library: readonly LibraryItem[]): readonly LibraryItem[] {

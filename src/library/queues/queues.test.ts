@@ -53,7 +53,7 @@ test('what the account does not know when it is asked', async () => {
     { season: 1 },
   ]);
   const queues = createLibraryQueues(storage, { now: () => now, after: () => () => {} });
-  queues.noteEdit('p', 'tt3');
+  queues.noteEdits('p', ['tt3']);
   queues.queueSave('p', row(1, 40), 'pause');
   const known = (askedAt: number) => {
     const { hasTitle, hasRow } = queues.known('p', askedAt);
