@@ -1,4 +1,5 @@
 import type { OpenFilm } from './adapters/film';
+import { bufferedUntil } from './bufferedUntil';
 import type { CueList } from './cues';
 import { createHeldPicture } from './heldPicture';
 import { isNearEnd, type PlaybackFault, playsSilently } from './playbackChecks';
@@ -108,12 +109,9 @@ export function createMediaController(
   }
 
   function bufferedEnd(): number {
-    const { buffered, currentTime } = element;
+    const { buffered, currentTime, readyState } = element;
     if (pendingStart !== null) return pendingStart + controller.origin;
-    for (let index = 0; index < buffered.length; index++) {
-      if (buffered.start(index) <= currentTime + 0.5 && buffered.end(index) >= currentTime) return buffered.end(index);
-    }
-    return currentTime;
+    return bufferedUntil(buffered, currentTime, readyState >= HTMLMediaElement.HAVE_FUTURE_DATA);
   }
 
   function reportProgress(): void {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { FEED_FRAME, type FilmContents } from '../../../device/films/wire';
 import { readFeed } from './adapters/feedFrames';
 import { planFeed } from './adapters/formats';
+import { bufferedUntil } from './bufferedUntil';
 import { CueList } from './cues';
 import { containerFailure, hostFailure } from './failures';
 import { chooseAudio, chooseText } from './tracks';
@@ -133,4 +134,32 @@ test.each([true, false])('reads the same feed wherever the network cuts it (one 
   const whole = ['moovmoof', JSON.stringify(cue), 'mdat'];
   expect(await read(wire.length)).toEqual(whole);
   for (let size = 1; size < wire.length; size++) expect((await read(size)).join(''), `${size}`).toBe(whole.join(''));
+});
+
+test.each([
+  [[[0, 45]], 20, true, 45],
+  [[[0, 45]], 80, false, 80],
+  // A browser's guess after a jump: what it loaded there seems to lie elsewhere.
+  [
+    [
+      [0, 45],
+      [88, 124],
+    ],
+    80,
+    true,
+    116,
+  ],
+  [
+    [
+      [0, 5],
+      [30, 70],
+    ],
+    80,
+    true,
+    120,
+  ],
+  [[], 3, true, 3],
+])('of the ranges %j, those at %d s (plays on: %s) reach until %d s', (ranges, position, playsOn, until) => {
+  const [start, end] = [0, 1].map((side) => (at: number) => ranges[at]![side]!);
+  expect(bufferedUntil({ length: ranges.length, start: start!, end: end! }, position, playsOn)).toBe(until);
 });
