@@ -142,7 +142,13 @@ test('on a full disk everybody reads on, and what was refused in words can be do
   const create = () => device.call('POST', '/profiles', { name: 'Second' });
   const refused = await create();
   expect([refused.status, refused.body.messageKey]).toEqual([507, 'api.errors.theServerCouldNotSaveThis']);
+  const { refreshToken } = device.tokens;
+  const renew = async () => (await own.call('POST', '/auth/refresh', { refreshToken })).body.data.tokens;
+  device.tokens = await renew();
+  expect(device.tokens.refreshToken).toBe(refreshToken);
   expect((await device.ask('GET', '/profiles')).profiles).toHaveLength(1);
   isFull = false;
+  device.tokens = await renew();
+  expect(device.tokens.refreshToken).not.toBe(refreshToken);
   expect((await create()).status).toBe(201);
 });

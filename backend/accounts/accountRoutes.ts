@@ -60,7 +60,7 @@ export function authRoutes(services: AccountServices) {
   routes.post('/refresh', async (context) => {
     const token = (await readBody(context, WithRefreshToken)).refreshToken;
     if (!token) throw refusal(400, 'invalidRefreshToken');
-    return answer(context, { tokens: sessions.refresh(token) });
+    return answer(context, { tokens: await sessions.refresh(token) });
   });
 
   routes.post('/logout', async (context) => {

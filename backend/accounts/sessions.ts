@@ -97,7 +97,7 @@ export function createSessions(store: Store, clock: Clock, onEnd: (session: Sess
       return tokensOf(ref, secret, 1);
     },
 
-    refresh(token: string): Tokens {
+    async refresh(token: string): Promise<Tokens> {
       const { ref, session, secret, hash } = readRefreshToken(token);
       if (!session) throw refusal(401, 'invalidOrExpiredRefreshToken');
       const age = clock.now() - session.refreshedAt;
@@ -110,13 +110,20 @@ export function createSessions(store: Store, clock: Clock, onEnd: (session: Sess
         throw refusal(401, hash === session.refresh ? 'invalidOrExpiredRefreshToken' : 'refreshTokenReuseDetected');
       }
       const generation = session.generation + 1;
-      sessions.set(ref.accountId, ref.sessionId, {
-        refresh: fingerprint(successor),
-        previous: hash,
-        arrived: false,
-        generation,
-        refreshedAt: clock.now(),
-      });
+      const exchange = async () =>
+        sessions.set(ref.accountId, ref.sessionId, {
+          refresh: fingerprint(successor),
+          previous: hash,
+          arrived: false,
+          generation,
+          refreshedAt: clock.now(),
+        });
+      try {
+        await store.keep(exchange);
+      } catch {
+        // On a full disk the device goes on with the token that it has, or an hour later it could not even read.
+        return tokensOf(ref, secret, session.generation);
+      }
       return tokensOf(ref, successor, generation);
     },
 
