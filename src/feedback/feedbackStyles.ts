@@ -15,7 +15,7 @@ export const feedbackStyles = themed((colors) => ({
   label: { color: colors.text, fontSize: 14, fontWeight: '600' },
   text: { color: colors.text, fontSize: 14, lineHeight: 20 },
   hint: { color: colors.textSecondary, fontSize: 13, lineHeight: 18 },
-  middle: { maxWidth: '100%', textAlign: 'center' },
+  middle: { textAlign: 'center' },
   error: { color: danger.color, fontSize: 13, lineHeight: 18 },
   ruled: { borderTopWidth: StyleSheet.hairlineWidth, borderColor: colors.border },
   chip: {

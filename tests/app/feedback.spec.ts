@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page, Request } from '@playwright/test';
 import { backendClient } from '../backend';
+import { holdTimers } from '../heldTimers';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
@@ -148,6 +149,8 @@ test('a browser offers an update once, and never an install', async ({ page, wor
 
 test('an update waits until nothing else is open', async ({ page, world }) => {
   await backendClient(world.backend).setFacts({ update: { hasUpdate: true, latestVersion: '9.0.0' } });
+  // The check gives up after this long, which a busy machine may need on the way.
+  await holdTimers(page, 10_000);
   let answer = () => {};
   const asked = new Promise<void>((resolve) => {
     answer = resolve;

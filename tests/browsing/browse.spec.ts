@@ -58,8 +58,11 @@ for (const [device, viewport] of Object.entries({
       await pick(page, 'Movies');
       await expect(card(page, 'Harbour Lights')).toBeHidden();
       await expect(card(page, 'Neon Harbor')).toBeVisible();
-      await page.getByRole('searchbox').fill('qqq');
-      await expect(page.getByText('Nothing matched “qqq”.')).toBeVisible();
+      const word = 'q'.repeat(80);
+      await page.getByRole('searchbox').fill(word);
+      await expect(page.getByText(`Nothing matched “${word}”.`), 'a word that no line holds').toBeInViewport({
+        ratio: 1,
+      });
       await page.goBack();
       await expect(page.getByRole('combobox', { name: 'Animation' })).toBeVisible();
       await expect(card(page, 'Bramble and Moss')).toBeVisible();

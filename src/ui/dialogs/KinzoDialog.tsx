@@ -113,8 +113,8 @@ const themedStyles = themed((colors) => ({
   },
   content: { alignItems: 'center' },
   icon: { marginBottom: 14 },
-  title: { maxWidth: '100%', color: '#fff', fontSize: 17, fontWeight: '700', textAlign: 'center', marginBottom: 6 },
-  message: { maxWidth: '100%', color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center' },
+  title: { color: '#fff', fontSize: 17, fontWeight: '700', textAlign: 'center', marginBottom: 6 },
+  message: { color: colors.textSecondary, fontSize: 14, lineHeight: 20, textAlign: 'center' },
   lastText: { marginBottom: 18 },
   buttons: { alignSelf: 'stretch', gap: 10 },
 }));
