@@ -3,6 +3,7 @@ import { useProfiles } from '#/account/ProfileProvider';
 import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { removeCachedLink } from '#/playback/linkCache';
 import { useEngineState } from '#/playback/usePlayerEngine';
+import { rememberBingeGroup } from '#/sources/ranking/streamOrdering';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
 import { type Playback, positionToCarry } from '../playback';
 import { routeIdentity } from '../playerRoute';
@@ -29,6 +30,8 @@ export function PlayerFailure({ playback, route, source, serverMessage, exit }: 
 
   function goBack(way: WayBack) {
     const { contentId, season, episode } = routeIdentity(route);
+    // Neither this list nor the next episode should put the likes of it first.
+    if (way !== 'findAgain' && route.type === 'series') rememberBingeGroup(contentId, null);
     if (way === 'nextSource') {
       sessionBreadcrumbs.rotationRequested(error?.bothEnginesFailed ? 'both_engines_failed' : 'source_unavailable');
     } else removeCachedLink(profileId, contentId, season, episode);
