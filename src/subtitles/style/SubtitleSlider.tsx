@@ -112,7 +112,15 @@ const themedStyles = themed((colors) => ({
   label: { flexShrink: 1, color: colors.text, fontSize: 15, fontWeight: '600' },
   dense: { fontSize: 13 },
   value: { flexShrink: 0, color: colors.primary, fontVariant: ['tabular-nums'] },
-  track: { height: 36, justifyContent: 'center', borderRadius: radius.md, direction: 'ltr', cursor: 'pointer' },
+  track: {
+    height: 36,
+    justifyContent: 'center',
+    borderRadius: radius.md,
+    direction: 'ltr',
+    cursor: 'pointer',
+    // The label stands right above.
+    outlineOffset: -4,
+  },
   rail: { height: 4, marginHorizontal: THUMB / 2, borderRadius: 2, backgroundColor: 'rgba(255, 255, 255, 0.14)' },
   filled: { height: 4, borderRadius: 2, backgroundColor: colors.primary },
   thumb: { position: 'absolute', width: THUMB, height: THUMB, borderRadius: radius.full, backgroundColor: '#ffffff' },
