@@ -9,7 +9,8 @@ function ignoreLifting() {
   const over = new AbortController();
   const { signal } = over;
   const lift = (event: TouchEvent) => {
-    event.preventDefault();
+    // After it has scrolled, no tap follows that could be refused.
+    if (event.cancelable) event.preventDefault();
     over.abort();
   };
   addEventListener('touchend', lift, { capture: true, passive: false, signal });
