@@ -67,7 +67,7 @@ function audioArguments({ audio: plan, start }: FeedRequest, contents: FilmConte
   const map = ['-map', `0:${plan.stream}`];
   if (plan.convert) {
     // Not every file tells that its sound begins late, but at the film's start nothing can come before it.
-    const isFilled = (audio.start ?? 0) > start || (start === 0 && !contents.isLive);
+    const isFilled = (plan.start ?? 0) > start || (start === 0 && !contents.isLive);
     const lateFrom = isFilled ? `:first_pts=${Math.round((start - zero) * SAMPLE_RATE)}` : '';
     const steps = [
       `aformat=sample_rates=${SAMPLE_RATE}`,

@@ -209,10 +209,11 @@ function readFeedRequest(sent: Record<string, unknown>): FeedRequest {
   };
   const video = plan(sent.video);
   const audio = plan(sent.audio);
+  const soundStart = Number((sent.audio as { start?: unknown } | undefined)?.start) || 0;
   return {
     start: Math.max(0, Number(sent.start) || 0),
     ...(video ? { video } : {}),
-    ...(audio ? { audio } : {}),
+    ...(audio ? { audio: { ...audio, start: soundStart } } : {}),
     ...(Number.isInteger(sent.burn) ? { burn: sent.burn as number } : {}),
     burnDelayMs: Number(sent.burnDelayMs) || 0,
   };

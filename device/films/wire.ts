@@ -129,7 +129,8 @@ export interface FeedRequest {
   /** Seconds into the film. */
   start: number;
   video?: StreamPlan;
-  audio?: StreamPlan;
+  /** With the second at which its sound begins, where that is known: often only the page has seen it. */
+  audio?: StreamPlan & { start?: number };
   /** A bitmap subtitle stream to draw into the picture; the video must be converted for it. */
   burn?: number;
   /** Milliseconds by which it is drawn later. */

@@ -96,16 +96,19 @@ test('Firefox plays the MP3 sound of a Matroska file, and what comes before late
     await promisify(execFile)(findProgram('ffmpeg')!, [...recipe.split(' '), name], { cwd: folder });
   await hostFilms(folder, async ({ address }) => {
     await useBrowser('Firefox', async (browser) => {
-      for (const name of Object.keys(recipes)) {
-        const props = JSON.stringify({ source: { uri: `${address}/films/${name}` } });
+      for (const [name, startPositionSeconds] of [['mp3.mkv'], ['late.mkv'], ['late.mkv', 3]] as const) {
+        const props = JSON.stringify({ source: { uri: `${address}/films/${name}`, startPositionSeconds } });
         await browser.open(`${world.app}/dev.html?page=video&engine=exo&props=${encodeURIComponent(props)}`);
         const hasSound = () =>
           browser.evaluate(
             () => document.querySelector<HTMLVideoElement & { mozHasAudio: boolean }>('video')?.mozHasAudio,
           );
         await expect.poll(hasSound, PATIENCE).toBe(true);
-        await expectAfter(browser, 2);
-        expect(await browser.evaluate(() => document.querySelector('video')!.played.start(0))).toBeLessThan(1);
+        const begin = startPositionSeconds ?? 0;
+        await expectAfter(browser, begin + 2);
+        const played = await browser.evaluate(() => document.querySelector('video')!.played.start(0));
+        // The late sound begins five seconds after the latest of these.
+        expect(Math.abs(played - begin)).toBeLessThan(3);
       }
     });
   });

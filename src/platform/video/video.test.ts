@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { FEED_FRAME, type FilmContents } from '../../../device/films/wire';
 import { readFeed } from './adapters/feedFrames';
-import { planFeed } from './adapters/formats';
+import { isPlainToBrowser, planFeed } from './adapters/formats';
 import { bufferedUntil } from './bufferedUntil';
 import { CueList } from './cues';
 import { containerFailure, hostFailure } from './failures';
@@ -37,6 +37,15 @@ test.each([
   const plan = planFeed(contents, contents.audio[0], undefined, browser);
   expect([plan.request.video?.convert, plan.request.audio?.convert]).toEqual([convertsVideo, convertsAudio]);
   expect(plan.type).toBe(`video/mp4; codecs="${formats}"`);
+});
+
+test('Firefox is not left alone with a file that it would read to its end before it plays', () => {
+  const plain = () => [film({}, {}), film({}, { codec: 'opus' })].map((contents) => isPlainToBrowser(contents, 0));
+  vi.stubGlobal('HTMLVideoElement', { prototype: { mozHasAudio: false } });
+  expect(plain()).toEqual([false, true]);
+  vi.stubGlobal('HTMLVideoElement', { prototype: {} });
+  expect(plain()).toEqual([true, true]);
+  vi.unstubAllGlobals();
 });
 
 test('subtitles that are pictures are drawn into a converted one', () => {

@@ -149,7 +149,8 @@ export class Feed {
     );
     const start = Math.max(0, Math.min(at - lead, ...fed.map(({ end = duration }) => end - BEFORE_END_S)));
     const dueAt = Math.max(at, ...fed.map((stream) => stream.start ?? 0)) + LATE_S;
-    let isStartChecked = start === 0 || plan.request.video?.convert !== false;
+    const copiesPicture = start > 0 && plan.request.video?.convert === false;
+    const copiesSound = plan.request.audio?.convert === false;
     for await (const part of this.film.feed({ ...plan.request, start }, signal)) {
       if (signal.aborted) return;
       if (!(part instanceof Uint8Array)) {
@@ -160,17 +161,15 @@ export class Feed {
       await this.append(part, signal);
       if (signal.aborted) return;
       const { buffered } = this.controller.element;
-      if (!isStartChecked && buffered.length > 0) {
-        isStartChecked = true;
-        if (buffered.start(0) > dueAt) return this.listener.beginsLate();
+      if (!hasBuffered && buffered.length > 0 && buffered.start(0) > dueAt) {
+        // Either of the two may be missing. The sound comes first: it costs little to fill.
+        if (copiesSound && buffered.start(0) > LATE_SOUND_S) return this.listener.soundBegins(buffered.start(0));
+        if (copiesPicture) return this.listener.beginsLate();
       }
-      const copiesStart = start === 0 && plan.request.audio?.convert === false;
-      if (copiesStart && !hasBuffered && buffered.length > 0 && buffered.start(0) > LATE_SOUND_S)
-        return this.listener.soundBegins(buffered.start(0));
       // With intra refresh all pictures build on the film's first, and go with it when room is made.
       if (hasBuffered && buffered.length === 0) return this.listener.brokeOff();
       hasBuffered = buffered.length > 0;
-      this.isFed = true;
+      this.isFed = hasBuffered;
       bytes += part.length;
       this.skipHole();
       await this.roomAhead(at, bytes, signal);

@@ -174,6 +174,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     if (ends.signal.aborted || element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
     if (hasLoaded) return;
     if (requestedTime > 0 && cannotSeek()) return restart('copy');
+    // Firefox has the film's first picture before it goes to where the film is to begin.
+    if (element.seeking) return;
     hasLoaded = true;
     const contents = probed?.contents;
     const duration = contents?.duration ?? element.duration;

@@ -97,6 +97,10 @@ const UNNOTICED_S = 0.3;
 /** The browser counts such a file's time from zero in some containers and from its first picture in others. */
 export const hasLateClock = ({ firstTime = 0 }: FilmContents) => firstTime >= UNNOTICED_S;
 
+/** Firefox reads a Matroska file with AAC sound to its end before it shows anything. */
+const readsAllFirst = ({ container }: FilmContents, sound: FilmAudio | undefined) =>
+  'mozHasAudio' in HTMLVideoElement.prototype && container.includes('matroska') && sound?.codec === 'aac';
+
 /**
  * Whether the browser, left alone with the file, plays the audio track at `audioIndex` on a clock that begins at zero.
  * It takes the first track of some containers and the default one of others, so both have to be the same.
@@ -104,8 +108,11 @@ export const hasLateClock = ({ firstTime = 0 }: FilmContents) => firstTime >= UN
 export function isPlainToBrowser(contents: FilmContents, audioIndex: number): boolean {
   const { audio, duration } = contents;
   const isOwnChoice = audioIndex <= 0 && audio.findIndex((track) => track.isDefault) <= 0;
-  return isOwnChoice && duration !== undefined && !hasLateClock(contents);
+  const isReadInTime = !readsAllFirst(contents, audio[Math.max(0, audioIndex)]);
+  return isOwnChoice && duration !== undefined && !hasLateClock(contents) && isReadInTime;
 }
+
+const startOf = ({ start }: FilmAudio) => (start === undefined ? {} : { start });
 
 export interface FeedPlan {
   request: Omit<FeedRequest, 'start'>;
@@ -137,7 +144,7 @@ export function planFeed(
   return {
     request: {
       ...(video ? { video: { stream: video.stream, convert: keptVideo === null } } : {}),
-      ...(audio ? { audio: { stream: audio.stream, convert: keptAudio === null } } : {}),
+      ...(audio ? { audio: { stream: audio.stream, convert: keptAudio === null, ...startOf(audio) } } : {}),
       ...(burn === undefined ? {} : { burn }),
     },
     type: `${video ? 'video' : 'audio'}/mp4; codecs="${formats.join(', ')}"`,
