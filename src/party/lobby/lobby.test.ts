@@ -76,6 +76,14 @@ test('only the verdict on the selected source makes the host ready', () => {
   expect(play(false, [...late, own]).effects).not.toContainEqual({ kind: 'ready', ready: true });
 });
 
+test('one that can not be reached makes room for the next, unless none can', () => {
+  const dead = (key: string): LobbyEvent => ({ kind: 'probed', key, verdict: 'unavailable' });
+  const first = play(true, [answered(large, small), dead('a-0')]);
+  expect([first.state.selected?.stream, first.state.probe]).toEqual([small, 'probing']);
+  const both = play(true, [answered(large, small), dead('a-0'), dead('a-1')]);
+  expect([both.state.selected?.stream, both.state.probe]).toEqual([small, 'unavailable']);
+});
+
 test('an address counts once, a bare hash is a magnet link, and the selected row is always shown', () => {
   const answers = [
     stream('none', { url: undefined }),

@@ -20,6 +20,8 @@ interface LobbySelection {
   loading: boolean;
   selected: LobbyCandidate | null;
   probe: LobbyProbeState;
+  /** The addresses that could not be reached. */
+  unavailable: readonly string[];
   userPicked: boolean;
   sourceUpdateSeen: boolean;
   matchReported: boolean;
@@ -46,6 +48,7 @@ export const newSearch = (room: RoomFacts): LobbySelection => ({
   loading: true,
   selected: null,
   probe: 'idle',
+  unavailable: [],
   userPicked: false,
   sourceUpdateSeen: false,
   matchReported: false,
@@ -68,17 +71,24 @@ function applied(state: LobbySelection, event: LobbyEvent): LobbySelection {
       return { ...state, sourceUpdateSeen: true };
     case 'pressed':
       return { ...state, userPicked: true };
-    case 'probed':
-      return state.probe === 'probing' && state.selected?.key === event.key
-        ? { ...state, probe: event.verdict }
-        : state;
+    case 'probed': {
+      if (state.probe !== 'probing' || state.selected?.key !== event.key) return state;
+      const failed = event.verdict === 'unavailable' ? [state.selected.url] : [];
+      return { ...state, probe: event.verdict, unavailable: [...state.unavailable, ...failed] };
+    }
   }
 }
 
-/** A press picks its row, also the selected one, which is then probed again. Until one, the best row is picked. */
-function nextPick({ candidates, userPicked, selected }: LobbySelection, event: LobbyEvent) {
+/**
+ * A press picks its row, also the selected one, which is then probed again. Until one, the best row is picked that can be
+ * reached; where none can, the last one tried stays.
+ */
+function nextPick({ candidates, userPicked, selected, unavailable }: LobbySelection, event: LobbyEvent) {
   if (event.kind === 'pressed') return candidates.find(({ key }) => key === event.key);
-  const best = candidates.find(({ canOpen }) => canOpen) ?? candidates[0];
+  const best =
+    candidates.find(({ url, canOpen }) => canOpen && !unavailable.includes(url)) ??
+    candidates.find(({ key }) => key === selected?.key) ??
+    candidates[0];
   return userPicked || best?.key === selected?.key ? undefined : best;
 }
 
