@@ -304,8 +304,9 @@ test('a wrong code, an old one and one asked for too soon', async ({ page, world
   const right = await backend.lastCode(email);
   const wrong = right === '000000' ? '111111' : '000000';
   await code.fill(wrong);
-  await press(page, 'Verify Email');
+  await code.press('Enter');
   await expect(banner).toHaveText('Invalid or expired verification code');
+  await expect(code).toBeFocused();
   await press(page, 'Send the code again');
   await expect(banner).toHaveText(/^A code was sent recently\. You can ask for a new one in \d\d s\.$/);
   await expect(page.getByRole('button', { name: /^Send again in \d\d s$/ })).toBeDisabled();

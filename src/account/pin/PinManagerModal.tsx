@@ -119,7 +119,6 @@ function Forgot({ manager, state: { password, call, error } }: StepProps) {
         value={password}
         onChangeText={manager.typePassword}
         onSubmitEditing={() => manager.goOnWithPassword('newPin')}
-        submitBehavior="submit"
         label={t('Account password')}
         secureTextEntry
         autoCapitalize="none"

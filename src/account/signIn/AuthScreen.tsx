@@ -105,7 +105,6 @@ export function AuthScreen() {
                 autoCorrect={false}
                 autoComplete="nickname"
                 returnKeyType="next"
-                submitBehavior="submit"
                 onSubmitEditing={() => profileNameField.current?.focus()}
                 explanation={t('Permanent account username shown to friends. {rule} You still sign in with email.', {
                   rule: t('Letters, numbers, dots, dashes and underscores, no spaces.'),
@@ -125,7 +124,6 @@ export function AuthScreen() {
               autoComplete="off"
               maxLength={50}
               returnKeyType="next"
-              submitBehavior="submit"
               onSubmitEditing={() => emailField.current?.focus()}
               explanation={t(
                 'Editable name for the first watching profile. It can be different from your account username.',
@@ -143,7 +141,6 @@ export function AuthScreen() {
           autoCorrect={false}
           autoComplete="email"
           returnKeyType="next"
-          submitBehavior="submit"
           onSubmitEditing={() => passwordField.current?.focus()}
         />
         <View>
@@ -154,7 +151,6 @@ export function AuthScreen() {
             accessibilityHint={passwordRule}
             autoComplete={isNewAccount ? 'new-password' : 'current-password'}
             returnKeyType="go"
-            submitBehavior="submit"
             onSubmitEditing={submit}
           />
           {passwordRule && <Text style={styles.hint}>{passwordRule}</Text>}

@@ -58,7 +58,6 @@ export function ChatInput({ placeholder }: { placeholder: string }) {
       onChangeText={setText}
       maxLength={MAX_CHAT_LENGTH}
       returnKeyType="send"
-      submitBehavior="submit"
       onSubmitEditing={send}
       trailing={<RoundButton icon={Send} label={t('Send')} size={36} onPress={send} />}
     />

@@ -19,7 +19,7 @@ export interface FormFieldProps extends Omit<ComponentProps<typeof TextInput>, '
 
 export const FIELD_HEIGHT = 52;
 
-/** A text field of one line, as on all forms. */
+/** A text field of one line, as on all forms. Enter leaves the cursor in it: what is refused can be typed anew at once. */
 export function FormField({
   label,
   icon: FieldIcon,
@@ -38,6 +38,7 @@ export function FormField({
     <View style={styles.frame}>
       <TextInput
         aria-label={label}
+        submitBehavior="submit"
         {...field}
         placeholder={label}
         placeholderTextColor={field.placeholderTextColor ?? textSecondary}

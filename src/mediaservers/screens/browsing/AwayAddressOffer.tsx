@@ -57,7 +57,6 @@ export function AwayAddressOffer({ entry }: { entry: MediaServerEntry }) {
         autoCorrect={false}
         value={text}
         onChangeText={setText}
-        submitBehavior="submit"
         onSubmitEditing={save}
       />
       <FormNotice text={problem} />

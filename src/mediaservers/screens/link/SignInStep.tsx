@@ -112,7 +112,6 @@ export function SignInStep({
             value={userName}
             onChangeText={setUserName}
             enterKeyHint="next"
-            submitBehavior="submit"
             onSubmitEditing={() => passwordField.current?.focus()}
           />
         </View>
@@ -128,7 +127,6 @@ export function SignInStep({
           readOnly={isBusy}
           value={password}
           onChangeText={setPassword}
-          submitBehavior="submit"
           onSubmitEditing={signIn}
         />
       </View>

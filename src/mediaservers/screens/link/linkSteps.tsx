@@ -94,7 +94,6 @@ export function AddressStep({ link, address, onChange }: AddressStepProps) {
           readOnly={isBusy}
           value={address}
           onChangeText={onChange}
-          submitBehavior="submit"
           onSubmitEditing={submit}
         />
       </View>

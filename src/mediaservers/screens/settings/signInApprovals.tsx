@@ -143,7 +143,6 @@ export function CodeApproval({ entry }: { entry: MediaServerEntry }) {
         maxLength={12}
         value={text}
         onChangeText={setText}
-        submitBehavior="submit"
         onSubmitEditing={approve}
       />
       <NimboButton label={t('Approve')} busy={isApproving} onPress={approve} />
