@@ -205,6 +205,22 @@ test('the changes of a profile that was left at once are sent as well, each with
   expect(state().settings.audioLanguage).toBe('fr');
 });
 
+test('a late answer for the profile that was left begins nothing for the one that is shown', async () => {
+  const { state, setProfile, connect, pullSettings } = createWorld('p1');
+  connect();
+  await settle();
+  const answer = later<null>();
+  pullSettings.mockReturnValueOnce(answer.promise);
+  setProfile('p2');
+  setProfile('p1');
+  await settle();
+  state().updateSettings({ nightMode: true });
+  pullSettings.mockClear();
+  answer.resolve(null);
+  await settle();
+  expect(pullSettings).not.toHaveBeenCalled();
+});
+
 test('what the former profile or user asked for reaches nobody else', async () => {
   const { state, connect, setProfile, signOut, pullSettings, world, storage } = createWorld('p1');
   const answers = [later<StoredSettings | null>(), later<StoredSettings | null>()];

@@ -121,9 +121,12 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const task = createAccountTask(services, {
     name: 'Settings',
     async work() {
+      const loads = timesLoaded;
       const activeId = serverProfileId(profileId);
       if (activeId) await bringTogether(activeId);
       for (const id of unsent.profiles()) {
+        // The run of the profile that is shown by now does this, and two at a time would undo each other's.
+        if (loads !== timesLoaded) return;
         if (id !== activeId) {
           await bringTogether(id).catch((error) => {
             if (!isRefusal(error)) throw error;
