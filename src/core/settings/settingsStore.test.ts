@@ -214,7 +214,7 @@ test('a late answer for the profile that was left begins nothing for the one tha
   setProfile('p2');
   setProfile('p1');
   await settle();
-  state().updateSettings({ nightMode: true });
+  state().updateSettings({ audioLanguage: 'de' });
   pullSettings.mockClear();
   answer.resolve(null);
   await settle();
