@@ -104,6 +104,13 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
+  test('a place behind the end of a shorter file starts that file anew', async () => {
+    const { world, pass } = scriptedPlayback({ resumeTime: FILM_S + 600 });
+    await pass(20);
+    expect([world.library, world.seeks]).toEqual([[], [0]]);
+    expect(world.saves.at(-1)?.currentTime).toBeLessThan(30);
+  });
+
   test('the credits of a shorter cut do not finish a film that is resumed behind them', async () => {
     const creditsSegmentsRef = { current: [{ type: 'outro' as const, startTime: 150, endTime: 180 }] };
     const { world, pass } = scriptedPlayback({ resumeTime: 600, creditsSegmentsRef });

@@ -11,6 +11,8 @@ const AUTOSAVE_MS = 5000;
 const AUTOSAVES_PER_PUSH = 6;
 const SEEK_PUSH_MS = 1000;
 const RESUME_SEEK_MS = 300;
+/** Lengths of one film differ a little from file to file. */
+const RESUME_SLACK_S = 5;
 
 const missingTrackingIdWarned = new Set<string>();
 
@@ -71,6 +73,12 @@ export function createProgressSaving(engine: EngineContext) {
   function resume(loadedAt: number): void {
     const { pendingResume, pendingSeek, duration } = engine.cells;
     if (pendingResume === undefined && pendingSeek === undefined) return;
+    // Of a shorter file, such as a saved copy, only the end would be seen, and the film would count as watched.
+    if (pendingSeek === undefined && duration > 0 && pendingResume! > duration + RESUME_SLACK_S) {
+      engine.change({ pendingResume: undefined, resumeGuard: undefined });
+      engine.seekView(0);
+      return;
+    }
     const target = pendingSeek ?? resumeTargetForSource(pendingResume, duration);
     engine.change({
       pendingResume: undefined,
