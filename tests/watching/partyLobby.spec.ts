@@ -66,6 +66,9 @@ test('two become friends by code, find each other’s party, and watch the very 
 
   await button(anna, 'Go back').click();
   await hostParty(anna);
+  // By itself the lobby passes by what cannot be reached.
+  await expect(sourceRow(anna, 'First')).toContainText('Ready', PATIENCE);
+  await sourceRow(anna, 'Gone').click();
   await expect(shown(anna, 'That source could not be reached.')).toBeVisible(PATIENCE);
   await expect(button(anna, 'Start party')).toBeDisabled();
   await expect(ben.getByRole('heading', { name: 'Watching now' })).toBeVisible();
