@@ -76,8 +76,11 @@ test('a session that was ended elsewhere leaves nothing for whoever comes next',
   const account = await backend.createAccount();
   await save(account, 'tt0000001');
   await signIn(page, account);
+  await backend.reset();
   await restartInLibrary(page);
   await expect(library(page)).toHaveCount(1);
+  // Asked later, it would end the session at once.
+  await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/user/profile', status: 200 }));
   await backend.endSessions(account.email);
   await openTab(page, 'Home');
   await saveFromHome(page, 'The Quiet Machine');
