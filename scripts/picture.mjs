@@ -18,7 +18,8 @@ const browser = await chromium.launch({ executablePath: findProgram('chromium'),
 try {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 }, deviceScaleFactor: 2, hasTouch: true });
   page.setDefaultTimeout(120_000);
-  const press = (name) => page.getByRole('button', { name }).first().click();
+  // A mouse would rest on a row and bring up its arrows.
+  const press = (name) => page.getByRole('button', { name }).first().tap();
   const take = (name) => page.screenshot({ path: join(root, 'docs', `${name}.jpg`), type: 'jpeg', quality: 82 });
   // Until nothing loads and nothing moves any more.
   const settle = () => page.waitForTimeout(6000);
@@ -37,11 +38,11 @@ try {
   await settle();
   await take('title');
 
-  await page.getByTestId('title-play-button').click();
-  await page.getByTestId('source-row').first().click();
+  await page.getByTestId('title-play-button').tap();
+  await page.getByTestId('source-row').first().tap();
   await page.setViewportSize({ width: 915, height: 412 });
   await page.waitForFunction(() => document.querySelector('video')?.currentTime > 24);
-  await page.mouse.move(450, 120);
+  await page.touchscreen.tap(450, 120);
   await page.waitForTimeout(700);
   await take('player');
 } finally {
