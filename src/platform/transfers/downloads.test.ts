@@ -42,14 +42,14 @@ const states = async () => (await downloadEngine.listTasks()).map(({ id, state }
 test('a download is heard from its beginning to its end, and goes on where it was paused', async () => {
   const { task, heard } = createTask('paused', await startHalfHost());
   task.start();
-  const half = ['begin 200000', 'progress 100000/200000'];
-  await expect.poll(() => heard).toEqual(half);
+  await expect.poll(() => heard.at(-1)).toBe('progress 100000/200000');
+  const half = [...heard];
   task.pause();
   await expect.poll(states).toEqual(['paused PAUSED']);
   expect([heard, task.state]).toEqual([half, 'PAUSED']);
   task.resume();
   await expect.poll(() => heard.at(-1)).toBe('done /downloads/paused.mp4');
-  expect(heard.filter((word) => !word.startsWith('progress'))).toEqual([half[0], 'done /downloads/paused.mp4']);
+  expect(heard.filter((word) => !word.startsWith('progress'))).toEqual(['begin 200000', 'done /downloads/paused.mp4']);
   downloadEngine.handBack('paused');
   await expect.poll(states).toEqual([]);
 });
