@@ -40,7 +40,7 @@ export interface LibraryDependencies {
   accountProfileId(): string | null;
 }
 
-/** After a deletion. The account tells of one only until the row is played anew. */
+/** After something watched no longer is. The account tells of one only until the row is played anew. */
 export function requireLastWatched({ lists, snapshots }: LibraryDependencies, profileId: string): void {
   const { history, watchedIndex } = lists.of(profileId);
   if (lacksLastWatched(history, watchedIndex)) snapshots.require(profileId);

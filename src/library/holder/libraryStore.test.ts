@@ -169,6 +169,7 @@ test('after marking more episodes than the history holds, places to resume and m
 
 test('a last mark that is taken back brings the episode before it, also when the last is begun anew at once', async () => {
   const device = world.addDevice('short', 'anna', 0, { historyLimit: 2 });
+  const other = world.addDevice('short too', 'anna', 0, { historyLimit: 2 });
   await world.pass(1000);
   play(device, 'tt1', 600);
   void device.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
@@ -176,11 +177,15 @@ test('a last mark that is taken back brings the episode before it, also when the
   expect(device.library().history.map(({ episode }) => episode)).toEqual([3, undefined]);
   device.library().removeFromContinueWatching('tt1');
   await world.pass(40_000);
+  // It hears of both at once.
+  other.goOnline(false);
   void device.library().markEpisodes({ imdbId: 'tt5', watched: false, episodes: episodes.slice(2) });
   await world.pass(500);
   play(device, 'tt5', 600, { type: 'series', season: 1, episode: 3 });
+  await world.pass(5000);
+  other.goOnline(true);
   await world.pass(60_000);
-  expect(device.library().history.map(({ episode }) => episode)).toEqual([3, 2]);
+  for (const { library } of [device, other]) expect(library().history.map(({ episode }) => episode)).toEqual([3, 2]);
 });
 
 test('whoever makes an account takes along all marks, also of rows that the history no longer holds, and what they hid', async () => {

@@ -26,16 +26,16 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
   const { activeProfileId, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
   /** What was set aside is asked for again once the account has heard of all that waits here. */
-  function take(profileId: string, news: AccountNews, askedAt: number): void {
+  function take(profileId: string, news: AccountNews, askedAt: number) {
     const taken = takeNews(lists.of(profileId), news, queues.known(profileId, askedAt));
     lists.change(profileId, () => taken.lists);
     if (taken.isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
+    return taken;
   }
 
   function takeChanges(profileId: string, changes: readonly SyncRevision[], askedAt: number): void {
-    const news = newsOfChanges(changes);
-    take(profileId, news, askedAt);
-    if ([...news.rows.values()].includes(null)) requireLastWatched(dependencies, profileId);
+    const { isAnyUnwatched } = take(profileId, newsOfChanges(changes), askedAt);
+    if (isAnyUnwatched) requireLastWatched(dependencies, profileId);
   }
 
   function takeSettings(data: SyncEvent['data']): Promise<void> | undefined {
