@@ -366,28 +366,28 @@ test('a list of add-ons from before the last one was taken does not undo it, and
     phone.ask('PUT', '/sync/addons', { addons, clientUpdatedAt });
   expect(await phone.ask('GET', '/sync/addons')).toMatchObject({ addons: [], addonsSeededAt: null });
   await put([cinemeta, { id: 'b' }], ago(0));
-  await put([{ id: 'b' }], ago(0));
+  await put([{ id: 'b' }], ago(-1));
   await put([cinemeta], ago(25));
   const list = await phone.ask('GET', '/sync/addons');
   expect(list.addons.map(({ id }: { id: string }) => id)).toEqual(['b']);
   expect(list.removedDefaultAddonIds).toEqual(['com.linvo.cinemeta']);
-  await put([{ id: 'b' }, cinemeta], ago(0));
+  await put([{ id: 'b' }, cinemeta], ago(-1));
   expect(await phone.ask('GET', '/sync/addons')).toMatchObject({
     removedDefaultAddonIds: [],
     addons: [{ id: 'b' }, { manifest: { id: 'c' } }],
   });
 });
 
-test("a list of add-ons can still be changed after the backend's clock was set back", async () => {
+test("after the backend's clock was set back a list of add-ons can be changed, by one of two who read it at once", async () => {
   const phone = await client.createAccount();
-  const put = async (id: string) => {
-    const { serverTime } = await phone.ask('GET', '/sync/addons');
-    return phone.ask('PUT', '/sync/addons', { addons: [{ id }], clientUpdatedAt: serverTime });
-  };
+  const read = async () => (await phone.ask('GET', '/sync/addons')).serverTime;
+  const put = async (id: string, clientUpdatedAt: string) =>
+    (await phone.ask('PUT', '/sync/addons', { addons: [{ id }], clientUpdatedAt })).data.applied;
   await client.advanceClock(600_000);
-  await put('a');
+  await put('a', await read());
   await client.advanceClock(-600_000);
-  expect(await put('b')).toMatchObject({ data: { applied: true } });
+  const readAt = await read();
+  expect([await put('b', readAt), await put('c', readAt)]).toEqual([true, false]);
 });
 
 test('a socket with an outdated token comes back by itself with the fresh one', async () => {

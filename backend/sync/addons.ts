@@ -61,7 +61,8 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
       const changed = [...after.values()].filter((addon) => !isDeepStrictEqual(before.get(addon.id), addon));
       states.set(accountId, 'list', {
         seededAt: state?.seededAt ?? now,
-        changedAt: now,
+        // Later than whatever was read before it, in the same moment too.
+        changedAt: Math.max(now, state?.changedAt ?? 0) + 1,
         removedDefaults: DEFAULT_ADDONS.filter(
           (id) => !after.has(id) && (removed.includes(id) || state?.removedDefaults.includes(id)),
         ),
