@@ -14,7 +14,7 @@ export default async ({ app, backend, browser }) => {
   await press('Register');
   const code = page.getByLabel('Code');
   await code.waitFor();
-  await code.fill(await backendClient(backend).lastCode('bench@example.org'));
+  await code.fill(await backendClient(backend).lastCode('library@example.org'));
   await page.getByRole('heading', { name: 'bench' }).waitFor();
   // Until the account has all that the guest gathered, which goes there row by row.
   let askedAt = Date.now();

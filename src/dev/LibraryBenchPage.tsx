@@ -71,7 +71,7 @@ function Controls() {
   const library = useLibraryStore();
   const [times, setTimes] = useState('');
   const imdbId = 'tt1000001';
-  const register = () => auth.register({ email: 'bench@example.org', username: 'bench', password: 'Password1' });
+  const register = () => auth.register({ email: 'library@example.org', username: 'library', password: 'Password1' });
   const measure = async () => {
     const film = { imdbId, type: 'movie', title: imdbId, duration: 5400, currentTime: 600 } as const;
     const save = await timeOf(() =>
