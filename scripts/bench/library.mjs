@@ -15,7 +15,7 @@ export default async ({ app, backend, browser }) => {
   const code = page.getByLabel('Code');
   await code.waitFor();
   await code.fill(await backendClient(backend).lastCode('library@example.org'));
-  await page.getByRole('heading', { name: 'bench' }).waitFor();
+  await page.getByRole('heading', { name: 'library' }).waitFor();
   // Until the account has all that the guest gathered, which goes there row by row.
   let askedAt = Date.now();
   page.on('request', () => {
