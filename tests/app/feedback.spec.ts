@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { Page, Request } from '@playwright/test';
+import type { Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { holdTimers } from '../heldTimers';
 import { expect, test } from '../kinzo';
@@ -148,23 +148,22 @@ test('a browser offers an update once, and never an install', async ({ page, wor
 });
 
 test('an update waits until nothing else is open', async ({ page, world }) => {
-  await backendClient(world.backend).setFacts({ update: { hasUpdate: true, latestVersion: '9.0.0' } });
+  const backend = backendClient(world.backend);
+  await backend.setFacts({ update: { hasUpdate: true, latestVersion: '9.0.0' } });
   // The check gives up after this long, which a busy machine may need on the way.
   await holdTimers(page, 10_000);
   let answer = () => {};
   const asked = new Promise<void>((resolve) => {
     answer = resolve;
   });
-  const isCheck = (request: Request) => request.postData()?.includes('/updates/check') ?? false;
   await page.route('**/http', async (route) => {
-    if (isCheck(route.request())) await asked;
+    if (route.request().postData()?.includes('/updates/check')) await asked;
     await route.continue();
   });
   await enterAsGuest(page);
   await openSettings(page, 'General', 'Theme');
-  const arrived = page.waitForEvent('requestfinished', isCheck);
   answer();
-  await arrived;
+  await expect.poll(backend.requests).toContainEqual(expect.objectContaining({ path: '/updates/check', status: 200 }));
   await press(page, /^Ember\./);
   await expect(page.getByRole('alert'), 'long after the answer').toBeVisible();
   await expect(page.getByRole('dialog')).toHaveCount(1);
