@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { build } from 'vite';
 import { root } from '../../prepare.mjs';
+import { textsToIds } from '../../texts/textIds.mjs';
 
 /** One module alone, as a script for an empty page. Its exports stand under `name` there. */
 export async function pageScript(file, name) {
@@ -9,6 +10,7 @@ export async function pageScript(file, name) {
   const define = { 'process.env.NODE_ENV': '"production"', __APP_VERSION__: '"bench"', __DEV__: 'false' };
   const [{ output }] = await build({
     configFile: false,
+    plugins: [textsToIds()],
     logLevel: 'error',
     resolve,
     define,
