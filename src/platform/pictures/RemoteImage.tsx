@@ -141,8 +141,9 @@ function createPicture(blurRadius: number): HTMLImageElement {
     const size = `calc(100% + ${4 * blurRadius}px)`;
     Object.assign(picture.style, { inset: `${-2 * blurRadius}px`, width: size, height: size });
     picture.style.filter = `blur(${blurRadius}px)`;
-    // Safari blurs only the part in sight, and darkens its edges, unless the picture is a layer of its own.
-    picture.style.willChange = 'transform';
+    // Safari blurs only the part in sight, and darkens its edges, unless the picture is a layer of its own. In the other
+    // browsers such a layer would be blurred anew in every frame.
+    if (navigator.vendor.startsWith('Apple')) picture.style.willChange = 'transform';
   }
   return picture;
 }
