@@ -5,9 +5,31 @@ import type { AddonStream } from '../addonTypes';
 const SEPARATORS = /[[\]()<>{}【】〔〕「」『』｛｝《》（）、，。：；！？·・／｜]/g;
 const INVISIBLE = /\u200b|\u200c|\u200d|\ufeff/g;
 
-/** The form that every token test expects: upper case, brackets as spaces, single spaces. */
+// A number is read from its first digit only, or a long run of digits would be tried once from each of them.
+const EVERY_SIZE = /(?<!\d)(\d{1,3}(?:,\d{3})+\.\d+|\d+(?:[.,]\d+)?)\s*([TGMK])i?B\b(?!\/s)/gi;
+
+/** How many people share, like or rate something: "3.4k" is no 4K, "2160 seeds" no picture and "7.1/10" no sound. */
+const EVERY_COUNT = new RegExp(
+  [
+    '(?<![\\p{L}\\p{N}.,_-])\\d{1,3}[.,]\\d+K(?!\\.?[\\p{L}\\p{N}])',
+    '(?:[👤👥🌱]|(?:SEED(?:ER)?|PEER|LIKE|VIEW)S? ?:) ?:? ?\\d[\\d.,]*K?(?![\\p{L}\\p{N}])',
+    '(?<![\\p{L}\\p{N}.,])\\d[\\d.,]*K? ?(?:SEED(?:ER)?|PEER|LIKE|VIEW|VOTE)S?(?![\\p{L}\\p{N}]| ?:? ?\\d)',
+    '(?:⭐\\uFE0F?|IMDB) ?:? ?\\d\\.\\d(?!\\d)',
+    '(?<!\\d)\\d\\.\\d ?\\/ ?10(?!\\d)',
+  ].join('|'),
+  'gu',
+);
+
+/** The form that every token test expects: upper case, brackets as spaces, single spaces, no sizes and no counts. */
 export const normalizeText = (text: string): string =>
-  text.replace(SEPARATORS, ' ').replace(INVISIBLE, '').replace(/\s+/g, ' ').trim().toUpperCase();
+  text
+    .replace(SEPARATORS, ' ')
+    .replace(INVISIBLE, '')
+    .replace(EVERY_SIZE, ' ')
+    .toUpperCase()
+    .replace(/\s+/g, ' ')
+    .replace(EVERY_COUNT, ' ')
+    .trim();
 
 /** Those that are not empty, as one text. */
 export const joinTexts = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join(' ');
@@ -135,17 +157,12 @@ export type AudioFormat = ValueOf<typeof AUDIO_FORMATS>;
 export type ChannelLayout = ValueOf<typeof CHANNEL_LAYOUTS>;
 export type HdrFormat = 'HDR_DV' | 'DV_ONLY' | 'HDR10_PLUS' | 'HDR10' | 'HLG' | 'SDR';
 
-// A number is read from its first digit only, or a long run of digits would be tried once from each of them.
-const EVERY_SIZE = /(?<!\d)(\d{1,3}(?:,\d{3})+\.\d+|\d+(?:[.,]\d+)?)\s*([TGMK])i?B\b(?!\/s)/gi;
-
 export const parseResolution = (name: string, fullText: string): Resolution =>
   firstHit(RESOLUTIONS, name) ?? firstHit(RESOLUTIONS, fullText) ?? firstHit(VAGUE_RESOLUTIONS, name) ?? 'unknown';
 export const parseSource = (text: string): ReleaseSource => firstHit(SOURCES, text) ?? 'unknown';
 export const parseCodec = (text: string): VideoCodec => firstHit(CODECS, text) ?? 'unknown';
 export const parseAudio = (text: string): AudioFormat => firstHit(AUDIO_FORMATS, text) ?? 'unknown';
-/** "5.1 GB" is no layout. */
-export const parseChannels = (text: string): ChannelLayout =>
-  firstHit(CHANNEL_LAYOUTS, text.replace(EVERY_SIZE, ' ')) ?? 'unknown';
+export const parseChannels = (text: string): ChannelLayout => firstHit(CHANNEL_LAYOUTS, text) ?? 'unknown';
 /** What kind of recording from a cinema or an unfinished copy it is, if it is one. */
 export const parseJunkLabel = (text: string): string | undefined => firstHit(JUNK_LABELS, text);
 
@@ -196,11 +213,20 @@ export function parseSizeMb(text: string): number | null {
   return Number.isFinite(mb) ? mb : null;
 }
 
+/** "1,204", "1204", "1.2k" */
+const COUNT = '(?:(\\d+(?:[.,]\\d+)?)k(?![a-z\\d])|(\\d{1,3}(?:[,.]\\d{3})+(?!\\d)|\\d+))';
+/** In "12 seeds 4K" and "12 seeds 1080p" the count stands before the word. */
+const SEEDERS_AFTER_MARK = new RegExp(
+  `(?:(?:👤|👥|🌱)\\s*(?::\\s*)?|(?:seeders?|seeds?)\\s*(?::\\s*|(?!\\d+[kpi]\\b)))${COUNT}`,
+  'i',
+);
+const SEEDERS_BEFORE_MARK = new RegExp(`(?<![\\d,.])${COUNT}\\s*(?:👤|👥|🌱|seeders?|seeds?)\\b`, 'i');
+
 export function parseSeeders(text: string): number | null {
-  const found =
-    /(?:👤|👥|🌱|seeders?|seeds?)\s*(?::\s*)?(\d{1,3}(?:[,.]\d{3})+(?!\d)|\d+)/i.exec(text) ??
-    /(?<![\d,.])(\d{1,3}(?:[,.]\d{3})+|\d+)\s*(?:👤|👥|🌱|seeders?|seeds?)\b/i.exec(text);
-  const seeders = Number(found?.[1]?.replace(/[,.]/g, ''));
+  const [, thousands, whole] = SEEDERS_AFTER_MARK.exec(text) ?? SEEDERS_BEFORE_MARK.exec(text) ?? [];
+  const seeders = thousands
+    ? Math.round(Number(thousands.replace(',', '.')) * 1000)
+    : Number(whole?.replace(/[,.]/g, ''));
   return Number.isFinite(seeders) ? seeders : null;
 }
 
