@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { BADGE_RULES } from '../../samples/badgeRules';
 import { parseBadgeRuleset } from '../../src/core/settings/values/badgeRules';
+import { holdTimers } from '../heldTimers';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { button, described } from '../pages/locators';
@@ -10,6 +11,8 @@ import { planSample } from '../samples';
 
 const FILM = 'The Last Lamplighter';
 const CARD = '/films/test-card/card.mp4';
+/** As long as the list takes no press after its rows have moved. */
+const REACTION_MS = 350;
 const NO_STREAMS = { status: 404, times: 100 };
 /** A sample film is made when it is first asked for. */
 const PATIENCE = { timeout: 40_000 };
@@ -45,6 +48,24 @@ test('the add-ons count up, 4K stands first, and what is played is in Continue W
   await button(page, 'Back').click();
   await button(page, 'Go back').click();
   await expect(described(page, /left$/, FILM)).toBeAttached();
+});
+
+test('a tap opens nothing while a late answer has only just moved the rows under the finger', async ({
+  page,
+  world,
+}) => {
+  const answer = (name: string) => ({ body: { streams: [{ name, url: `${world.samples}${CARD}?${name}` }] } });
+  await holdTimers(page, REACTION_MS);
+  await enterWith(page, world, ['cinemeta', 'attic']);
+  await planStreams(world, 'cinemeta', answer('Early 720p'));
+  await planStreams(world, 'attic', { ...answer('Late 2160p'), delayMs: 1500 });
+  await pressPlay(page, FILM);
+  const aim = (await sourceRow(page, 'Early').boundingBox())!;
+  await expect(sourceRow(page, 'Late')).toBeVisible();
+  await page.touchscreen.tap(aim.x + aim.width / 2, aim.y + aim.height / 2);
+  await described(page, 'The Attic, 1 source').click();
+  await expect(rows(page)).toHaveCount(1);
+  await expect(page.locator('video')).toHaveCount(0);
 });
 
 test('with automatic play the film starts without a tap, and going back shows the list', async ({ page, world }) => {

@@ -1,5 +1,5 @@
 import { LegendList } from '@legendapp/list/react-native';
-import { type ReactElement, useState } from 'react';
+import { type ReactElement, useEffect, useState } from 'react';
 import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, Text, View } from 'react-native';
 import type { AddonStream } from '#/addons/addonTypes';
 import { countryHiddenLine } from '#/addons/protocol/addonProtocolHelpers';
@@ -19,6 +19,10 @@ import { SourceRow, type SourceRowProps } from './SourceRow';
 const EDGE_FADE = 20;
 /** A list that rests no farther down counts as at its top. */
 const TOP_SLACK = 2;
+/** As many as the highest window shows. */
+const MOST_IN_SIGHT = 15;
+/** Nobody takes back a tap in less. */
+const REACTION_MS = 350;
 
 const SKELETONS = { screen: { rows: [1, 2, 3, 4], height: 92 }, panel: { rows: [1, 2, 3], height: 72 } };
 
@@ -47,9 +51,26 @@ function keyOf(stream: AddonStream): string {
   return rowKeys.get(stream)!;
 }
 
+/** True for a moment after the rows at the top have changed places: a press was still aimed at what stood there before. */
+function useJustMoved(rows: readonly AddonStream[], isScrolled: boolean): boolean {
+  const [top, setTop] = useState<{ rows: readonly AddonStream[]; moves: number }>({ rows: [], moves: 0 });
+  const [settledMoves, setSettledMoves] = useState(0);
+  const { moves } = top;
+  const now = rows.slice(0, MOST_IN_SIGHT);
+  const haveMoved = top.rows.some((row, place) => row !== now[place]);
+  if (haveMoved || now.length !== top.rows.length) {
+    setTop({ rows: now, moves: haveMoved && !isScrolled ? moves + 1 : moves });
+  }
+  useEffect(() => {
+    const timer = setTimeout(() => setSettledMoves(moves), REACTION_MS);
+    return () => clearTimeout(timer);
+  }, [moves]);
+  return moves !== settledMoves;
+}
+
 /**
- * The rows of a scan, or what stands in their place. At its top, better rows that arrive push the others down; once it
- * is scrolled, the rows in view stay where they are.
+ * The rows of a scan, or what stands in their place. At its top, better rows that arrive push the others down, and no
+ * press is taken while that is new; once it is scrolled, the rows in view stay where they are.
  */
 export function SourceList({
   scan,
@@ -66,6 +87,7 @@ export function SourceList({
   const hiddenLine = countryHiddenLine(useStoreInSight(scan.store, (state) => state.countryHiddenCount));
   const [isScrolled, setScrolled] = useState(false);
   const [isAtEnd, setAtEnd] = useState(false);
+  const justMoved = useJustMoved(rows, isScrolled);
 
   const onScroll = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
     const { contentOffset, contentSize, layoutMeasurement } = nativeEvent;
@@ -98,7 +120,12 @@ export function SourceList({
       scrollEventThrottle={16}
       onScroll={onScroll}
       style={[styles.list, fadingEdges(isScrolled ? EDGE_FADE : 0, isAtEnd ? 0 : EDGE_FADE)]}
-      contentContainerStyle={{ paddingLeft: 16, paddingRight: 16, paddingBottom: bottomInset + 24 }}
+      contentContainerStyle={{
+        paddingLeft: 16,
+        paddingRight: 16,
+        paddingBottom: bottomInset + 24,
+        pointerEvents: justMoved ? 'none' : 'auto',
+      }}
       ListHeaderComponent={header}
       ListEmptyComponent={
         awaitsOthers ? (
