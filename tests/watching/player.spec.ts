@@ -181,6 +181,8 @@ test.describe('at a computer', () => {
     await pauseAt(page, 30);
     for (const key of ['ArrowRight', 'ArrowRight', 'ArrowLeft']) await page.keyboard.press(key);
     await expect.poll(() => shownPosition(page)).toBe(40);
+    await seekTrack(page).press('Home');
+    await expect.poll(() => shownPosition(page)).toBe(0);
 
     await page.keyboard.press('Space');
     await expect(seekTrack(page)).toBeHidden();

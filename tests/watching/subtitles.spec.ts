@@ -210,6 +210,16 @@ for (const [engine, badge] of Object.entries(ENGINES)) {
     const size = page.getByRole('slider', { name: 'Size' });
     await size.tap();
     await expect(size).toHaveAttribute('aria-valuetext', '125%');
+    for (const [key, text] of [
+      ['End', '200%'],
+      ['PageDown', '185%'],
+      ['Home', '50%'],
+      ['PageUp', '65%'],
+    ] as const) {
+      await size.press(key);
+      await expect(size).toHaveAttribute('aria-valuetext', text);
+    }
+    await size.tap();
     await size.press('ArrowRight');
     await radio(page, 'Yellow').click();
     await expect(page.getByText(sample)).toHaveCSS('color', yellow);

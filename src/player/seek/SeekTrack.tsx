@@ -8,6 +8,7 @@ import { transition } from '#/platform/views/transitions';
 import { FOLLOWS_FINGER } from '#/platform/views/viewStyles';
 import type { SkipSegments } from '#/playback/segments/skipSegments';
 import { useEngineState } from '#/playback/usePlayerEngine';
+import { sliderKeys } from '#/ui/controls/sliderKeys';
 import { radius } from '#/ui/theme/layoutTokens';
 import { motion } from '#/ui/theme/motion';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -19,6 +20,7 @@ import { fractionAtX, timeAtX } from './scrubMath';
 const SEEK_BAR_REST_HEIGHT = 4;
 const SEEK_BAR_DRAG_SCALE = 1.5;
 const THUMB_SIZE = 16;
+const KEY_SECONDS = 10;
 
 interface SeekTrackProps {
   playback: Playback;
@@ -41,6 +43,8 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
   const [drag, setDrag] = useState<{ x: number; active: boolean } | null>(null);
   const stripLeft = useRef(0);
 
+  // Until the length is known every place would mean the start, and the resume point would be lost.
+  const takesInput = canSeek && duration > 0;
   const placeOf = (seconds: number) => (duration > 0 ? clamp(seconds / duration, 0, 1) * width : 0);
   const dragging = drag?.active ?? false;
   const head = drag?.active ? drag.x : placeOf(time);
@@ -68,8 +72,8 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
         aria-valuenow={Math.floor(time)}
         aria-valuetext={`${formatPlayerTime(time)} / ${formatPlayerTime(duration)}`}
         onLayout={(event) => setWidth(event.nativeEvent.layout.width)}
-        // Until the length is known every place would mean the start, and the resume point would be lost.
-        onStartShouldSetResponder={() => canSeek && duration > 0}
+        onKeyDown={takesInput ? sliderKeys(time, { min: 0, max: duration, step: KEY_SECONDS }, onSeek) : undefined}
+        onStartShouldSetResponder={() => takesInput}
         onResponderTerminationRequest={() => false}
         onResponderGrant={(event) => {
           stripLeft.current = event.nativeEvent.pageX - event.nativeEvent.locationX;

@@ -1,8 +1,9 @@
 import { useRef, useState } from 'react';
-import { type KeyDownEvent, Text, View } from 'react-native';
+import { Text, View } from 'react-native';
 import { GestureDetector, useCompetingGestures, usePanGesture, useTapGesture } from 'react-native-gesture-handler';
 import { snapSubtitleValue, type ValueRange } from '#/core/settings/values/subtitleStyle';
 import { clamp } from '#/core/values/numbers';
+import { sliderKeys } from '#/ui/controls/sliderKeys';
 import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 
@@ -21,7 +22,6 @@ interface SubtitleSliderProps {
 
 const THUMB = 22;
 const DRAG_DISTANCE = 6;
-const KEY_STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 };
 
 /** A tap jumps, a sideways drag follows the finger, and an upright one is left to the list around it. */
 export function SubtitleSlider({
@@ -67,14 +67,7 @@ export function SubtitleSlider({
   });
   const gestures = useCompetingGestures(drag, tap);
 
-  const stepBy = (steps: number) => onCommit(snapSubtitleValue(value + steps * step, range));
-  function onKeyDown(event: KeyDownEvent) {
-    const steps = KEY_STEPS[event.nativeEvent.key];
-    if (!steps) return;
-    event.preventDefault();
-    event.stopPropagation();
-    stepBy(steps);
-  }
+  const choose = (next: number) => onCommit(snapSubtitleValue(next, range));
 
   return (
     <View>
@@ -92,8 +85,10 @@ export function SubtitleSlider({
           aria-valuenow={value}
           aria-valuetext={format(value)}
           accessibilityActions={[{ name: 'increment' }, { name: 'decrement' }]}
-          onAccessibilityAction={({ nativeEvent }) => stepBy(nativeEvent.actionName === 'increment' ? 1 : -1)}
-          onKeyDown={onKeyDown}
+          onAccessibilityAction={({ nativeEvent }) =>
+            choose(value + (nativeEvent.actionName === 'increment' ? step : -step))
+          }
+          onKeyDown={sliderKeys(value, range, choose)}
           onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
           style={styles.track}
         >
