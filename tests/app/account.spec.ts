@@ -63,6 +63,18 @@ test('back leads from the code to the form, after a question, and from there to 
   await expect(heading(page, 'Welcome back')).toBeVisible();
 });
 
+test('the Tab key stops at the note of a field that is still empty, and else goes on to the next', async ({ page }) => {
+  await page.goto('/');
+  await press(page, 'No account? Sign up');
+  await field(page, 'Username').focus();
+  for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
+  await expect(page.getByRole('dialog', { name: 'Info' })).toContainText('Permanent account username');
+  await page.keyboard.press('Escape');
+  await field(page, 'Username').fill('anna');
+  await page.keyboard.press('Tab');
+  await expect(field(page, 'Main profile name')).toBeFocused();
+});
+
 test('a guest who mistypes the address starts over with all they have, which an existing account does not get unasked', async ({
   page,
   world,

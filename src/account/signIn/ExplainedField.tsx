@@ -20,8 +20,8 @@ export function ExplainedField({ explanation, ...field }: ExplainedFieldProps) {
       trailing={
         <Pressable
           role="button"
-          // Between two fields Tab leads on to the next one: whoever types on would lose what they type.
-          tabIndex={-1}
+          // From a filled field Tab leads on to the next one: whoever types on would lose what they type.
+          tabIndex={field.value ? -1 : 0}
           aria-label={explanation}
           hitSlop={8}
           onPress={() => showDialog({ title: t('Info'), message: explanation })}
