@@ -1,15 +1,22 @@
+import { hostClass } from '#/core/servers/hostClass';
 import { isRecord } from '#/core/values/records';
 
 const SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
+
+/** An add-on that runs at home has no certificate. */
+function withScheme(link: string): string {
+  const host = /^(?:[^/?#@]*@)?(\[[^\]]*\]|[^:/?#]*)/.exec(link)?.[1] ?? '';
+  return `${hostClass(host) === 'public' ? 'https' : 'http'}://${link}`;
+}
 
 /** The address of an add-on's manifest from a link as people type, copy and share it; empty for nothing. */
 export function normalizeAddonInput(input: string | null | undefined): string {
   const link = (input ?? '').replace(/^[\s"']+|[\s"']+$/g, '');
   if (!link) return '';
   // An install link opens an add-on store elsewhere; behind its own scheme stands the same address.
-  const address = SCHEME.test(link)
-    ? link.replace(SCHEME, (scheme) => (/^https?:/i.test(scheme) ? scheme.toLowerCase() : 'https://'))
-    : `https://${link}`;
+  const address = /^https?:\/\//i.test(link)
+    ? link.replace(SCHEME, (scheme) => scheme.toLowerCase())
+    : withScheme(link.replace(SCHEME, ''));
   const base = address
     .replace(/#.*$/s, '')
     .replace(/\/+$/, '')

@@ -12,6 +12,9 @@ test.each([
   ['a.test/', 'https://a.test/manifest.json'],
   [' "HTTP://a.test/manifest.json?key=1#x" ', 'http://a.test/manifest.json?key=1'],
   ['stremio://a.test/Key/manifest.json', 'https://a.test/Key/manifest.json'],
+  ['store://127.0.0.1:7000/manifest.json', 'http://127.0.0.1:7000/manifest.json'],
+  ['192.168.1.5:7000/configure', 'http://192.168.1.5:7000/manifest.json'],
+  ['https://192.168.1.5', 'https://192.168.1.5/manifest.json'],
   ['https://a.test/key/configure//#top', 'https://a.test/key/manifest.json'],
   [' " ', ''],
   [undefined, ''],
@@ -32,7 +35,7 @@ test.each<[string, string, string[], string[]]>([
   [
     'twice and with a word',
     'https://A.test;; https://a.test\nhello localhost',
-    ['https://A.test/manifest.json', 'https://localhost/manifest.json'],
+    ['https://A.test/manifest.json', 'http://localhost/manifest.json'],
     ['hello'],
   ],
   [

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { hostClass } from '#/core/servers/hostClass';
 import { DIRECT_PLAY_PROFILE, deviceProfileFromDecoders } from '../client/deviceProfile';
 import { learnAddresses, parseDiscoveryReply } from '../registry/discoveryRules';
 import { bifFrameAt, parseBif } from '../thumbnails/bif';
 import { tileAt, trickplayFor } from '../thumbnails/trickplay';
-import { breadcrumbFor, classifyHost, hostClass, normalizeAddress, probeKindFrom } from './serverAddresses';
+import { breadcrumbFor, classifyHost, normalizeAddress, probeKindFrom } from './serverAddresses';
 import {
   matchByIds,
   matchEpisode,

@@ -1,7 +1,7 @@
+import { type HostClass, hostClass } from '#/core/servers/hostClass';
 import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import type { MediaServerStatus } from './serverStatus';
 
-type HostClass = 'private' | 'vpn' | 'public';
 type NormalizedAddress = { ok: true; url: string } | { ok: false; error: 'EMPTY' | 'INVALID' };
 
 interface AddressParts {
@@ -24,24 +24,6 @@ export function addressParts(address: string): AddressParts | null {
 }
 
 export const withoutTrailingSlashes = (text: string): string => text.replace(/\/+$/, '');
-
-function ipv4Class([a = 0, b = 0]: number[]): HostClass {
-  const isPrivate =
-    a === 10 || a === 127 || (a === 172 && b >= 16 && b <= 31) || (a === 192 && b === 168) || (a === 169 && b === 254);
-  if (isPrivate) return 'private';
-  return a === 100 && b >= 64 && b <= 127 ? 'vpn' : 'public';
-}
-
-export function hostClass(written: string): HostClass {
-  const host = written.toLowerCase().replace(/^\[|\]$/g, '');
-  if (host === 'localhost' || host === '::1' || host.endsWith('.local')) return 'private';
-  const groups = /^\d{1,3}(\.\d{1,3}){3}$/.test(host) ? host.split('.').map(Number) : null;
-  if (groups?.every((group) => group <= 255)) return ipv4Class(groups);
-  if (!host.includes(':')) return 'public';
-  const first = Number.parseInt(host.split(':')[0] || '0', 16);
-  if (first >= 0xfe80 && first <= 0xfebf) return 'private';
-  return first >> 8 === 0xfd ? 'vpn' : 'public';
-}
 
 /** Plain http is worth a warning only where it crosses the internet. */
 export function classifyHost(address: string): { class: HostClass; needsHttpNote: boolean } {
