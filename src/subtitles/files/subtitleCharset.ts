@@ -14,32 +14,39 @@ const MARKS: readonly [charset: string, mark: number[]][] = [
   ['utf-16be', [0xfe, 0xff]],
 ];
 
-/** Of several the one that reads the file cleanly. */
-const CODE_PAGES: Readonly<Record<string, readonly string[]>> = {
-  'windows-1250': ['pol', 'cze', 'slo', 'hun', 'rum', 'hrv', 'slv', 'bos'],
-  'windows-1251': ['rus', 'ukr', 'bul', 'srp', 'mac', 'bel'],
-  'windows-1253': ['gre'],
-  'windows-1254': ['tur'],
-  'windows-1255': ['heb'],
-  'windows-1256': ['ara', 'per', 'urd'],
-  'windows-1257': ['lit', 'lav', 'est'],
-  'windows-1258': ['vie'],
-  'windows-874': ['tha'],
-  'euc-kr': ['kor'],
-  shift_jis: ['jpn'],
-  'euc-jp': ['jpn'],
-  gb18030: ['chi'],
-  big5: ['chi'],
-};
+interface LanguageGroup {
+  languages: readonly string[];
+  /** The most usual first. */
+  pages: readonly string[];
+  /** In nearly every line. Read with another page of the group, a text has far fewer of them. */
+  frequent?: RegExp;
+}
 
-/** In nearly every line of a Chinese or Japanese text. Read with the wrong table it has hardly any. */
-const FREQUENT_CHARACTERS = /[的我你是了不在他ぁ-ん]/g;
+const WESTERN: LanguageGroup = { languages: [], pages: ['windows-1252'] };
+const GROUPS: readonly LanguageGroup[] = [
+  { languages: ['pol'], pages: ['windows-1250', 'iso-8859-2'], frequent: /[ąśź]/gi },
+  { languages: ['cze', 'hrv', 'slv', 'bos'], pages: ['windows-1250', 'iso-8859-2'], frequent: /[šž]/gi },
+  { languages: ['slo'], pages: ['windows-1250', 'iso-8859-2'], frequent: /[šžľ]/gi },
+  { languages: ['hun', 'rum'], pages: ['windows-1250'] },
+  { languages: ['rus', 'ukr'], pages: ['windows-1251', 'koi8-u', 'ibm866'], frequent: /[оеаиінтсрвл]/gi },
+  { languages: ['bul', 'srp', 'mac', 'bel'], pages: ['windows-1251'] },
+  { languages: ['gre'], pages: ['windows-1253'] },
+  { languages: ['tur'], pages: ['windows-1254'] },
+  { languages: ['heb'], pages: ['windows-1255'] },
+  { languages: ['ara'], pages: ['windows-1256', 'iso-8859-6'], frequent: /[اليو]/g },
+  { languages: ['per', 'urd'], pages: ['windows-1256'] },
+  { languages: ['lit', 'lav', 'est'], pages: ['windows-1257'] },
+  { languages: ['vie'], pages: ['windows-1258'] },
+  { languages: ['tha'], pages: ['windows-874'] },
+  { languages: ['kor'], pages: ['euc-kr'] },
+  { languages: ['jpn'], pages: ['shift_jis', 'euc-jp'], frequent: /[ぁ-ん]/g },
+  { languages: ['chi'], pages: ['gb18030', 'big5'], frequent: /[的我你是了不在他]/g },
+];
 
-function codePagesOf(language: string): string[] {
-  const code = canonicalSubtitleLanguage(language) ?? '';
-  if (code === 'srp' && /latn/i.test(language)) return ['windows-1250'];
-  const pages = Object.entries(CODE_PAGES).flatMap(([page, codes]) => (codes.includes(code) ? [page] : []));
-  return pages.length > 0 ? pages : ['windows-1252'];
+function groupOf(language: string): LanguageGroup {
+  const canonical = canonicalSubtitleLanguage(language) ?? '';
+  const code = canonical === 'srp' && /latn/i.test(language) ? 'hrv' : canonical;
+  return GROUPS.find(({ languages }) => languages.includes(code)) ?? WESTERN;
 }
 
 function* decodeAs(charset: string, bytes: Uint8Array): Work<DecodedSubtitle> {
@@ -53,6 +60,8 @@ function* decodeAs(charset: string, bytes: Uint8Array): Work<DecodedSubtitle> {
 }
 
 const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0;
+/** No text has control characters. Where one table has them, another has quotes and letters. */
+const NO_TEXT = /[\uFFFD\u0080-\u009F]/g;
 const unreadable = ({ text }: DecodedSubtitle) => count(text, /\uFFFD/g);
 
 /** Every other byte of Latin text is zero there, as it is nowhere else. */
@@ -80,8 +89,9 @@ export function* decodeSubtitleBytes(bytes: Uint8Array, language = ''): Work<Dec
   }
   const utf8 = yield* decodeAs('utf-8', bytes);
   if (isUtf8(utf8)) return utf8;
+  const { pages, frequent } = groupOf(language);
   const candidates: DecodedSubtitle[] = [];
-  for (const page of codePagesOf(language)) candidates.push(yield* decodeAs(page, bytes));
-  const score = (one: DecodedSubtitle) => count(one.text, FREQUENT_CHARACTERS) - unreadable(one);
+  for (const page of pages) candidates.push(yield* decodeAs(page, bytes));
+  const score = ({ text }: DecodedSubtitle) => (frequent ? count(text, frequent) : 0) - count(text, NO_TEXT);
   return candidates.reduce((best, other) => (score(other) > score(best) ? other : best));
 }

@@ -67,6 +67,21 @@ test.each([
   expect(finished(decodeSubtitleBytes(Uint8Array.from(bytes), language)).text).toBe(decoded);
 });
 
+test.each([
+  ['rus', 'Я не знаю, что тебе сказать.', ['windows-1251', 'koi8-r', 'ibm866']],
+  ['ukr', 'Ми їх чекали цілий вечір.', ['windows-1251', 'koi8-u']],
+  ['pol', 'Są tu, żeby coś znaleźć.', ['windows-1250', 'iso-8859-2']],
+  ['cze', 'Když přijdeš, něco uvidíš.', ['windows-1250', 'iso-8859-2']],
+  ['slo', 'Žiaľ, príliš ďaleko »odtiaľ«.', ['windows-1250']],
+  ['ara', 'لا أعرف ماذا أقول لك اليوم', ['windows-1256', 'iso-8859-6']],
+])('%s: "%s" is read from any of %j', (language, line, charsets) => {
+  for (const charset of charsets) {
+    const table = new TextDecoder(charset).decode(Uint8Array.from({ length: 256 }, (_, byte) => byte));
+    const bytes = Uint8Array.from(line, (character) => table.indexOf(character));
+    expect(finished(decodeSubtitleBytes(bytes, language)).text).toBe(line);
+  }
+});
+
 test('one stray byte does not turn a UTF-8 file into another code page', () => {
   const bytes = joinBytes([strToU8('Où ça ? '.repeat(20)), Uint8Array.of(0xe9)]);
   expect(finished(decodeSubtitleBytes(bytes, 'fre')).text).toBe(`${'Où ça ? '.repeat(20)}\uFFFD`);
