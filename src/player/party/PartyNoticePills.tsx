@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useWindowDimensions } from 'react-native';
 import { type StoreApi, useStore } from 'zustand';
+import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
-import { namesOf } from '#/party/timing/partyTiming';
 import { useWatchParty } from '#/party/WatchPartyProvider';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { runtimeMatch } from '#/sources/partySource';
@@ -39,6 +39,7 @@ interface PartyNoticePillsProps {
 export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeight, hidden }: PartyNoticePillsProps) {
   const { stalledUserIds, correcting } = useStore(sync);
   const participants = useWatchParty((party) => party.participants);
+  const myUserId = useAuth(({ user }) => user?.id ?? null);
   const lostLine = useWatchParty(lostLineText);
 
   const system = useWatchParty((party) => party.chatMessages.findLast(({ kind }) => kind === 'system'));
@@ -54,7 +55,7 @@ export function PartyNoticePills({ playback, sync, sourceUri, duration, deckHeig
 
   const status = [
     lostLine,
-    stalledUserIds.length > 0 && holdNoticeText(namesOf(stalledUserIds, participants)),
+    holdNoticeText(stalledUserIds, participants, myUserId),
     correcting && t('Catching up…'),
   ].find(Boolean);
   const { width, height } = useWindowDimensions();

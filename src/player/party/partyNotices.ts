@@ -1,5 +1,7 @@
 import { t } from '#/i18n/messages';
+import type { PartyMember } from '#/party/partyProtocol';
 import type { RoomState } from '#/party/state/roomState';
+import { namesOf } from '#/party/timing/partyTiming';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 
 const SHORTEST_FILM_SEC = 60;
@@ -14,7 +16,16 @@ export function lostLineText({ connectionLost, hostConnected }: Pick<RoomState, 
   return hostConnected ? null : t('Host disconnected. Waiting for them to return.');
 }
 
-export function holdNoticeText(names: readonly string[]): string {
+/** Whoever the room waits for reads what they do themselves, and never their own name. */
+export function holdNoticeText(
+  stalledUserIds: readonly string[],
+  participants: readonly Pick<PartyMember, 'userId' | 'username'>[],
+  myUserId: string | null,
+): string | null {
+  if (stalledUserIds.length === 0) return null;
+  const others = stalledUserIds.filter((id) => id !== myUserId);
+  if (others.length === 0) return t('Catching up…');
+  const names = namesOf(others, participants);
   const [one, other] = names;
   if (!one) return t('Waiting for someone to catch up…');
   if (!other) return t('Waiting for {name} to catch up…', { name: one });
