@@ -6,7 +6,7 @@ import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { t } from '#/i18n/messages';
 import { onAppStateChange } from '#/platform/device/appState';
 import { onConnectivityChange } from '#/platform/device/connectivity';
-import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
 import { navigationRef, resetToHome } from '#/ui/navigation/navigationRef';
 import { openLobby } from './openLobby';
@@ -22,24 +22,25 @@ export const useWatchPartyStore = holder.useHolderStore;
 export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const auth = useAuthStore();
   const { showDialog } = useDialog();
-  const [party] = useState(() =>
-    createWatchPartyStore({
+  const [party] = useState(() => {
+    // What happens in a party must not take away what the user is typing or deciding.
+    const tell = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, waitsForTurn: true });
+    return createWatchPartyStore({
       service: watchPartyService,
       clock: systemClock,
       openLobby,
-      showMessage: (title, message) => showDialog({ title, message, icon: Users }),
-      showPartyStarting: (title) =>
-        showDialog({
+      showMessage: (title, message) => tell({ title, message }),
+      showPartyStarting: (title, signal) =>
+        tell({
           // It may be read long after it has come.
           title: title ? t('The host has started {title}', { title }) : t('The host has started the watch party'),
           message: t('Join the others now, or later from your friends.'),
-          icon: Users,
           actions: [{ label: t('Not now') }, { label: t('Join'), onPress: openLobby }],
+          signal,
         }),
-      showPartyEnded: (notice) =>
-        showDialog({ ...notice, icon: Users, actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
-    }),
-  );
+      showPartyEnded: (notice) => tell({ ...notice, actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
+    });
+  });
 
   useEffect(() => {
     const followUser = () => {

@@ -93,8 +93,8 @@ interface PartyStoreServices {
   openLobby(): void;
   showMessage(title: string, message: string): void;
   showPartyEnded(notice: PartyEndedNotice): void;
-  /** For a member who is elsewhere while the others start. */
-  showPartyStarting(title: string): void;
+  /** For a member who is elsewhere while the others start. The signal tells that they are there, or the party over. */
+  showPartyStarting(title: string, signal: AbortSignal): void;
 }
 
 /** The room and the friends as the screens see them, kept up by what the service hears. */
@@ -104,6 +104,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   let user: { id: string; username: string } | null = null;
   let localMessages = 0;
   let hasBeenConnected = false;
+  let startNotice = new AbortController();
 
   const store = createStore<WatchPartyState>((set, get) => ({
     ...NO_ROOM,
@@ -177,6 +178,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       const before = get().place;
       if (!get().isInParty || place === before) return;
       set({ place, joinedInProgressAt: place === 'lobby' ? get().getFilmPosition() : null });
+      startNotice.abort();
       if ([place, before].includes('elsewhere')) service.emitPresent(place !== 'elsewhere');
     },
     getFilmPosition: () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow()),
@@ -215,6 +217,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     const { roomCode: code, media } = get();
     const recentParty = recentPartyAfterExit({ outcome, code, title: media?.title ?? null, wasHost, now: clock.now() });
     publisher.reset();
+    startNotice.abort();
     set({ ...NO_ROOM, ...(code && { recentParty }) });
   }
 
@@ -276,7 +279,10 @@ export function createWatchPartyStore(services: PartyStoreServices) {
         const { gate: before, place, isInParty, media } = get();
         set({ gate });
         const begins = gate.kind === 'arming' && before.kind !== 'arming';
-        if (begins && isInParty && place === 'elsewhere') services.showPartyStarting(media?.title ?? '');
+        if (!begins || !isInParty || place !== 'elsewhere') return;
+        startNotice.abort();
+        startNotice = new AbortController();
+        services.showPartyStarting(media?.title ?? '', startNotice.signal);
       }),
       // Whoever was not there for the start, or has come back from the sources screen, can still go in.
       on('SYNC', () => {

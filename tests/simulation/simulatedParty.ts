@@ -178,7 +178,10 @@ export function createSimulatedParty(seed = 1) {
       clock: ownClock,
       openLobby: () => shown.push('lobby'),
       showMessage: (title, message) => shown.push(`${title}: ${message}`),
-      showPartyStarting: (title) => shown.push(`starting: ${title}`),
+      showPartyStarting(title, signal) {
+        shown.push(`starting: ${title}`);
+        signal.addEventListener('abort', () => shown.push('no longer starting'));
+      },
       showPartyEnded: ({ title, message }) => shown.push(`${title}: ${message}`),
     });
     const party = holder.store;

@@ -40,7 +40,8 @@ export function useInvites() {
     const outcome = await inviteFriend(userId, roomCode, media?.title ?? '');
     if (outcome.kind === 'sent') return set(outcome.approvalRequired && !isHost ? 'waiting' : 'sent');
     set();
-    showDialog({ title: t('Could not invite'), message: outcome.message, icon: Users });
+    // It may come seconds later, over another question.
+    showDialog({ title: t('Could not invite'), message: outcome.message, icon: Users, waitsForTurn: true });
   }
   return { invite, stateOf: (userId: string) => states[keyOf(roomCode, userId)] };
 }

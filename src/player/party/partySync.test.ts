@@ -125,6 +125,7 @@ test('a guest who has left the lobby is told of the start, is not waited for, an
   expect([host.state().gate, guest.shown]).toMatchObject([{ pending: ['anna'] }, ['starting: Film']]);
 
   guest.state().setPlace('lobby');
+  expect(guest.shown.at(-1)).toBe('no longer starting');
   const [a, b] = [host.openPlayer(100), guest.openPlayer()];
   await pass(600);
   expect(host.state().gate).toMatchObject({ pending: expect.arrayContaining(['ben']) });
