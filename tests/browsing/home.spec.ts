@@ -4,6 +4,7 @@ import { expect, test, type World } from '../kinzo';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { sampleTitles, watchPartOf } from '../pages/libraryPage';
 import { press } from '../pages/locators';
+import { expectPlaying, film, offerSources } from '../pages/playerPage';
 import { planSample, resetSamples } from '../samples';
 
 const row = (page: Page, name: string) => page.getByRole('heading', { name, level: 2, exact: true });
@@ -64,6 +65,18 @@ test('what was just watched is in sight, however far its row was scrolled', asyn
   await watchPartOf(account, titles[0]!, 900);
   await expect(row.first()).toHaveAccessibleName(names[0]!);
   await expect(card).toBeInViewport({ ratio: 0.9 });
+});
+
+test('on a wide window Play goes on with the first film where it was left', async ({ page, world }) => {
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await offerSources(world, { 'Test card': '/films/test-card/card.mp4' });
+  const account = await backendClient(world.backend).createAccount();
+  for (const title of await sampleTitles(world, 'The Quiet Machine')) await watchPartOf(account, title, 70);
+  await signIn(page, account);
+  await expect(row(page, 'Continue Watching')).toBeVisible();
+  await press(page, 'Play');
+  await expectPlaying(page);
+  expect((await film(page)).time).toBeGreaterThan(69);
 });
 
 test('every row takes the width of a window that was turned', async ({ page, world }) => {

@@ -5,6 +5,7 @@ import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { type RootNavigation, useRootNavigation } from '#/ui/navigation/routes';
 import { WinterSnow } from '#/ui/winter/WinterSnow';
 import { CompactHero, compactHeroHeight } from './CompactHero';
+import { useSharedContinueFeed } from './continue/useContinueFeed';
 import { HomeFeedView } from './HomeFeedView';
 import { openTitle } from './homePresses';
 import { homeRowWidth } from './homeRowWidth';
@@ -24,7 +25,10 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const { width, height, contentMaxWidth } = layout;
   const isLandscape = width > height;
   const heroHeight = compactHeroHeight(width, height);
+  const { entries, open } = useSharedContinueFeed();
   const [item] = feed.featuredItems;
+  // From its beginning it would lose the place at which it was left.
+  const begun = item && entries.find(({ imdbId }) => imdbId === (item.imdb_id ?? item.id));
   const hero = item ? (
     <CompactHero
       item={item}
@@ -36,7 +40,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
       enrichPending={feed.heroEnrichPending}
       snow={<WinterSnow fill />}
       onInfo={(title) => openTitle(navigation, title)}
-      onPlay={(title) => play(navigation, title)}
+      onPlay={(title) => (begun ? void open(begun) : play(navigation, title))}
     />
   ) : null;
   return (
