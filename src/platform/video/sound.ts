@@ -25,9 +25,9 @@ export function createSound(element: HTMLMediaElement) {
       const { context, source, stereo } = chain;
       source.disconnect();
       stereo.disconnect();
-      // A headset in a call has one channel alone, and asking for more than there are is an error.
-      const most = context.destination.maxChannelCount || 2;
-      context.destination.channelCount = stereoDownmix ? Math.min(2, most) : most;
+      // A headset in a call has one channel alone, and a computer without loudspeakers none. More than there are is an error.
+      const most = context.destination.maxChannelCount;
+      if (most > 0) context.destination.channelCount = stereoDownmix ? Math.min(2, most) : most;
       let end: AudioNode = source;
       const through = (node: AudioNode) => {
         end = end.connect(node);
