@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
+import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
@@ -42,9 +43,12 @@ export function usePartyEntry() {
       );
   }
 
-  const askToJoin = useEffectEvent((linkCode: string, preview: PartyPreview | null) =>
-    showDialog(linkQuestion(partyConfirmCopy(linkCode, preview), t('Cancel'), () => joinByCode(linkCode))),
-  );
+  const myName = useAuth(({ user }) => user?.username);
+  const askToJoin = useEffectEvent((linkCode: string, preview: PartyPreview | null) => {
+    // A host who has reloaded the page is not asked to watch with themselves.
+    const known = preview && preview.hostName === myName ? { ...preview, hostName: null } : preview;
+    showDialog(linkQuestion(partyConfirmCopy(linkCode, known), t('Cancel'), () => joinByCode(linkCode)));
+  });
   /** Answers whether the user has still to be asked. */
   const follow = useEffectEvent((linkCode: string, isConfirmed: boolean): boolean => {
     const { isInParty, roomCode } = party.getState();
@@ -85,6 +89,17 @@ export function usePartyEntry() {
   useEffect(() => watchPartyService.on('JOIN_APPROVED', (room) => approved(room.code ?? '')), []);
   // The party's holder says why.
   useEffect(() => watchPartyService.on('JOIN_DENIED', () => setStage('idle')), []);
+
+  // The code of a party that is over lets nobody in.
+  useEffect(() => {
+    const ends = [
+      watchPartyService.on('ROOM_CLOSED', () => setCode('')),
+      watchPartyService.on('ROOM_LEFT', ({ wasHost }) => wasHost && setCode('')),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, []);
 
   function cancelPendingJoin(): void {
     party.getState().cancelPendingJoin();
