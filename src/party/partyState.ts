@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
 import { describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
+import { signalWhile } from '#/core/signalWhile';
 import { randomText } from '#/core/values/randomText';
 import { t } from '#/i18n/messages';
 import type { Unsubscribe } from '#/platform/subscription';
@@ -93,7 +94,7 @@ interface PartyStoreServices {
   openLobby(): void;
   showMessage(title: string, message: string): void;
   showPartyEnded(notice: PartyEndedNotice): void;
-  /** For a member who is elsewhere while the others start. The signal tells that they are there, or the party over. */
+  /** For a member who is elsewhere while the others start. The signal ends it once it is no news any more. */
   showPartyStarting(title: string, signal: AbortSignal): void;
 }
 
@@ -104,7 +105,8 @@ export function createWatchPartyStore(services: PartyStoreServices) {
   let user: { id: string; username: string } | null = null;
   let localMessages = 0;
   let hasBeenConnected = false;
-  let startNotice = new AbortController();
+  /** Each makes the word of the one before old. */
+  let starts = 0;
 
   const store = createStore<WatchPartyState>((set, get) => ({
     ...NO_ROOM,
@@ -178,7 +180,6 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       const before = get().place;
       if (!get().isInParty || place === before) return;
       set({ place, joinedInProgressAt: place === 'lobby' ? get().getFilmPosition() : null });
-      startNotice.abort();
       if ([place, before].includes('elsewhere')) service.emitPresent(place !== 'elsewhere');
     },
     getFilmPosition: () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow()),
@@ -217,7 +218,6 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     const { roomCode: code, media } = get();
     const recentParty = recentPartyAfterExit({ outcome, code, title: media?.title ?? null, wasHost, now: clock.now() });
     publisher.reset();
-    startNotice.abort();
     set({ ...NO_ROOM, ...(code && { recentParty }) });
   }
 
@@ -277,12 +277,13 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       ),
       on('GATE', (gate) => {
         const { gate: before, place, isInParty, media } = get();
-        set({ gate });
         const begins = gate.kind === 'arming' && before.kind !== 'arming';
+        if (begins) starts += 1;
+        set({ gate });
         if (!begins || !isInParty || place !== 'elsewhere') return;
-        startNotice.abort();
-        startNotice = new AbortController();
-        services.showPartyStarting(media?.title ?? '', startNotice.signal);
+        const own = starts;
+        const isNews = (room: RoomState) => room.isInParty && room.place === 'elsewhere' && starts === own;
+        services.showPartyStarting(media?.title ?? '', signalWhile(store, isNews));
       }),
       // Whoever was not there for the start, or has come back from the sources screen, can still go in.
       on('SYNC', () => {

@@ -3,7 +3,7 @@ import { expect, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { button } from '../pages/locators';
 import { bothPlay, chooseSecondEngine, distanceMs, meetInLobby, startParty } from '../pages/partyPlayers';
-import { film, offerSources, pressControl, sourceRow } from '../pages/playerPage';
+import { film, offerSources, openTitle, pressControl, sourceRow } from '../pages/playerPage';
 import { type People, type Person, test } from '../twoPeople';
 
 test.use({ viewport: { width: 915, height: 412 } });
@@ -98,9 +98,17 @@ test('a guest who has gone back to Home is told of the start, and joins in step 
   await ben.page.goBack();
   await expect(ben.page.getByRole('tab', { name: 'Home' })).toBeVisible();
   await expect(anna.page.getByText('away')).toBeVisible(PATIENCE);
+  // What ben has open is not taken from them.
+  await openTitle(ben.page, 'Static Bloom');
+  await button(ben.page, 'More title actions').click();
   await button(anna.page, 'Start party').click();
-  await expect(ben.page.getByRole('dialog', { name: 'The host has started The Quiet Machine' })).toBeVisible(PATIENCE);
+  await bothPlay(anna);
+  const started = ben.page.getByRole('dialog', { name: 'The host has started The Quiet Machine' });
+  await expect(started).toHaveCount(0);
+  await ben.page.keyboard.press('Escape');
+  await expect(started).toBeVisible();
   await button(ben.page, 'Not now').click(PATIENCE);
+  await ben.page.goBack();
   await expect.poll(async () => (await film(anna.page)).time, PATIENCE).toBeGreaterThan(8);
   await button(ben.page, 'Friends').click();
   await button(ben.page, 'Open').click();
@@ -128,6 +136,9 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   await expect(ben.page.getByText('Connection lost. Reconnecting...')).toBeHidden();
   await expectInStep(anna, ben);
 
+  // The question goes with the party.
+  await ben.page.keyboard.press('Escape');
+  await expect(ben.page.getByRole('dialog', { name: /^Leave the watch party/ })).toBeVisible();
   await people.restartBackend();
   for (const { page } of [anna, ben]) {
     const notice = page.getByRole('alertdialog', { name: 'Watch party ended' });

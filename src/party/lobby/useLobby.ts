@@ -4,6 +4,7 @@ import { useAddons } from '#/addons/AddonProvider';
 import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { systemClock } from '#/core/clock';
 import { useAuth } from '#/core/session/AuthProvider';
+import { signalWhile } from '#/core/signalWhile';
 import { t } from '#/i18n/messages';
 import { partyStreamId } from '#/library/episodes/partyEpisodes';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
@@ -107,6 +108,7 @@ export function useLobby() {
         "You're hosting. Closing the room ends the party for everyone and the chat goes with it. Everyone keeps their place in what they were watching.",
       ),
       icon: Users,
+      signal: signalWhile(party, (room) => room.isInParty),
       actions: [{ label: t('Keep it open') }, { label: t('End party'), destructive: true, onPress: leaveRoom }],
     });
   }
