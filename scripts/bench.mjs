@@ -29,7 +29,12 @@ const began = performance.now();
 await buildPage(dist);
 const buildMs = performance.now() - began;
 const kinzo = await startServices({ anyPort: true, env: { KINZO_DIST: dist, KINZO_HOME: home, KINZO_TEST: '1' } });
-const browser = await chromium.launch({ executablePath: findProgram('chromium'), args: [DISABLED_FEATURES] });
+// For whoever watches it, the browser reads each script a second time to find its lines. No visitor waits for that.
+const LINES_AT_ONCE = '--js-flags=--no-enable-lazy-source-positions';
+const browser = await chromium.launch({
+  executablePath: findProgram('chromium'),
+  args: [DISABLED_FEATURES, LINES_AT_ONCE],
+});
 try {
   const rows = [];
   for (const file of measures) {

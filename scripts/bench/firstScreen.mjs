@@ -1,8 +1,12 @@
 const RUNS = 5;
 const GUEST = 'Continue without account';
 
-/** Notes when the first control can be used (it is drawn, and a tap on it would reach it) and when Home has its first row. */
+/**
+ * Tells the console when the first control can be used (it is drawn, and a tap on it would reach it) and when Home has
+ * its first row. Asking the page for it would have Playwright load a program of its own during the start.
+ */
 function watchForControls() {
+  let isUsed = false;
   const isUsable = (control) => {
     const { x, y, width, height } = control.getBoundingClientRect();
     const hit = width > 0 && document.elementFromPoint(x + width / 2, y + height / 2);
@@ -10,8 +14,11 @@ function watchForControls() {
   };
   const look = () => {
     const controls = document.querySelectorAll('#root :is(button, [role=button], [role=tab])');
-    if (!globalThis.usableAt && [...controls].some(isUsable)) globalThis.usableAt = performance.now();
-    if (document.querySelector('#root [aria-label*="View all in"]')) globalThis.titlesAt = performance.now();
+    if (!isUsed && [...controls].some(isUsable)) {
+      isUsed = true;
+      console.debug('usableAt', performance.now());
+    }
+    if (document.querySelector('#root [aria-label*="View all in"]')) console.debug('titlesAt', performance.now());
     else requestAnimationFrame(look);
   };
   look();
@@ -57,17 +64,20 @@ async function slowDown(page) {
   await page.addInitScript(watchForControls);
 }
 
-async function timeOf(page, moment) {
-  const time = await page.waitForFunction((key) => globalThis[key], moment, { timeout: 60_000 });
-  return time.jsonValue();
+/** Opens the app and answers the time of each moment. */
+async function timesOf(page, app, moments) {
+  const told = moments.map((moment) =>
+    page.waitForEvent('console', { predicate: (line) => line.text().startsWith(moment), timeout: 60_000 }),
+  );
+  await page.goto(app);
+  return (await Promise.all(told)).map((line) => Number(line.text().split(' ')[1]));
 }
 
 /** With nothing in the browser's cache. */
 async function firstVisit(browser, app) {
   const page = await browser.newPage({ viewport: { width: 412, height: 915 } });
   await slowDown(page);
-  await page.goto(app);
-  const time = await timeOf(page, 'usableAt');
+  const [time] = await timesOf(page, app, ['usableAt']);
   await page.close();
   return time;
 }
@@ -85,17 +95,12 @@ export default async ({ app, backend, browser }) => {
     await page.getByRole('button', { name: GUEST }).waitFor();
     await prepare(page, account);
     await slowDown(page);
-    const times = { usableAt: [], titlesAt: [] };
-    const wanted = name === 'a new visitor' ? ['usableAt'] : ['usableAt', 'titlesAt'];
-    for (let run = 0; run < RUNS; run++) {
-      await page.goto(app);
-      for (const moment of wanted) times[moment].push(await timeOf(page, moment));
-    }
+    const moments = name === 'a new visitor' ? ['usableAt'] : ['usableAt', 'titlesAt'];
+    const runs = [];
+    for (let run = 0; run < RUNS; run++) runs.push(await timesOf(page, app, moments));
     await context.close();
-    const labels = { usableAt: 'First usable screen', titlesAt: 'First titles on Home' };
-    for (const moment of wanted) {
-      rows.push([`${labels[moment]} for ${name}`, median(times[moment]), 'ms']);
-    }
+    const labels = ['First usable screen', 'First titles on Home'];
+    for (const at of moments.keys()) rows.push([`${labels[at]} for ${name}`, median(runs.map((run) => run[at])), 'ms']);
   }
   return rows;
 };
