@@ -30,7 +30,7 @@ test.each(['/%', '/dev.html'])('%s has no file, so it is the app itself', async 
 
 test('without the secret of this start nothing is asked', async () => {
   const answer = await fetch(`${companion}/device/guess/http`, { method: 'POST', body: '{}' });
-  expect([answer.status, answer.headers.get('x-device')]).toEqual([204, 'other-start']);
+  expect([answer.status, answer.headers.get('x-device')]).toEqual([403, 'other-start']);
   const code = await fetch(`${companion}/device/films/wire.ts`);
   expect(code.headers.get('x-device'), 'a file that the page is made of').toBeNull();
 });

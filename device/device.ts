@@ -49,11 +49,10 @@ export function createDevice(options: DeviceOptions): Device {
   app.route(`${base}/downloads`, downloads.control);
   app.route(`${base}/torrents`, torrents.control);
   app.route('/torrent', torrents.bytes);
-  // The page holds the secret of an earlier start when this header comes; it reads the new one and asks again. An error's
-  // status would stand in the browser's console, for something that nobody notices.
+  // The page holds the secret of an earlier start when this header comes; it reads the new one and asks again.
   app.all('/device/*', (context, next) =>
     // A page that follows its code also asks for files of this folder, by their own names.
-    context.req.path.endsWith('.ts') ? next() : context.body(null, 204, { 'x-device': 'other-start' }),
+    context.req.path.endsWith('.ts') ? next() : context.text('Forbidden', 403, { 'x-device': 'other-start' }),
   );
   const launch = () => ({ device: base, lanes: addresses.slice(1), settings: options.settings });
   app.get('*', typeof options.dist === 'string' ? servePage(options.dist, launch) : options.dist(launch));
