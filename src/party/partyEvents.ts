@@ -17,6 +17,8 @@ interface PartyNotices {
   ROOM_LEFT: { wasHost: boolean };
   /** Whatever the backend said to the wish to join. */
   JOIN_ANSWERED: { code: string };
+  /** The room whose host has still to let the user in. Null once that is settled. */
+  KNOCKING: { code: string | null };
   ROOM_CLOSED: { reason: string | undefined };
   KICKED: undefined;
   PARTICIPANT_JOINED: Heard<'room:participant_joined'>;

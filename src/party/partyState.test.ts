@@ -147,9 +147,11 @@ test.each<[string, (party: Lobby) => void, string[], boolean]>([
   const party = await lobby([], { approveJoins: true });
   const { pass, host, guest } = party;
   expect(host.state().pendingJoinRequests).toMatchObject([{ userId: 'ben' }]);
+  expect(guest.state().knockingAt).toBe(party.code);
   happen(party);
   await pass(70_000);
   expect([guest.shown, guest.state().isInParty, host.state().pendingJoinRequests]).toEqual([shown, isInParty, []]);
+  expect(guest.state().knockingAt).toBeNull();
 });
 
 test('a request to join outlives a short gap in the line', async () => {

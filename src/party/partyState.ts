@@ -66,6 +66,8 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   /** The player shows the notice itself while it is open. */
   playerHandlesNotices: boolean;
   recentParty: RecentParty | null;
+  /** The room whose host has still to let the user in. */
+  knockingAt: string | null;
 
   guestCanControl(): boolean;
   sendChat(text: string): void;
@@ -116,6 +118,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     partyEndedNotice: null,
     playerHandlesNotices: false,
     recentParty: null,
+    knockingAt: null,
 
     guestCanControl: () => get().settings.pauseMode === 'everyone',
 
@@ -232,6 +235,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       }),
       // An invite is used up by an answer. Without a connection nothing is wrong with it.
       on('JOIN_ANSWERED', ({ code }) => get().dismissInvite(code)),
+      on('KNOCKING', ({ code }) => set({ knockingAt: code })),
       on('ROOM_LEFT', ({ wasHost }) => exit('left', wasHost)),
       on('ROOM_CLOSED', ({ reason }) => {
         exit('ended');

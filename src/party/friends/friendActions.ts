@@ -1,4 +1,5 @@
 import { describeFriendsFailure } from '#/core/reports/friendsFailures';
+import { signalWhile } from '#/core/signalWhile';
 import { t } from '#/i18n/messages';
 import { AlertTriangle, Check } from '#/ui/icons/icons';
 import type { Friend } from '../partyProtocol';
@@ -40,8 +41,14 @@ export function createFriendActions(
 
   async function join(code: string, waitingText = t('Waiting for the host to let you in.')): Promise<true> {
     const { pendingApproval } = await party.getState().joinRoom(code);
-    if (pendingApproval) showDialog({ title: t('Asked to join'), message: waitingText, icon: Check });
-    else openLobby();
+    if (!pendingApproval) openLobby();
+    else
+      showDialog({
+        title: t('Asked to join'),
+        message: waitingText,
+        icon: Check,
+        signal: signalWhile(party, ({ knockingAt }) => knockingAt !== null),
+      });
     return true;
   }
   function joinFailed(error: unknown, fallback = t('That party could not be joined.'), context?: string): false {

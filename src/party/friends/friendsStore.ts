@@ -1,4 +1,4 @@
-import { createStore } from 'zustand/vanilla';
+import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { ApiClient } from '#/core/requests/apiClient';
 import { asRecord, textOrNull } from '#/core/values/records';
 import { t } from '#/i18n/messages';
@@ -24,7 +24,7 @@ export interface FriendsLists {
 export interface FriendsServices {
   userId: string;
   api: Pick<ApiClient, 'get' | 'post' | 'delete'>;
-  party: { getState(): WatchPartyState };
+  party: Pick<StoreApi<WatchPartyState>, 'getState' | 'subscribe'>;
   showDialog(request: DialogRequest): void;
   openLobby(): void;
 }

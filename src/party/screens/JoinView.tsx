@@ -18,7 +18,7 @@ export function JoinView({ entry }: { entry: PartyEntry }) {
   const { primary } = useThemeColors();
   const invites = useWatchParty((party) => party.pendingInvites);
   const dismissInvite = useWatchParty((party) => party.dismissInvite);
-  const isJoining = entry.stage === 'joining';
+  const { isJoining } = entry;
   const join = () => entry.joinByCode(entry.code);
 
   return (

@@ -22,20 +22,21 @@ export function WatchPartyScreen() {
   const isInParty = useWatchParty((party) => party.isInParty);
   const leaveRoom = useWatchParty((party) => party.leaveRoom);
   const entry = usePartyEntry();
-  const isWaiting = !isInParty && entry.stage === 'awaiting-approval';
-  useBackStep({ has: () => isWaiting, run: entry.cancelPendingJoin });
+  const isWaiting = useWatchParty((party) => !party.isInParty && party.knockingAt !== null);
+  const cancelPendingJoin = useWatchParty((party) => party.cancelPendingJoin);
+  useBackStep({ has: () => isWaiting, run: cancelPendingJoin });
 
   return (
     <View style={[shared.screen, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
       <PartyHeader
         title={t('Watch Party')}
         pill={t('BETA')}
-        onBack={isWaiting ? entry.cancelPendingJoin : () => navigation.goBack()}
+        onBack={isWaiting ? cancelPendingJoin : () => navigation.goBack()}
       >
         {isInParty && <RoundButton icon={LogOut} color={error} label={t('Leave the party')} onPress={leaveRoom} />}
       </PartyHeader>
       {isInParty && <RoomView />}
-      {isWaiting && <ApprovalWait onCancel={entry.cancelPendingJoin} />}
+      {isWaiting && <ApprovalWait onCancel={cancelPendingJoin} />}
       {!isInParty && !isWaiting && <JoinView entry={entry} />}
     </View>
   );

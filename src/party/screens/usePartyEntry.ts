@@ -21,23 +21,23 @@ export function usePartyEntry() {
   const { showDialog } = useDialog();
   const link = useRouteParams<'WatchParty'>();
   const [code, setCode] = useState('');
-  const [stage, setStage] = useState<'idle' | 'joining' | 'awaiting-approval'>('idle');
+  const [isJoining, setIsJoining] = useState(false);
   const [error, setError] = useState<string>();
 
   function joinByCode(typed: string): void {
     if (!typed.trim()) return;
-    setStage('joining');
+    setIsJoining(true);
     setError(undefined);
     party
       .getState()
       .joinRoom(typed.trim().toUpperCase())
       .then(
         (result) => {
-          setStage(result.pendingApproval ? 'awaiting-approval' : 'idle');
+          setIsJoining(false);
           if (!result.pendingApproval && result.media?.imdbId) openLobby();
         },
         (failure) => {
-          setStage('idle');
+          setIsJoining(false);
           setError(friendsErrorText(describeFriendsFailure(failure), t('Failed to join room')));
         },
       );
@@ -87,8 +87,6 @@ export function usePartyEntry() {
 
   const approved = useEffectEvent(joinByCode);
   useEffect(() => watchPartyService.on('JOIN_APPROVED', (room) => approved(room.code ?? '')), []);
-  // The party's holder says why.
-  useEffect(() => watchPartyService.on('JOIN_DENIED', () => setStage('idle')), []);
 
   // The code of a party that is over lets nobody in.
   useEffect(() => {
@@ -101,9 +99,5 @@ export function usePartyEntry() {
     };
   }, []);
 
-  function cancelPendingJoin(): void {
-    party.getState().cancelPendingJoin();
-    setStage('idle');
-  }
-  return { code, setCode, stage, error, joinByCode, cancelPendingJoin };
+  return { code, setCode, isJoining, error, joinByCode };
 }

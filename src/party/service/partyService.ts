@@ -94,9 +94,15 @@ export function createWatchPartyService(services: PartyServices) {
     onArm: serverClock.burst,
   });
 
+  function knockAt(code: string | null): void {
+    if (code === knockingAt) return;
+    knockingAt = code;
+    emit('KNOCKING', { code });
+  }
+
   function stopKnocking(): void {
-    knockingAt = null;
     approval.cancel();
+    knockAt(null);
   }
 
   function deny(reason?: string): void {
@@ -184,7 +190,7 @@ export function createWatchPartyService(services: PartyServices) {
     emit('JOIN_ANSWERED', { code });
     const { error, pendingApproval, approvalTimeoutMs, room: snapshot } = asRecord(answer);
     if (pendingApproval === true) {
-      knockingAt = code;
+      knockAt(code);
       const waitMs = numberOrNull(approvalTimeoutMs) ?? APPROVAL_TIMEOUT_MS;
       approval.start(waitMs, () => deny(t("The host didn't respond to your request")));
       return { pendingApproval };
