@@ -138,6 +138,22 @@ test('a poster that is not found leaves no file', async () => {
   expect([device.record('a').posterPath, [...device.disk]]).toEqual([undefined, []]);
 });
 
+test('a transfer whose host falls silent shows no speed until it moves again', async () => {
+  await start('a');
+  const { report } = device.task('a');
+  const pace = async (...amounts: number[]) => {
+    for (const bytes of amounts) {
+      await pass(1);
+      report.progress(bytes, 9000);
+    }
+    return [device.record('a').speedBps, device.record('a').etaSeconds];
+  };
+  expect(await pace(1000, 2000)).toEqual([1000, 7]);
+  await pass(30);
+  expect(await pace()).toEqual([undefined, undefined]);
+  expect(await pace(3000, 5000)).toEqual([2000, 2]);
+});
+
 test('what never begins fails after 45 s, what stops growing after 75 s', async () => {
   await startAll('a', 'b');
   const { report } = device.task('b');

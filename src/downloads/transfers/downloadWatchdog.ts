@@ -3,20 +3,23 @@ import type { Clock } from '#/core/clock';
 const PREPARE_TIMEOUT_MS = 45_000;
 const STALL_TIMEOUT_MS = 75_000;
 const WATCHDOG_SWEEP_MS = 10_000;
-const OFFLINE_GRACE_MS = 8000;
+const SILENCE_GRACE_MS = 8000;
 /** A hidden page's timers run once a minute. A longer gap between sweeps means that the device slept. */
 const SLEEP_GAP_MS = 120_000;
+
+/** Whether bytes arrive, and if not, whether the device itself is without a connection. */
+type Flow = 'moving' | 'silent' | 'offline';
 
 interface WatchdogEntry {
   hasBegun: boolean;
   lastBytes: number;
   lastProgressAt: number;
-  isWaiting: boolean;
+  flow: Flow;
 }
 
 interface WatchdogVerdicts<Transfer> {
   stalled(transfer: Transfer, phase: 'prepare' | 'transfer'): void;
-  waitingForConnection(transfer: Transfer, isWaiting: boolean): void;
+  flowChanged(transfer: Transfer, flow: Flow): void;
 }
 
 /** Finds transfers that never begin or stop growing. Time spent offline or asleep is not held against them. */
@@ -29,20 +32,20 @@ export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: Watchdo
     for (const entry of entries.values()) entry.lastProgressAt += clock.now() - Math.max(since, entry.lastProgressAt);
   }
 
-  function setWaiting(transfer: Transfer, entry: WatchdogEntry, isWaiting: boolean): void {
-    if (entry.isWaiting === isWaiting) return;
-    entry.isWaiting = isWaiting;
-    verdicts.waitingForConnection(transfer, isWaiting);
+  function setFlow(transfer: Transfer, entry: WatchdogEntry, flow: Flow): void {
+    if (entry.flow === flow) return;
+    entry.flow = flow;
+    verdicts.flowChanged(transfer, flow);
   }
 
   function sweep(): void {
     for (const [transfer, entry] of entries) {
       const idle = clock.now() - entry.lastProgressAt;
-      if (offlineSince !== null) {
-        if (idle > OFFLINE_GRACE_MS) setWaiting(transfer, entry, true);
-      } else if (idle > (entry.hasBegun ? STALL_TIMEOUT_MS : PREPARE_TIMEOUT_MS)) {
+      if (offlineSince === null && idle > (entry.hasBegun ? STALL_TIMEOUT_MS : PREPARE_TIMEOUT_MS)) {
         entries.delete(transfer);
         verdicts.stalled(transfer, entry.hasBegun ? 'transfer' : 'prepare');
+      } else if (idle > SILENCE_GRACE_MS) {
+        setFlow(transfer, entry, offlineSince === null ? 'silent' : 'offline');
       }
     }
   }
@@ -61,7 +64,7 @@ export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: Watchdo
 
   return {
     watch(transfer: Transfer, hasBegun: boolean): void {
-      entries.set(transfer, { hasBegun, lastBytes: 0, lastProgressAt: clock.now(), isWaiting: false });
+      entries.set(transfer, { hasBegun, lastBytes: 0, lastProgressAt: clock.now(), flow: 'moving' });
       schedule();
     },
     begin(transfer: Transfer): void {
@@ -73,7 +76,7 @@ export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: Watchdo
       const entry = entries.get(transfer);
       if (!entry || bytes === entry.lastBytes) return;
       Object.assign(entry, { lastBytes: bytes, lastProgressAt: clock.now() });
-      setWaiting(transfer, entry, false);
+      setFlow(transfer, entry, 'moving');
     },
     clear: (transfer: Transfer): void => void entries.delete(transfer),
     setOnline(isOnline: boolean): void {
@@ -81,7 +84,7 @@ export function createDownloadWatchdog<Transfer>(clock: Clock, verdicts: Watchdo
       if (!isOnline || offlineSince === null) return;
       leaveOut(offlineSince);
       offlineSince = null;
-      for (const [transfer, entry] of entries) setWaiting(transfer, entry, false);
+      for (const [transfer, entry] of entries) setFlow(transfer, entry, 'moving');
     },
   };
 }

@@ -68,7 +68,12 @@ export function createLiveTransfers(services: ManagerServices, notify: () => voi
       report('download', { type: 'stall', code: phase });
       end(transfer, failedWith(phase === 'prepare' ? NEVER_BEGAN : STALLED));
     },
-    waitingForConnection: (transfer, waitingForConnection) => patch(transfer, { waitingForConnection }),
+    flowChanged(transfer, flow) {
+      transfer.sample = undefined;
+      // What stands still has no speed, and no time that it would be done in.
+      const stopped = flow === 'moving' ? {} : { speedBps: undefined, etaSeconds: undefined };
+      patch(transfer, { ...stopped, waitingForConnection: flow === 'offline' });
+    },
   });
   services.watchNetwork(({ isConnected }) => watchdog.setOnline(isConnected));
 
