@@ -82,6 +82,8 @@ export function SubtitleList({ entries, preferred, selected, onSelect, syncActiv
   const [menuOpen, setMenuOpen] = useState(false);
   const language = chosenLanguage ?? defaultLanguageChip(entries, preferred, selected);
   const view = subtitlePanelView({ entries, preferred, pinnedKey, source, language });
+  // The add-ons may still be looking.
+  if (entries.length === 0) return <PanelNote text={t('No subtitles found yet.')} />;
 
   return (
     <>
