@@ -3,7 +3,7 @@ import { detailsTypeLabel, isMovieOrSeriesType } from '#/addons/titles/titleType
 import { numberOf } from '#/core/values/numbers';
 import { t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
-import { parseRuntimeMinutes, parseYear } from '#/library/items/yearAndRuntimeParsing';
+import { parseRuntimeMinutes, titleYear } from '#/library/items/yearAndRuntimeParsing';
 import type { DetailsExtra } from '../about/detailsExtra';
 import { factLine } from '../about/factFormats';
 import type { ShownTitle } from './titleLaunch';
@@ -48,7 +48,7 @@ export function libraryEntryOf(
     imdbId: trackingId,
     type: meta.type ?? type,
     title: historyTitle,
-    year: parseYear(meta.year ?? meta.releaseInfo),
+    year: titleYear(meta),
     poster: meta.poster,
     backdrop: meta.background,
     rating: numberOf(Number.parseFloat(meta.imdbRating ?? '')),

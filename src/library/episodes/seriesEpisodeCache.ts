@@ -4,7 +4,7 @@ import { createSingleFlight } from '#/core/caching';
 import { type Clock, systemClock } from '#/core/clock';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { textOrNothing } from '#/core/values/records';
-import { parseYear } from '../items/yearAndRuntimeParsing';
+import { titleYear } from '../items/yearAndRuntimeParsing';
 import { airedEpisodeCount, seriesEndedFromStatus } from '../titles/libraryRows';
 import { peekTitleMeta } from '../titles/titleMetaCache';
 import { cardTitle, cardYearLine, firstAiredYear, yearFrom } from '../titles/titleText';
@@ -76,7 +76,7 @@ export function createSeriesEpisodeCache({ storage, clock, getMetadata }: Series
     const { status, name } = meta;
     known().set(imdbId, {
       ...{ videos, ts: clock.now() },
-      ...{ status: textOrNothing(status), year: parseYear(meta.year), name: textOrNothing(name) },
+      ...{ status: textOrNothing(status), year: titleYear(meta), name: textOrNothing(name) },
     });
     if (!isSaveDue) clock.after(SAVE_DELAY_MS, save);
     isSaveDue = true;

@@ -6,6 +6,10 @@ export function parseYear(value: unknown): number | undefined {
   return typeof year === 'number' && Number.isInteger(year) ? within(year, 1900, 2100) : undefined;
 }
 
+/** Many add-ons give only the span of years that a series ran for. */
+export const titleYear = (meta: { year?: unknown; releaseInfo?: unknown } | null | undefined): number | undefined =>
+  parseYear(meta?.year) ?? parseYear(meta?.releaseInfo);
+
 /** Whole minutes, from a number or from a text such as "1h 30min" or "90". */
 export function parseRuntimeMinutes(value: unknown): number | undefined {
   if (typeof value === 'number') return within(Math.round(value), 1, 9999);

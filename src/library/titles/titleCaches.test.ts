@@ -15,7 +15,7 @@ test('names are asked for a few at a time, once, and kept; titles without one ar
   const getMetadata = async (type: string, id: string): Promise<AddonMeta | null> => {
     asked.push(id);
     if (id === 'tt3') throw new Error('offline');
-    return id === 'tt2' ? null : { id, type, name: `Name of ${id}`, year: '2014–', runtime: '1h 30min' };
+    return id === 'tt2' ? null : { id, type, name: `Name of ${id}`, releaseInfo: '2014–', runtime: '1h 30min' };
   };
   const open = () => createTitleMetaCache({ storage, getMetadata });
   const titles = Array.from({ length: 150 }, (_, index) => ({ type: 'movie', imdbId: `tt${index}` }));

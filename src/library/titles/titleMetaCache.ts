@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
-import { parseRuntimeMinutes, parseYear } from '../items/yearAndRuntimeParsing';
+import { parseRuntimeMinutes, titleYear } from '../items/yearAndRuntimeParsing';
 import { inGroups } from './inGroups';
 
 /** What a card needs of a title that is known only by its id. */
@@ -45,8 +45,8 @@ export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices
       misses.add(imdbId);
       return;
     }
-    const { name, poster, year, runtime } = meta;
-    known().set(imdbId, { name, poster, year: parseYear(year), runtimeMinutes: parseRuntimeMinutes(runtime) });
+    const { name, poster, runtime } = meta;
+    known().set(imdbId, { name, poster, year: titleYear(meta), runtimeMinutes: parseRuntimeMinutes(runtime) });
   }
 
   return {

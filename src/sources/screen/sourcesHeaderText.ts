@@ -3,7 +3,7 @@ import { formatPlayerTime } from '#/core/values/times';
 import { durationLong } from '#/i18n/durations';
 import { t } from '#/i18n/messages';
 import { parseAnimeRef } from '#/library/episodes/animeRefs';
-import { parseRuntimeMinutes, parseYear } from '#/library/items/yearAndRuntimeParsing';
+import { parseRuntimeMinutes, titleYear } from '#/library/items/yearAndRuntimeParsing';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
 import { episodeNumbersFromId, isResumeLaunch, resumesSavedSource } from '../streamsRoute';
 
@@ -44,7 +44,7 @@ export function sourcesHeaderTexts(params: StreamsRouteParams, meta: AddonMeta |
   const video = meta?.videos?.find(({ id }) => id === episodeId);
   const label = isFilm ? '' : episodeLabel(params, video);
   const episodeTitle = (params.episodeTitle || video?.title || video?.name)?.trim();
-  const year = parseYear(meta?.year) ?? parseYear(meta?.releaseInfo);
+  const year = titleYear(meta);
   const minutes = parseRuntimeMinutes(meta?.runtime);
   const runtime = minutes && durationLong(minutes);
   const genres = (meta?.genres ?? []).flatMap((genre) => String(genre).trim() || []).slice(0, 2);
