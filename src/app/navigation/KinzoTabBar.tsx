@@ -84,7 +84,6 @@ export function KinzoTabBar({ state, navigation, counts = {} }: KinzoTabBarProps
               width={tabWidth}
               count={counts[route.name] ?? 0}
               onPress={() => press(route, isFocused)}
-              onLongPress={() => navigation.emit({ type: 'tabLongPress', target: route.key })}
             />
           );
         })}
@@ -99,10 +98,9 @@ interface TabButtonProps {
   width: number;
   count: number;
   onPress: () => void;
-  onLongPress: () => void;
 }
 
-function TabButton({ name, isFocused, width, count, onPress, onLongPress }: TabButtonProps) {
+function TabButton({ name, isFocused, width, count, onPress }: TabButtonProps) {
   const styles = useThemedStyles(themedStyles);
   const { primary, iconInactive } = useThemeColors();
   const look = LOOKS[name];
@@ -116,7 +114,6 @@ function TabButton({ name, isFocused, width, count, onPress, onLongPress }: TabB
       aria-selected={isFocused}
       hitSlop={{ left: beside, right: beside, top: above + 6, bottom: above + 6 }}
       onPress={onPress}
-      onLongPress={onLongPress}
       style={[styles.tab, BUTTON, { marginHorizontal: beside, marginVertical: above }]}
     >
       {({ pressed }) => (
