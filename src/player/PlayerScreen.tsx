@@ -134,7 +134,7 @@ export function PlayerScreen() {
         sourceUri={source.uri}
         duration={duration}
         logoUri={getLogoUrl(art)}
-        onClose={exit.closePlayer}
+        backToHome={exit.backToHome}
       />
       <SpeedPanel
         visible={panel === 'speed'}

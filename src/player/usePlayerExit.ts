@@ -8,6 +8,7 @@ import { hideSystemBars } from '#/playback/view/systemUi';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { LogOut } from '#/ui/icons/icons';
 import { applyBaseOrientation, lockPlayerOrientation } from '#/ui/layout/deviceOrientation';
+import { resetToHome } from '#/ui/navigation/navigationRef';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { episodeRouteKey, routesForEpisodeSwitch } from './episodes/episodeSwitch';
@@ -39,14 +40,18 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
     go();
   }
 
-  const closePlayer = () =>
+  const close = (go: () => void) =>
     leave(async () => {
       playback.saveProgressFinal();
       if (playsWithParty(party.getState())) party.getState().leaveRoom();
       showSystemBars.current();
       // The screen beneath is first seen upright.
       await applyBaseOrientation();
-      if (!navigation.isFocused()) return;
+      if (navigation.isFocused()) go();
+    });
+
+  const closePlayer = () =>
+    close(() => {
       // Whoever resumed has never seen the sources screen, where one was opened on the way.
       const { routes, index } = navigation.getState();
       navigation.pop(fromAutoResume && routes[index - 1]?.name === 'Streams' ? 2 : 1);
@@ -87,7 +92,7 @@ export function usePlayerExit(playback: Playback, fromAutoResume: boolean) {
 
   return {
     requestClose,
-    closePlayer,
+    backToHome: () => close(resetToHome),
     /** The host of the party has gone on to another title. */
     followParty: (params: StreamsRouteParams) =>
       leave(() => {

@@ -146,6 +146,7 @@ test('a guest who was away for 20 s is back in step, and a restart of the backen
   }
   await expectAccessible(ben.page);
   await button(ben.page, 'Back to home').click();
+  await expect(ben.page.getByRole('tab', { name: 'Home', selected: true })).toBeVisible();
   await expect(ben.page.locator('video')).toHaveCount(0);
   expect([...anna.errors, ...ben.errors]).toEqual([]);
 });

@@ -20,12 +20,12 @@ interface PartyOverlaysProps {
   sourceUri: string;
   duration: number;
   logoUri: string | null | undefined;
-  onClose: () => void;
+  backToHome: () => void;
 }
 
 /** All that a party puts over the picture, and the word that it has ended. */
 export function PartyOverlays(props: PartyOverlaysProps) {
-  const { playback, onClose } = props;
+  const { playback, backToHome } = props;
   const party = useWatchPartyStore();
   const isInParty = useWatchParty(playsWithParty);
   const notice = useWatchParty((room) => room.partyEndedNotice);
@@ -41,7 +41,7 @@ export function PartyOverlays(props: PartyOverlaysProps) {
 
   const leave = () => {
     party.getState().setPartyEndedNotice(null);
-    onClose();
+    backToHome();
   };
   if (notice) return <PartyEnded notice={notice} onLeave={leave} />;
   return isInParty && <InParty {...props} />;
