@@ -4,6 +4,7 @@ import { useProfilesStore } from '#/account/ProfileProvider';
 import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { watchNetwork } from '#/core/network';
+import { accountReach } from '#/core/requests/accountReach';
 import { useAuthStore } from '#/core/session/AuthProvider';
 import { keyValueStorage } from '#/core/storage';
 import { onAppStateChange } from '#/platform/device/appState';
@@ -27,6 +28,7 @@ function createTrackerContext(
         ...{ descriptor, service, toItem, watchNetwork, onAppStateChange },
         storage: keyValueStorage,
         clock: systemClock,
+        reach: accountReach,
       }),
     );
     useLayoutEffect(() => {

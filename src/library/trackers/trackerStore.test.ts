@@ -3,6 +3,7 @@ import { RequestFailure } from '#/core/requests/requestClient';
 import { createStorage } from '#/core/storage';
 import { isoTime } from '#/core/values/times';
 import { createMemoryStore } from '#/platform/storage/store';
+import { createListeners } from '#/platform/subscription';
 import { createSimulatedTime } from '../../../tests/simulation/simulatedTime';
 import { simklToTrackerItem } from './trackerItems';
 import { TRACKERS, type TrackerStatus } from './trackerRegistry';
@@ -46,9 +47,11 @@ function setUp() {
   } as unknown as TrackerService;
   let tellNetwork = (_: { isConnected: boolean }) => {};
   let tellAppState = (_: string) => {};
+  const reached = createListeners('test');
   const open = () =>
     createTrackerStore({
       ...{ descriptor: TRACKERS.simkl, service, toItem: simklToTrackerItem, storage, clock },
+      reach: { subscribe: reached.add },
       watchNetwork(listener) {
         tellNetwork = listener;
         return () => {};
@@ -65,7 +68,11 @@ function setUp() {
       await pass(0);
       return asked.splice(0).join(' ');
     },
-    online: (isConnected: boolean) => tellNetwork({ isConnected }),
+    reach: reached.emit,
+    online(isConnected: boolean) {
+      tellNetwork({ isConnected });
+      if (isConnected) reached.emit();
+    },
     comeBack: () => tellAppState('active'),
     watch(store: ReturnType<typeof open>, profileId: string | null, accountId: string | null = 'a') {
       storage.setItem('activeProfileId', profileId ?? '');
@@ -195,6 +202,24 @@ test('a failure is told in the words of the backend, and a refused sign-in not a
   world.answers.setSettings = fail(500);
   await setSettings({ syncWatchlist: false });
   expect(error()).toBe('Failed to save Simkl settings');
+});
+
+test('how the link stands is asked again once the account can be reached, and not when it is known', async () => {
+  const world = setUp();
+  const tracker = world.open();
+  tracker.connect();
+  world.answers.getStatus = () => {
+    throw refusal(503);
+  };
+  world.watch(tracker, 'p1');
+  expect(await world.asked()).toBe('getStatus');
+  expect(tracker.store.getState()).toMatchObject({ status: null, error: expect.any(String) });
+  world.answers.getStatus = world.status({ connected: false });
+  world.reach();
+  expect(await world.asked()).toBe('getStatus');
+  expect(tracker.store.getState()).toMatchObject({ status: { connected: false }, error: null });
+  world.reach();
+  expect(await world.asked()).toBe('');
 });
 
 test('a paused tracker and one that is no longer linked leave nothing behind', async () => {

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { Clock } from '#/core/clock';
+import type { AccountReach } from '#/core/requests/accountReach';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import type { KeyValueStorage } from '#/core/storage';
 import { timeOf } from '#/core/values/times';
@@ -54,6 +55,7 @@ export interface TrackerStoreServices {
   toItem(raw: RawTrackerItem): TrackerItem;
   storage: KeyValueStorage;
   clock: Clock;
+  reach: Pick<AccountReach, 'subscribe'>;
   watchNetwork(listener: (state: { isConnected: boolean }) => void): Unsubscribe;
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
 }
@@ -81,6 +83,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
   /** Another object once answers that are still on their way no longer count. */
   let session: TrackerSession = { accountId: null, profileId: null, isReady: false };
   let isOnline = true;
+  let wasOffline = false;
   let endImportPolling: Unsubscribe = () => {};
 
   /** The backend's client speaks for the profile that the device has stored. */
@@ -303,13 +306,17 @@ export function createTrackerStore(services: TrackerStoreServices) {
     void check();
   }
 
-  /** Follows the device's network and the user's presence until the answer is called. */
+  /** Follows the account, the network and the user's presence until the answer is called. */
   function connect(): Unsubscribe {
     const ends = [
       services.watchNetwork(({ isConnected }) => {
-        const isBack = isConnected && !isOnline;
         isOnline = isConnected;
-        if (isBack) void check();
+        wasOffline ||= !isConnected;
+      }),
+      services.reach.subscribe(() => {
+        if (!wasOffline && !store.getState().error) return;
+        wasOffline = false;
+        void check();
       }),
       services.onAppStateChange((state) => {
         if (state === 'active') void check();

@@ -7,7 +7,7 @@ import { radius } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { TrackerLogo } from '../TrackerLogo';
 import { TRACKER_LOGO_CLEAR_SPACE, trackerLogoAspect } from '../trackerLogoLayout';
-import type { TrackerDescriptor, TrackerStatus } from '../trackerRegistry';
+import { type TrackerDescriptor, type TrackerStatus, trackerConnectionValue } from '../trackerRegistry';
 
 /** A wide mark stands by itself; a square one gets a tile. */
 function TrackerLogoTile({ info: { logo } }: { info: TrackerDescriptor }) {
@@ -20,8 +20,8 @@ function TrackerLogoTile({ info: { logo } }: { info: TrackerDescriptor }) {
   );
 }
 
-function stateOf(status: TrackerStatus | null): string {
-  if (!status?.connected) return t('Not connected');
+function stateOf(status: TrackerStatus | null, error: string | null): string {
+  if (!status?.connected) return trackerConnectionValue(status, error);
   const state = status.needsReauth ? t('Reconnect needed') : status.enabled ? t('Active') : t('Paused');
   return [state, status.accountType].filter(Boolean).join(' · ');
 }
@@ -38,12 +38,13 @@ function warningsOf({ copy }: TrackerDescriptor, status: TrackerStatus): string[
 interface TrackerAccountCardProps {
   info: TrackerDescriptor;
   status: TrackerStatus | null;
+  error: string | null;
   /** In words; empty when it never was. */
   syncedAgo: string;
 }
 
 /** Whose account is linked, and how the link stands. */
-export function TrackerAccountCard({ info, status, syncedAgo }: TrackerAccountCardProps) {
+export function TrackerAccountCard({ info, status, error, syncedAgo }: TrackerAccountCardProps) {
   const styles = useThemedStyles(themedStyles);
   const { textSecondary } = useThemeColors();
   const { name } = info;
@@ -61,7 +62,7 @@ export function TrackerAccountCard({ info, status, syncedAgo }: TrackerAccountCa
             <View style={styles.state}>
               <View style={[styles.dot, isActive && styles.activeDot, linked?.needsReauth && styles.warningDot]} />
               <Text role="status" numberOfLines={1} style={styles.stateText}>
-                {stateOf(status)}
+                {stateOf(status, error)}
               </Text>
             </View>
           </View>

@@ -43,7 +43,7 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
   const { textSecondary } = useThemeColors();
   const { showDialog } = useDialog();
   const tracker = useTrackers()[info.id];
-  const { status } = tracker;
+  const { status, error } = tracker;
   const syncedAgo = useRelativeTime(status?.lastSyncAt);
   const [page] = useState(() =>
     createTrackerPage({
@@ -73,18 +73,19 @@ function ProfileTracker({ info, onBack, profileId }: TrackerDetailProps & { prof
       </SettingsGroup>
     );
   }
-  const needsConnecting = !status?.connected || status.needsReauth || status.reconnectSuggested;
+  // Without an answer it may well be connected.
+  const needsConnecting = status ? !status.connected || status.needsReauth || status.reconnectSuggested : !error;
   const credit = info.settingsCredit;
   return (
     <View>
-      <TrackerAccountCard info={info} status={status} syncedAgo={syncedAgo} />
+      <TrackerAccountCard info={info} status={status} error={error} syncedAgo={syncedAgo} />
       {needsConnecting && (
         <TrackerConnectCard info={info} status={status} page={state} connect={() => void page.connect()} />
       )}
       {status?.connected && status.stats?.summary && <TrackerStats summary={status.stats.summary} />}
-      {tracker.error && (
+      {error && (
         <Text role="alert" style={styles.error}>
-          {tracker.error}
+          {error}
         </Text>
       )}
       {status?.connected && <LinkedGroups {...{ info, tracker, status, syncedAgo, page, state, onBack }} />}
