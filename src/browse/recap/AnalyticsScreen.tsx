@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { accountReach } from '#/core/requests/accountReach';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
@@ -59,13 +60,25 @@ function Recap() {
 
   useEffect(() => {
     let isCurrent = true;
-    setFailure(null);
-    backendReads.insights(range, deviceTimeZone()).then(
-      (data) => isCurrent && setReport(readInsightsReport(data)),
-      (error) => isCurrent && setFailure(apiErrorMessage(error, t('Failed to load your recap'))),
-    );
+    let hasFailed = false;
+    const load = () => {
+      hasFailed = false;
+      setFailure(null);
+      backendReads.insights(range, deviceTimeZone()).then(
+        (data) => isCurrent && setReport(readInsightsReport(data)),
+        (error) => {
+          hasFailed = true;
+          if (isCurrent) setFailure(apiErrorMessage(error, t('Failed to load your recap')));
+        },
+      );
+    };
+    load();
+    const stopFollowing = accountReach.subscribe(() => {
+      if (hasFailed) load();
+    });
     return () => {
       isCurrent = false;
+      stopFollowing();
     };
   }, [range]);
 
