@@ -99,6 +99,18 @@ test("an anime is entered in the catalogue's season, once its episodes are mappe
   expect(entrySeason(mapped, [row(4, 1, 40)])).toBe(1);
 });
 
+test.each([
+  ['is out', '2026-01-01', 2],
+  ['is still to come', '2999-01-01', undefined],
+])(
+  'after a season whose last row names no next episode, one goes on with the next season if it %s',
+  (_, released, season) => {
+    const listed = [{ season: 2, released }, { season: 1 }].map((video) => ({ id: '', episode: 1, ...video }));
+    const episodes = titleEpisodes(listed, { catalogId: SHOW, titleImdbId: SHOW });
+    expect(entrySeason(episodes, [row(1, 1, 100)])).toBe(season);
+  },
+);
+
 test("marks are written in IMDb's numbers, each with the episode after it", () => {
   const progress = episodeProgress([], new Set([`${SHOW}:4:1`]));
   const [, season] = markOffers(mapped, progress, mapped.seasons.get(1)![2]!);

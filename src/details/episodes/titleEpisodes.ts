@@ -7,6 +7,7 @@ import {
   episodeKeyFor,
   episodeKeyString,
 } from '#/library/episodes/episodeIdMapping';
+import { bySeasonAndEpisode } from '#/library/episodes/markedHistoryRows';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isWatchedRow } from '#/library/history/watchedRule';
 import { detailsEntryPoint } from './detailsEntryPoint';
@@ -110,9 +111,15 @@ export function entryVideo(
   { videos, context }: TitleEpisodes,
   history: readonly HistoryItem[],
 ): AddonVideo | undefined {
-  const entry = detailsEntryPoint(history, context.titleImdbId ?? null);
+  const { titleImdbId } = context;
+  const entry = detailsEntryPoint(history, titleImdbId ?? null);
   if (!entry) return undefined;
-  return videos.find(({ key }) => key?.season === entry.season && key.episode === entry.episode)?.video;
+  const [next] = videos
+    .flatMap(({ video, key }) => (key && key.imdbId === titleImdbId ? [{ video, ...key }] : []))
+    .filter((listed) => bySeasonAndEpisode(listed, entry) >= 0)
+    .sort(bySeasonAndEpisode);
+  // A row that came from the account may not know that its season ends with it.
+  return next && (bySeasonAndEpisode(next, entry) === 0 || hasAired(next.video)) ? next.video : undefined;
 }
 
 /** The catalogue's season in which the profile stands. */
