@@ -23,8 +23,6 @@ interface Link {
   settings: { importWatchedHistory: boolean; syncWatchlist: boolean };
   connectedAt: number;
   lastSyncAt: number | null;
-  /** Until when what was watched here is known there. */
-  sentUntil: number;
 }
 
 interface Request {
@@ -90,16 +88,24 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     links.set(profileId, 'link', { ...found, lastSyncAt: clock.now() });
   }
 
-  /** What was watched or saved here and is not known there. */
+  /** What was watched or saved here and is not known there. The oldest first: an entry keeps when its title was watched last. */
   function onlyHere(profileId: string) {
-    const since = link(profileId)?.sentUntil ?? 0;
+    const isKnown = ({ imdbId, watchedAt }: HistoryRow) =>
+      Date.parse(entries.get(profileId, imdbId)?.lastWatchedAt ?? '') >= Date.parse(watchedAt);
     const watched = history
       .list(profileId)
-      .filter((row) => isWatched(row) && !row.externalSource && Date.parse(row.watchedAt) > since);
+      .filter((row) => isWatched(row) && !row.externalSource && !isKnown(row))
+      .sort((one, other) => Date.parse(one.watchedAt) - Date.parse(other.watchedAt));
     const saved = library
       .list(profileId)
       .filter((row) => row.isInLibrary !== false && !row.watched && !entries.get(profileId, row.imdbId));
     return { watched, saved };
+  }
+
+  async function sendWatched(profileId: string, rows: HistoryRow[]) {
+    for (const row of rows) {
+      await setStatus(profileId, row.imdbId, row.type === 'movie' ? 'watched' : 'watching', row);
+    }
   }
 
   async function setStatus(profileId: string, imdbId: string, shelf: ListStatus, known?: HistoryRow) {
@@ -160,15 +166,23 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
         settings: { importWatchedHistory: true, syncWatchlist: true },
         connectedAt: clock.now(),
         lastSyncAt: null,
-        sentUntil: 0,
       });
       return true;
     },
 
-    /** Does the first import once its time has come; whoever asks for the state drives it. */
-    async importIfDue(writer: Writer, profileId: string) {
+    /**
+     * Does the first import once its time has come, and hears of what has been watched here since the link was made. What
+     * is older is sent only when the user wants it. Whoever asks for the state drives it.
+     */
+    async keepUp(writer: Writer, profileId: string) {
       const found = link(profileId);
-      if (found?.lastSyncAt === null && clock.now() - found.connectedAt >= FIRST_IMPORT) await sync(writer, profileId);
+      if (!found?.enabled) return;
+      if (found.lastSyncAt === null && clock.now() - found.connectedAt >= FIRST_IMPORT) await sync(writer, profileId);
+      const { watched } = onlyHere(profileId);
+      await sendWatched(
+        profileId,
+        watched.filter(({ watchedAt }) => Date.parse(watchedAt) >= found.connectedAt),
+      );
     },
 
     change(profileId: string, changes: { enabled?: boolean; settings?: Partial<Link['settings']> }) {
@@ -190,13 +204,10 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
     setStatus,
 
     async sendOnlyHere(profileId: string) {
-      const found = linked(profileId);
+      linked(profileId);
       const { watched, saved } = onlyHere(profileId);
-      for (const row of watched) {
-        await setStatus(profileId, row.imdbId, row.type === 'movie' ? 'watched' : 'watching', row);
-      }
+      await sendWatched(profileId, watched);
       for (const row of saved) await setStatus(profileId, row.imdbId, 'planned');
-      links.set(profileId, 'link', { ...found, sentUntil: clock.now() });
     },
   };
 }

@@ -50,7 +50,7 @@ export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requir
 
   async function status(context: Context<SignedIn>) {
     const profileId = profileOf(context);
-    await tracker.importIfDue(context.var.caller, profileId);
+    await tracker.keepUp(context.var.caller, profileId);
     const link = tracker.link(profileId);
     const entries = tracker.entries(profileId);
     const count = (type: string, isSeen: boolean) =>
@@ -108,8 +108,9 @@ export function trackerRoutes(tracker: Tracker, profileOf: ProfileOfCall, requir
     await tracker.sync(context.var.caller, profileId);
     return answer(context);
   });
-  routes.get('/library', (context) => {
+  routes.get('/library', async (context) => {
     const profileId = profileOf(context);
+    await tracker.keepUp(context.var.caller, profileId);
     const link = tracker.link(profileId);
     const site = siteFor(context);
     return answer(context, {

@@ -88,3 +88,20 @@ test('what exists only in the app is offered to the tracker once', async () => {
   await phone.ask('POST', '/pindle/settings', { syncWatchlist: false });
   expect((await read(phone, '/pindle/library')).items).toEqual([]);
 });
+
+test('what is watched once a tracker is linked reaches it by itself, and what is older does not', async () => {
+  const phone = await client.createAccount();
+  const finish = (imdbId: string, clientUpdatedAt?: string) =>
+    phone.ask('POST', '/user/history', {
+      ...{ profileId: phone.profileId, imdbId, mediaType: 'movie', title: imdbId, clientUpdatedAt },
+      ...{ progressSeconds: 90, durationSeconds: 90 },
+    });
+  await finish('tt8', '2020-01-01T00:00:00.000Z');
+  const { userCode } = (await phone.ask('POST', '/simkl/pin/start')).data;
+  await approve('simkl', userCode);
+  await finish('tt9');
+  expect((await read(phone, '/simkl/library')).items).toMatchObject([{ imdbId: 'tt9', simklStatus: 'completed' }]);
+  expect(await read(phone, '/simkl/catch-up')).toMatchObject({ movies: 1 });
+  await phone.ask('POST', '/simkl/catch-up');
+  expect(await read(phone, '/simkl/catch-up')).toMatchObject({ movies: 0 });
+});
