@@ -73,6 +73,7 @@ export function watchdogSnapshot(cells: EngineCells, stream: PrimaryStream, now:
     now: now.monotonic,
     position: time,
     started: hasStarted(cells),
+    live: isLive(cells),
     wantsPlayback: isRunning(cells) && !isAtEnd,
     online: isOnline(cells, stream),
     buffered: cells.bufferedTime,

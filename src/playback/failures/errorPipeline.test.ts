@@ -195,6 +195,18 @@ describe('a film that stops', () => {
     expect(world.reports.at(-1)?.context).toContain('recover=link_refresh refresh=failed');
   });
 
+  test('because its channel is off the air goes on when the same address answers again', async () => {
+    const { world, pass, state } = scriptedPlayback();
+    world.duration = undefined;
+    await pass(10);
+    world.host = () => refusal(404);
+    await pass(60);
+    expect([world.streamQueries, state()]).toMatchObject([1, { isLive: true, reconnecting: true, error: null }]);
+    world.host = () => 'plays';
+    await pass(15);
+    expect(state()).toMatchObject({ buffering: false, reconnecting: false, error: null });
+  });
+
   test.each([
     ['while it plays', 10],
     ['just before the device notices, before its start', 0],

@@ -100,7 +100,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         log(`watchdog: link expired, asking the addon for a fresh link ${at}`);
         void refreshLink('own', 'reconnecting', (answers) => {
           log(`watchdog: no fresh link for the same file (${answers} answers)`);
-          applyWatchdogAction(engine.watchdog.refreshFailed());
+          applyWatchdogAction(engine.watchdog.refreshFailed(snapshot()));
         });
         break;
       case 'recovered': {

@@ -10,6 +10,7 @@ export interface WatchdogSnapshot {
   now: number;
   position: number;
   started: boolean;
+  live: boolean;
   /** Not paused, not failed, not at the end. */
   wantsPlayback: boolean;
   online: boolean;
@@ -38,7 +39,7 @@ const ENOUGH_AHEAD_S = 2;
 export const END_GRACE_S = 10;
 
 const NONE: WatchdogAction = { kind: 'none' };
-/** Only a link that can't be renewed is given up: a connection is tried again for as long as someone waits. */
+/** Only a film's link that can't be renewed is given up: a connection is tried again for as long as someone waits. */
 const GIVE_UP: WatchdogAction = { kind: 'give_up', reason: 'link_refresh' };
 
 /** Tells a film that stands still from one that waits, and says what to try next. One for each source; no timers. */
@@ -87,7 +88,8 @@ export class PlaybackWatchdog {
     return this.isOverdue(now) ? this.attempt(now) : NONE;
   }
 
-  onError({ now, position, started, online }: WatchdogSnapshot, kind: WatchdogErrorKind): WatchdogAction {
+  onError(snapshot: WatchdogSnapshot, kind: WatchdogErrorKind): WatchdogAction {
+    const { now, position, started, online } = snapshot;
     // What it had played since the last look is no sign of life any more.
     this.lastPos = position;
     if (kind === 'other' || (!started && online)) return NONE;
@@ -96,11 +98,8 @@ export class PlaybackWatchdog {
       this.heldError = true;
       return this.waitOffline();
     }
-    if (kind === 'connection') {
-      this.isRefused = this.tries > 0;
-      return this.isRefused && !this.isOverdue(now) ? { kind: 'hold' } : this.attempt(now);
-    }
-    if (this.refreshTried) return this.refreshFailed();
+    if (kind === 'connection') return this.tryAgain(now);
+    if (this.refreshTried) return this.refreshFailed(snapshot);
     this.refreshTried = true;
     this.pending = 'link_refresh';
     this.lastAdvanceAt = now;
@@ -120,7 +119,9 @@ export class PlaybackWatchdog {
     return this.pending && !this.gaveUp ? this.attempt(now) : NONE;
   }
 
-  refreshFailed(): WatchdogAction {
+  /** A channel that goes off the air comes back under the same address. */
+  refreshFailed({ now, live }: WatchdogSnapshot): WatchdogAction {
+    if (live) return this.tryAgain(now);
     this.gaveUp = true;
     this.pending = null;
     return GIVE_UP;
@@ -178,6 +179,11 @@ export class PlaybackWatchdog {
     this.lastAdvanceAt = now;
     this.pending ??= 'offline_wait';
     return { kind: 'reconnect', reason: 'offline_wait', attempt: 0 };
+  }
+
+  private tryAgain(now: number): WatchdogAction {
+    this.isRefused = this.tries > 0;
+    return this.isRefused && !this.isOverdue(now) ? { kind: 'hold' } : this.attempt(now);
   }
 
   private attempt(now: number): WatchdogAction {
