@@ -1,5 +1,5 @@
 import { timeOf } from '#/core/values/times';
-import { upsertDismissal } from '../history/continueWatchingDismissals';
+import { isFinishedForCwRemove, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -16,7 +16,12 @@ const titleTypeOf = (type: string | undefined): TitleType | undefined =>
   type === 'movie' || type === 'series' ? type : undefined;
 
 /** What people do with whole titles. Each edit shows at once, and goes to the account a moment later. */
-export function createLibraryEdits(dependencies: LibraryDependencies, push: LibraryPush, delivery: LibraryDelivery) {
+export function createLibraryEdits(
+  dependencies: LibraryDependencies,
+  push: LibraryPush,
+  delivery: LibraryDelivery,
+  removeFromContinueWatching: (imdbId: string) => void,
+) {
   const { lists, queues, listeners, editTime, accountProfileId } = dependencies;
   const rowOf = (imdbId: string) => lists.of(lists.loadedId()).library.find((row) => row.imdbId === imdbId);
 
@@ -46,6 +51,9 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
     const titleType = titleTypeOf(type);
     if (titleType) delivery.mirrorToSimkl({ kind: 'watchlist', imdbId, type: titleType, remove });
   }
+
+  const hasUnfinishedRow = (imdbId: string) =>
+    lists.of(lists.loadedId()).history.some((row) => row.imdbId === imdbId && !isFinishedForCwRemove(row));
 
   /** What was finished of a film goes with its mark. */
   function unwatchMovie(imdbId: string): void {
@@ -135,6 +143,8 @@ export function createLibraryEdits(dependencies: LibraryDependencies, push: Libr
       delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
       if (type !== 'movie') return;
       if (!watched) unwatchMovie(imdbId);
+      // Nobody goes on with a film that they have called watched.
+      else if (hasUnfinishedRow(imdbId)) removeFromContinueWatching(imdbId);
       listeners.tellTitleMarked({ imdbId, type }, watched);
     },
 

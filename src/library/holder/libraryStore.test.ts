@@ -245,6 +245,18 @@ test('a film that is unwatched while the account can not be had stays so, and wh
   }
 });
 
+test('a film that is marked as watched half-way is gone on with nowhere', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  add(phone, 'tt1');
+  play(phone, 'tt1', 600);
+  await world.pass(40_000);
+  phone.library().setWatched('tt1', true, 'movie');
+  await world.pass(40_000);
+  for (const device of [phone, tablet]) {
+    expect(device.library()).toMatchObject({ library: [{ watched: true }], history: [] });
+  }
+});
+
 test('a film that was finished offline stays unwatched when its mark is taken back before the account has heard of it', async () => {
   const tablet = world.addDevice('tablet', 'anna');
   await world.pass(40_000);

@@ -89,11 +89,12 @@ export function createLibraryStore(services: LibraryStoreServices) {
     report,
   });
 
+  const historyEdits = createHistoryEdits(dependencies, delivery);
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
     isLoading: false,
-    ...createLibraryEdits(dependencies, push, delivery),
-    ...createHistoryEdits(dependencies, delivery),
+    ...createLibraryEdits(dependencies, push, delivery, historyEdits.removeFromContinueWatching),
+    ...historyEdits,
   }));
 
   function setProfile(profileId: string | null): void {
