@@ -20,6 +20,7 @@ interface ViewProps {
   selectedAudioTrack?: object;
   selectedTextTrack?: object;
   paused?: boolean;
+  nightMode?: boolean;
   bufferConfig?: object;
   source?: object;
 }

@@ -9,6 +9,7 @@ import {
   reported,
   seek,
   setProps,
+  teachClock,
   test,
 } from '../pages/videoPage';
 
@@ -170,4 +171,26 @@ test('many seeks in a row end at the last one', async ({ player, films }) => {
   // The picture of an earlier seek may stand for a while, but at a whole second or just before it.
   await player.waitForFunction(() => drawnTime() > 8.5 && drawnTime() < 12 && [0.25, 0.5].includes(drawnTime() % 1));
   await reported(player, 'onSeek', '{"seekTime":8.5}');
+});
+
+test('night mode goes on without loudspeakers', async ({ browser, world, films }) => {
+  const page = await browser.newPage({ baseURL: world.app });
+  const errors: string[] = [];
+  page.on('pageerror', ({ message }) => errors.push(message));
+  await teachClock(page);
+  // As in Firefox.
+  await page.addInitScript(() =>
+    Object.defineProperties(AudioDestinationNode.prototype, {
+      maxChannelCount: { value: 0 },
+      channelCount: {
+        set() {
+          throw new DOMException('More than there are', 'IndexSizeError');
+        },
+      },
+    }),
+  );
+  await open(page, films, 'exo', 'films/film.mp4', { nightMode: true });
+  await plays(page, 1);
+  expect(errors).toEqual([]);
+  await page.close();
 });
