@@ -90,12 +90,12 @@ export function KinzoDropdown({
   );
 
   const headings = options.filter((_, index) => startsRun(options, index, 'group')).length;
-  const contentHeight =
+  const expectedHeight =
     (options.length * ROW_HEIGHT + headings * HEADING_HEIGHT) * Math.max(1, fontScale) +
     2 * (LIST_PADDING + BORDER) +
     LIST_GAP * Math.max(0, options.length + headings - 1);
   const leastWidth = Math.max(minWidth, (place.anchor?.w ?? 0) + MARK_ROOM);
-  const { maxHeight, ...frame } = dropdownGeometry(width, height, place.anchor, leastWidth, contentHeight);
+  const frame = dropdownGeometry(width, height, place.anchor, leastWidth, expectedHeight);
 
   return (
     <>
@@ -127,11 +127,10 @@ export function KinzoDropdown({
         onRequestClose={close}
         variant="raw"
         aria-label={t('Select option')}
-        surfaceStyle={[styles.menu, frame, { maxHeight }]}
+        surfaceStyle={[styles.menu, frame]}
       >
         <ScrollView
           bounces={false}
-          showsVerticalScrollIndicator={contentHeight > maxHeight}
           // Not in the style sheet, which would grow it on tablets: the height above counts with it.
           contentContainerStyle={{ padding: LIST_PADDING }}
         >

@@ -8,27 +8,36 @@ export interface Anchor {
 const MARGIN = 16;
 const GAP = 6;
 
+interface MenuFrame {
+  width: number;
+  left: number;
+  /** Or `bottom`: the edge beside the button. Labels that wrap let the menu grow away from it. */
+  top?: number;
+  bottom?: number;
+  maxHeight: number;
+}
+
 /**
  * Where a menu stands by the button that opened it: below, or above where below has no room and above has;
- * always inside the window.
+ * always inside the window. Its expected height only chooses the place.
  */
 export function dropdownGeometry(
   windowWidth: number,
   windowHeight: number,
   anchor: Anchor | undefined,
   minWidth: number,
-  contentHeight: number,
-): { width: number; maxHeight: number; left: number; top: number } {
-  const width = Math.min(Math.max(minWidth, anchor?.w ?? 0), Math.max(0, windowWidth - 2 * MARGIN));
-  const maxHeight = Math.min(contentHeight, 0.55 * windowHeight, Math.max(0, windowHeight - 2 * MARGIN));
-  const below = anchor ? anchor.y + anchor.h + GAP : MARGIN;
-  const above = anchor ? anchor.y - maxHeight - GAP : MARGIN;
-  const wanted = below + maxHeight > windowHeight - MARGIN && above >= MARGIN ? above : below;
+  expectedHeight: number,
+): MenuFrame {
   const inside = (value: number, room: number, size: number) => Math.max(MARGIN, Math.min(value, room - size - MARGIN));
-  return {
-    width,
-    maxHeight,
-    left: inside(anchor?.x ?? MARGIN, windowWidth, width),
-    top: inside(wanted, windowHeight, maxHeight),
-  };
+  const width = Math.min(Math.max(minWidth, anchor?.w ?? 0), Math.max(0, windowWidth - 2 * MARGIN));
+  const left = inside(anchor?.x ?? MARGIN, windowWidth, width);
+  const mostHeight = 0.55 * windowHeight;
+  const height = Math.min(expectedHeight, mostHeight);
+  const below = anchor ? anchor.y + anchor.h + GAP : MARGIN;
+  const roomAbove = anchor ? anchor.y - GAP - MARGIN : 0;
+  if (anchor && below + height > windowHeight - MARGIN && height <= roomAbove) {
+    return { width, left, bottom: windowHeight - anchor.y + GAP, maxHeight: Math.min(mostHeight, roomAbove) };
+  }
+  const top = inside(below, windowHeight, height);
+  return { width, left, top, maxHeight: Math.min(mostHeight, Math.max(0, windowHeight - MARGIN - top)) };
 }
