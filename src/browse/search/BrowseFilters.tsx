@@ -78,7 +78,7 @@ const FOCUS_ROOM = 4;
 
 const styles = StyleSheet.create({
   // The lines around what has the keyboard would be cut off at the edge.
-  scroller: { maxWidth: 680 + 2 * FOCUS_ROOM, margin: -FOCUS_ROOM },
+  scroller: { maxWidth: 760 + 2 * FOCUS_ROOM, margin: -FOCUS_ROOM },
   bar: { flexGrow: 1, gap: 6, padding: FOCUS_ROOM },
-  filter: { flexGrow: 1, maxWidth: 222, minHeight: 46 },
+  filter: { flexGrow: 1, maxWidth: 250, minHeight: 46 },
 });
