@@ -1,9 +1,12 @@
 import { useState } from 'react';
 import { t } from '#/i18n/messages';
+import { seriesEpisodeCache } from '#/library/episodes/seriesEpisodeCache';
+import { seriesMarks } from '#/library/episodes/seriesMarks';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { isLibraryEntry } from '#/library/titles/libraryRows';
 import { useFinishedTitles } from '#/library/titles/useFinishedTitles';
+import { showSystemToast } from '#/platform/toast';
 import { confirmation } from '#/ui/dialogs/confirmation';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { KinzoActionSheet, type SheetAction } from '#/ui/dialogs/KinzoActionSheet';
@@ -31,6 +34,17 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
     showDialog(confirmation(question, t('Remove'), () => library.getState().removeFromLibrary(imdbId)));
   };
 
+  const setWatched = (record: LibraryItem, type: 'movie' | 'series', watched: boolean) => {
+    const { imdbId, title, poster } = record;
+    const lists = library.getState();
+    lists.setWatched(imdbId, watched, type, record);
+    if (type === 'movie') return;
+    const episodes = seriesMarks(imdbId, watched, seriesEpisodeCache.peek(imdbId)?.videos ?? [], lists);
+    lists
+      .markEpisodes({ imdbId, watched, episodes, title, ...(poster && { poster }) })
+      .catch(() => showSystemToast(t('Could not update. Try again.')));
+  };
+
   const actionsFor = (record: LibraryItem): SheetAction[] => {
     const { imdbId } = record;
     const type = record.type === 'series' ? 'series' : 'movie';
@@ -44,7 +58,7 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
       {
         label: isWatched ? t('Mark as Unwatched') : t('Mark as Watched'),
         icon: isWatched ? EyeOff : Eye,
-        onPress: () => library.getState().setWatched(imdbId, !isWatched, type, record),
+        onPress: () => setWatched(record, type, !isWatched),
       },
       isLibraryEntry(record)
         ? {

@@ -8,12 +8,35 @@ import {
 } from './episodeHelpers';
 import { episodeMarkItems } from './episodeMarkActions';
 import { partyEpisodeIdentity, partyRoomKey, partyStreamsParams } from './partyEpisodes';
+import { seriesMarks } from './seriesMarks';
 
 const SHOW = 'tt1234567';
 const LATER = '2999-01-01T00:00:00Z';
 const episode = (season: number, number: number, more: Partial<AddonVideo> = {}): AddonVideo => ({
   ...{ id: `${SHOW}:${season}:${number}`, season, episode: number },
   ...more,
+});
+
+test('a whole series is marked as far as it is out, without its specials, and unmarked as far as it was seen', () => {
+  const listed = [
+    [2, 1, '2999-01-01'],
+    [1, 2],
+    [1, 1],
+    [0, 1],
+  ] as const;
+  const videos = listed.map(([season, episode, released]) => ({ season, episode, released }));
+  const seen = {
+    history: [{ imdbId: 'tt1', season: 1, episode: 2, progress: 30, watchedAt: '2026-01-01T00:00:00Z' }],
+    watchedIndex: ['tt1:0:1'],
+  };
+  expect(seriesMarks('tt1', true, videos, seen)).toEqual([
+    { season: 1, episode: 1, next: { season: 1, episode: 2 } },
+    { season: 1, episode: 2, next: null },
+  ]);
+  expect(seriesMarks('tt1', false, videos, seen)).toEqual([
+    { season: 0, episode: 1 },
+    { season: 1, episode: 2 },
+  ]);
 });
 
 test('episodes stand by season, each once, under whatever name there is', () => {
