@@ -167,5 +167,6 @@ function JoinRow({ join }: { join: FriendActions['joinPartyCode'] }) {
 const styles = StyleSheet.create({
   panel: { gap: spacing.md, backgroundColor: 'rgba(255, 255, 255, 0.03)' },
   ownCode: { minHeight: 42 },
-  submit: { minWidth: 88 },
+  // Both buttons end their fields at one line, also where a tablet enlarges the wider one.
+  submit: { minWidth: 96 },
 });
