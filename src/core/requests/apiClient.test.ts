@@ -192,6 +192,23 @@ test('a GET that met a broken gateway is sent once more, and only the second fai
   expect(reportFailure).toHaveBeenCalledOnce();
 });
 
+test.each([
+  ['a success', 200],
+  ['a refusal', 403],
+])("a login page in the account's place is no answer, be it %s, and ends no session", async (_, status) => {
+  const page: FakeAnswer = { status, headers: { 'content-type': 'text/html' }, body: '<h1>Welcome to our Wi-Fi</h1>' };
+  const { client, secureStore } = createWorld({
+    'POST /auth/refresh': () => page,
+    'GET /config/season': () => page,
+  });
+  const noConnection = { code: 'ERR_NETWORK', response: undefined };
+  await expect(client.get('/config/season')).rejects.toMatchObject(noConnection);
+  await expect(client.getText('/config/season')).rejects.toMatchObject(noConnection);
+  await secureStore.set('kinzo.refreshToken', 'refresh-a');
+  await expect(client.get('/user/list')).rejects.toMatchObject({ code: 'ERR_NOT_SIGNED_IN' });
+  expect(await secureStore.get('kinzo.refreshToken')).toBe('refresh-a');
+});
+
 test('a failure speaks the language of the app, and tells when the active profile is gone', async () => {
   const { client, storage, tokenStore, onProfileGone } = createWorld({
     'GET /user/history': () => ({

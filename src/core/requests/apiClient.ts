@@ -93,6 +93,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     baseURL,
     headers: clientHeaders(appVersion),
     timeout: TIMEOUT_MS,
+    onlyRecords: true,
     ...(http && { http }),
   });
   /** The refresh that a 401 started, with that failure: whoever waits for it shares its end. */
@@ -215,16 +216,15 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     return answer as Answer<Body>;
   }
 
-  /** An answer that is no record, such as an empty one, reads as one without a payload. */
+  /** An empty answer reads as one without a payload. */
   async function requestEnvelope<Payload>(
     method: string,
     url: string,
     body: unknown,
     options: ApiRequestOptions = {},
   ): ApiAnswer<Payload> {
-    const answer = await request<unknown>(method, url, body, options);
-    const isEnvelope = typeof answer.data === 'object' && answer.data !== null && !Array.isArray(answer.data);
-    return { ...answer, data: isEnvelope ? (answer.data as ApiEnvelope<Payload>) : {} };
+    const answer = await request<ApiEnvelope<Payload> | ''>(method, url, body, options);
+    return { ...answer, data: answer.data || {} };
   }
 
   return {

@@ -52,6 +52,7 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     baseURL,
     headers: clientHeaders(appVersion),
     timeout: REFRESH_TIMEOUT_MS,
+    onlyRecords: true,
     ...(http && { http }),
   });
   let accessToken: string | null = null;
