@@ -13,6 +13,8 @@ export interface FakeAnswer {
   status?: number;
   headers?: Record<string, string>;
   body?: unknown;
+  /** Something in front of the backend answers in its place. */
+  isFromBetween?: boolean;
 }
 
 type Handler = (request: SentRequest) => FakeAnswer | HttpFailure | Promise<FakeAnswer | HttpFailure>;
@@ -33,7 +35,7 @@ export function createFakeBackend(handlers: Record<string, Handler>) {
     const received: HttpAnswer = {
       status: answer.status ?? 200,
       url,
-      headers: { 'x-dns-prefetch-control': 'off', ...answer.headers },
+      headers: { ...(!answer.isFromBetween && { 'x-dns-prefetch-control': 'off' }), ...answer.headers },
       body: bytes,
       text: () => text,
     };

@@ -192,21 +192,47 @@ test('a GET that met a broken gateway is sent once more, and only the second fai
   expect(reportFailure).toHaveBeenCalledOnce();
 });
 
-test.each([
-  ['a success', 200],
-  ['a refusal', 403],
-])("a login page in the account's place is no answer, be it %s, and ends no session", async (_, status) => {
-  const page: FakeAnswer = { status, headers: { 'content-type': 'text/html' }, body: '<h1>Welcome to our Wi-Fi</h1>' };
+/** What a network that wants a login, or a proxy, says in the backend's place. */
+const between = (status: number, body?: unknown): FakeAnswer => ({
+  status,
+  isFromBetween: true,
+  headers: typeof body === 'string' ? { 'content-type': 'text/html' } : {},
+  body,
+});
+
+test.each<[string, FakeAnswer]>([
+  ['a page as a success', between(200, '<h1>Welcome to our Wi-Fi</h1>')],
+  ['a page that refuses', between(403, '<h1>Blocked</h1>')],
+  ['a page for "not found"', between(404, '<h1>Unknown site</h1>')],
+  ['a JSON text', between(200, { error: 'login' })],
+  ['a JSON refusal', between(401, { error: 'login' })],
+  ['an empty record', between(200, {})],
+  ['nothing', between(200)],
+])("%s in the account's place is no answer, and ends no session", async (_, answer) => {
   const { client, secureStore } = createWorld({
-    'POST /auth/refresh': () => page,
-    'GET /config/season': () => page,
+    'POST /auth/refresh': () => answer,
+    'DELETE /config/season': () => answer,
   });
-  const noConnection = { code: 'ERR_NETWORK', response: undefined };
-  await expect(client.get('/config/season')).rejects.toMatchObject(noConnection);
-  await expect(client.getText('/config/season')).rejects.toMatchObject(noConnection);
+  await expect(client.delete('/config/season')).rejects.toMatchObject({ code: 'ERR_NETWORK', response: undefined });
   await secureStore.set('kinzo.refreshToken', 'refresh-a');
   await expect(client.get('/user/list')).rejects.toMatchObject({ code: 'ERR_NOT_SIGNED_IN' });
   expect(await secureStore.get('kinzo.refreshToken')).toBe('refresh-a');
+});
+
+test("the account's own answers may be lists, pages for what it does not know, and come without its mark", async () => {
+  const { client } = createWorld({
+    'GET /board': () => ({ body: [{ id: 'b1' }] }),
+    'GET /unknown': () => ({ status: 404, headers: { 'content-type': 'text/html' }, body: '<pre>Cannot GET</pre>' }),
+    'GET /unmarked': () => between(200, { data: 'yes' }),
+  });
+  expect((await client.get('/board')).data).toEqual([{ id: 'b1' }]);
+  await expect(client.get('/unknown')).rejects.toMatchObject({ response: { status: 404 } });
+  expect((await client.get('/unmarked')).data).toEqual({ data: 'yes' });
+});
+
+test('a login page in the place of a file is no file', async () => {
+  const { client } = createWorld({ 'GET /export': () => between(200, '<h1>Welcome to our Wi-Fi</h1>') });
+  await expect(client.getText('/export')).rejects.toMatchObject({ code: 'ERR_NETWORK' });
 });
 
 test('a failure speaks the language of the app, and tells when the active profile is gone', async () => {

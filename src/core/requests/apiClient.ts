@@ -7,6 +7,7 @@ import { localizeApiError } from '#/i18n/localizeApiError';
 import { t } from '#/i18n/messages';
 import { deviceFacts } from '#/platform/device/deviceFacts';
 import type { HttpFunction } from '#/platform/http';
+import { isAccountAnswer } from './accountAnswer';
 import { unauthenticatedCallDecision } from './accountPaths';
 import { accountReach } from './accountReach';
 import {
@@ -93,7 +94,7 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     baseURL,
     headers: clientHeaders(appVersion),
     timeout: TIMEOUT_MS,
-    onlyRecords: true,
+    isOwnAnswer: isAccountAnswer,
     ...(http && { http }),
   });
   /** The refresh that a 401 started, with that failure: whoever waits for it shares its end. */

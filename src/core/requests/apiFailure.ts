@@ -3,6 +3,7 @@ import { fetchNetworkState, type NetworkState } from '#/core/network';
 import { reportError } from '#/core/reports/telemetry';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import { randomText } from '#/core/values/randomText';
+import { hasAccountMark } from './accountAnswer';
 import { pathOf } from './accountPaths';
 import { type FailedRequest, HAS_SCHEME, RequestFailure } from './requestClient';
 
@@ -31,9 +32,9 @@ export function shouldRetryTransient(
   return /^(?:get|head)$/i.test(method ?? 'get') && status === 502;
 }
 
-/** The backend marks its own answers; an error without the mark was made by the network edge in front of it. */
+/** Tells the errors of the network edge in front of the backend from its own. */
 function serverErrorCode(status: number, headers: Readonly<Record<string, string>> | undefined): string {
-  return headers && headers['x-dns-prefetch-control'] === undefined ? `${status}_edge` : String(status);
+  return headers && !hasAccountMark(headers) ? `${status}_edge` : String(status);
 }
 
 type NetworkFailureReason = 'offline' | 'dns' | 'refused' | 'reset' | 'tls' | 'unreachable' | 'unknown';

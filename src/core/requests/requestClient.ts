@@ -74,8 +74,8 @@ interface RequestClientSettings {
   /** Milliseconds, for requests that name no time-out. */
   timeout: number;
   http?: HttpFunction;
-  /** The other side answers with JSON records, or with nothing: what else comes in its name is no answer of its own. */
-  onlyRecords?: boolean;
+  /** Whether the side that was asked said this itself. What something in between says in its name is no answer. */
+  isOwnAnswer?(answer: Answer, wantsText: boolean): boolean;
 }
 
 /** A whole address, in place of a path under the base address. */
@@ -101,21 +101,6 @@ function readBody(answer: HttpAnswer, responseType: RequestOptions['responseType
   }
 }
 
-const isRecord = (body: unknown): boolean => typeof body === 'object' && body !== null && !Array.isArray(body);
-
-/** What a proxy says in the place of the side that was asked: that one may not pass. */
-const PROXY_REFUSALS: readonly number[] = [401, 403, 407];
-
-/**
- * Whether something in between answered: a network that wants a login or a company's proxy gives its own page to every
- * request, mostly as a success. A page for "not found" may well be the other side's own, of a version without that route.
- */
-function isFromBetween({ status, headers, data }: Answer, responseType: RequestOptions['responseType']): boolean {
-  if (status >= 300 && !PROXY_REFUSALS.includes(status)) return false;
-  if (responseType === 'text') return /^text\/html\b/i.test(headers['content-type'] ?? '');
-  return data !== '' && !isRecord(data);
-}
-
 function failureWithoutAnswer(error: unknown, request: FailedRequest, timeout: number): RequestFailure {
   if (!(error instanceof HttpFailure)) return new RequestFailure('ERR_NETWORK', 'Network Error', request);
   if (error.kind === 'aborted') return new RequestFailure('ERR_CANCELED', 'canceled', request);
@@ -131,7 +116,7 @@ type SendRequest = (request: PreparedRequest) => Promise<Answer>;
 
 /** Sends JSON and reads JSON. A status outside 200 to 299 is a failure, like no answer at all. */
 export function createSendRequest(settings: RequestClientSettings): SendRequest {
-  const { baseURL, headers: ownHeaders, timeout: usualTimeout, http = httpRequest, onlyRecords = false } = settings;
+  const { baseURL, headers: ownHeaders, timeout: usualTimeout, http = httpRequest, isOwnAnswer } = settings;
   return async (request) => {
     const { method, url, body, params, headers, responseType, acceptAnyStatus, signal, timeout, outlivesPage } =
       request;
@@ -155,8 +140,8 @@ export function createSendRequest(settings: RequestClientSettings): SendRequest 
     }
     const { status } = answer;
     const response: Answer = { status, headers: answer.headers, data: readBody(answer, responseType) };
-    if (onlyRecords && isFromBetween(response, responseType)) {
-      throw new RequestFailure('ERR_NETWORK', 'Answered by something else', failed);
+    if (isOwnAnswer?.(response, responseType === 'text') === false) {
+      throw new RequestFailure('ERR_NETWORK', 'Network Error', failed);
     }
     if (acceptAnyStatus || (status >= 200 && status < 300)) return response;
     const failure = new RequestFailure('ERR_BAD_STATUS', `Request failed with status code ${status}`, failed);

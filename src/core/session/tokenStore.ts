@@ -1,4 +1,5 @@
 import { API_BASE_URL } from '#/core/constants';
+import { isAccountAnswer } from '#/core/requests/accountAnswer';
 import { createSendRequest, RequestFailure } from '#/core/requests/requestClient';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { deviceFacts } from '#/platform/device/deviceFacts';
@@ -52,7 +53,7 @@ export function createTokenStore({ secureStore, storage, baseURL, appVersion, ht
     baseURL,
     headers: clientHeaders(appVersion),
     timeout: REFRESH_TIMEOUT_MS,
-    onlyRecords: true,
+    isOwnAnswer: isAccountAnswer,
     ...(http && { http }),
   });
   let accessToken: string | null = null;

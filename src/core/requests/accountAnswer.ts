@@ -1,0 +1,26 @@
+import { isRecord } from '#/core/values/records';
+import type { Answer } from './requestClient';
+
+/** The backend marks its own answers; one without the mark was made by something in front of it. */
+export const hasAccountMark = (headers: Readonly<Record<string, string>>): boolean =>
+  headers['x-dns-prefetch-control'] !== undefined;
+
+/** What a proxy says in the place of the side that was asked: that one may not pass. */
+const PROXY_REFUSALS: readonly number[] = [401, 403, 407];
+
+/**
+ * Whether the account backend said this itself. A network that wants a login, or a company's proxy, gives its own page to
+ * every request, mostly as a success, and some speak JSON. An account whose mark got lost on the way is known by the form
+ * of its answers. Its own page is that for an address which its version does not know.
+ *
+ * An error of the edge in front of the backend counts as an answer: it is tried again and reported as what it is.
+ */
+export function isAccountAnswer({ status, headers, data }: Answer, wantsText: boolean): boolean {
+  if (status >= 500) return true;
+  const isMarked = hasAccountMark(headers);
+  const isPage = wantsText
+    ? /^text\/html\b/i.test(headers['content-type'] ?? '')
+    : typeof data !== 'object' && data !== '';
+  if (isPage) return isMarked && status >= 300 && !PROXY_REFUSALS.includes(status);
+  return isMarked || wantsText || (isRecord(data) && ('success' in data || 'data' in data || 'messageKey' in data));
+}
