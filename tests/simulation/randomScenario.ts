@@ -48,10 +48,7 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
   const { settings } = device.settings();
   const known = account.history.list(profileId) as HistoryItem[];
   const held = new Set(history.map(historyItemKey));
-  const isLastWatched = ({ imdbId, episode = 0 }: HistoryItem) =>
-    episode > 0 && !known.some((row) => row.imdbId === imdbId && (row.episode ?? 0) > episode && isWatchedRow(row));
-  const isDoneWith = (row: HistoryItem) =>
-    isWatchedRow(row) && resumeSecondsFor(row) === undefined && !isLastWatched(row);
+  const isDoneWith = (row: HistoryItem) => isWatchedRow(row) && resumeSecondsFor(row) === undefined;
   const isHeld = (row: HistoryItem) => !hasShortHistory || held.has(historyItemKey(row)) || !isDoneWith(row);
   const onList = (rows: readonly HistoryItem[], dismissals: typeof cwDismissals) =>
     filterDismissedContinueWatching(rows.filter(isVisibleContinueWatchingItem), rows, dismissals)

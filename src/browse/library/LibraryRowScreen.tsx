@@ -8,6 +8,7 @@ import { type Message, t } from '#/i18n/messages';
 import type { LibraryItem } from '#/library/items/libraryItem';
 import { useLibrary } from '#/library/LibraryProvider';
 import { dateAddedOf, lastWatchedById, lastWatchedOf } from '#/library/titles/libraryRows';
+import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { trackerItemKey } from '#/library/trackers/trackerItems';
 import { TRACKER_LIST, type TrackerDescriptor } from '#/library/trackers/trackerRegistry';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
@@ -80,7 +81,7 @@ function TrackerRow({
   library: { orderSources, episodeSignals },
 }: RowProps & { tracker: TrackerDescriptor }) {
   const { rows, isChecking } = useTrackerRows(tracker.id, orderSources);
-  const watchedHere = lastWatchedById(useLibrary((state) => state.history));
+  const watchedHere = lastWatchedById(useHistoryOfAllTitles());
   const entries = (rows.find(({ id }) => id === rowId)?.items ?? []).map((item) => ({
     ...{ item, key: trackerItemKey(item), type: item.type, title: item.title ?? '' },
     addedAt: timeOf(item.addedAt) ?? 0,

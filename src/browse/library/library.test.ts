@@ -3,7 +3,7 @@ import type { TrackerItem } from '#/library/trackers/trackerItems';
 import { lookUpsFor, mergeKnownTitles, watchedOf } from './libraryFacts';
 import { arrangeViewAll } from './viewAll';
 
-test('titles without a name and films without a year are looked up, and a later time on a tracker counts', () => {
+test('only titles that nobody has named are looked up, and a later time on a tracker counts', () => {
   const onTracker = {
     imdbId: 'tt3',
     title: 'Renamed',
@@ -17,16 +17,15 @@ test('titles without a name and films without a year are looked up, and a later 
   const watched = watchedOf(history, ['tt1', 'tt3:1:1', 'tt4:1:1', 'tt5:0:1', 'tt6:1:1'], known);
   const library = [
     { imdbId: 'tt6', type: 'series', title: 'Saved', addedAt: '' },
-    { imdbId: 'tt7', type: 'movie', title: 'Marked', addedAt: '' },
-    { imdbId: 'tt8', type: 'movie', title: 'Whole', year: 2020, addedAt: '' },
+    { imdbId: 'tt7', type: 'movie', title: 'Without a year', addedAt: '' },
+    { imdbId: 'tt8', type: 'movie', title: '', addedAt: '' },
   ];
   const { nameless, seriesIds } = lookUpsFor(library, history, watched, known);
   expect(known.tt3).toMatchObject({ title: 'Kept', poster: 'p', lastWatchedAt: Date.parse('2026-02-01') });
   expect(nameless).toEqual([
-    { type: 'movie', imdbId: 'tt2' },
     { type: 'movie', imdbId: 'tt1' },
     { type: 'series', imdbId: 'tt4' },
-    { type: 'movie', imdbId: 'tt7' },
+    { type: 'movie', imdbId: 'tt8' },
   ]);
   expect(seriesIds).toEqual(['tt3', 'tt4', 'tt6']);
 });

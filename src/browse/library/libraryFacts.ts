@@ -49,7 +49,7 @@ export function watchedOf(history: readonly HistoryItem[], index: WatchedIndex, 
   return { episodeCounts: finishedEpisodeCounts(keys), movies: new Set(finishedMoviesFromIndex(keys)), lastAt };
 }
 
-/** What has to be asked for before every title can stand in its row; what was watched last comes first. */
+/** What has to be asked for before every title can stand in its row: names and episodes. What was watched last comes first. */
 export function lookUpsFor(
   library: readonly LibraryItem[],
   history: readonly HistoryItem[],
@@ -57,10 +57,7 @@ export function lookUpsFor(
   known: KnownTitles,
 ) {
   const saved = new Set(library.map(({ imdbId }) => imdbId));
-  const named = new Set(history.filter(({ title }) => title).map(({ imdbId }) => imdbId));
-  // A series' year comes with its episodes.
-  const isNamed = ({ type, imdbId, title, year }: TitleId & Pick<Partial<LibraryItem>, 'title' | 'year'>) =>
-    (!!title || named.has(imdbId) || !!known[imdbId]?.title) && (type === 'series' || !!year || !!known[imdbId]?.year);
+  const named = new Set([...library, ...history].filter(({ title }) => title).map(({ imdbId }) => imdbId));
   const lastAt = ({ imdbId }: TitleId) => watched.lastAt.get(imdbId) ?? 0;
   const byLastWatched = (a: TitleId, b: TitleId) => lastAt(b) - lastAt(a) || compareIds(a.imdbId, b.imdbId);
   const unsaved = [
@@ -73,7 +70,7 @@ export function lookUpsFor(
   const savedSeries = library.filter(isSeries);
   return {
     nameless: [...library, ...unsaved]
-      .filter((title) => !isNamed(title))
+      .filter(({ imdbId }) => !named.has(imdbId) && !known[imdbId]?.title)
       .map(({ type, imdbId }) => ({ type, imdbId }))
       .sort(byLastWatched),
     seriesIds: [...unsaved.filter(isSeries), ...savedSeries].map(({ imdbId }) => imdbId),

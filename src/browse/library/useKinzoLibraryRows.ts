@@ -17,6 +17,7 @@ import {
   rowsWhenReady,
 } from '#/library/titles/libraryRows';
 import { useTitleMeta } from '#/library/titles/titleMetaCache';
+import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { usePindle, useSimkl } from '#/library/trackers/TrackerProviders';
 import type { TrackerItem } from '#/library/trackers/trackerItems';
 import type { TrackerState } from '#/library/trackers/trackerStore';
@@ -33,7 +34,7 @@ const connectedItems = ({ status, items }: TrackerState) => (status?.connected ?
 
 function useLibraryOrderSources(): OrderSources {
   const library = useLibrary((state) => state.library);
-  const history = useLibrary((state) => state.history);
+  const history = useHistoryOfAllTitles();
   const simkl = useSimkl(connectedItems);
   const pindle = usePindle(connectedItems);
   return useMemo(
@@ -75,7 +76,8 @@ export type KinzoLibrary = ReturnType<typeof useKinzoLibraryRows>;
 /** The profile's own titles, each in the row that its library, history and trackers give it. */
 export function useKinzoLibraryRows() {
   const library = useLibrary((state) => state.library);
-  const history = useLibrary((state) => state.history);
+  const held = useLibrary((state) => state.history);
+  const history = useHistoryOfAllTitles();
   const index = useLibrary((state) => state.watchedIndex);
   const dismissals = useLibrary((state) => state.cwDismissals);
   const known = useKnownTitles();
@@ -135,7 +137,7 @@ export function useKinzoLibraryRows() {
   };
   const store = useLibraryStore();
   useEffect(() => {
-    publishLibrary(shown, { library, history, watchedIndex: index, cwDismissals: dismissals }, store.getState());
+    publishLibrary(shown, { library, history: held, watchedIndex: index, cwDismissals: dismissals }, store.getState());
   });
   return shown;
 }

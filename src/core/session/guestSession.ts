@@ -10,7 +10,9 @@ const PENDING_ADOPTION_KEY = 'guest.pendingAdoption';
 export const guestLibraryKey = `library_${GUEST_PROFILE_ID}`;
 export const guestHistoryKey = `history_${GUEST_PROFILE_ID}`;
 /** What a guest has watched, and the titles taken off "continue watching". */
-export const GUEST_MARK_KEYS = [`watched_index_${GUEST_PROFILE_ID}`, `cw_dismissals_${GUEST_PROFILE_ID}`];
+export const GUEST_MARK_KEYS = ['watched_index_', 'last_seen_', 'cw_dismissals_'].map(
+  (list) => list + GUEST_PROFILE_ID,
+);
 
 /** Whether the app is used without an account, and what was gathered that way. */
 export function createGuestSession(storage: KeyValueStorage) {

@@ -26,6 +26,7 @@ const PREFIXES = [
   'library_',
   'history_',
   'watched_index_',
+  'last_seen_',
   'cw_dismissals_',
   'settings_',
   'pending_history_',

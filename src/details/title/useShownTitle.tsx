@@ -3,6 +3,7 @@ import type { AddonMeta } from '#/addons/addonTypes';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { historyTitleFor, libraryTitleCorrection } from '#/library/titles/animeTitles';
 import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
+import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import type { MetadataRouteParams } from '#/ui/navigation/routes';
 import { entrySeason, episodeProgress, openingSeason, titleEpisodes } from '../episodes/titleEpisodes';
 import type { ShownTitle } from './titleLaunch';
@@ -25,7 +26,7 @@ export function useShownTitle(
   state: TitleState,
 ): { title: ShownTitle; setSeason: (season: number) => void } {
   const { trackingId, serverMap, showName } = state;
-  const history = useLibrary((lists) => lists.history);
+  const history = useHistoryOfAllTitles();
   const isMarkedWatched = useLibrary(({ library }) => library.find(({ imdbId }) => imdbId === trackingId)?.watched);
   const progress = episodeProgress(history, useWatchedIndexSet(), isMarkedWatched);
   const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });

@@ -1,7 +1,7 @@
 import { numberOf } from '#/core/values/numbers';
-import { isoTime, timeOf } from '#/core/values/times';
+import { isoTime } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
-import { type WatchedIndex, watchedKeyForRow } from '../history/watchedIndexRules';
+import { DEFAULT_MARK_RUNTIME_SECONDS } from '../history/historyLimit';
 
 export interface MarkedEpisode {
   season: number;
@@ -21,9 +21,6 @@ export interface MarkEpisodesRequest {
   title?: string | undefined;
   poster?: string | undefined;
 }
-
-/** For an episode of which nobody knows how long it is. */
-const DEFAULT_MARK_RUNTIME_SECONDS = 2700;
 
 type Position = Pick<MarkedEpisode, 'season' | 'episode'>;
 
@@ -54,24 +51,6 @@ export function markedHistoryRows(
       ...(poster && { poster }),
       ...(episodeTitle && { episodeTitle }),
       ...(next !== undefined && { nextEp: next?.episode ?? null, nextSeas: next?.season ?? null }),
-    };
-  });
-}
-
-/** Rows for what only the watched index still knows: they say no more than that, and are older than the others. */
-export function rowsOnlyInIndex(history: readonly HistoryItem[], index: WatchedIndex): HistoryItem[] {
-  const known = new Set(history.map(watchedKeyForRow));
-  const oldest = Math.min(...history.map(({ watchedAt }) => timeOf(watchedAt) ?? Number.POSITIVE_INFINITY));
-  return index.flatMap((key) => {
-    const [imdbId, season, episode] = key.split(':');
-    if (!imdbId || known.has(key) || !Number.isFinite(oldest)) return [];
-    return {
-      imdbId,
-      ...(episode ? { type: 'series', season: Number(season), episode: Number(episode) } : { type: 'movie' }),
-      progress: 100,
-      duration: DEFAULT_MARK_RUNTIME_SECONDS,
-      currentTime: DEFAULT_MARK_RUNTIME_SECONDS,
-      watchedAt: isoTime(oldest - 1),
     };
   });
 }

@@ -1,13 +1,25 @@
-import { newestFirst } from '#/core/values/times';
+import { isoTime, newestFirst, timeOf } from '#/core/values/times';
 import type { HistoryItem } from './historyItem';
 import { isFartherEpisode, resumeSecondsFor } from './historyProgressRules';
-import { rowOfWatchedKey, type WatchedIndex } from './watchedIndexRules';
+import { rowOfWatchedKey, type WatchedIndex, watchedKeyForRow } from './watchedIndexRules';
 import { isWatchedRow } from './watchedRule';
 
-/** The farthest of each series, by its id. */
-function lastWatched(rows: readonly HistoryItem[]): Map<string, HistoryItem> {
-  const last = new Map<string, HistoryItem>();
-  for (const row of rows.filter(isWatchedRow)) {
+/** When a title was last watched, and its name: what stays known of rows that the history no longer holds. */
+export type LastSeen = Pick<HistoryItem, 'imdbId' | 'watchedAt' | 'title' | 'poster'>;
+
+interface WatchedLists {
+  history: readonly HistoryItem[];
+  watchedIndex: WatchedIndex;
+  lastSeen: readonly LastSeen[];
+}
+
+/** For something watched of which nobody knows how long it is. */
+export const DEFAULT_MARK_RUNTIME_SECONDS = 2700;
+
+/** Of each title the farthest episode, or the film, by the title's id. */
+function lastOfEach<Row extends Pick<HistoryItem, 'imdbId' | 'season' | 'episode'>>(rows: readonly Row[]) {
+  const last = new Map<string, Row>();
+  for (const row of rows) {
     const held = last.get(row.imdbId);
     if (!held || isFartherEpisode(row, held)) last.set(row.imdbId, row);
   }
@@ -16,12 +28,12 @@ function lastWatched(rows: readonly HistoryItem[]): Map<string, HistoryItem> {
 
 /**
  * The rows that a profile keeps. Those with a place to go on from are cut last, and before them the last episode
- * watched of each series, which tells what comes next. That the others were watched is still in the watched index.
+ * watched of each series, which knows what comes next.
  */
 export function limitHistory(rows: readonly HistoryItem[], limit: number): readonly HistoryItem[] {
   if (rows.length <= limit) return rows;
   const newest = newestFirst(rows, ({ watchedAt }) => watchedAt);
-  const last = lastWatched(newest);
+  const last = lastOfEach(newest.filter(isWatchedRow));
   const needOf = (row: HistoryItem) => {
     if (!isWatchedRow(row) || resumeSecondsFor(row) !== undefined) return 2;
     return last.get(row.imdbId) === row ? 1 : 0;
@@ -30,13 +42,55 @@ export function limitHistory(rows: readonly HistoryItem[], limit: number): reado
   return rows.filter((row) => kept.has(row));
 }
 
-/** Whether the last episode watched of a series was cut while there were later ones, which have been deleted since. */
-export function lacksLastWatched(rows: readonly HistoryItem[], index: WatchedIndex): boolean {
-  const last = lastWatched(rows);
-  return index.some((key) => {
-    const known = { ...rowOfWatchedKey(key), watchedAt: '' };
-    if (known.episode === undefined) return false;
-    const held = last.get(known.imdbId);
-    return !held || isFartherEpisode(known, held);
-  });
+/** Once `rows` were cut to the history of these lists. A title of which nothing counts as watched any more is forgotten. */
+export function lastSeenAfter(
+  { history, watchedIndex, lastSeen }: WatchedLists,
+  rows: readonly HistoryItem[],
+): readonly LastSeen[] {
+  const kept = new Set(history);
+  const titles = new Map(lastSeen.map((title) => [title.imdbId, title]));
+  for (const row of rows) {
+    if (kept.has(row)) continue;
+    const { imdbId, watchedAt, title, poster } = row;
+    const known = titles.get(imdbId);
+    if (known && (timeOf(known.watchedAt) ?? 0) >= (timeOf(watchedAt) ?? 0)) continue;
+    titles.set(imdbId, { imdbId, watchedAt, title: title || known?.title, poster: poster || known?.poster });
+  }
+  const watched = new Set(watchedIndex.map((key) => rowOfWatchedKey(key).imdbId));
+  return [...titles.values()].filter(({ imdbId }) => watched.has(imdbId));
+}
+
+/** Rows for what only the watched index still knows. What nobody knows the time of was watched before all else. */
+export function rowsOnlyInIndex({ history, watchedIndex, lastSeen }: WatchedLists): HistoryItem[] {
+  const held = new Set(history.map(watchedKeyForRow));
+  const cut = watchedIndex.filter((key) => !held.has(key));
+  if (cut.length === 0) return [];
+  const seen = new Map(lastSeen.map((title) => [title.imdbId, title]));
+  const oldest = Math.min(...history.map(({ watchedAt }) => timeOf(watchedAt) ?? Number.POSITIVE_INFINITY));
+  const before = { watchedAt: isoTime(Number.isFinite(oldest) ? oldest - 1 : 0) };
+  return cut.map(rowOfWatchedKey).map((row) => ({
+    ...(seen.get(row.imdbId) ?? before),
+    ...row,
+    type: row.episode === undefined ? 'movie' : 'series',
+    progress: 100,
+    duration: DEFAULT_MARK_RUNTIME_SECONDS,
+    currentTime: DEFAULT_MARK_RUNTIME_SECONDS,
+  }));
+}
+
+const lastKeys = new WeakMap<WatchedIndex, WatchedIndex>();
+
+/** Kept, as a long life of watching has many times more episodes than titles. */
+function lastKeysOf(index: WatchedIndex): WatchedIndex {
+  const keys =
+    lastKeys.get(index) ??
+    [...lastOfEach(index.map((key) => ({ ...rowOfWatchedKey(key), key }))).values()].map(({ key }) => key);
+  lastKeys.set(index, keys);
+  return keys;
+}
+
+/** The history with the last that was watched of every title, however much was watched since. */
+export function historyOfAllTitles(lists: WatchedLists): readonly HistoryItem[] {
+  const cut = rowsOnlyInIndex({ ...lists, watchedIndex: lastKeysOf(lists.watchedIndex) });
+  return cut.length > 0 ? [...lists.history, ...cut] : lists.history;
 }

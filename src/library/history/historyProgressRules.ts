@@ -105,8 +105,10 @@ export function continueWatchingCardRow(row: HistoryItem): HistoryItem {
 
 export const isEpisodeDone = isWatchedRow;
 
+type Place = Pick<HistoryItem, 'season' | 'episode'>;
+
 /** Of two episodes of one series. */
-export function isFartherEpisode(a: HistoryItem, b: HistoryItem): boolean {
+export function isFartherEpisode(a: Place, b: Place): boolean {
   const seasons = (numberOf(a.season) ?? -1) - (numberOf(b.season) ?? -1);
   return seasons > 0 || (seasons === 0 && (numberOf(a.episode) ?? -1) > (numberOf(b.episode) ?? -1));
 }

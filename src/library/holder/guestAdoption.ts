@@ -1,7 +1,7 @@
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { timeOf } from '#/core/values/times';
-import { rowsOnlyInIndex } from '../episodes/markedHistoryRows';
 import { newestActivityByTitle, removeUnfinishedRowsOf } from '../history/continueWatchingDismissals';
+import { rowsOnlyInIndex } from '../history/historyLimit';
 import { tellGuestAdopted } from '../libraryNews';
 import { queueHistoryDelete } from '../queues/pendingHistoryDeletes';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
@@ -11,18 +11,18 @@ import type { LibraryDependencies } from './libraryDependencies';
 export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId: string): void {
   tellGuestAdopted(profileId);
   const gathered = lists.of(GUEST_PROFILE_ID);
-  const { library, history, watchedIndex } = gathered;
+  const { library, history } = gathered;
   const watchedAt = newestActivityByTitle(history);
   // The others hide nothing.
   const cwDismissals = gathered.cwDismissals.filter(
     ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
   );
-  lists.change(profileId, () => ({ library, history, watchedIndex, cwDismissals }));
+  lists.change(profileId, () => ({ ...gathered, cwDismissals }));
   queues.noteEdits(
     profileId,
     library.map(({ imdbId }) => imdbId),
   );
-  for (const row of [...history, ...rowsOnlyInIndex(history, watchedIndex)]) {
+  for (const row of [...history, ...rowsOnlyInIndex(gathered)]) {
     queues.queueSave(profileId, row, 'autosave');
   }
   for (const { imdbId, dismissedAt: at } of cwDismissals) {

@@ -18,7 +18,7 @@ import { wireTitle } from '../items/wireTitle';
 import { queueHistoryDelete, settleHistoryDelete } from '../queues/pendingHistoryDeletes';
 import { EVERY_TITLE } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
-import { type LibraryDependencies, requireLastWatched } from './libraryDependencies';
+import type { LibraryDependencies } from './libraryDependencies';
 
 /** More marks than this at once would keep a media server busy for long. */
 const MAX_SERVER_MARKS = 40;
@@ -175,7 +175,6 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       }
       for (const entry of removed) queues.settleHistoryDelete(accountId, entry);
       for (const row of marked) queues.settleSave(accountId, row);
-      if (!watched) requireLastWatched(dependencies, accountId);
     },
 
     /** Fails when the account refuses, and nothing has changed then. What is played meanwhile stays. */

@@ -6,7 +6,7 @@ import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLib
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
 import { isPermanentlyRejected } from '../sync/syncFailureDescription';
-import { type LibraryDependencies, requireLastWatched } from './libraryDependencies';
+import type { LibraryDependencies } from './libraryDependencies';
 
 interface SaveDelivery {
   isAccepted: boolean;
@@ -33,7 +33,6 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       }
     }
     queues.settleHistoryDelete(profileId, entry);
-    requireLastWatched(dependencies, profileId);
     return true;
   }
 

@@ -1,6 +1,5 @@
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
-import { lacksLastWatched } from '../history/historyLimit';
 import type { MarkedTitle } from '../libraryNews';
 import type { LibraryQueues } from '../queues/libraryQueues';
 import type { SimklWrite } from '../queues/simklWriteQueue';
@@ -38,10 +37,4 @@ export interface LibraryDependencies {
    * done then waits in the queues.
    */
   accountProfileId(): string | null;
-}
-
-/** After something watched no longer is. The account tells of one only until the row is played anew. */
-export function requireLastWatched({ lists, snapshots }: LibraryDependencies, profileId: string): void {
-  const { history, watchedIndex } = lists.of(profileId);
-  if (lacksLastWatched(history, watchedIndex)) snapshots.require(profileId);
 }

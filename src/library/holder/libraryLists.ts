@@ -5,7 +5,7 @@ import { readStoredRows, writeStoredRows } from '#/core/storedRows';
 import { newestFirst } from '#/core/values/times';
 import { type CwDismissal, mergeDismissals, parseDismissals } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
-import { limitHistory } from '../history/historyLimit';
+import { type LastSeen, lastSeenAfter, limitHistory } from '../history/historyLimit';
 import type { WatchedIndex } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
 
@@ -15,15 +15,17 @@ export interface ProfileLists {
   /** Saves come first; after a merge with the account the newest do. */
   history: readonly HistoryItem[];
   watchedIndex: WatchedIndex;
+  lastSeen: readonly LastSeen[];
   cwDismissals: readonly CwDismissal[];
 }
 
-export const NO_LISTS: ProfileLists = { library: [], history: [], watchedIndex: [], cwDismissals: [] };
+export const NO_LISTS: ProfileLists = { library: [], history: [], watchedIndex: [], lastSeen: [], cwDismissals: [] };
 
 const KEYS: Readonly<Record<keyof ProfileLists, string>> = {
   library: 'library_',
   history: 'history_',
   watchedIndex: 'watched_index_',
+  lastSeen: 'last_seen_',
   cwDismissals: 'cw_dismissals_',
 };
 const NAMES = Object.keys(KEYS) as (keyof ProfileLists)[];
@@ -51,13 +53,14 @@ export function createLibraryLists(
 
   function read(profileId: string): ProfileLists {
     const stored = (name: keyof ProfileLists) => storage.getJSON(KEYS[name] + profileId);
-    const index = stored('watchedIndex');
+    const [index, lastSeen] = [stored('watchedIndex'), stored('lastSeen')];
     const titles = readStoredRows<LibraryItem>(storage, KEYS.library + profileId);
     const rows = readStoredRows<HistoryItem>(storage, KEYS.history + profileId);
     return {
       library: newestFirst(titles, ({ addedAt }) => addedAt),
       history: newestFirst(rows, ({ watchedAt }) => watchedAt),
       watchedIndex: Array.isArray(index) ? index : [],
+      lastSeen: Array.isArray(lastSeen) ? lastSeen : [],
       cwDismissals: mergeDismissals(parseDismissals(stored('cwDismissals')), [], clock.now()),
     };
   }
@@ -91,7 +94,11 @@ export function createLibraryLists(
       if (!isLoaded && (!profileId || !isStored(profileId))) return;
       const before = isLoaded || !profileId ? loaded : read(profileId);
       const edited = { ...before, ...edit(before) };
-      edited.history = limitHistory(edited.history, historyLimit);
+      const rows = edited.history;
+      edited.history = limitHistory(rows, historyLimit);
+      if (edited.history !== rows || edited.watchedIndex !== before.watchedIndex) {
+        edited.lastSeen = lastSeenAfter(edited, rows);
+      }
       const changed = NAMES.filter((name) => !isSameList(edited[name], before[name]));
       if (changed.length === 0) return;
       // A list that says the same stays the same one, so that nobody redraws.

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { isoTime } from '#/core/values/times';
+import { isoTime, newestFirst } from '#/core/values/times';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
 import {
   createSimulatedWorld,
@@ -7,6 +7,7 @@ import {
   type SimulatedWorld,
 } from '../../../tests/simulation/simulatedWorld';
 import type { HistoryItem } from '../history/historyItem';
+import { historyOfAllTitles } from '../history/historyLimit';
 
 let world: SimulatedWorld;
 let phone: SimulatedDevice;
@@ -167,25 +168,31 @@ test('after marking more episodes than the history holds, places to resume and m
   }
 });
 
-test('a last mark that is taken back brings the episode before it, also when the last is begun anew at once', async () => {
+test('titles that a full history no longer holds keep name, order and place, also when a last mark is taken back', async () => {
   const device = world.addDevice('short', 'anna', 0, { historyLimit: 2 });
   const other = world.addDevice('short too', 'anna', 0, { historyLimit: 2 });
   await world.pass(1000);
-  play(device, 'tt1', 600);
-  void device.library().markEpisodes({ imdbId: 'tt5', watched: true, episodes });
+  play(device, 'tt1', 6000, { title: 'A film' });
+  for (const imdbId of ['tt5', 'tt6', 'tt7']) {
+    await world.pass(1000);
+    void device.library().markEpisodes({ imdbId, watched: true, episodes, title: `Series ${imdbId}` });
+  }
   await world.pass(40_000);
-  expect(device.library().history.map(({ episode }) => episode)).toEqual([3, undefined]);
-  device.library().removeFromContinueWatching('tt1');
-  await world.pass(40_000);
-  // It hears of both at once.
-  other.goOnline(false);
+  const standing = ({ library }: SimulatedDevice) =>
+    newestFirst(historyOfAllTitles(library()), ({ watchedAt }) => watchedAt)
+      .map(({ title, episode = '' }) => `${title} ${episode}`.trim())
+      .join(', ');
+  for (const one of [device, other]) expect(standing(one)).toBe('Series tt7 3, Series tt6 3, Series tt5 3, A film');
+
+  world.requests.length = 0;
   void device.library().markEpisodes({ imdbId: 'tt5', watched: false, episodes: episodes.slice(2) });
-  await world.pass(500);
-  play(device, 'tt5', 600, { type: 'series', season: 1, episode: 3 });
-  await world.pass(5000);
-  other.goOnline(true);
-  await world.pass(60_000);
-  for (const { library } of [device, other]) expect(library().history.map(({ episode }) => episode)).toEqual([3, 2]);
+  await world.pass(40_000);
+  for (const one of [device, other]) expect(standing(one)).toBe('Series tt7 3, Series tt6 3, Series tt5 2, A film');
+  expect(asked()).not.toContain('GET /sync/snapshot');
+
+  void device.library().clearHistory();
+  await world.pass(40_000);
+  expect(device.library().lastSeen).toEqual([]);
 });
 
 test('whoever makes an account takes along all marks, also of rows that the history no longer holds, and what they hid', async () => {

@@ -4,7 +4,7 @@ import { isRecord } from '#/core/values/records';
 import { parseDismissal, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type AccountNews, newsOfChanges, newsOfSnapshot, takeNews } from '../sync/accountNews';
 import type { SnapshotData, SyncEvent, SyncRevision } from '../sync/syncRecords';
-import { type LibraryDependencies, requireLastWatched } from './libraryDependencies';
+import type { LibraryDependencies } from './libraryDependencies';
 
 /** Passes changes on to the holders of add-ons, settings and profiles. */
 export interface SyncEmitters {
@@ -26,16 +26,10 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
   const { activeProfileId, pull, pullRevisions, emitAddonSync, emitSettingsSync, emitProfileSync } = services;
 
   /** What was set aside is asked for again once the account has heard of all that waits here. */
-  function take(profileId: string, news: AccountNews, askedAt: number) {
+  function take(profileId: string, news: AccountNews, askedAt: number): void {
     const taken = takeNews(lists.of(profileId), news, queues.known(profileId, askedAt));
     lists.change(profileId, () => taken.lists);
     if (taken.isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
-    return taken;
-  }
-
-  function takeChanges(profileId: string, changes: readonly SyncRevision[], askedAt: number): void {
-    const { isAnyUnwatched } = take(profileId, newsOfChanges(changes), askedAt);
-    if (isAnyUnwatched) requireLastWatched(dependencies, profileId);
   }
 
   function takeSettings(data: SyncEvent['data']): Promise<void> | undefined {
@@ -66,7 +60,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
       }
       case 'revisions':
         if (!isActive) throw new Error('sync: profile changed during revisions');
-        return void takeChanges(activeId, (data?.changes ?? []) as SyncRevision[], askedAt);
+        return void take(activeId, newsOfChanges((data?.changes ?? []) as SyncRevision[]), askedAt);
       case 'addons':
         return emitAddonSync(change);
       case 'profile':

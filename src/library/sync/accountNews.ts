@@ -69,15 +69,13 @@ const mayBeGone = ({ imdbId, type }: LibraryItem) => isImdbTitleId(imdbId) && is
 /**
  * The profile's lists once the account has been heard. Each record is as the account has it, whatever its time, unless
  * something was done to it here that the account did not know of: then it stays, and the account decides when it knows.
- * `isAnySetAside` tells that it said something else of such a record, which has to be asked for again, and `isAnyUnwatched`
- * that something watched no longer is.
+ * `isAnySetAside` tells that it said something else of such a record, which has to be asked for again.
  */
 export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known: KnownRecords) {
   const library = new Map(byId(own.library));
   const history = new Map(byKey(own.history));
   const watched = new Set(own.watchedIndex);
   let isAnySetAside = false;
-  let isAnyUnwatched = false;
 
   for (const [imdbId, title] of titles) {
     const before = library.get(imdbId);
@@ -98,12 +96,12 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
     if (row) history.set(key, mergeHistoryItemWithLocalPlaybackCache(row, before));
     else history.delete(key);
     if (row && watchedKeyForRow(row)) watched.add(watchedKey);
-    else if (watched.delete(watchedKey)) isAnyUnwatched = true;
+    else watched.delete(watchedKey);
   }
   const lists = {
     library: newestFirst([...library.values()], ({ addedAt }) => addedAt),
     history: newestFirst([...history.values()], ({ watchedAt }) => watchedAt),
     watchedIndex: [...watched].sort(),
   };
-  return { lists, isAnySetAside, isAnyUnwatched };
+  return { lists, isAnySetAside };
 }

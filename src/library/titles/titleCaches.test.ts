@@ -11,6 +11,7 @@ const DAY = 24 * 60 * 60 * 1000;
 
 test('names are asked for a few at a time, once, and kept; titles without one are left alone until the next start', async () => {
   const storage = createStorage(createMemoryStore());
+  const TITLES = 1000;
   const asked: string[] = [];
   const getMetadata = async (type: string, id: string): Promise<AddonMeta | null> => {
     asked.push(id);
@@ -18,7 +19,7 @@ test('names are asked for a few at a time, once, and kept; titles without one ar
     return id === 'tt2' ? null : { id, type, name: `Name of ${id}`, releaseInfo: '2014–', runtime: '1h 30min' };
   };
   const open = () => createTitleMetaCache({ storage, getMetadata });
-  const titles = Array.from({ length: 150 }, (_, index) => ({ type: 'movie', imdbId: `tt${index}` }));
+  const titles = Array.from({ length: TITLES }, (_, index) => ({ type: 'movie', imdbId: `tt${index}` }));
 
   const cache = open();
   let steps = 0;
@@ -35,8 +36,9 @@ test('names are asked for a few at a time, once, and kept; titles without one ar
     () => true,
     () => {},
   );
-  expect([asked.length, new Set(asked).size]).toEqual([112, 112]);
+  expect([asked.length, new Set(asked).size]).toEqual([TITLES, TITLES]);
   expect(open().peek('tt0')).toEqual({ name: 'Name of tt0', year: 2014, runtimeMinutes: 90 });
+  expect(Object.keys(open().entriesOf(titles))).toHaveLength(TITLES - 2);
   expect(Object.keys(cache.entriesOf(titles.slice(0, 5)))).toEqual(['tt0', 'tt1', 'tt4']);
 });
 

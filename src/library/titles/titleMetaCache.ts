@@ -20,8 +20,8 @@ export interface TitleId {
 export type TitleMetas = Readonly<Record<string, TitleMeta>>;
 
 const CACHE_KEY = 'kinzo.titleMeta.v2';
-const MOST_STORED = 400;
-const MOST_ASKED = 100;
+/** Titles between two looks at a long list: all rows of a library are worked out anew for each. */
+const STEP = 60;
 
 interface TitleMetaServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
@@ -57,16 +57,18 @@ export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices
       return Object.fromEntries(found.filter((entry): entry is [string, TitleMeta] => entry[1] !== undefined));
     },
 
-    /** Tells after every few titles that there is more to see. */
+    /** Tells that there is more to see: at first after every few titles, in a long list then after every sixty. */
     async fetchMissing(titles: readonly TitleId[], isWanted: () => boolean, onMore: () => void): Promise<void> {
-      const missing = titles.filter(({ imdbId }) => !known().has(imdbId) && !misses.has(imdbId)).slice(0, MOST_ASKED);
-      const isWhole = await inGroups(missing, isWanted, async (group) => {
+      const missing = titles.filter(({ imdbId }) => !known().has(imdbId) && !misses.has(imdbId));
+      let asked = 0;
+      await inGroups(missing, isWanted, async (group) => {
         await Promise.all(group.map(ask));
-        if (isWanted()) onMore();
+        if (!isWanted()) return;
+        asked += group.length;
+        const isStep = asked % STEP === 0 || asked === missing.length;
+        if (isStep) storage.setJSON(CACHE_KEY, Object.fromEntries(known()));
+        if (isStep || asked < STEP) onMore();
       });
-      if (isWhole && missing.length > 0) {
-        storage.setJSON(CACHE_KEY, Object.fromEntries([...known()].slice(-MOST_STORED)));
-      }
     },
   };
 }

@@ -12,7 +12,7 @@ const hasSameMembers = (a: Finished, b: Finished) => a.size === b.size && [...a]
  * draw all cards anew.
  */
 function createFinishedSelector() {
-  let from: Omit<ProfileLists, 'cwDismissals'> = { library: [], history: [], watchedIndex: [] };
+  let from: Pick<ProfileLists, 'library' | 'history' | 'watchedIndex'> = { library: [], history: [], watchedIndex: [] };
   let finished: Finished = new Set();
   return ({ library, history, watchedIndex }: ProfileLists): Finished => {
     if (from.library === library && from.history === history && from.watchedIndex === watchedIndex) return finished;

@@ -6,6 +6,7 @@ import type { EpisodeAvailabilitySummary } from '#/library/episodes/episodeAvail
 import { useEpisodeSignals } from '#/library/episodes/useEpisodeSignals';
 import { filterDismissedContinueWatching } from '#/library/history/continueWatchingDismissals';
 import { useLibrary } from '#/library/LibraryProvider';
+import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import { filterTrackerContinueWatching } from '#/library/trackers/trackerRegistry';
 import { useRootNavigation } from '#/ui/navigation/routes';
 import { useAllowedTitles } from '../../useAudience';
@@ -44,7 +45,7 @@ export function useOpenContinueEntry(
 export function useContinueFeed(): ContinueFeed {
   const open = useOpenContinueEntry(true);
   const openOnServer = useOpenContinueEntry(true, true);
-  const history = useLibrary((state) => state.history);
+  const history = useHistoryOfAllTitles();
   const dismissals = useLibrary((state) => state.cwDismissals);
   const showSimklContinueWatchingOnHome = useSettings((state) => state.settings.showSimklContinueWatchingOnHome);
   const showPindleContinueWatchingOnHome = useSettings((state) => state.settings.showPindleContinueWatchingOnHome);
