@@ -6,7 +6,7 @@ import { NO_RECOVERY, type Recovery } from '../failures/recovery';
 import { initialResumeGuard, resumeTargetForSource } from '../progress/resumeRules';
 import type { ContentTypeClass } from '../reports/failureTokens';
 import type { FileChapter } from '../segments/chapterTitles';
-import type { EngineName } from '../session/playerSession';
+import type { EngineName, StreamLink } from '../session/playerSession';
 import type { AspectMode } from '../view/aspectModes';
 
 /** Lives as long as the player is open. Positions are seconds; times of day and spans are milliseconds. */
@@ -20,7 +20,7 @@ interface ScreenCells {
   switchCoverHeld: boolean;
   network: NetworkState;
   /** Found for an address that had run out; it serves again should the viewer come back to that source. */
-  freshLink: { forUrl: string; url: string } | null;
+  freshLink: (StreamLink & { forUrl: string }) | null;
   resumeGuard: number | undefined;
   /** The least that the title must last; 0 when nobody knows. */
   lengthFloor: number;

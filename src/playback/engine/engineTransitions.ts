@@ -4,7 +4,7 @@ import type { PlayerEngineInput } from '../engineTypes';
 import type { WatchdogSnapshot } from '../failures/playbackWatchdog';
 import { NO_RECOVERY, type Recovery } from '../failures/recovery';
 import { initialResumeGuard, resumeGuardAfterProgress } from '../progress/resumeRules';
-import type { EngineName, PrimaryStream } from '../session/playerSession';
+import type { EngineName, PrimaryStream, StreamLink } from '../session/playerSession';
 import { DEFAULT_HEADERS, mergeHeaders } from '../session/streamHeaders';
 import { getVideoContentType } from '../session/streamKinds';
 import { type CellChanges, type EngineCells, NEW_ATTEMPT, sourceCells } from './engineCells';
@@ -42,9 +42,11 @@ export const isRunning = ({ paused, ended, error }: Pick<EngineCells, 'paused' |
  */
 export const settledFrom = (cells: EngineCells): number => (cells.finishedReached ? 0 : cells.settledFrom);
 
-/** The address that is open: the source's own, or the one that has replaced it. */
-export const playingUrl = ({ freshLink }: EngineCells, { url }: PrimaryStream): string =>
-  freshLink?.forUrl === url ? freshLink.url : url;
+/** The link that is open: the source's own, or the one that has replaced it. */
+export const playingLink = ({ freshLink }: EngineCells, stream: PrimaryStream): StreamLink =>
+  freshLink?.forUrl === stream.url ? freshLink : stream;
+
+export const playingUrl = (cells: EngineCells, stream: PrimaryStream): string => playingLink(cells, stream).url;
 
 /** A file on the device needs no network, so nothing waits for one. */
 export const isOnline = (cells: EngineCells, { url }: PrimaryStream): boolean =>
@@ -52,7 +54,7 @@ export const isOnline = (cells: EngineCells, { url }: PrimaryStream): boolean =>
 
 export const viewSource = (cells: EngineCells, stream: PrimaryStream): VideoSource => ({
   uri: playingUrl(cells, stream),
-  headers: mergeHeaders(DEFAULT_HEADERS, stream.headers),
+  headers: mergeHeaders(DEFAULT_HEADERS, playingLink(cells, stream).headers),
   responseHeaders: stream.responseHeaders,
   type: getVideoContentType(stream.url, stream.videoType),
   startPositionSeconds: cells.openAt,

@@ -195,17 +195,32 @@ describe('a film that stops', () => {
     expect(world.reports.at(-1)?.context).toContain('recover=link_refresh refresh=failed');
   });
 
-  test('because its channel is off the air goes on when the same address answers again', async () => {
-    const { world, pass, state } = scriptedPlayback();
-    world.duration = undefined;
-    await pass(10);
-    world.host = () => refusal(404);
-    await pass(60);
-    expect([world.streamQueries, state()]).toMatchObject([1, { isLive: true, reconnecting: true, error: null }]);
-    world.host = () => 'plays';
-    await pass(15);
-    expect(state()).toMatchObject({ buffering: false, reconnecting: false, error: null });
-  });
+  test.each([
+    ['refused', refusal(404)],
+    ['unreachable', LOST],
+  ])(
+    'because its channel is %s goes on when the add-on names another address, or the same answers again',
+    async (_, failure) => {
+      const { world, pass, state } = scriptedPlayback({ torrentTitle: 'Live\nNews' });
+      const moved = { addonId: 'addon', name: 'Live', title: 'News', url: 'https://host.test/ticket-2/news' };
+      world.duration = undefined;
+      world.streams = async () => [{ ...moved, title: 'Sport', url: 'https://host.test/ticket-2/sport' }];
+      await pass(10);
+      world.host = () => failure;
+      await pass(60);
+      expect(state()).toMatchObject({ isLive: true, reconnecting: true, error: null });
+      expect(new Set(world.opened.map(({ uri }) => uri))).toEqual(new Set([FILM_URL]));
+      world.streams = async () => [moved];
+      world.host = ({ uri }) => (uri === moved.url ? 'plays' : failure);
+      await pass(15);
+      expect([world.opened.at(-1), state()]).toMatchObject([{ uri: moved.url }, { reconnecting: false, error: null }]);
+      world.host = () => failure;
+      await pass(30);
+      world.host = () => 'plays';
+      await pass(15);
+      expect([world.opened.at(-1), state()]).toMatchObject([{ uri: moved.url }, { reconnecting: false, error: null }]);
+    },
+  );
 
   test.each([
     ['while it plays', 10],

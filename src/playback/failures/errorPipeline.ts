@@ -1,11 +1,20 @@
 import type { AddonStream } from '#/addons/addonTypes';
 import type { VideoFailure } from '#/platform/video/videoView';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';
-import { afterEnd, forReconnect, isFileUrl, isOnline, playingUrl, watchdogSnapshot } from '../engine/engineTransitions';
+import {
+  afterEnd,
+  forReconnect,
+  isFileUrl,
+  isLive,
+  isOnline,
+  playingUrl,
+  watchdogSnapshot,
+} from '../engine/engineTransitions';
 import type { PlayerEngineInput } from '../engineTypes';
 import type { ProgressSaving } from '../progress/progressSaving';
 import type { PlaybackContextFields } from '../reports/playbackContext';
 import type { PlaybackReports } from '../reports/playbackReports';
+import { normalizeStreamHeaders } from '../session/streamHeaders';
 import { isPlayableInternally } from '../session/streamKinds';
 import { type Failure, planForError, readFailure } from './errorPlan';
 import { createFinalErrors } from './finalErrors';
@@ -48,7 +57,10 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     const { input } = engine;
     const { url: forUrl, addonId, infoHash, fileIdx } = stream();
     const url = playingUrl(engine.cells, stream());
-    const playing: PlayingLink = { url, addonId, infoHash, fileIdx, filename: input.streamHints?.filename };
+    const playing: PlayingLink = {
+      ...{ url, addonId, infoHash, fileIdx, filename: input.streamHints?.filename },
+      channel: isLive(engine.cells) ? input.torrentTitle : undefined,
+    };
     const videoId = streamVideoId(input);
     const isCurrent = engine.beginWait();
     engine.change({ refreshTrail: 'asked', buffering: true });
@@ -57,13 +69,15 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
       // An add-on that fails has no link to give.
       answers = await queryStreams(addonId || undefined, input.type || 'movie', videoId).catch(() => []);
     }
-    if (!isCurrent()) return;
+    // A channel that was only slow may have gone on meanwhile.
+    if (!isCurrent() || engine.cells.recovery.state === 'none') return;
     const pick = addonsToAsk === 'any' ? pickStartRefreshLink : pickFreshLink;
-    const fresh = pick(playing, answers.filter(isPlayableInternally))?.url;
-    if (!fresh) return onMissing(answers.length);
+    const fresh = pick(playing, answers.filter(isPlayableInternally));
+    if (!fresh?.url) return onMissing(answers.length);
     log('fresh link found for the same file');
     setRecovery({ state: whenFound });
-    engine.change({ ...forReconnect(engine.cells), freshLink: { forUrl, url: fresh }, refreshTrail: 'found' });
+    const freshLink = { forUrl, url: fresh.url, headers: normalizeStreamHeaders(fresh.behaviorHints) };
+    engine.change({ ...forReconnect(engine.cells), freshLink, refreshTrail: 'found' });
   }
 
   function refreshBeforeStart({ error, httpStatus, telemetryType }: Failure): void {
@@ -98,6 +112,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
         break;
       case 'refresh_link':
         log(`watchdog: link expired, asking the addon for a fresh link ${at}`);
+        setRecovery({ state: 'reconnecting' });
         void refreshLink('own', 'reconnecting', (answers) => {
           log(`watchdog: no fresh link for the same file (${answers} answers)`);
           applyWatchdogAction(engine.watchdog.refreshFailed(snapshot()));
@@ -199,7 +214,7 @@ export function createErrorPipeline(engine: EngineContext, progress: ProgressSav
     handlePlaybackError(error: VideoFailure): void {
       if (!isEcho(engine.cells.recovery)) takeError(error);
     },
-    reconnect: () => applyWatchdogAction(engine.watchdog.retry(engine.now().monotonic)),
+    reconnect: () => applyWatchdogAction(engine.watchdog.retry(snapshot())),
     onSecond: () => applyWatchdogAction(engine.watchdog.tick(snapshot())),
     onNetworkChange: () => applyWatchdogAction(engine.watchdog.onNetworkChange(snapshot())),
   };

@@ -69,6 +69,7 @@ test.each([
   [{ addonId: 'a', infoHash: 'abc', filename: 'film.mkv' }, undefined],
   [{ addonId: 'a', filename: 'film.mkv' }, 'name'],
   [{ addonId: 'a' }, 'path'],
+  [{ addonId: 'a', channel: 'name' }, undefined],
   [{ addonId: 'c' }, undefined],
   [{ infoHash: 'abc', fileIdx: 1 }, 'stranger'],
 ])('the link of %j is replaced by that of the same %s', (facts, name) => {

@@ -1,4 +1,5 @@
 import type { AddonStream } from '#/addons/addonTypes';
+import { releaseTitleOf } from '#/addons/streams/sourceIdentity';
 
 export interface PlayingLink {
   url: string;
@@ -6,6 +7,8 @@ export interface PlayingLink {
   infoHash?: string | undefined;
   fileIdx?: number | undefined;
   filename?: string | undefined;
+  /** The name under which the add-on lists a live channel. */
+  channel?: string | undefined;
 }
 
 const isSameTorrentFile = (playing: PlayingLink, { infoHash, fileIdx }: AddonStream) =>
@@ -17,13 +20,20 @@ function baseAddress(url = ''): string | undefined {
   return origin && `${origin.toLowerCase()}${path}`;
 }
 
-/** Another address of the same file from the same add-on: known by its torrent, else by its name, else by its path. */
+/**
+ * Another address of the same file from the same add-on: known by its torrent, else by its name, else by its path. A live
+ * channel has an address of its own for each viewer, so it is known by its name in the list; one that is listed as it
+ * plays has no other.
+ */
 export function pickFreshLink(playing: PlayingLink, streams: readonly AddonStream[]): AddonStream | undefined {
   if (!playing.addonId) return undefined;
-  const candidates = streams.filter(({ url, addonId }) => url && url !== playing.url && addonId === playing.addonId);
+  const listed = streams.filter(({ url, addonId }) => url && addonId === playing.addonId);
+  const candidates = listed.filter(({ url }) => url !== playing.url);
   if (playing.infoHash) return candidates.find((stream) => isSameTorrentFile(playing, stream));
+  if (playing.channel && candidates.length < listed.length) return undefined;
   const base = baseAddress(playing.url);
   return (
+    candidates.find((stream) => playing.channel && releaseTitleOf(stream) === playing.channel) ??
     candidates.find(({ behaviorHints }) => playing.filename && behaviorHints?.filename === playing.filename) ??
     candidates.find(({ url }) => base && baseAddress(url) === base)
   );

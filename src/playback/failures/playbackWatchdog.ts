@@ -85,11 +85,11 @@ export class PlaybackWatchdog {
     }
     if (this.wasOffline) return this.networkBack(snapshot);
     if (!snapshot.wantsPlayback) this.lastAdvanceAt = now;
-    return this.isOverdue(now) ? this.attempt(now) : NONE;
+    return this.isOverdue(now) ? this.attempt(snapshot) : NONE;
   }
 
   onError(snapshot: WatchdogSnapshot, kind: WatchdogErrorKind): WatchdogAction {
-    const { now, position, started, online } = snapshot;
+    const { now, position, started, live, online } = snapshot;
     // What it had played since the last look is no sign of life any more.
     this.lastPos = position;
     if (kind === 'other' || (!started && online)) return NONE;
@@ -98,10 +98,10 @@ export class PlaybackWatchdog {
       this.heldError = true;
       return this.waitOffline();
     }
-    if (kind === 'connection') return this.tryAgain(now);
+    if (kind === 'expired') this.pending = 'link_refresh';
+    if (kind === 'connection' || live) return this.tryAgain(snapshot);
     if (this.refreshTried) return this.refreshFailed(snapshot);
     this.refreshTried = true;
-    this.pending = 'link_refresh';
     this.lastAdvanceAt = now;
     return { kind: 'refresh_link' };
   }
@@ -115,13 +115,13 @@ export class PlaybackWatchdog {
   }
 
   /** The viewer does not want to wait for the next try. */
-  retry(now: number): WatchdogAction {
-    return this.pending && !this.gaveUp ? this.attempt(now) : NONE;
+  retry(snapshot: WatchdogSnapshot): WatchdogAction {
+    return this.pending && !this.gaveUp ? this.attempt(snapshot) : NONE;
   }
 
-  /** A channel that goes off the air comes back under the same address. */
+  /** A channel that went off the air may come back under the same address. */
   refreshFailed({ now, live }: WatchdogSnapshot): WatchdogAction {
-    if (live) return this.tryAgain(now);
+    if (live) return this.reopen(now);
     this.gaveUp = true;
     this.pending = null;
     return GIVE_UP;
@@ -181,14 +181,21 @@ export class PlaybackWatchdog {
     return { kind: 'reconnect', reason: 'offline_wait', attempt: 0 };
   }
 
-  private tryAgain(now: number): WatchdogAction {
+  private tryAgain(snapshot: WatchdogSnapshot): WatchdogAction {
     this.isRefused = this.tries > 0;
-    return this.isRefused && !this.isOverdue(now) ? { kind: 'hold' } : this.attempt(now);
+    return this.isRefused && !this.isOverdue(snapshot.now) ? { kind: 'hold' } : this.attempt(snapshot);
   }
 
-  private attempt(now: number): WatchdogAction {
+  /** A channel's address may have run out whatever its host answers, so its add-on is asked for it again each time. */
+  private attempt({ now, live }: WatchdogSnapshot): WatchdogAction {
     this.isRefused = false;
     this.tries += 1;
+    this.lastAdvanceAt = now;
+    const isAddressInDoubt = this.pending === 'link_refresh' || this.tries > 1;
+    return live && isAddressInDoubt ? { kind: 'refresh_link' } : this.reopen(now);
+  }
+
+  private reopen(now: number): WatchdogAction {
     this.pending ??= 'stuck_reconnect';
     this.lastAdvanceAt = now;
     return { kind: 'reconnect', reason: this.pending, attempt: this.tries };

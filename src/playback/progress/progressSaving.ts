@@ -2,7 +2,7 @@ import { isSecretUrl } from '#/core/servers/secretBases';
 import type { HistoryUpdateSource } from '#/library/history/historyItem';
 import { isSaveablePlaybackProgress, MIN_HISTORY_DURATION_SECONDS } from '#/library/history/historyProgressRules';
 import type { EngineContext } from '../engine/engineContext';
-import { isLive, playingUrl } from '../engine/engineTransitions';
+import { isLive, playingLink } from '../engine/engineTransitions';
 import { createFinishedMarks } from './finishedMarks';
 import { isTitlePosition, positionRow, progressAt, sourceFields, trackedVideo } from './historyRow';
 import { isAlreadyAtResume, resumeTargetForSource } from './resumeRules';
@@ -62,8 +62,8 @@ export function createProgressSaving(engine: EngineContext) {
 
   function rememberLink(): void {
     const { session, torrentTitle, title } = engine.input;
-    const { headers, responseHeaders, infoHash, fileIdx, addonId } = session.primary;
-    const url = playingUrl(engine.cells, session.primary);
+    const { responseHeaders, infoHash, fileIdx, addonId } = session.primary;
+    const { url, headers } = playingLink(engine.cells, session.primary);
     const video = trackedVideo(engine.input);
     if (!video || !url || isSecretUrl(url)) return;
     const link = { url, headers, responseHeaders, infoHash, fileIdx, title: torrentTitle ?? title, addonId };

@@ -7,9 +7,12 @@ import { detectStreamType, isPlayableInternally, type VideoType } from './stream
 
 export type EngineName = 'exo' | 'mpv';
 
-export interface PrimaryStream {
+export interface StreamLink {
   url: string;
   headers: HeaderMap;
+}
+
+export interface PrimaryStream extends StreamLink {
   responseHeaders: HeaderMap;
   videoType: VideoType;
   infoHash?: string | undefined;
