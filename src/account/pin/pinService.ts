@@ -1,4 +1,6 @@
+import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { asRecord } from '#/core/values/records';
 
 /** What shows that someone may change the PIN: the PIN itself, or the account's password. */
 export interface PinProof {
@@ -18,12 +20,14 @@ const spokenFor = (profileId: string | undefined) => (profileId ? { headers: { '
 export function createPinService(api: ApiClient) {
   return {
     async hasPin(): Promise<boolean> {
-      const { data } = await api.get<{ hasPin?: unknown }>('/profiles/pin');
-      return Boolean(data.data?.hasPin);
+      const { hasPin } = asRecord((await api.get('/profiles/pin')).data.data);
+      requireAnswer(typeof hasPin === 'boolean', 'the state of the PIN');
+      return hasPin;
     },
     async verifyPin(pin: string): Promise<boolean> {
-      const { data } = await api.post<{ valid?: unknown }>('/profiles/pin/verify', { pin });
-      return Boolean(data.data?.valid);
+      const { valid } = asRecord((await api.post('/profiles/pin/verify', { pin })).data.data);
+      requireAnswer(typeof valid === 'boolean', 'a word on the PIN');
+      return valid;
     },
     async setPin(pin: string, proof: PinProof = {}, profileId?: string): Promise<void> {
       await api.post('/profiles/pin', { pin, ...proofBody(proof) }, spokenFor(profileId));

@@ -114,23 +114,32 @@ test('without a PIN everything may go ahead; with one only who types it', async 
   await expect(other().requirePin()).resolves.toBe(true);
 });
 
-test('what is not known is asked for when it is needed, and nothing goes ahead unchecked', async () => {
-  const { state, user, backend, tell, settle, question } = await start({ pin: '2468' });
-  const answer = backend.handlers['GET /profiles/pin']!;
-  backend.handlers['GET /profiles/pin'] = () => offline();
-  user.setState({ user: { ...anna, id: 'b' } });
-  await settle();
-  expect(state().hasPin).toBeUndefined();
-  await expect(state().requirePin()).resolves.toBe(false);
-  expect(tell).toHaveBeenCalledExactlyOnceWith("Couldn't check the parental PIN. Check your connection and try again.");
-  backend.handlers['GET /profiles/pin'] = answer;
-  void state().requirePin();
-  await settle();
-  expect(question.store.getState().isAsked).toBe(true);
-  user.setState({ user: null });
-  expect(question.store.getState().isAsked).toBe(false);
-  expect(state().hasPin).toBeUndefined();
-});
+test.each([
+  ['no answer', () => offline()],
+  ['a page', () => ({ isFromBetween: true, body: '<h1>Welcome to our Wi-Fi</h1>' })],
+  ['an answer that does not tell', () => ({ body: { data: {} } })],
+])(
+  'with %s, what is not known is asked for when it is needed, and nothing goes ahead unchecked',
+  async (_, silence) => {
+    const { state, user, backend, tell, settle, question } = await start({ pin: '2468' });
+    const answer = backend.handlers['GET /profiles/pin']!;
+    backend.handlers['GET /profiles/pin'] = silence;
+    user.setState({ user: { ...anna, id: 'b' } });
+    await settle();
+    expect(state().hasPin).toBeUndefined();
+    await expect(state().requirePin()).resolves.toBe(false);
+    expect(tell).toHaveBeenCalledExactlyOnceWith(
+      "Couldn't check the parental PIN. Check your connection and try again.",
+    );
+    backend.handlers['GET /profiles/pin'] = answer;
+    void state().requirePin();
+    await settle();
+    expect(question.store.getState().isAsked).toBe(true);
+    user.setState({ user: null });
+    expect(question.store.getState().isAsked).toBe(false);
+    expect(state().hasPin).toBeUndefined();
+  },
+);
 
 test('a PIN that another device sets holds here too, also when the news of it is missed', async () => {
   const { state, account, question, settle, hearProfileSync } = await start({ active: kid });

@@ -1,4 +1,6 @@
+import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, apiClient } from '#/core/requests/apiClient';
+import { asRecord, textsIn } from '#/core/values/records';
 
 const TIMEOUT_MS = 10_000;
 
@@ -9,9 +11,10 @@ const TIMEOUT_MS = 10_000;
 function createTrackingConsent(api: ApiClient) {
   return {
     async fetchTrackingConsents(): Promise<Set<string>> {
-      const { data } = await api.get<{ addonIds?: unknown }>('/sync/addons/tracking-consent', { timeout: TIMEOUT_MS });
-      const ids = data.data?.addonIds;
-      return new Set(Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []);
+      const { data } = await api.get('/sync/addons/tracking-consent', { timeout: TIMEOUT_MS });
+      const { addonIds } = asRecord(data.data);
+      requireAnswer(Array.isArray(addonIds), 'a list of consents');
+      return new Set(textsIn(addonIds));
     },
     async setTrackingConsent(syncId: string, consent: boolean): Promise<void> {
       const path = `/sync/addons/tracking-consent/${encodeURIComponent(syncId)}`;

@@ -1,4 +1,5 @@
 import { type Clock, systemClock } from '#/core/clock';
+import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
 import { isoTime, timeOf } from '#/core/values/times';
 
@@ -63,8 +64,7 @@ export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) 
     async pullAddons(): Promise<PulledAddons> {
       const { data, headers } = await api.get('/sync/addons');
       const { addons, addonsSeededAt, removedDefaultAddonIds, serverTime } = data;
-      // An answer without a list must not pass for an emptied one.
-      if (!Array.isArray(addons)) throw new Error('The account answered without a list of add-ons');
+      requireAnswer(Array.isArray(addons), 'a list of add-ons');
       // The header, for an account that does not say it itself, has no fractions of a second.
       const answeredAt = timeOf(serverTime) ?? Date.parse(headers.date ?? '') + 1000;
       return {

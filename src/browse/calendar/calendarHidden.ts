@@ -4,7 +4,6 @@ import { authService } from '#/core/session/authService';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { keyValueStorage } from '#/core/storage';
-import { asRecord } from '#/core/values/records';
 import { syncService } from '#/library/sync/syncService';
 
 interface CalendarHiddenState {
@@ -50,8 +49,8 @@ export function useCalendarHidden(refreshKey = 0): CalendarHiddenState {
     };
     const timer = setTimeout(() => settle(), PATIENCE_MS);
     syncService.pullCalendarHidden(profileId).then(
-      (answer) => {
-        const ids = idsIn(asRecord(asRecord(answer).data).imdbIds);
+      (hidden) => {
+        const ids = idsIn(hidden);
         keyValueStorage.setJSON(calendarHiddenKey(profileId), ids);
         settle(ids);
       },

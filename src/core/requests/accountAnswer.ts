@@ -5,6 +5,11 @@ import type { Answer } from './requestClient';
 export const hasAccountMark = (headers: Readonly<Record<string, string>>): boolean =>
   headers['x-dns-prefetch-control'] !== undefined;
 
+/** What is missing in an answer is unknown, not false, empty or gone: whoever asked hears of a failure. */
+export function requireAnswer(isThere: boolean, what: string): asserts isThere {
+  if (!isThere) throw new Error(`The account answered without ${what}`);
+}
+
 /** What a proxy says in the place of the side that was asked: that one may not pass. */
 const PROXY_REFUSALS: readonly number[] = [401, 403, 407];
 

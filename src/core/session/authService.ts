@@ -1,3 +1,4 @@
+import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, type ApiEnvelope, apiClient } from '#/core/requests/apiClient';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { getLocale } from '#/i18n/localeState';
@@ -39,7 +40,7 @@ function readSession(envelope: ApiEnvelope): { user: AccountUser; tokens: AuthTo
   const data = envelope.data as { user?: unknown; tokens?: unknown } | null | undefined;
   const user = readUser(data?.user);
   const tokens = readTokens(data?.tokens);
-  if (!user || !tokens) throw new Error('The account backend answered without a session');
+  requireAnswer(user !== null && tokens !== null, 'a session');
   return { user, tokens };
 }
 
@@ -108,7 +109,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
 
     async getProfile(): Promise<AccountUser> {
       const user = readUser((await api.get('/user/profile')).data.data);
-      if (!user) throw new Error('The account backend answered without an account');
+      requireAnswer(user !== null, 'its name');
       return user;
     },
 

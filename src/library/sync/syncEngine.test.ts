@@ -7,6 +7,7 @@ import { createSyncEngine, type HandoffNotice } from './syncEngine';
 import type { SyncEvent, SyncRevision } from './syncRecords';
 import type { SocketListeners } from './syncSocket';
 
+const NOTHING = { library: [], history: [] };
 const CURSOR = 'kinzo.sync.revisionCursor.anna';
 
 /** An engine over answers that the test gives by hand. */
@@ -20,14 +21,13 @@ function createWorld(cursor?: string) {
   const notices: HandoffNotice[] = [];
   let listeners: SocketListeners = {};
   let pages: object[] = [];
+  let snapshot: object = { data: NOTHING, serverTime: '2026-03-01T12:00:00.000Z', highWaterRevision: 50 };
   let answersAfterMs = 0;
   const api = {
     async get(path: string, { params = {} }: { params?: Record<string, unknown> } = {}) {
       asked.push(`${path.slice(6)} ${params.afterRevision ?? ''}`.trim());
       if (answersAfterMs > 0) await wait(time.clock, answersAfterMs);
-      if (path === '/sync/snapshot') {
-        return { headers: {}, data: { data: {}, serverTime: '2026-03-01T12:00:00.000Z', highWaterRevision: 50 } };
-      }
+      if (path === '/sync/snapshot') return { headers: {}, data: snapshot };
       const page = path === '/sync/revisions' ? pages.shift() : undefined;
       const nothing = { data: [], nextRevision: Number(params.afterRevision), hasMore: false };
       return { headers: {}, data: page ?? nothing };
@@ -59,6 +59,9 @@ function createWorld(cursor?: string) {
     hear: (event: string, payload?: unknown) => listeners[event]?.(payload),
     answer: (...next: object[]) => {
       pages = next;
+    },
+    answerSnapshot: (next: object) => {
+      snapshot = next;
     },
     delay: (ms: number) => {
       answersAfterMs = ms;
@@ -128,7 +131,20 @@ test.each([
   const { engine, asked, answer, events, cursor } = createWorld(start);
   answer(...pages);
   await engine.pullRevisions();
-  expect([asked, events.at(-1)?.data, cursor()]).toEqual([expected, {}, '50']);
+  expect([asked, events.at(-1)?.data, cursor()]).toEqual([expected, NOTHING, '50']);
+});
+
+test.each<[string, object]>([
+  ['nothing', {}],
+  ['a record without lists', { data: {}, highWaterRevision: 51 }],
+  ['the words of a proxy', { success: false, error: 'login' }],
+])('%s in place of what the account has is not believed', async (_, answer) => {
+  const { engine, events, cursor, ...account } = createWorld('1');
+  account.answer(answer);
+  account.answerSnapshot(answer);
+  await expect(engine.pullRevisions()).rejects.toThrow('The account answered without');
+  await expect(engine.bootstrap()).rejects.toThrow('The account answered without');
+  expect([events, cursor()]).toEqual([[], '1']);
 });
 
 test('a run ends after twenty pages, and whoever asks during one shares the next', async () => {

@@ -1,8 +1,10 @@
 import type { Clock } from '#/core/clock';
 import { getOrCreateSyncDeviceId } from '#/core/deviceId';
-import type { ApiClient } from '#/core/requests/apiClient';
+import { requireAnswer } from '#/core/requests/accountAnswer';
+import type { ApiClient, ApiEnvelope } from '#/core/requests/apiClient';
 import type { KeyValueStorage } from '#/core/storage';
 import { createTimer } from '#/core/timer';
+import { asRecord } from '#/core/values/records';
 import { isoTime } from '#/core/values/times';
 import type { Unsubscribe } from '#/platform/subscription';
 import { createSyncLine, type SyncLineServices } from './syncLine';
@@ -35,11 +37,10 @@ interface Read {
 }
 
 interface RevisionPage {
-  data?: SyncRevision[];
+  data: SyncRevision[];
   /** What to ask after next. */
-  nextRevision?: number;
+  nextRevision: number;
   hasMore?: boolean;
-  code?: string;
 }
 
 interface ChangesAnswer {
@@ -58,6 +59,19 @@ const LIST_RESOURCES = ['library', 'history', 'collection'];
 
 const cursorKey = (profileId: string) => `kinzo.sync.revisionCursor.${profileId}`;
 const lastSyncKey = (profileId: string) => `kinzo.sync.lastSyncAt.${profileId}`;
+
+/** What a snapshot does not name is taken for deleted, so one without its lists is none. */
+function readSnapshot(answer: ApiEnvelope): SyncSnapshot {
+  const { library, history } = asRecord(answer.data);
+  const isWhole = Array.isArray(library) && Array.isArray(history) && typeof answer.highWaterRevision === 'number';
+  requireAnswer(isWhole, 'the lists of a profile');
+  return answer as unknown as SyncSnapshot;
+}
+
+function readRevisions(answer: ApiEnvelope): RevisionPage {
+  requireAnswer(Array.isArray(answer.data) && typeof answer.nextRevision === 'number', 'a list of changes');
+  return answer as unknown as RevisionPage;
+}
 
 /** What belongs to the whole account, or to a profile's settings, is told record by record. */
 function accountEvent(profileId: string, revision: SyncRevision): SyncEvent | undefined {
@@ -128,7 +142,7 @@ export function createSyncEngine(services: SyncEngineServices) {
     const askedAt = clock.now();
     const answer = await api.get('/sync/snapshot', { params: { profileId } });
     if (!isCurrent(profileId)) return;
-    const { data, serverTime, highWaterRevision } = answer.data as unknown as SyncSnapshot;
+    const { data, serverTime, highWaterRevision } = readSnapshot(answer.data);
     await dispatch([{ resource: 'snapshot', profileId, data: { ...data }, askedAt }]);
     storage.setItem(lastSyncKey(profileId), serverTime);
     storage.setItem(cursorKey(profileId), String(highWaterRevision));
@@ -144,14 +158,14 @@ export function createSyncEngine(services: SyncEngineServices) {
       const params = { afterRevision: String(cursor), limit: String(PAGE_SIZE), profileId };
       const { data: answer } = await api.get('/sync/revisions', { params });
       if (!isCurrent(profileId)) return;
-      const { data: revisions = [], nextRevision, hasMore = false, code } = answer as RevisionPage;
-      if (code === 'full_snapshot_required') return takeSnapshot();
+      if (answer.code === 'full_snapshot_required') return takeSnapshot();
+      const { data: revisions, nextRevision, hasMore = false } = readRevisions(answer);
       const changes = revisions.filter(({ resource }) => LIST_RESOURCES.includes(resource));
       const events = accountEvents(profileId, revisions);
       if (changes.length > 0) events.unshift({ resource: 'revisions', profileId, data: { changes }, askedAt });
       await dispatch(events);
       storage.setItem(cursorKey(profileId), String(nextRevision));
-      cursor = nextRevision ?? Number.NaN;
+      cursor = nextRevision;
       if (!hasMore || revisions.length === 0) return;
     }
   }

@@ -1,5 +1,7 @@
 import { type Clock, systemClock, wait } from '#/core/clock';
+import { requireAnswer } from '#/core/requests/accountAnswer';
 import { type ApiClient, type ApiEnvelope, type ApiRequestOptions, apiClient } from '#/core/requests/apiClient';
+import { asRecord, textsIn } from '#/core/values/records';
 import { failureStatus } from '../failureStatus';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
@@ -145,8 +147,11 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
     },
 
     /** The titles that the user took off the calendar. */
-    async pullCalendarHidden(profileId: string): Promise<ApiEnvelope<{ imdbIds?: string[] }>> {
-      return (await api.get<{ imdbIds?: string[] }>('/user/library/calendar-hidden', { params: { profileId } })).data;
+    async pullCalendarHidden(profileId: string): Promise<string[]> {
+      const { data } = await api.get('/user/library/calendar-hidden', { params: { profileId } });
+      const { imdbIds } = asRecord(data.data);
+      requireAnswer(Array.isArray(imdbIds), 'a list of hidden titles');
+      return textsIn(imdbIds);
     },
   };
 }

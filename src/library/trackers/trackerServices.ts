@@ -1,4 +1,6 @@
+import { requireAnswer } from '#/core/requests/accountAnswer';
 import { apiClient } from '#/core/requests/apiClient';
+import { asRecord } from '#/core/values/records';
 import { failureStatus } from '../failureStatus';
 import type { RawTrackerItem } from './trackerItems';
 import { TRACKERS, type TrackerId, type TrackerSettings, type TrackerStatus } from './trackerRegistry';
@@ -76,6 +78,13 @@ async function send<Payload>(path: string, body?: unknown): Promise<Payload> {
   return (await apiClient.post<Payload>(path, body)).data.data as Payload;
 }
 
+/** Lists of a link that is said to be none are forgotten, so what does not speak of the link is no answer. */
+async function ofLink<Payload extends { connected: boolean }>(asked: Promise<Payload>): Promise<Payload> {
+  const answer = await asked;
+  requireAnswer(typeof asRecord(answer).connected === 'boolean', 'the state of the link');
+  return answer;
+}
+
 function createTrackerService(
   id: TrackerId,
   paths: { playbacks: string; removePlayback: string },
@@ -83,13 +92,13 @@ function createTrackerService(
 ): TrackerService {
   const at = (path: string) => TRACKERS[id].routePrefix + path;
   return {
-    getStatus: () => read(at('/status')),
+    getStatus: () => ofLink(read(at('/status'))),
     startOAuth: () => send(at('/oauth/start')),
-    enable: () => send(at('/enable')),
-    disable: () => send(at('/disable')),
+    enable: () => ofLink(send(at('/enable'))),
+    disable: () => ofLink(send(at('/disable'))),
     setSettings: (patch) => send(at('/settings'), patch),
     syncNow: ({ force = false } = {}) => send(at('/sync'), syncBody(force)),
-    getLibrary: () => read(at('/library')),
+    getLibrary: () => ofLink(read(at('/library'))),
     getPlaybacks: () => read(at(paths.playbacks)),
     removePlaybackByContent: ({ imdbId, season = null, episode = null, type }) =>
       send(at(paths.removePlayback), { imdbId, season, episode, type }),
