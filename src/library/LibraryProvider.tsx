@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
-import { systemClock } from '#/core/clock';
+import { steadyClock, systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { reportError } from '#/core/reports/telemetry';
 import { accountReach } from '#/core/requests/accountReach';
@@ -29,6 +29,7 @@ const createStore = () =>
   createLibraryStore({
     storage: keyValueStorage,
     clock: systemClock,
+    steadyClock,
     sync: syncService,
     guest: guestSession,
     listeners: {
@@ -40,7 +41,7 @@ const createStore = () =>
       createSyncEngine({
         api: apiClient,
         storage: keyValueStorage,
-        clock: systemClock,
+        clock: steadyClock,
         openSocket: openSyncSocket,
         getToken: freshAccessToken,
         getUserId: () => authService.getStoredUser()?.id ?? null,

@@ -121,7 +121,11 @@ export async function runScenario(seed: number): Promise<string[]> {
   for (let step = random.between(5, 40); step > 0; step--) {
     const device = random.pick(devices);
     const turn = random.between(1, 100);
-    if (turn <= 12) {
+    if (clockErrorMs > 0 && random.happens(0.08)) {
+      const aheadMs = random.happens(0.6) ? 0 : random.between(-clockErrorMs, clockErrorMs);
+      device.setClock(aheadMs);
+      happened(device, `sets its clock to ${aheadMs}`);
+    } else if (turn <= 12) {
       device.goOnline(!device.isOnline());
       happened(device, device.isOnline() ? 'online' : 'offline');
     } else if (turn <= 17) {

@@ -23,6 +23,7 @@ import { createSimulatedClient, failureOf, type SimulatedAnswer, type SimulatedR
 interface Surroundings {
   storage: KeyValueStorage;
   clock: Clock;
+  steadyClock: Clock;
   guest: GuestSession;
   isOnline(): boolean;
   /** Takes as long as the network does. */
@@ -50,7 +51,7 @@ function createBus<Event>() {
 
 /** One run of the app, as far as it has to do with the account. The waits of its clock end with it. */
 export function startSimulatedApp(surroundings: Surroundings, firstProfileId: string) {
-  const { storage, clock, guest, isOnline, historyLimit } = surroundings;
+  const { storage, clock, steadyClock, guest, isOnline, historyLimit } = surroundings;
   let isSignedIn = isOnline() && !guest.isGuest();
   let sessions = 0;
   const tokens = createBus<boolean>();
@@ -62,7 +63,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   let socket: { listeners: SocketListeners; isConnected: boolean; drop(): void } | null = null;
 
   const reach = createAccountReach({
-    clock,
+    clock: steadyClock,
     watchNetwork: network.listen,
     subscribeAccessToken: tokens.listen,
     onAppStateChange: appStates.listen,
@@ -161,6 +162,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   const library = createLibraryStore({
     storage,
     clock,
+    steadyClock,
     sync: createSyncService(api, clock),
     guest,
     listeners: {
@@ -172,7 +174,7 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
       createSyncEngine({
         api,
         storage,
-        clock,
+        clock: steadyClock,
         getProfileId,
         getUserId: () => USER.id,
         getToken: async () => (isOnline() ? 'token' : null),

@@ -49,7 +49,8 @@ export function createSimulatedWorld(random: Random) {
   });
 
   /** Its clock may run ahead of the account's, or behind. Whoever starts with the guest profile has no account yet. */
-  function addDevice(name: string, firstProfileId: string, aheadMs = 0, options: DeviceOptions = {}) {
+  function addDevice(name: string, firstProfileId: string, firstAheadMs = 0, options: DeviceOptions = {}) {
+    let aheadMs = firstAheadMs;
     const now = () => clock.now() + aheadMs;
     const storage = createStorage(createMemoryStore());
     storage.setItem('kinzo.sync.deviceId', name);
@@ -90,6 +91,7 @@ export function createSimulatedWorld(random: Random) {
         storage,
         guest,
         clock: { now, after },
+        steadyClock: { now: clock.now, after },
         isOnline: () => isOnline,
         send: (request: SimulatedRequest) => send(request, after),
         connect: (onAnswer: (isThere: boolean) => void) => void after(delay(), () => onAnswer(isOnline && arrives())),
@@ -112,6 +114,9 @@ export function createSimulatedWorld(random: Random) {
       settings: () => app.settings.getState(),
       addons: () => app.addons.getState(),
       isOnline: () => isOnline,
+      setClock(next: number): void {
+        aheadMs = next;
+      },
       hear: (event: string, payload: unknown) => app.hear(event, payload),
       appState: (state: AppStateValue) => app.appState(state),
       goOnline(next: boolean): void {

@@ -1,4 +1,4 @@
-import { type Clock, systemClock } from '#/core/clock';
+import { type Clock, steadyClock } from '#/core/clock';
 import { type NetworkState, watchNetwork } from '#/core/network';
 import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { createTimer } from '#/core/timer';
@@ -106,7 +106,7 @@ export function createAccountReach(services: AccountReachServices) {
 export type AccountReach = ReturnType<typeof createAccountReach>;
 
 export const accountReach = createAccountReach({
-  clock: systemClock,
+  clock: steadyClock,
   watchNetwork,
   subscribeAccessToken,
   onAppStateChange,

@@ -29,16 +29,16 @@ const isSameRow = (a: RowId, b: RowId) => a.imdbId === b.imdbId && a.season === 
 
 /** What happens to films and episodes: played, marked, taken off the list. It shows at once and is sent right after. */
 export function createHistoryEdits(dependencies: LibraryDependencies, delivery: LibraryDelivery) {
-  const { lists, queues, sync, listeners, snapshots, editTime, accountProfileId } = dependencies;
+  const { lists, queues, sync, listeners, snapshots, dates, accountProfileId } = dependencies;
 
-  function editTimeOf(imdbId: string, isChanged: (row: RowId) => boolean, now?: number): string {
+  /** The times of the rows that are about to change. */
+  function timesOf(isChanged: (row: RowId) => boolean): readonly (number | undefined)[] {
     const { history, watchedIndex } = lists.of(lists.loadedId());
     const changed = history.filter(isChanged);
     const held = new Set(changed.map(historyItemKey));
     const isAnyCut = watchedIndex.map(rowOfWatchedKey).some((row) => isChanged(row) && !held.has(historyItemKey(row)));
     // What the history no longer holds is older than what it does.
-    const times = (isAnyCut ? history : changed).map(({ watchedAt }) => timeOf(watchedAt));
-    return editTime(imdbId, times, now);
+    return (isAnyCut ? history : changed).map(({ watchedAt }) => timeOf(watchedAt));
   }
 
   return {
@@ -47,7 +47,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       // Someone may hand on a row that came from the account. This save is not from there.
       const { updatedAt: _, ...row } = given;
       const profileId = lists.loadedId();
-      const watchedAt = editTimeOf(row.imdbId, (other) => isSameRow(other, row), timeOf(row.watchedAt));
+      const changed = timesOf((other) => isSameRow(other, row));
+      const watchedAt = dates.editTime(row.imdbId, changed, timeOf(row.watchedAt));
       let saved = row;
       lists.change(profileId, ({ history, watchedIndex }) => {
         const known = history.find((other) => isSameRow(other, row));
@@ -78,7 +79,7 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         row.imdbId === imdbId &&
         (season === undefined || row.season === season) &&
         (episode === undefined || row.episode === episode);
-      const at = editTimeOf(imdbId, isRemoved);
+      const at = dates.removalTime(imdbId, timesOf(isRemoved));
       lists.change(profileId, ({ history, watchedIndex }) => ({
         history: history.filter((row) => !isRemoved(row)),
         watchedIndex: removeFromIndex(watchedIndex, imdbId, season, episode),
@@ -98,7 +99,10 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       // An empty id would reach the account as the whole history.
       if (!imdbId) return;
       const profileId = lists.loadedId();
-      const at = editTimeOf(imdbId, (row) => row.imdbId === imdbId);
+      const at = dates.removalTime(
+        imdbId,
+        timesOf((row) => row.imdbId === imdbId),
+      );
       lists.change(profileId, ({ history, cwDismissals }) => ({
         history: removeUnfinishedRowsOf(history, imdbId),
         cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
@@ -122,7 +126,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       if (targets.length === 0) return;
       const targetRows = targets.map(({ season, episode }) => ({ imdbId, season, episode }));
       const rowKeys = new Set(targetRows.map(historyItemKey));
-      const startedAt = Date.parse(editTimeOf(imdbId, (row) => rowKeys.has(historyItemKey(row))));
+      const changed = timesOf((row) => rowKeys.has(historyItemKey(row)));
+      const startedAt = Date.parse(dates.removalTime(imdbId, changed));
       const isOlder = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) <= startedAt + targets.length;
       const watchedKeys = new Set(targets.map(({ season, episode }) => watchedKey(imdbId, season, episode)));
 
@@ -181,7 +186,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
     async clearHistory(): Promise<void> {
       const profileId = lists.loadedId();
       const accountId = accountProfileId();
-      const startedAt = Date.parse(editTimeOf(EVERY_TITLE, () => true));
+      const changed = timesOf(() => true);
+      const startedAt = Date.parse(dates.removalTime(EVERY_TITLE, changed));
       const isLater = (row: HistoryItem) => (timeOf(row.watchedAt) ?? 0) > startedAt;
       if (accountId) await sync.clearHistory(accountId, isoTime(startedAt));
       lists.change(profileId, (current) => {

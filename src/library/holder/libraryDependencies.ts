@@ -30,8 +30,11 @@ export interface LibraryDependencies {
   sync: SyncService;
   listeners: EditListeners;
   storage: KeyValueStorage;
+  /** Dates what is done here. */
   clock: Clock;
-  editTime: EditClock;
+  /** Tells what came first in this run, and how long something has waited. */
+  steadyClock: Clock;
+  dates: EditClock;
   /**
    * The active profile as the account knows it; null for a guest. Also there while the session can't be restored: what is
    * done then waits in the queues.

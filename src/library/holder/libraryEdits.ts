@@ -22,18 +22,18 @@ export function createLibraryEdits(
   delivery: LibraryDelivery,
   removeFromContinueWatching: (imdbId: string) => void,
 ) {
-  const { lists, queues, listeners, editTime, accountProfileId } = dependencies;
+  const { lists, queues, listeners, dates, accountProfileId } = dependencies;
   const rowOf = (imdbId: string) => lists.of(lists.loadedId()).library.find((row) => row.imdbId === imdbId);
 
-  function editTimeOf(imdbId: string): string {
+  function timesOf(imdbId: string): readonly (number | undefined)[] {
     const row = rowOf(imdbId);
-    return editTime(imdbId, [row && libraryRowTime(row)]);
+    return [row && libraryRowTime(row)];
   }
 
   /** Changes the title's row, or puts it first when it is not known yet. */
   function editRow(imdbId: string, change: Partial<LibraryItem>, item?: LibraryItem): void {
     const profileId = lists.loadedId();
-    const at = editTimeOf(imdbId);
+    const at = dates.editTime(imdbId, timesOf(imdbId));
     lists.change(profileId, ({ library }) => {
       if (library.some((row) => row.imdbId === imdbId)) {
         return {
@@ -60,7 +60,7 @@ export function createLibraryEdits(
     const profileId = lists.loadedId();
     const isFinished = (row: HistoryItem) => historyItemKey(row) === historyItemKey({ imdbId }) && isFinishedRow(row);
     const finished = lists.of(profileId).history.filter(isFinished);
-    const at = editTime(
+    const at = dates.removalTime(
       imdbId,
       finished.map(({ watchedAt }) => timeOf(watchedAt)),
     );
@@ -76,7 +76,7 @@ export function createLibraryEdits(
     addToLibrary(item: LibraryItem, { mirror = true } = {}): void {
       const profileId = lists.loadedId();
       const { imdbId } = item;
-      const at = editTimeOf(imdbId);
+      const at = dates.editTime(imdbId, timesOf(imdbId));
       lists.change(profileId, ({ library }) => {
         const known = library.find((row) => row.imdbId === imdbId);
         const isNewOnWatchlist = item.watchlist === true && known?.watchlist !== true;
@@ -106,7 +106,7 @@ export function createLibraryEdits(
     removeFromLibrary(imdbId: string): void {
       const profileId = lists.loadedId();
       const removed = rowOf(imdbId);
-      const at = editTimeOf(imdbId);
+      const at = dates.removalTime(imdbId, timesOf(imdbId));
       const accountId = accountProfileId();
       // First, or the account would keep the title for marks that were just taken back.
       const edits = accountId && push.flush(accountId);

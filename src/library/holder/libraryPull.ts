@@ -30,9 +30,9 @@ interface LibraryPullServices {
  * it waits for the signal that the account can be reached.
  */
 export function createLibraryPull(dependencies: LibraryDependencies, services: LibraryPullServices) {
-  const { lists, queues, snapshots, sync, clock, accountProfileId } = dependencies;
+  const { lists, queues, snapshots, sync, clock, steadyClock, accountProfileId } = dependencies;
   const { delivery, push, engine, reach, showLoading, report } = services;
-  const timer = createTimer(clock);
+  const timer = createTimer(steadyClock);
   /** The run that counts; one for a profile that is no longer shown ends without a word. */
   let current: object | null = null;
   let startedAt = Number.NEGATIVE_INFINITY;
@@ -108,7 +108,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     const own = {};
     timer.cancel();
     current = own;
-    startedAt = clock.now();
+    startedAt = steadyClock.now();
     const takesSnapshot = wanted === 'snapshot' || snapshots.isNeeded(profileId);
     wanted = 'nothing';
     hasFailed = false;
@@ -135,7 +135,7 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     if (!profileId || !source) return;
     if (wanted === 'nothing') wanted = 'changes';
     if (current) return;
-    const wait = startedAt + GAP_MS - clock.now();
+    const wait = startedAt + GAP_MS - steadyClock.now();
     if (wait > 0) timer.start(wait, pull);
     else void start(profileId, source);
   }

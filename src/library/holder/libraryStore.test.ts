@@ -471,3 +471,37 @@ test('what a device does to something that it has seen counts, however far its c
   await world.pass(40_000);
   expect(phone.library()).toMatchObject({ library: [{ title: 'again' }], history: [{ currentTime: 900 }] });
 });
+
+const YEAR = 365 * 24 * 60 * 60_000;
+
+test.each<[string, (device: SimulatedDevice) => unknown]>([
+  ['clearing the history', (device) => device.library().clearHistory()],
+  ['unwatching a film', (device) => device.library().setWatched('tt1', false, 'movie')],
+  ['taking a film off the list', (device) => device.library().removeFromContinueWatching('tt1')],
+])('after %s by a clock that is put right since, what is watched stays', async (_, remove) => {
+  const tablet = world.addDevice('tablet', 'anna');
+  phone.setClock(YEAR);
+  playByOwnClock(phone, 6000);
+  await world.pass(5000);
+  void remove(phone);
+  await world.pass(30_000);
+  phone.setClock(0);
+  playByOwnClock(phone, 1200);
+  await world.pass(60_000);
+  for (const device of [phone, tablet]) expect(device.library().history).toMatchObject([{ currentTime: 1200 }]);
+});
+
+test('a clock that is set back while the app is open holds up nothing', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  play(phone, 'tt1', 600);
+  play(phone, 'tt2', 600);
+  await world.pass(40_000);
+  phone.goOnline(false);
+  phone.library().removeFromContinueWatching('tt2');
+  phone.setClock(-YEAR);
+  phone.goOnline(true);
+  play(tablet, 'tt1', 3000);
+  await world.pass(60_000);
+  expect(phone.library().history).toMatchObject([{ imdbId: 'tt1', currentTime: 3000 }]);
+  expect(world.account.history.list('anna')).toMatchObject([{ imdbId: 'tt1', currentTime: 3000 }]);
+});

@@ -31,6 +31,7 @@ export interface LibraryState extends ProfileLists, Edits {
 interface LibraryStoreServices extends SyncEmitters {
   storage: KeyValueStorage;
   clock: Clock;
+  steadyClock: Clock;
   sync: SyncService;
   guest: GuestSession;
   listeners: EditListeners;
@@ -52,13 +53,13 @@ interface LibraryStoreServices extends SyncEmitters {
  * comes through the sync engine.
  */
 export function createLibraryStore(services: LibraryStoreServices) {
-  const { storage, clock, sync, guest, listeners, isSignedIn, report } = services;
+  const { storage, clock, steadyClock, sync, guest, listeners, isSignedIn, report } = services;
   let engine: SyncEngine | null = null;
 
   const lists = createLibraryLists(storage, clock, (shown) => store.setState(shown), services.historyLimit);
-  const queues = createLibraryQueues(storage, clock);
+  const queues = createLibraryQueues(storage, steadyClock);
   const accountProfileId = () => serverProfileId(lists.loadedId());
-  const snapshots = createSnapshotNeed({ storage, clock, queues }, () => pull.pull());
+  const snapshots = createSnapshotNeed({ storage, clock: steadyClock, queues }, () => pull.pull());
   const dependencies: LibraryDependencies = {
     lists,
     queues,
@@ -67,7 +68,8 @@ export function createLibraryStore(services: LibraryStoreServices) {
     listeners,
     storage,
     clock,
-    editTime: createEditClock(clock, storage, lists),
+    steadyClock,
+    dates: createEditClock(clock, storage, lists),
     accountProfileId,
   };
   // The pull is made last, of all the others.

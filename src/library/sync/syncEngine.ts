@@ -5,7 +5,6 @@ import type { ApiClient, ApiEnvelope } from '#/core/requests/apiClient';
 import type { KeyValueStorage } from '#/core/storage';
 import { createTimer } from '#/core/timer';
 import { asRecord } from '#/core/values/records';
-import { isoTime } from '#/core/values/times';
 import type { Unsubscribe } from '#/platform/subscription';
 import { createSyncLine, type SyncLineServices } from './syncLine';
 import type { SyncEvent, SyncRevision, SyncSnapshot } from './syncRecords';
@@ -20,6 +19,7 @@ export type HandoffNotice =
 interface SyncEngineServices extends Pick<SyncLineServices, 'openSocket' | 'getToken'> {
   api: ApiClient;
   storage: KeyValueStorage;
+  /** Steady: what was asked and answered is ordered by it. */
   clock: Clock;
   getUserId(): string | null;
   /** The active profile as the account knows it. */
@@ -195,8 +195,8 @@ export function createSyncEngine(services: SyncEngineServices) {
     const since = storage.getItem(lastSyncKey(profileId));
     const answer = (await api.get('/sync/changes', { params: { profileId, since } })).data as ChangesAnswer;
     if (!isCurrent(profileId)) return;
-    const { data = {}, serverTime = isoTime(clock.now()) } = answer;
-    storage.setItem(lastSyncKey(profileId), serverTime);
+    const { data = {}, serverTime } = answer;
+    if (serverTime) storage.setItem(lastSyncKey(profileId), serverTime);
     const deleted = new Set(data.deletions?.map(({ resource }) => resource));
     const isChanged = {
       library: !!data.library?.length || deleted.has('library'),

@@ -9,7 +9,7 @@ export interface SyncEvent {
   /** The record, a mark of its deletion, or null when only the fact is known. */
   data: Record<string, unknown> | null;
   senderDeviceId?: string | null;
-  /** When this device asked, by its own clock: it may have made changes since that the account had not heard of. */
+  /** When this device asked, by its steady clock: it may have made changes since that the account had not heard of. */
   askedAt?: number;
 }
 
