@@ -63,6 +63,13 @@ const newer = Buffer.alloc(250_000, 'newer ');
 
 test.each<[string, Answer, Buffer, string[]]>([
   ['goes on', (request, answer) => send(request, answer, older, '"1"'), older, []],
+  [
+    'outlasts a login page in the place of its host',
+    (request, answer, count) =>
+      count === 2 ? answer.end('<html>Welcome to our Wi-Fi') : send(request, answer, older, '"1"'),
+    older,
+    ['bytes=100000-'],
+  ],
   ['starts afresh when the host knows no ranges', (_request, answer) => answer.end(newer), newer, []],
   [
     'starts afresh when the file has changed, though the host gives the range',

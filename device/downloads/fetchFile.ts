@@ -1,6 +1,8 @@
+import { once } from 'node:events';
 import { constants } from 'node:fs';
 import { type FileHandle, mkdir, open, rename, rm, stat, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { askOutside, type OutsideAnswer, type OutsideCause, outsideFailure } from '../outside';
 import { watchSilence } from '../silence';
@@ -46,7 +48,7 @@ const OFFLINE_WAIT_MS = 5000;
 const SAVE_EVERY_MS = 2000;
 /** A host that has not begun to answer by then is asked anew. */
 const ANSWER_MS = 30_000;
-const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504]);
+const PASSING_STATUSES = new Set([408, 425, 429, 500, 502, 503, 504, 511]);
 const OWN_HEADERS = /^(range|if-range|accept-encoding|connection|content-length|host)$/i;
 
 const TEXTS: Record<OutsideCause, TransferFailure> = {
@@ -82,6 +84,7 @@ async function onDisk<Result>(work: Promise<Result>): Promise<Result> {
   }
 }
 
+const NO_FILM: TransferFailure = { text: 'The host sent no film' };
 const noSpace = () => new TransferFailed({ text: 'No space left', code: TRANSFER_CODES.noSpace });
 
 interface FetchOptions {
@@ -131,6 +134,10 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
     if (record.total === 0 || record.received < record.total) {
       const answer = await ask(record, signal);
       try {
+        // A network that wants a login says so in the host's place, and what there is of the film must outlast that.
+        if (answer.status === 200 && record.received > 0 && isPageOrEmpty(await peek(answer.body))) {
+          throw new Hindrance(NO_FILM);
+        }
         await begin(record, answer, path);
         await onDisk(file.truncate(record.received));
         await save(record.received);
@@ -147,19 +154,38 @@ async function tryOnce(record: TransferRecord, options: FetchOptions): Promise<v
   }
   if (record.total > 0 && record.received < record.total) throw new Hindrance(TEXTS.reset);
   record.total = record.received;
-  if (await isPageOrEmpty(part)) {
+  if (isPageOrEmpty(await beginningOf(part))) {
     forgetFile(record);
     await onDisk(rm(part));
-    throw new TransferFailed({ text: 'The host sent no film' });
+    throw new TransferFailed(NO_FILM);
   }
   await onDisk(rename(part, path));
 }
 
 /** Hosts send their error pages with status 200 too, and name films "text/html": only the bytes tell them apart. */
-async function isPageOrEmpty(path: string): Promise<boolean> {
+const isPageOrEmpty = (beginning: Buffer): boolean =>
+  beginning.length === 0 || /^\s*(<[!?a-z]|\{\s*")/i.test(beginning.toString('utf8', 0, 512));
+
+async function beginningOf(path: string): Promise<Buffer> {
   const file = await onDisk(open(path));
   const { buffer, bytesRead } = await onDisk(file.read({ length: 512 }).finally(() => file.close()));
-  return bytesRead === 0 || /^\s*(<[!?a-z]|\{\s*")/i.test(buffer.toString('utf8', 0, bytesRead));
+  return buffer.subarray(0, bytesRead);
+}
+
+/** The first bytes of a body, which stay in it. */
+async function peek(body: Readable): Promise<Buffer> {
+  const silence = watchSilence(body);
+  silence.wait();
+  try {
+    await once(body, 'readable');
+  } catch (error) {
+    throw networkHindrance(error);
+  } finally {
+    silence.end();
+  }
+  const first: Buffer | null = body.read();
+  if (first) body.unshift(first);
+  return first ?? Buffer.alloc(0);
 }
 
 async function sizeOf(path: string): Promise<number> {
