@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
+import { createListeners } from '#/platform/subscription';
 import { later } from '../../../tests/support/fakeBackend';
 import { createHomeRowsStore } from './homeRowsStore';
 
@@ -15,7 +16,8 @@ const page = (shown: CatalogItem[], next: CatalogPosition | null = null): Catalo
 /** Loads that the test lets run as it likes. */
 function createWorld() {
   const loads: { onRow(key: string, page: CatalogPage): void; end(failed: number): void }[] = [];
-  const world = { pullFailed: false, pulls: 0, cleared: 0, pages: new Map<number, CatalogPage>() };
+  const world = { pullFailed: false, pulls: 0, cleared: 0, waits: 0, pages: new Map<number, CatalogPage>() };
+  const reached = createListeners('test');
   const home = createHomeRowsStore({
     catalogs: {
       fetchCatalogRowsProgressive: (_, onRow) => {
@@ -31,9 +33,10 @@ function createWorld() {
       clearCatalogCache: () => void world.cleared++,
     },
     addons: { hasPullFailed: () => world.pullFailed, pullAddons: async () => world.pulls++ },
+    reach: { subscribe: reached.add, tryLater: () => void world.waits++ },
   });
   const settled = () => new Promise((resolve) => setTimeout(resolve));
-  return Object.assign(world, { home, loads, settled, state: home.store.getState });
+  return Object.assign(world, { home, loads, settled, comeBack: reached.emit, state: home.store.getState });
 }
 
 test('Home shows itself with the hero and two rows, and the others join', () => {
@@ -72,6 +75,28 @@ test('only when nobody answered has it failed, and trying again asks for the add
   loads[1]!.end(3);
   await retried;
   expect(state()).toMatchObject({ isLoading: false, loadFailed: true });
+});
+
+test('what could not be read is asked for again when the connection is back, behind what is on the screen', async () => {
+  const world = createWorld();
+  const { home, loads, settled, comeBack, state } = world;
+  home.connect();
+  home.show(rows, 'ann|all');
+  comeBack();
+  loads[0]!.end(3);
+  await settled();
+  // Nothing else may be waiting for the connection.
+  expect([loads.length, world.waits]).toEqual([1, 1]);
+  comeBack();
+  expect(state()).toMatchObject({ isLoading: false, loadFailed: true });
+  loads[1]!.end(1);
+  await settled();
+  expect([state().loadFailed, world.waits]).toEqual([false, 1]);
+  comeBack();
+  loads[2]!.end(0);
+  await settled();
+  comeBack();
+  expect(loads).toHaveLength(3);
 });
 
 test('without any catalogue it has failed when the list of add-ons could not be had', async () => {

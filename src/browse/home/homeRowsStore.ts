@@ -3,6 +3,8 @@ import type { CatalogRow } from '#/addons/addonTypes';
 import { type CatalogPage, joinCatalogPages } from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createNewestRun } from '#/core/newestRun';
+import type { AccountReach } from '#/core/requests/accountReach';
+import type { Unsubscribe } from '#/platform/subscription';
 import { featuredItems, type RowItems } from './homeFeed';
 
 interface HomeRowsState {
@@ -23,13 +25,14 @@ interface HomeRowsServices {
     hasPullFailed(): boolean;
     pullAddons(): Promise<unknown>;
   };
+  reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
 }
 
 /** With the hero and this many rows the screen is worth looking at; the others join as they come. */
 const ROWS_TO_START_WITH = 2;
 
 /** The titles in the catalogue rows of Home, for whoever is watching. */
-export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
+export function createHomeRowsStore({ catalogs, addons, reach }: HomeRowsServices) {
   const store = createStore<HomeRowsState>(() => ({
     owner: '',
     items: {},
@@ -39,6 +42,8 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
   }));
   const newest = createNewestRun();
   let rows: readonly CatalogRow[] = [];
+  /** How many of them could not be read by the last load that ended. */
+  let unread = 0;
   /** What was read for each row, by its key. */
   const read = new Map<string, CatalogPage>();
   const readingOn = new WeakSet<CatalogPage>();
@@ -47,7 +52,7 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
     featuredItems(rows, items).length > 0 &&
     rows.filter(({ key }) => (items[key]?.length ?? 0) > 0).length >= ROWS_TO_START_WITH;
 
-  const startsLoading = () => ({ isLoading: !isWorthShowing(store.getState().items) });
+  const startsLoading = () => ({ isLoading: !isWorthShowing(store.getState().items), loadFailed: false });
 
   function keep(key: string, page: CatalogPage): void {
     read.set(key, page);
@@ -80,14 +85,17 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
   async function load(): Promise<void> {
     const isNewest = newest.begin();
     const { owner } = store.getState();
-    store.setState({ loadFailed: false });
     const wanted = rows;
+    unread = 0;
     const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, (key, page) => {
       if (store.getState().owner === owner) keep(key, page);
     });
     if (!isNewest()) return;
     const loadFailed = wanted.length === 0 ? addons.hasPullFailed() : failed === wanted.length;
     store.setState({ isLoading: false, loadFailed });
+    unread = failed;
+    // A guest has nothing else that waits for the connection.
+    if (loadFailed) reach.tryLater();
     void fillEmptyRows(wanted, isNewest);
   }
 
@@ -139,9 +147,16 @@ export function createHomeRowsStore({ catalogs, addons }: HomeRowsServices) {
     /** Someone has come to the end of a row. */
     readOn,
 
-    end(): void {
-      newest.end();
-      read.clear();
+    /** Reads what could not be read once the connection is back, until the answer is called. */
+    connect(): Unsubscribe {
+      const stopFollowing = reach.subscribe(() => {
+        if (unread > 0) void load();
+      });
+      return () => {
+        stopFollowing();
+        newest.end();
+        read.clear();
+      };
     },
   };
 }

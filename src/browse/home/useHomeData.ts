@@ -6,6 +6,7 @@ import { buildHomeCatalogRows, catalogRowService } from '#/addons/catalogs/catal
 import { catalogService } from '#/addons/titles/catalogService';
 import { retryFailedArt } from '#/cards/artwork/artEnv';
 import type { HomeRow } from '#/cards/rows/homeRow';
+import { accountReach } from '#/core/requests/accountReach';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
@@ -52,6 +53,7 @@ function useCatalogRows() {
         hasPullFailed: () => addonsStore.getState().pullFailed,
         pullAddons: () => addonsStore.getState().pullAddons(),
       },
+      reach: accountReach,
     }),
   );
   const state = useStore(home.store);
@@ -64,7 +66,7 @@ function useCatalogRows() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same catalogues need no new load when the list is made anew
   useLayoutEffect(() => show(), [rowSet, owner]);
   useEffect(() => home.noteAddonPull(pullFailed), [home, pullFailed]);
-  useEffect(() => home.end, [home]);
+  useEffect(() => home.connect(), [home]);
 
   return {
     ...state,
