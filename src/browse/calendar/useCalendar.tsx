@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useProfiles } from '#/account/ProfileProvider';
 import { catalogService } from '#/addons/titles/catalogService';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { keyValueStorage } from '#/core/storage';
 import { useToday } from '#/core/useToday';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
@@ -52,14 +53,18 @@ export function useCalendar() {
   }, [episodes, followedKey, isChecking, reloads]);
   useEffect(() => episodes.end, [episodes]);
 
+  const reload = () => {
+    episodes.store.setState({ refreshing: !failed });
+    setReloads(reloads + 1);
+  };
+  useWhenReached(() => {
+    if (failed) reload();
+  });
+
   return {
-    ...{ today, refreshing, failed },
+    ...{ today, refreshing, failed, reload },
     loading: followed.length > 0 ? loading : isChecking,
     agenda: buildAgenda(agendaSeriesOf(followed, metas), today, watchedTest(history, index)),
     followsAny: followed.length > 0,
-    reload() {
-      episodes.store.setState({ refreshing: !failed });
-      setReloads(reloads + 1);
-    },
   };
 }

@@ -4,6 +4,7 @@ import { useAddons } from '#/addons/AddonProvider';
 import { localGenreOptions, matchesLocalGenre } from '#/addons/catalogs/catalogChoices';
 import { carryCatalogToType } from '#/addons/catalogs/catalogPaging';
 import { buildBrowseCatalogRows, fetchCatalogPage } from '#/addons/catalogs/catalogRowService';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { useAudience } from '../useAudience';
 import { type BrowseChoice, type BrowsePlace, choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
@@ -26,6 +27,9 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same catalogue needs no new load when the list is made anew
   useLayoutEffect(() => void show(), [requestKey]);
   useEffect(() => pages.end, [pages]);
+  useWhenReached(() => {
+    if (hasFailed) void pages.loadMore();
+  });
 
   const localGenres = row && !row.supportsGenre ? localGenreOptions(items) : [];
   const localGenre = localGenres.includes(choice.localGenre) ? choice.localGenre : '';

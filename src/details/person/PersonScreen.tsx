@@ -5,6 +5,7 @@ import { catalogService, type PersonDetails } from '#/addons/titles/catalogServi
 import { useAllowedItems } from '#/browse/useAudience';
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import MediaRow from '#/cards/rows/MediaRow';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { useLoaded } from '#/core/useLoaded';
 import { t } from '#/i18n/messages';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
@@ -29,7 +30,11 @@ const LONG_BIOGRAPHY = 280;
 export function PersonScreen() {
   const styles = useThemedStyles(themedStyles);
   const { id } = useRouteParams<'Person'>();
-  const person = useLoaded(String(id), (key) => catalogService.getPerson(Number(key)));
+  const [tries, setTries] = useState(0);
+  const person = useLoaded(`${id} ${tries}`, () => catalogService.getPerson(Number(id)));
+  useWhenReached(() => {
+    if (person === null) setTries(tries + 1);
+  });
   useTrimBrowseChain();
   return (
     <View style={styles.screen}>

@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react';
 import { catalogService } from '#/addons/titles/catalogService';
 import { useKidContentGuard } from '#/addons/titles/useKidContentGuard';
 import { systemClock } from '#/core/clock';
-import { watchNetwork } from '#/core/network';
+import { fetchNetworkState } from '#/core/network';
+import { accountReach } from '#/core/requests/accountReach';
 import { keyValueStorage } from '#/core/storage';
 import { useStoreInSight } from '#/core/useStoreInSight';
 import { Film } from '#/ui/icons/icons';
@@ -49,7 +50,8 @@ function Title({ route }: { route: MetadataRouteParams }) {
       loadDetailsExtra,
       storage: keyValueStorage,
       clock: systemClock,
-      watchNetwork,
+      readNetwork: fetchNetworkState,
+      reach: accountReach,
     }),
   );
   useEffect(() => open(), [open]);

@@ -22,7 +22,8 @@ afterEach(() => vi.useRealTimers());
 function openTitle(id: string, type: string, given: Partial<TitleStoreServices['catalog']>, facts = after(0, FACTS)) {
   const stored = new Map<string, unknown>();
   const loadDetailsExtra = vi.fn(facts);
-  const network = createListeners<[{ isConnected: boolean }]>('network');
+  const network = { isConnected: true };
+  const reached = createListeners('test');
   const { store, open, retry } = createTitleStore(id, type, {
     catalog: {
       getMetadata: async (_, asked) => ({ id: asked, name: `Name of ${asked}`, videos: [{ id: 'v', episode: 1 }] }),
@@ -36,9 +37,10 @@ function openTitle(id: string, type: string, given: Partial<TitleStoreServices['
     loadDetailsExtra,
     storage: { getJSON: () => null, setJSON: (key, value) => void stored.set(key, value) },
     clock: systemClock,
-    watchNetwork: network.add,
+    readNetwork: async () => network,
+    reach: { subscribe: reached.add },
   });
-  return { state: store.getState, close: open(), retry, loadDetailsExtra, stored, setNetwork: network.emit };
+  return { state: store.getState, close: open(), retry, loadDetailsExtra, stored, network, comeBack: reached.emit };
 }
 
 test('the page waits for facts that come soon, and shows them at its top', async () => {
@@ -105,11 +107,11 @@ test('a title that nobody has and a load that broke are told apart, and can be t
 test('without a connection nothing is said of the title, and it loads once the connection is back', async () => {
   const getMetadata = vi.fn(async () => ({ id: ID, name: 'Name' }) as { id: string; name: string } | null);
   getMetadata.mockResolvedValueOnce(null);
-  const { state, setNetwork } = openTitle(ID, 'movie', { getMetadata });
-  setNetwork({ isConnected: false });
+  const { state, network, comeBack } = openTitle(ID, 'movie', { getMetadata });
+  network.isConnected = false;
   await pass(10);
   expect(state().phase).toMatchObject({ text: expect.stringMatching(/^Could not load/) });
-  setNetwork({ isConnected: true });
+  comeBack();
   await pass(10);
   expect(state().phase.kind).toBe('shown');
 });

@@ -5,6 +5,7 @@ import { isMovieOrSeriesType } from '#/addons/titles/titleTypes';
 import { type EnrichEntry, enrichEntriesIn, readEnrichCache, writeEnrichCache } from '#/browse/home/hero/enrichCache';
 import type { Clock } from '#/core/clock';
 import type { NetworkState } from '#/core/network';
+import type { AccountReach } from '#/core/requests/accountReach';
 import { failureWords } from '#/core/requests/requestClient';
 import type { KeyValueStorage } from '#/core/storage';
 import { t } from '#/i18n/messages';
@@ -47,7 +48,8 @@ export interface TitleStoreServices {
   loadDetailsExtra(type: string, imdbId: string): Promise<DetailsExtraOutcome>;
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   clock: Clock;
-  watchNetwork(listener: (state: Pick<NetworkState, 'isConnected'>) => void): Unsubscribe;
+  readNetwork(): Promise<Pick<NetworkState, 'isConnected'>>;
+  reach: Pick<AccountReach, 'subscribe'>;
 }
 
 /**
@@ -55,11 +57,10 @@ export interface TitleStoreServices {
  * leads to the tracking id, and that to the extra facts. Another title has another store.
  */
 export function createTitleStore(id: string, type: string, services: TitleStoreServices) {
-  const { catalog, loadDetailsExtra, storage, clock, watchNetwork } = services;
+  const { catalog, loadDetailsExtra, storage, clock, readNetwork, reach } = services;
   const kind = type === 'movie' ? 'movie' : 'series';
   const timers: Unsubscribe[] = [];
   let isOpen = false;
-  let isConnected = true;
 
   const store = createStore<TitleState>(() => ({
     phase: { kind: 'loading' },
@@ -142,7 +143,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     set({ phase: { kind: 'loading' } });
     try {
       const meta = await catalog.getMetadata(type, id);
-      if (!meta && !isConnected) throw new Error('No connection');
+      if (!meta && !(await readNetwork()).isConnected) throw new Error('No connection');
       if (!meta) set({ phase: { kind: 'failed', text: t('No details were found for this title.') } });
       else if (isOpen) void loadFacts(meta);
     } catch (error) {
@@ -159,23 +160,19 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     void catalog.getTitleCast(type, id).then((cast) => set({ cast }));
   }
 
-  function followNetwork(now: Pick<NetworkState, 'isConnected'>): void {
-    const isBack = now.isConnected && !isConnected;
-    isConnected = now.isConnected;
-    if (isBack && store.getState().phase.kind === 'failed') load();
-  }
-
   return {
     store,
     retry: load,
     /** Starts the loads. Its answer closes the page: what comes later is dropped. */
     open(): Unsubscribe {
       isOpen = true;
-      const endNetwork = watchNetwork(followNetwork);
+      const stopFollowing = reach.subscribe(() => {
+        if (store.getState().phase.kind === 'failed') load();
+      });
       load();
       return () => {
         isOpen = false;
-        endNetwork();
+        stopFollowing();
         for (const cancel of timers.splice(0)) cancel();
       };
     },

@@ -6,6 +6,7 @@ import type { NetworkState } from '#/core/network';
 import { DEFAULT_SETTINGS, type ProfileSettings } from '#/core/settings/profileSettings';
 import type { HistoryItem } from '#/library/history/historyItem';
 import type { ServerStreamOption } from '#/mediaservers/play/streamOptions';
+import { createListeners } from '#/platform/subscription';
 import { saveCachedLink } from '#/playback/linkCache';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import { createTestP2p } from '../../../tests/support/testP2p';
@@ -58,6 +59,7 @@ function openScreen(launch: Launch = {}) {
   const addons = createStore(() => ({ addons: installed, activeAddons: installed, queryAllStreams }));
   const settings = createStore(() => ({ settings: { ...DEFAULT_SETTINGS, ...launch.settings } }));
   const network = createStore<NetworkState>(() => ({ isConnected: true, isWifi: true }));
+  const reached = createListeners('test');
   const { service, world } = createTestP2p(launch.p2p);
   launch.before?.();
 
@@ -86,7 +88,7 @@ function openScreen(launch: Launch = {}) {
     serverResumePoint: async () => 77,
     playVideoSiteId: async () => false,
     openLink: async () => {},
-    watchNetwork: network.subscribe,
+    reach: { subscribe: reached.add },
     navigation: { push: openPlayer, replace: openPlayer, isFocused: () => true },
   });
   const ends = [scan.connect(), streams.connect()];
@@ -99,7 +101,7 @@ function openScreen(launch: Launch = {}) {
   const rows = () => shownRowsOf(state().scan, state().serverOptions);
   const answer = (id: string, given: AddonStream[] | 'fails') => then(() => searches.at(-1)!(id, given));
   return {
-    ...{ streams, state, addons, network, world, searches, players, notices, history, answer },
+    ...{ streams, state, addons, network, comeBack: reached.emit, world, searches, players, notices, history, answer },
     answerAll: (given: AddonStream[]) => answer('a', given).then(() => answer('b', [])),
     servers: (options: ServerStreamOption[]) => then(() => answerServers(options)),
     tap: (name: string) => then(() => streams.choose(rows().find((one) => one.name === name)!)),
@@ -331,7 +333,7 @@ describe('searching again', () => {
       for (const id of ['a', 'b']) await screen.answer(id, 'fails');
       expect([screen.state().scan.end?.kind, screen.isCovered()]).toEqual(['offline', false]);
       screen.streams.setRoute(screen.state().params, isFocused);
-      screen.network.setState({ isConnected: true });
+      screen.comeBack();
       await screen.back();
       expect([screen.searches.length, screen.isCovered()]).toEqual([isFocused ? 2 : 1, isFocused]);
     },

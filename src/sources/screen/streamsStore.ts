@@ -1,8 +1,8 @@
 import { createStore } from 'zustand';
 import type { AddonStream } from '#/addons/addonTypes';
-import type { NetworkState } from '#/core/network';
 import { createNewestRun } from '#/core/newestRun';
 import { attemptBreadcrumbs, sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
+import type { AccountReach } from '#/core/requests/accountReach';
 import type { ProfileSettings } from '#/core/settings/profileSettings';
 import { presentFields } from '#/core/values/records';
 import { timeOf } from '#/core/values/times';
@@ -42,7 +42,7 @@ interface StreamsDependencies extends OpenStreamServices {
   profileId(): string | undefined;
   historyRow(title: TitleIdentity): HistoryItem | undefined;
   findServerSources: typeof findServerSources;
-  watchNetwork(listener: (state: NetworkState) => void): Unsubscribe;
+  reach: Pick<AccountReach, 'subscribe'>;
   navigation: Record<'push' | 'replace', (route: 'Player', params: PlayerRouteParams) => void> & {
     isFocused(): boolean;
   };
@@ -223,16 +223,12 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
 
     /** Begins the work. Its end gives up whatever is under way. */
     connect(): Unsubscribe {
-      let wasOnline = true;
       const ends = [
         ...[scan.store, p2p.store, settings, party].map((source) => source.subscribe(() => setState(outsideFacts()))),
         store.subscribe(settle),
-        dependencies.watchNetwork(({ isConnected }) => {
-          const cameOnline = isConnected && !wasOnline;
-          wasOnline = isConnected;
-          if (!cameOnline) return;
+        dependencies.reach.subscribe(() => {
           // Only for this moment: a screen that is covered or busy now does not search later because of it.
-          setState({ cameOnline });
+          setState({ cameOnline: true });
           setState({ cameOnline: false });
         }),
       ];

@@ -1,7 +1,7 @@
 import { useIsFocused } from '@react-navigation/native';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
-import { watchNetwork } from '#/core/network';
+import { accountReach } from '#/core/requests/accountReach';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { historyItemKey } from '#/library/history/historyItem';
 import { useLibraryStore } from '#/library/LibraryProvider';
@@ -31,7 +31,7 @@ export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P
       library.getState().history.find((row) => historyItemKey(row) === historyItemKey(title));
     return createStreamsStore(params, {
       ...{ scan, settings, party, navigation, showNotice, historyRow },
-      ...{ findServerSources, watchNetwork, playVideoSiteId, openLink },
+      ...{ findServerSources, reach: accountReach, playVideoSiteId, openLink },
       p2p: p2pService,
       prepareP2p: pick.prepare,
       cancelP2p: pick.cancel,
