@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { useLibrary, useLibraryStore } from '#/library/LibraryProvider';
 import { historyTitleFor, libraryTitleCorrection } from '#/library/titles/animeTitles';
+import { keepTitleMeta } from '#/library/titles/titleMetaCache';
 import { useWatchedIndexSet } from '#/library/titles/useFinishedTitles';
 import { useHistoryOfAllTitles } from '#/library/titles/useHistoryOfAllTitles';
 import type { MetadataRouteParams } from '#/ui/navigation/routes';
@@ -31,6 +32,10 @@ export function useShownTitle(
   const progress = episodeProgress(history, useWatchedIndexSet(), isMarkedWatched);
   const episodes = titleEpisodes(meta.videos, { catalogId: id, titleImdbId: trackingId, serverMap });
   useLibraryTitleCorrection(id, meta.name, state);
+  // Whoever watches the film finds it in the Library with its year, which the history does not know.
+  useEffect(() => {
+    if (type === 'movie' && trackingId) keepTitleMeta(trackingId, meta);
+  }, [type, trackingId, meta]);
 
   const [season, setSeason] = useState(() => openingSeason(episodes, askedSeason));
   // The history or the episode map may come after the page: it moves to the profile's season once, whenever that is known.

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import type { AddonMeta } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
 import { parseRuntimeMinutes, titleYear } from '../items/yearAndRuntimeParsing';
@@ -39,17 +40,27 @@ export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices
     return table;
   }
 
-  async function ask({ type, imdbId }: TitleId): Promise<void> {
-    const meta = await getMetadata(type, imdbId).catch(() => null);
-    if (!meta?.name) {
-      misses.add(imdbId);
-      return;
-    }
+  function note(imdbId: string, meta: AddonMeta): void {
     const { name, poster, runtime } = meta;
     known().set(imdbId, { name, poster, year: titleYear(meta), runtimeMinutes: parseRuntimeMinutes(runtime) });
   }
 
+  const save = () => storage.setJSON(CACHE_KEY, Object.fromEntries(known()));
+
+  async function ask({ type, imdbId }: TitleId): Promise<void> {
+    const meta = await getMetadata(type, imdbId).catch(() => null);
+    if (meta?.name) note(imdbId, meta);
+    else misses.add(imdbId);
+  }
+
   return {
+    /** Of a title that was loaded for something else. */
+    keep(imdbId: string, meta: AddonMeta): void {
+      if (!meta.name || known().has(imdbId)) return;
+      note(imdbId, meta);
+      save();
+    },
+
     peek: (imdbId: string | null | undefined): TitleMeta | undefined => (imdbId ? known().get(imdbId) : undefined),
 
     entriesOf(titles: readonly TitleId[]): TitleMetas {
@@ -66,7 +77,7 @@ export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices
         if (!isWanted()) return;
         asked += group.length;
         const isStep = asked % STEP === 0 || asked === missing.length;
-        if (isStep) storage.setJSON(CACHE_KEY, Object.fromEntries(known()));
+        if (isStep) save();
         if (isStep || asked < STEP) onMore();
       });
     },
@@ -78,7 +89,7 @@ const titleMetaCache = createTitleMetaCache({
   getMetadata: catalogService.getMetadata,
 });
 
-export const peekTitleMeta = titleMetaCache.peek;
+export const { peek: peekTitleMeta, keep: keepTitleMeta } = titleMetaCache;
 
 const keyOf = (titles: readonly TitleId[]) => titles.map(({ type, imdbId }) => `${type}:${imdbId}`).join('|');
 
