@@ -112,6 +112,11 @@ export function hasTextApart({ container, duration }: FilmContents): boolean {
   return (container === 'dash' || container === 'hls') && duration !== undefined;
 }
 
+/** A channel that comes as one file, and ends only with its connection. A playlist says itself when a channel is over. */
+export function isEndless({ container, isLive = false }: FilmContents): boolean {
+  return isLive && container !== 'dash' && container !== 'hls';
+}
+
 /** When the cues of a text track begin and how long they last, in milliseconds. */
 export interface CueTimes {
   starts: number[];

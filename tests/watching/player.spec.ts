@@ -271,28 +271,6 @@ test('a film that the browser does not let start waits with its Play button', as
   }
 });
 
-test('a live channel has no position, and a way back to now after a pause', async ({ page, world }) => {
-  const manifestUrl = `${world.samples}/lantern/manifest.json`;
-  const manifest = await (await fetch(manifestUrl)).json();
-  const account = await backendClient(world.backend).createAccount();
-  await account.ask('PUT', '/sync/addons', { addons: [{ id: manifest.id, manifestUrl, manifest }] });
-  await signIn(page, account);
-  // The channels are the last row.
-  await expect(async () => {
-    await page.keyboard.press('End');
-    await expect(button(page, /^Test Card/)).toBeInViewport({ timeout: 500 });
-  }).toPass();
-  await pressPlay(page, 'Test Card');
-  await sourceRow(page, 'Test Card').click();
-  await expectPlaying(page);
-  await pressControl(page, 'Pause');
-  await expect(page.getByRole('img', { name: 'Live', exact: true })).toBeVisible();
-  await expect(seekTrack(page).or(button(page, 'Back 10 seconds')).or(page.getByText('Ends at'))).toBeHidden();
-  await button(page, 'Go live').click({ timeout: 20_000 });
-  await expectPlaying(page);
-  await expect(button(page, 'Go live')).toBeHidden();
-});
-
 test('another source takes over at the same minute, and is the one marked as playing', async ({ page, world }) => {
   await offerSources(world, { 'Test card 1080p': CARD, 'Other card 720p': '/films/test-card/index.m3u8' });
   // The new source shows its start for a moment, where an intro waits to be skipped.

@@ -84,7 +84,9 @@ export function createMediaController(
 
   function reportBuffering(): void {
     if (!film || isOver || pendingStart !== null) return;
-    const now = !element.ended && element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
+    // Whoever feeds the element may hold it still before it has run out of data.
+    const isHeld = element.playbackRate === 0;
+    const now = !element.ended && (isHeld || element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA);
     if (now === buffering) return;
     buffering = now;
     emit('onBuffer', { isBuffering: now });
@@ -264,7 +266,7 @@ export function createMediaController(
     },
   };
 
-  for (const name of ['waiting', 'canplay', 'playing', 'seeked', 'loadeddata', 'ended'] as const)
+  for (const name of ['waiting', 'canplay', 'playing', 'seeked', 'loadeddata', 'ended', 'ratechange'] as const)
     on(name, reportBuffering);
   on('loadedmetadata', () => {
     metadataAt ||= performance.now();

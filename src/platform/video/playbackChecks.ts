@@ -4,7 +4,7 @@ export type PlaybackFault = 'silent' | 'endedEarly';
 /** Seconds of playing after which some sound must have been decoded. */
 const SOUND_DUE_S = 0.5;
 
-/** Stated durations are a little off at times. */
+/** Stated durations are a little off at times. Nothing is near the end of what has none. */
 export function isNearEnd(time: number, end: number): boolean {
   return time >= end - Math.max(4, end * 0.02);
 }

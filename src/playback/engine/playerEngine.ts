@@ -207,9 +207,10 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     if (!Number.isFinite(time)) return;
     cancel('resumeSeek');
     change(forSeek(engine.cells, time, engine.now()));
-    // A view that failed in the last seconds takes no more commands.
+    // A view that failed in the last seconds takes no more commands, and one whose channel is over knows only its end.
     const { ended, recovery } = engine.cells;
-    if (ended && recovery.state === 'stopped') change({ ...forReconnect(engine.cells), recovery: NO_RECOVERY });
+    if (ended && (recovery.state === 'stopped' || isLive(engine.cells)))
+      change({ ...forReconnect(engine.cells), recovery: NO_RECOVERY });
     else view?.command('seek', exact ? [time, true] : [time]);
   }
 

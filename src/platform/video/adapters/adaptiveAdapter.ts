@@ -37,6 +37,7 @@ export function playAdaptive(
   const cues = new CueList();
   let player: shaka.Player | null = null;
   let isClosed = false;
+  let hasLoaded = false;
   let audio: shaka.extern.AudioTrack[] = [];
   let text: shaka.extern.TextTrack[] = [];
 
@@ -88,6 +89,7 @@ export function playAdaptive(
       const contents = element.videoWidth === 0 ? await probe() : null;
       const picture = contents && bestVideo(contents);
       if (isClosed) return;
+      hasLoaded = true;
       if (picture) controller.failed(decoderFailure('video', picture.codec));
       else controller.loaded(isLive ? { isLive } : { duration: element.duration });
     };
@@ -190,9 +192,13 @@ export function playAdaptive(
     controller.emit('onSubtitleCueTimes', { tracks: [{ index: loadedText, starts, durations }] });
   }
 
+  /** The player goes on asking for a channel's playlist without a word. What is in store plays on meanwhile. */
+  const hasRunDry = ({ category }: shaka.util.Error) =>
+    category === CATEGORY.network && hasLoaded && player?.isLive() && player.isBuffering();
+
   async function reportFailure(error: shaka.util.Error): Promise<void> {
     // Severity 1 is a hitch that the player mends by itself.
-    if (isClosed || error.severity === 1) return;
+    if (isClosed || (error.severity === 1 && !hasRunDry(error))) return;
     logFailure(`Error ${error.code}`);
     const failure = await explain(error);
     if (!isClosed) controller.failed(failure);

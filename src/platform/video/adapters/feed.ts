@@ -1,4 +1,10 @@
-import { CONVERSION_LEAD_S, FEED_SHIFT_S, type FeedMessage, type FilmContents } from '../../../../device/films/wire';
+import {
+  CONVERSION_LEAD_S,
+  FEED_SHIFT_S,
+  type FeedMessage,
+  type FilmContents,
+  isEndless,
+} from '../../../../device/films/wire';
 import type { MediaController } from '../mediaController';
 import { isNearEnd } from '../playbackChecks';
 import type { OpenFilm } from './film';
@@ -26,6 +32,8 @@ interface FeedListener {
   soundBegins(at: number): void;
   /** The feed ended early and nothing is left to play. */
   brokeOff(): void;
+  /** Like `brokeOff`, when the host has ended a channel that has no end. */
+  disconnected(): void;
 }
 
 /** Plays what ffmpeg in the companion makes of a film, on the film's own clock, a little ahead of the picture. */
@@ -179,12 +187,16 @@ export class Feed {
     const dueEnd = Math.min(...fed.map(({ end = duration }) => end));
     const { buffered } = this.controller.element;
     const fedEnd = buffered.length > 0 ? buffered.end(buffered.length - 1) : 0;
-    if (hasEnded && bytes > 0 && (!Number.isFinite(dueEnd) || isNearEnd(fedEnd, dueEnd))) {
+    const isWhole = hasEnded && bytes > 0 && (!Number.isFinite(dueEnd) || isNearEnd(fedEnd, dueEnd));
+    const isCutOff = isWhole && isEndless(this.contents);
+    if (isWhole && !isCutOff) {
       if (this.media.readyState === 'open') this.media.endOfStream();
       return;
     }
     await this.playedOut(signal);
-    if (!signal.aborted) this.listener.brokeOff();
+    if (signal.aborted) return;
+    if (isCutOff) this.listener.disconnected();
+    else this.listener.brokeOff();
   }
 
   private async append(part: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<void> {

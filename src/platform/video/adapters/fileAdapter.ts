@@ -1,9 +1,10 @@
-import type { CueTimes, FilmContents, FilmTraffic } from '../../../../device/films/wire';
+import { type CueTimes, type FilmContents, type FilmTraffic, isEndless } from '../../../../device/films/wire';
 import {
   containerFailure,
   decodingFailure,
   type Engine,
   hostFailure,
+  lostConnection,
   missingDecoder,
   startFailure,
   stoppedFailure,
@@ -93,6 +94,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
           applyTracks();
         },
         brokeOff: onBrokenFeed,
+        disconnected: onDisconnected,
       });
     }
     feed.play(plan, at);
@@ -115,6 +117,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     else if (method === 'copy' && engine === 'mpv') restart('convert');
     else controller.failed(decodingFailure());
   }
+
+  const onDisconnected = () => controller.failed(lostConnection(engine));
 
   async function onBrokenFeed(): Promise<void> {
     const broken = feed;
@@ -179,7 +183,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     hasLoaded = true;
     const contents = probed?.contents;
     const duration = contents?.duration ?? element.duration;
-    if (!Number.isFinite(duration)) controller.loaded({ isLive: contents?.isLive ?? false });
+    if (contents && isEndless(contents)) controller.loaded({ isLive: true, pictureEnd: Number.POSITIVE_INFINITY });
+    else if (!Number.isFinite(duration)) controller.loaded({ isLive: contents?.isLive ?? false });
     else controller.loaded({ duration, pictureEnd: (contents && bestVideo(contents)?.end) ?? duration });
   }
 
@@ -227,7 +232,8 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
       if (fault === 'silent') {
         const sound = probed?.contents.audio[requestedAudio(probed.contents)];
         if (sound && controller.now() < (sound.end ?? Number.POSITIVE_INFINITY)) onDecodingFault();
-      } else if (feed) onBrokenFeed();
+      } else if (probed && isEndless(probed.contents)) onDisconnected();
+      else if (feed) onBrokenFeed();
       else if (probed) restart('copy');
       else fail(() => stoppedFailure(engine));
     },

@@ -1,0 +1,84 @@
+import type { Page } from '@playwright/test';
+import { backendClient } from '../backend';
+import { startChannelHost } from '../hosts/channelHost';
+import { test as base, expect, type World } from '../kinzo';
+import { signIn } from '../pages/enter';
+import { button } from '../pages/locators';
+import { expectPlaying, pressControl, pressPlay, seekTrack, sourceRow } from '../pages/playerPage';
+import { resetSamples } from '../samples';
+
+const test = base.extend<{ host: Awaited<ReturnType<typeof startChannelHost>> }>({
+  host: async ({ world }, use) => {
+    const host = await startChannelHost(world);
+    await use(host);
+    host.stop();
+  },
+});
+test.use({ viewport: { width: 915, height: 412 } });
+
+/** What is in store plays out first. */
+const AFTER_THE_BUFFER = { timeout: 90_000 };
+
+async function watchChannel(page: Page, world: World, settings: object = {}): Promise<void> {
+  const manifestUrl = `${world.samples}/lantern/manifest.json`;
+  const manifest = await (await fetch(manifestUrl)).json();
+  const account = await backendClient(world.backend).createAccount();
+  await account.ask('PUT', '/sync/addons', { addons: [{ id: manifest.id, manifestUrl, manifest }] });
+  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
+  await signIn(page, account);
+  // The channels are the last row.
+  await expect(async () => {
+    await page.keyboard.press('End');
+    await expect(button(page, /^Test Card/)).toBeInViewport({ timeout: 500 });
+  }).toPass();
+  await pressPlay(page, 'Test Card');
+  await sourceRow(page, 'Test Card').click();
+  await expectPlaying(page);
+}
+
+test('a live channel has no position, and a way back to now after a pause', async ({ page, world }) => {
+  await watchChannel(page, world);
+  await pressControl(page, 'Pause');
+  await expect(page.getByRole('img', { name: 'Live', exact: true })).toBeVisible();
+  await expect(seekTrack(page).or(button(page, 'Back 10 seconds')).or(page.getByText('Ends at'))).toBeHidden();
+  await button(page, 'Go live').click({ timeout: 20_000 });
+  await expectPlaying(page);
+  await expect(button(page, 'Go live')).toBeHidden();
+});
+
+test('a channel goes on under its new address once the old one has run out', async ({ page, world, host }) => {
+  await host.offer('index.m3u8');
+  await watchChannel(page, world);
+  host.renewTicket();
+  await resetSamples(world);
+  await host.offer('index.m3u8');
+  await expect.poll(() => host.requests.at(-1), AFTER_THE_BUFFER).toBe('/2/index.m3u8');
+  await expectPlaying(page);
+});
+
+for (const videoPlayerEngine of ['exo', 'mpv']) {
+  test(`${videoPlayerEngine} asks for a channel again whose host has ended the connection`, async ({
+    page,
+    world,
+    host,
+  }) => {
+    await host.offer('channel.ts');
+    await watchChannel(page, world, { videoPlayerEngine });
+    host.requests.length = 0;
+    host.hangUp();
+    await expect.poll(() => host.requests.length, AFTER_THE_BUFFER).toBeGreaterThan(0);
+    await expectPlaying(page);
+  });
+}
+
+test('"Play again" takes a channel that was over to what it sends now', async ({ page, world, host }) => {
+  await host.offer('index.m3u8');
+  await watchChannel(page, world);
+  host.setOver(true);
+  await expect(button(page, 'Play again')).toBeVisible(AFTER_THE_BUFFER);
+  host.setOver(false);
+  host.requests.length = 0;
+  await pressControl(page, 'Play again');
+  await expect.poll(() => host.requests.length).toBeGreaterThan(0);
+  await expectPlaying(page);
+});
