@@ -3,7 +3,7 @@ import { timeOf } from '#/core/values/times';
 import { newestActivityByTitle, removeUnfinishedRowsOf } from '../history/continueWatchingDismissals';
 import { rowsOnlyInIndex } from '../history/historyLimit';
 import { tellGuestAdopted } from '../libraryNews';
-import { queueHistoryDelete } from '../queues/pendingHistoryDeletes';
+import { queueHistoryDeletes } from '../queues/pendingHistoryDeletes';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
 import type { LibraryDependencies } from './libraryDependencies';
 
@@ -22,14 +22,12 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
     profileId,
     library.map(({ imdbId }) => imdbId),
   );
-  for (const row of [...history, ...rowsOnlyInIndex(gathered)]) {
-    queues.queueSave(profileId, row, 'autosave');
-  }
+  queues.queueSaves(profileId, [...history, ...rowsOnlyInIndex(gathered)], 'autosave');
   for (const { imdbId, dismissedAt: at } of cwDismissals) {
     // Taking a title off the list deletes its places to resume; with a title that leaves the library they are only hidden.
     const isInLibrary = library.some((row) => row.imdbId === imdbId && row.isInLibrary !== false);
     if (isInLibrary && removeUnfinishedRowsOf(history, imdbId) === history) {
-      queues.historyDeletes.change(profileId, (deletes) => queueHistoryDelete(deletes, { imdbId, at }));
+      queues.historyDeletes.change(profileId, (deletes) => queueHistoryDeletes(deletes, [{ imdbId, at }]));
     } else queues.libraryDeletes.change(profileId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
   }
 }

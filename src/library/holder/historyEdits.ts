@@ -15,7 +15,7 @@ import {
   watchedKey,
 } from '../history/watchedIndexRules';
 import { wireTitle } from '../items/wireTitle';
-import { queueHistoryDelete, settleHistoryDelete } from '../queues/pendingHistoryDeletes';
+import { queueHistoryDeletes, settleHistoryDeletes } from '../queues/pendingHistoryDeletes';
 import { EVERY_TITLE } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
@@ -63,7 +63,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       });
       const accountId = accountProfileId();
       if (!accountId) return;
-      const source = queues.queueSave(accountId, saved, updateSource) ?? updateSource;
+      queues.queueSaves(accountId, [saved], updateSource);
+      const source = queues.history.read(accountId)[historyItemKey(saved)]?.updateSource ?? updateSource;
       if (!deferPush) void delivery.deliverSave(accountId, saved, source);
     },
 
@@ -161,15 +162,15 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       const queuedBefore = queues.history.read(accountId);
       const removed = watched ? [] : targetRows.map((row) => ({ ...row, at: isoTime(startedAt) }));
       delivery.dropSaves(accountId, (entry) => rowKeys.has(historyItemKey(entry)));
-      for (const row of marked) queues.queueSave(accountId, row, 'autosave');
-      queues.historyDeletes.change(accountId, (deletes) => removed.reduce(queueHistoryDelete, deletes));
+      queues.queueSaves(accountId, marked, 'autosave');
+      queues.historyDeletes.change(accountId, (deletes) => queueHistoryDeletes(deletes, removed));
       try {
         const body = { imdbId, watched, episodes, title: wireTitle(title), poster: poster || undefined };
         await sync.markEpisodes({ ...body, clientUpdatedAt: isoTime(startedAt) }, accountId);
       } catch (error) {
         if (isUnanswered(error)) return delivery.retryLater();
         queues.restoreSaves(accountId, rowKeys, marked, queuedBefore);
-        queues.historyDeletes.change(accountId, (deletes) => removed.reduce(settleHistoryDelete, deletes));
+        queues.historyDeletes.change(accountId, (deletes) => settleHistoryDeletes(deletes, removed));
         put(
           before.history.filter((row) => rowKeys.has(historyItemKey(row))),
           before.watchedIndex.filter((key) => watchedKeys.has(key)),
@@ -178,8 +179,8 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         snapshots.require(accountId);
         throw error;
       }
-      for (const entry of removed) queues.settleHistoryDelete(accountId, entry);
-      for (const row of marked) queues.settleSave(accountId, row);
+      queues.settleHistoryDeletes(accountId, removed);
+      queues.settleSaves(accountId, marked);
     },
 
     /** Fails when the account refuses, and nothing has changed then. What is played meanwhile stays. */

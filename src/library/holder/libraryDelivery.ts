@@ -1,7 +1,7 @@
 import { failureWords } from '#/core/requests/requestClient';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
-import { type HistoryDelete, isHistoryDeleteSettled, queueHistoryDelete } from '../queues/pendingHistoryDeletes';
+import { type HistoryDelete, isHistoryDeleteSettled, queueHistoryDeletes } from '../queues/pendingHistoryDeletes';
 import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
@@ -32,7 +32,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
         return false;
       }
     }
-    queues.settleHistoryDelete(profileId, entry);
+    queues.settleHistoryDeletes(profileId, [entry]);
     return true;
   }
 
@@ -74,7 +74,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   async function trySave(profileId: string, row: HistoryItem, source: HistoryUpdateSource | undefined): Promise<void> {
     await deletesInFlight.get(`${profileId} ${row.imdbId}`);
     const isKept = await sync.pushHistoryItem(row, profileId, source);
-    queues.settleSave(profileId, row);
+    queues.settleSaves(profileId, [row]);
     if (!isKept) snapshots.require(profileId);
   }
 
@@ -94,7 +94,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
         } catch (error) {
           const isIgnored = isHistoryNotAppliedError(error);
           // The account has a later one, or will never take it.
-          if (isIgnored || isPermanentlyRejected(error)) queues.settleSave(profileId, row);
+          if (isIgnored || isPermanentlyRejected(error)) queues.settleSaves(profileId, [row]);
           else retryLater();
           if (isIgnored) snapshots.require(profileId);
           else delivery.failure = error;
@@ -111,7 +111,7 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       const profileId = accountProfileId();
       if (!profileId) return;
       dropSaves(profileId, isDeleted);
-      queues.historyDeletes.change(profileId, (deletes) => queueHistoryDelete(deletes, entry));
+      queues.historyDeletes.change(profileId, (deletes) => queueHistoryDeletes(deletes, [entry]));
       void deliverHistoryDelete(profileId, entry);
     },
 

@@ -195,6 +195,21 @@ test('titles that a full history no longer holds keep name, order and place, als
   expect(device.library().lastSeen).toEqual([]);
 });
 
+test('marks of a long series are kept for sending in a few writes, however many they are', async () => {
+  const long = Array.from({ length: 1200 }, (_, at) => ({ season: 1, episode: at + 1 }));
+  let writes = 0;
+  phone.storage.onChange((key) => {
+    if (key.startsWith('pending_')) writes += 1;
+  });
+  for (const watched of [true, false]) {
+    void phone.library().markEpisodes({ imdbId: 'tt5', watched, episodes: long });
+    await world.pass(1000);
+    expect(phone.library().watchedIndex).toHaveLength(watched ? long.length : 0);
+  }
+  expect(writes).toBe(4);
+  expect(asked().filter((request) => request.startsWith('POST'))).toHaveLength(2);
+});
+
 test('whoever makes an account takes along all marks, also of rows that the history no longer holds, and what they hid', async () => {
   const guest = world.addDevice('guest', 'guest', 0, { historyLimit: 2 });
   play(guest, 'tt1', 600);

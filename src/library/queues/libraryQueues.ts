@@ -5,7 +5,7 @@ import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../h
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
 import type { KnownRecords } from '../sync/accountNews';
-import { type HistoryDelete, keysCovering, parseHistoryDeletes, settleHistoryDelete } from './pendingHistoryDeletes';
+import { type HistoryDelete, keysCovering, parseHistoryDeletes, settleHistoryDeletes } from './pendingHistoryDeletes';
 import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
 import { parseSimklQueue, type SimklWriteQueue } from './simklWriteQueue';
 
@@ -67,33 +67,33 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     history,
 
     /**
-     * Keeps the save until the account has it. A position that the user chose stays one, also when the next save of the
-     * row only follows the clock. Answers how the save came about; nothing for a row that is not worth sending.
+     * Keeps the saves of what is worth sending until the account has them. A position that the user chose stays one, also
+     * when the next save of the row only follows the clock.
      */
-    queueSave(
-      profileId: string,
-      row: HistoryItem,
-      source: HistoryUpdateSource | undefined,
-    ): HistoryUpdateSource | undefined {
-      if (!isPushableHistoryItem(row)) return undefined;
-      const key = historyItemKey(row);
-      const queued = history.read(profileId)[key]?.updateSource;
-      const updateSource = queued && queued !== 'autosave' && source === 'autosave' ? queued : (source ?? queued);
-      history.change(profileId, (entries) => ({
-        ...entries,
-        [key]: { ...row, ...(updateSource && { updateSource }) },
-      }));
-      return updateSource;
+    queueSaves(profileId: string, rows: readonly HistoryItem[], source: HistoryUpdateSource | undefined): void {
+      history.change(profileId, (entries) => {
+        const queued = { ...entries };
+        for (const row of rows.filter(isPushableHistoryItem)) {
+          const key = historyItemKey(row);
+          const before = queued[key]?.updateSource;
+          const updateSource = before && before !== 'autosave' && source === 'autosave' ? before : (source ?? before);
+          queued[key] = { ...row, ...(updateSource && { updateSource }) };
+        }
+        return queued;
+      });
     },
 
-    /** Only the answer to this very save settles it: a later one of the row still has to be sent. */
-    settleSave(profileId: string, row: HistoryItem): void {
-      const key = historyItemKey(row);
-      note(profileId, key);
-      answeredSaves.set(`${profileId} ${key}`, row.watchedAt);
+    /** Only the answers to these very saves settle them: a later one of a row still has to be sent. */
+    settleSaves(profileId: string, rows: readonly HistoryItem[]): void {
       history.change(profileId, (entries) => {
-        const { [key]: queued, ...others } = entries;
-        return queued && isSameSave(queued, row) ? others : entries;
+        const left = { ...entries };
+        for (const row of rows) {
+          const key = historyItemKey(row);
+          note(profileId, key);
+          answeredSaves.set(`${profileId} ${key}`, row.watchedAt);
+          if (left[key] && isSameSave(left[key], row)) delete left[key];
+        }
+        return left;
       });
     },
 
@@ -120,9 +120,9 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       });
     },
 
-    settleHistoryDelete(profileId: string, entry: HistoryDelete): void {
-      note(profileId, historyItemKey(entry));
-      historyDeletes.change(profileId, (deletes) => settleHistoryDelete(deletes, entry));
+    settleHistoryDeletes(profileId: string, entries: readonly HistoryDelete[]): void {
+      for (const entry of entries) note(profileId, historyItemKey(entry));
+      historyDeletes.change(profileId, (deletes) => settleHistoryDeletes(deletes, entries));
     },
 
     settleRemoval(profileId: string, removal: LibraryDelete): void {

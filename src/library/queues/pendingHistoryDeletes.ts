@@ -15,18 +15,24 @@ export interface HistoryDelete {
 
 type Deletes = readonly HistoryDelete[];
 
-const isSame = (a: HistoryDelete, b: HistoryDelete) =>
-  historyItemKey(a) === historyItemKey(b) && a.isUnwatched === b.isUnwatched;
+const keyOf = (entry: HistoryDelete) => `${historyItemKey(entry)} ${entry.isUnwatched ?? ''}`;
 
 /** Taking the same rows out again moves the time. */
-export const queueHistoryDelete = (deletes: Deletes, entry: HistoryDelete): Deletes => [
-  ...deletes.filter((other) => !isSame(other, entry)),
-  entry,
-];
+export function queueHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
+  const queued = new Map<string, HistoryDelete>();
+  for (const entry of [...deletes, ...entries]) {
+    queued.delete(keyOf(entry));
+    queued.set(keyOf(entry), entry);
+  }
+  return [...queued.values()];
+}
 
-/** An equal one that was queued later stays. */
-export const settleHistoryDelete = (deletes: Deletes, entry: HistoryDelete): Deletes =>
-  deletes.filter((other) => !isSame(other, entry) || other.at !== entry.at);
+/** Equal ones that were queued later stay. */
+export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Deletes {
+  const timedKeyOf = (entry: HistoryDelete) => `${keyOf(entry)} ${entry.at}`;
+  const settled = new Set(entries.map(timedKeyOf));
+  return deletes.filter((entry) => !settled.has(timedKeyOf(entry)));
+}
 
 /** The keys under which a deletion of the row may be queued: the row's own, and those of its season and title. */
 export function keysCovering(rowKey: string): string[] {
@@ -52,4 +58,4 @@ function readDelete(value: unknown): HistoryDelete[] {
 }
 
 export const parseHistoryDeletes = (value: unknown): Deletes =>
-  Array.isArray(value) ? value.flatMap(readDelete).reduce<Deletes>(queueHistoryDelete, []) : [];
+  Array.isArray(value) ? queueHistoryDeletes([], value.flatMap(readDelete)) : [];

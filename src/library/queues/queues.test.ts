@@ -54,7 +54,7 @@ test('what the account does not know when it is asked', async () => {
   ]);
   const queues = createLibraryQueues(storage, { now: () => now, after: () => () => {} });
   queues.noteEdits('p', ['tt3']);
-  queues.queueSave('p', row(1, 40), 'pause');
+  queues.queueSaves('p', [row(1, 40)], 'pause');
   const known = (askedAt: number) => {
     const { hasTitle, hasRow } = queues.known('p', askedAt);
     return [
@@ -69,8 +69,8 @@ test('what the account does not know when it is asked', async () => {
   expect(known(0)).toEqual([false, false, false, true, true, true]);
   now = 10;
   queues.settleEdits('p', new Set(['tt3']));
-  queues.settleSave('p', row(1, 40));
-  queues.settleHistoryDelete('p', queues.historyDeletes.read('p')[0]!);
+  queues.settleSaves('p', [row(1, 40)]);
+  queues.settleHistoryDeletes('p', queues.historyDeletes.read('p'));
   expect([queues.hasUnsent('p'), known(9), known(11)]).toEqual([
     false,
     [false, false, false, true, true, true],
@@ -116,11 +116,11 @@ test('a save waits until this very save was accepted, and a position that someon
   const queues = createLibraryQueues(storage, { now: () => 0, after: () => () => {} });
   const first = row(1, 10, 1);
   const later = row(1, 20, 2);
-  expect(queues.queueSave('p', first, 'pause')).toBe('pause');
-  expect(queues.queueSave('p', later, 'autosave')).toBe('pause');
-  queues.settleSave('p', first);
+  queues.queueSaves('p', [first], 'pause');
+  queues.queueSaves('p', [later], 'autosave');
+  queues.settleSaves('p', [first]);
   expect(Object.values(queues.history.read('p'))).toEqual([{ ...later, updateSource: 'pause' }]);
-  queues.settleSave('p', later);
+  queues.settleSaves('p', [later]);
+  queues.queueSaves('p', [{ ...first, duration: 50 }], 'pause');
   expect(storage.getAllKeys()).toEqual([]);
-  expect(queues.queueSave('p', { ...first, duration: 50 }, 'pause')).toBeUndefined();
 });
