@@ -27,6 +27,7 @@ function toCsv({ library, history }: Watched): string {
       'Your Rating': row.userRating,
       Created: row.addedAt.slice(0, 10),
       Watched: row.watched ? 'yes' : '',
+      'Last Watched': row.watched ? row.watchedAt?.slice(0, 10) : '',
     });
   }
   for (const row of history) {

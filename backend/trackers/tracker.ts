@@ -39,6 +39,9 @@ interface TrackerServices {
   library: Library;
 }
 
+/** A film or an episode that someone has seen to its end, or a film that they have called watched. */
+type Seen = Pick<HistoryRow, 'imdbId' | 'type' | 'title' | 'poster' | 'watchedAt'>;
+
 const REQUEST_LIFE = 15 * 60_000;
 /** A first import takes a moment, and the app shows that it does. */
 const FIRST_IMPORT = 3000;
@@ -90,25 +93,33 @@ export function createTracker(kind: TrackerKind, { store, clock, getTitles, hist
 
   /** What was watched or saved here and is not known there. The oldest first: an entry keeps when its title was watched last. */
   function onlyHere(profileId: string) {
-    const isKnown = ({ imdbId, watchedAt }: HistoryRow) =>
+    const isKnown = ({ imdbId, watchedAt }: Seen) =>
       Date.parse(entries.get(profileId, imdbId)?.lastWatchedAt ?? '') >= Date.parse(watchedAt);
-    const watched = history
-      .list(profileId)
-      .filter((row) => isWatched(row) && !row.externalSource && !isKnown(row))
+    const titles = library.list(profileId);
+    const played = history.list(profileId).filter(isWatched);
+    const playedIds = new Set(played.map(({ imdbId }) => imdbId));
+    const marked = titles
+      .filter(({ imdbId, type, watched }) => watched && type === 'movie' && !playedIds.has(imdbId))
+      .map(({ imdbId, title, poster, watchedAt, addedAt }): Seen => {
+        const shown = typeof poster === 'string' ? poster : null;
+        return { imdbId, type: 'movie', title, poster: shown, watchedAt: watchedAt ?? addedAt };
+      });
+    const watched = [...played.filter(({ externalSource }) => !externalSource), ...marked]
+      .filter((seen) => !isKnown(seen))
       .sort((one, other) => Date.parse(one.watchedAt) - Date.parse(other.watchedAt));
-    const saved = library
-      .list(profileId)
-      .filter((row) => row.isInLibrary !== false && !row.watched && !entries.get(profileId, row.imdbId));
+    const saved = titles.filter(
+      (row) => row.isInLibrary !== false && !row.watched && !entries.get(profileId, row.imdbId),
+    );
     return { watched, saved };
   }
 
-  async function sendWatched(profileId: string, rows: HistoryRow[]) {
+  async function sendWatched(profileId: string, rows: Seen[]) {
     for (const row of rows) {
       await setStatus(profileId, row.imdbId, row.type === 'movie' ? 'watched' : 'watching', row);
     }
   }
 
-  async function setStatus(profileId: string, imdbId: string, shelf: ListStatus, known?: HistoryRow) {
+  async function setStatus(profileId: string, imdbId: string, shelf: ListStatus, known?: Seen) {
     const now = isoTime(clock.now());
     const title = (await getTitles()).titles.find(({ id }) => id === imdbId);
     const row = library.get(profileId, imdbId);

@@ -65,7 +65,10 @@ test('what exists only in the app is offered to the tracker once', async () => {
   const phone = await client.createAccount();
   const { profileId } = phone;
   const at = new Date().toISOString();
-  const library = [{ imdbId: 'tt5', type: 'movie', title: 'Saved', addedAt: at }];
+  const library = [
+    { imdbId: 'tt5', type: 'movie', title: 'Saved', addedAt: at },
+    { imdbId: 'tt7', type: 'movie', title: 'Marked', addedAt: '2020-01-01T00:00:00.000Z', watched: true },
+  ];
   await phone.ask('POST', '/sync/library', { profileId, library });
   const episodes = [1, 2].map((episode) => ({ season: 1, episode }));
   await phone.ask('POST', '/user/history/mark', { imdbId: 'tt6', watched: true, episodes, title: 'Seen' });
@@ -76,15 +79,18 @@ test('what exists only in the app is offered to the tracker once', async () => {
   expect(await read(phone, '/pindle/catch-up')).toMatchObject({
     available: true,
     episodes: 2,
-    movies: 0,
+    movies: 1,
     watchlist: 1,
   });
   await phone.ask('POST', '/pindle/catch-up');
-  expect(await read(phone, '/pindle/catch-up')).toMatchObject({ episodes: 0, watchlist: 0 });
+  expect(await read(phone, '/pindle/catch-up')).toMatchObject({ episodes: 0, movies: 0, watchlist: 0 });
   expect((await read(phone, '/pindle/library')).items).toMatchObject([
+    { imdbId: 'tt7', title: 'Marked', status: 'watched', lastWatchedAt: '2020-01-01T00:00:00.000Z' },
     { imdbId: 'tt6', title: 'Seen', status: 'watching' },
     { imdbId: 'tt5', title: 'Saved', status: 'planning', watched: false },
   ]);
+  const { text } = await phone.ask('GET', '/user/history/export?format=csv');
+  expect(text).toContain('tt7,Marked,movie,,,2020-01-01,yes,2020-01-01');
   await phone.ask('POST', '/pindle/settings', { syncWatchlist: false });
   expect((await read(phone, '/pindle/library')).items).toEqual([]);
 });
