@@ -139,6 +139,21 @@ test('the lists and what is in progress follow the first import, a removal, and 
   expect(await world.asked()).toBe('setSettings getLibrary');
 });
 
+test.each([
+  ['linked, with its first import done before anyone looked', { connected: false }],
+  ['switched on again', { enabled: false }],
+])('a tracker that is %s shows its lists and what is in progress at once', async (_, before) => {
+  const world = setUp();
+  const tracker = world.open();
+  world.answers.getStatus = world.status(before);
+  world.watch(tracker, 'p1');
+  await world.asked();
+  delete world.answers.getStatus;
+  await tracker.store.getState().loadStatus();
+  expect(await world.asked()).toBe('getStatus getLibrary getPlaybacks');
+  expect(tracker.store.getState()).toMatchObject({ items: [{ status: 'completed' }], playbacks: [] });
+});
+
 test('an answer for one profile never lands in another', async () => {
   const world = setUp();
   const tracker = world.open();

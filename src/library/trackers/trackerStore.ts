@@ -61,6 +61,7 @@ export interface TrackerStoreServices {
 }
 
 const NO_ITEMS: readonly TrackerItem[] = [];
+const hasLists = (status: TrackerStatus) => status.connected && status.enabled && !awaitingFirstImport(status);
 const NOTHING = { status: null, library: null, items: NO_ITEMS, playbacks: null, error: null };
 
 interface Request<Answer, Result> {
@@ -126,26 +127,23 @@ export function createTrackerStore(services: TrackerStoreServices) {
     return result;
   }
 
+  function take(status: TrackerStatus): TrackerStatus {
+    const { status: before } = store.getState();
+    store.setState({ status, error: null });
+    if (awaitingFirstImport(status) && !awaitingFirstImport(before)) {
+      endImportPolling();
+      endImportPolling = pollFirstImport(clock, loadStatus);
+    }
+    // What was read before, or while the first import ran, is empty.
+    if (before && !hasLists(before) && hasLists(status)) {
+      void loadLibrary({ background: true });
+      void loadPlaybacks();
+    }
+    return status;
+  }
+
   const loadStatus = (): Promise<TrackerStatus | null> =>
-    request({
-      ask: service.getStatus,
-      take(status) {
-        const [wasAwaiting, isAwaiting] = [store.getState().status, status].map(awaitingFirstImport);
-        store.setState({ status, error: null });
-        if (isAwaiting && !wasAwaiting) {
-          endImportPolling();
-          endImportPolling = pollFirstImport(clock, loadStatus);
-        }
-        // What was read right after the link was made is still empty.
-        if (wasAwaiting && !isAwaiting && status.connected) {
-          void loadLibrary({ background: true });
-          void loadPlaybacks();
-        }
-        return status;
-      },
-      failure: message('Failed to load {name} status'),
-      isReading: true,
-    });
+    request({ ask: service.getStatus, take, failure: message('Failed to load {name} status'), isReading: true });
 
   function isStale(library: TrackerLibrary | null): boolean {
     const refreshedAt = timeOf(library?.refreshedAt);
@@ -224,8 +222,7 @@ export function createTrackerStore(services: TrackerStoreServices) {
           beginAnew(session);
           clearTrackerCache(storage, id, session.profileId);
         }
-        store.setState({ status });
-        return status;
+        return take(status);
       },
       failure: message('Failed to update {name} sync'),
     });
