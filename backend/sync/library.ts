@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { LIBRARY_MARKS, type LibraryMark, withMarksChanged, withMarksOf } from '../../src/library/items/libraryMarks';
 import { type Clock, deletionTime, isoTime, timeOf } from '../clock';
 import { refusal } from '../http/refusal';
 import type { Store } from '../store/store';
@@ -22,6 +23,11 @@ export interface LibraryRow {
   [field: string]: unknown;
 }
 
+/** Epoch milliseconds. */
+type MarkTimes = Partial<Record<LibraryMark, number>>;
+
+const ENDS_WITH_REMOVAL: readonly LibraryMark[] = ['isInLibrary', 'watchlist'];
+const everyMark = (at: number): MarkTimes => Object.fromEntries(LIBRARY_MARKS.map((mark) => [mark, at]));
 const USER_FIELDS = ['userRating', 'notes', 'tags'];
 
 const changeTime = (row: LibraryRow) => timeOf(row.updatedAt) ?? timeOf(row.addedAt) ?? 0;
@@ -34,10 +40,17 @@ const holdsMore = (row: LibraryRow) =>
   (typeof row.notes === 'string' && row.notes.trim() !== '') ||
   (Array.isArray(row.tags) && row.tags.length > 0);
 
+/** What was left of a title when it was removed altogether. */
+const withoutMarks = (row: LibraryRow): LibraryRow => ({
+  ...withMarksOf(row, { isInLibrary: false }, LIBRARY_MARKS),
+  updatedAt: isoTime(0),
+});
+
 export type Library = ReturnType<typeof createLibrary>;
 
 export function createLibrary(store: Store, clock: Clock, changes: Changes, dismissals: Dismissals) {
   const library = store.table<LibraryRow>('library');
+  const markTimes = store.table<MarkTimes>('libraryMarks');
   const hidden = store.table<true>('calendarHidden');
   const removals = createDeletions(store, clock, 'libraryRemovals');
 
@@ -50,9 +63,33 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     if (first) changes.tell(writer, { resource: 'library', profileId, data: more.length ? null : first });
   }
 
-  /** The row as it stands after a device sent its own; nothing when the account's is as new or newer. */
-  function merge(sent: LibraryRow, kept: LibraryRow | undefined): LibraryRow | undefined {
-    if (kept && changeTime(sent) <= changeTime(kept)) return undefined;
+  const timesOf = (profileId: string, imdbId: string): MarkTimes => markTimes.get(profileId, imdbId) ?? {};
+  const noteTimes = (profileId: string, imdbId: string, changed: MarkTimes) =>
+    markTimes.set(profileId, imdbId, { ...timesOf(profileId, imdbId), ...changed });
+
+  /** Those of a device's changes that are later than what was done here to the same mark. */
+  function newerMarks(
+    profileId: string,
+    imdbId: string,
+    changed: LibraryTitle['changed'] = {},
+    removedAt = 0,
+  ): MarkTimes {
+    const known = timesOf(profileId, imdbId);
+    const knownAt = (mark: LibraryMark) => Math.max(known[mark] ?? 0, ENDS_WITH_REMOVAL.includes(mark) ? removedAt : 0);
+    const sent = LIBRARY_MARKS.map((mark) => [mark, timeOf(changed[mark]) ?? 0] as const);
+    return Object.fromEntries(sent.filter(([mark, at]) => at > knownAt(mark)));
+  }
+
+  /** When the title was last removed altogether, for the row that a device sends of it; 0 for never. */
+  function removedAt(writer: Writer, profileId: string, sent: LibraryRow): number {
+    const toldAt = changes.deletedAt(writer.accountId, profileId, 'library', sent.imdbId) ?? 0;
+    // A deletion is told as later than a row that was dated ahead. That must not keep away what is dated rightly.
+    const isByRightClock = changeTime(sent) <= clock.now() && toldAt > clock.now();
+    return Math.max(isByRightClock ? 0 : toldAt, removals.timeOf(writer, profileId, sent.imdbId));
+  }
+
+  /** The sent row in place of the one that is kept. Only the account writes when a mark was set. */
+  function replace(sent: LibraryRow, kept: LibraryRow | undefined): LibraryRow {
     const row: LibraryRow = { ...sent };
     if (kept) {
       row.addedAt = kept.addedAt;
@@ -65,6 +102,10 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     return row;
   }
 
+  /** The row with those marks as a device sent them, and the rest as it was said last. */
+  const merge = (sent: LibraryRow, marks: MarkTimes, kept: LibraryRow | undefined): LibraryRow =>
+    replace(kept ? withMarksChanged(sent, Object.keys(marks) as LibraryMark[], kept, changeTime) : sent, kept);
+
   const find = (profileId: string, imdbId: string) => {
     const row = library.get(profileId, imdbId);
     if (!row) throw refusal(404, 'itemNotInLibrary');
@@ -75,51 +116,72 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     list: (profileId: string) => [...library.of(profileId).values()],
     get: (profileId: string, imdbId: string) => library.get(profileId, imdbId) ?? null,
 
-    /** A device's whole library, of which most stands already. The later edit of a title wins. */
+    /**
+     * Titles as a device has them. Of each mark the later change stands; a device that does not say which ones it changed
+     * has changed them all.
+     */
     push(writer: Writer, profileId: string, titles: LibraryTitle[]) {
-      const changed: LibraryRow[] = [];
-      for (const title of titles) {
-        const sent = timeOf(title.addedAt) === undefined ? { ...title, addedAt: isoTime(clock.now()) } : title;
-        const kept = library.get(profileId, sent.imdbId);
-        const toldAt = changes.deletedAt(writer.accountId, profileId, 'library', sent.imdbId) ?? 0;
-        // A deletion is told as later than a row that was dated ahead. That must not keep away what is dated rightly.
-        const isByRightClock = changeTime(sent) <= clock.now() && toldAt > clock.now();
-        const deletedAt = Math.max(isByRightClock ? 0 : toldAt, removals.timeOf(writer, profileId, sent.imdbId));
-        if (!kept && changeTime(sent) <= deletedAt) {
+      const rows: LibraryRow[] = [];
+      for (const { changed, ...title } of titles) {
+        const sent: LibraryRow = {
+          ...title,
+          ...(timeOf(title.addedAt) === undefined && { addedAt: isoTime(clock.now()) }),
+        };
+        const { imdbId } = sent;
+        const kept = library.get(profileId, imdbId);
+        const goneAt = removedAt(writer, profileId, sent);
+        const isLater = changeTime(sent) > (kept ? changeTime(kept) : goneAt);
+        const marks = changed
+          ? newerMarks(profileId, imdbId, changed, goneAt)
+          : isLater
+            ? everyMark(changeTime(sent))
+            : {};
+        const row = merge(sent, marks, kept ?? (goneAt > 0 ? withoutMarks(sent) : undefined));
+        if (!kept && goneAt > 0 && row.isInLibrary === false && !holdsMore(row)) {
           // The device may have heard of the deletion before it made this row, by a clock that is behind.
-          const deletion = { resourceId: sent.imdbId, deleted: true, changedAt: deletedAt };
+          const deletion = { resourceId: imdbId, deleted: true, changedAt: goneAt };
           changes.record(writer, { profileId, resource: 'library', ...deletion });
-          continue;
+        } else if (!kept || isLater || Object.keys(marks).length > 0) {
+          noteTimes(profileId, imdbId, marks);
+          if (!isDeepStrictEqual(row, kept)) rows.push(row);
         }
-        const row = merge(sent, kept);
-        if (!row || isDeepStrictEqual(row, kept)) continue;
-        changed.push(row);
       }
-      save(writer, profileId, changed);
+      save(writer, profileId, rows);
     },
 
     /**
      * Takes a title out of the library, as someone did at a time that may lie back. It stays known while it is a favourite,
-     * watched, rated, noted or tagged, and stays altogether when it was saved anew since.
+     * watched, rated, noted or tagged, unless that was taken back before, and stays altogether when it was saved anew since.
      */
-    remove(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
-      const row = library.get(profileId, imdbId);
+    remove(
+      writer: Writer,
+      profileId: string,
+      imdbId: string,
+      at = clock.now(),
+      takenBack: LibraryTitle['changed'] = undefined,
+    ) {
+      const kept = library.get(profileId, imdbId);
       dismissals.dismiss(writer, profileId, imdbId, at);
-      if (row && Math.min(timeOf(row.savedAt) ?? 0, changes.heardAt(writer, profileId, 'library', imdbId)) > at) {
+      const savedAt =
+        kept?.isInLibrary === false ? 0 : (timesOf(profileId, imdbId).isInLibrary ?? timeOf(kept?.savedAt));
+      if (kept && Math.min(savedAt ?? 0, changes.heardAt(writer, profileId, 'library', imdbId)) > at) {
         // The device that removed it lacks it, and has to learn that it is back.
-        save(writer, profileId, [row]);
+        save(writer, profileId, [kept]);
         return;
       }
+      const marks = newerMarks(profileId, imdbId, takenBack);
+      const row = kept && withMarksOf(kept, {}, Object.keys(marks) as LibraryMark[]);
       const deletedAt = changes.deletedAt(writer.accountId, profileId, 'library', imdbId) ?? 0;
       const changedAt = Math.max(deletionTime(clock, at), deletedAt, row ? changeTime(row) : 0);
       if (row && holdsMore(row)) {
         const { savedAt: _savedAt, watchlistedAt: _watchlistedAt, ...rest } = row;
         const updatedAt = isoTime(Math.max(changedAt, at));
-        const left = { ...rest, isInLibrary: false, watchlist: false, updatedAt };
-        save(writer, profileId, [left]);
+        noteTimes(profileId, imdbId, { ...marks, isInLibrary: at, watchlist: at });
+        save(writer, profileId, [{ ...rest, isInLibrary: false, watchlist: false, updatedAt }]);
         return;
       }
       library.delete(profileId, imdbId);
+      noteTimes(profileId, imdbId, { ...marks, isInLibrary: 0, watchlist: 0 });
       removals.note(writer, profileId, imdbId, at);
       // Also for a title that is not here yet: a device that was away may still send one from before.
       changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true, changedAt });
@@ -130,6 +192,7 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     setWatchlist(writer: Writer, profileId: string, imdbId: string, watchlist: boolean, at = clock.now()) {
       const row = find(profileId, imdbId);
       const updatedAt = isoTime(Math.max(changeTime(row), at));
+      noteTimes(profileId, imdbId, { watchlist: at });
       save(writer, profileId, [
         { ...row, watchlist, watchlistedAt: watchlist ? (row.watchlistedAt ?? updatedAt) : null, updatedAt },
       ]);
@@ -138,7 +201,9 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
     /** The row keeps its time, by which the device's own row, with all that was changed besides, is still the later one. */
     setWatched(writer: Writer, profileId: string, imdbId: string, watched: boolean, at = clock.now()) {
       const row = library.get(profileId, imdbId);
-      if (!row || (row.watched ?? false) === watched || changeTime(row) > at) return;
+      if (!row || (timesOf(profileId, imdbId).watched ?? 0) > at) return;
+      noteTimes(profileId, imdbId, { watched: at });
+      if ((row.watched ?? false) === watched) return;
       const { watchedAt: _watchedAt, ...rest } = row;
       save(writer, profileId, [{ ...rest, watched, ...(watched && { watchedAt: isoTime(at) }) }]);
     },

@@ -24,6 +24,8 @@ const LibraryTitle = v.looseObject({
   watchlist: Flag,
   isFavorite: Flag,
   watched: Flag,
+  /** When each mark was changed. Without this the whole row counts as changed. */
+  changed: v.optional(v.record(v.string(), v.string())),
 });
 export type LibraryTitle = v.InferOutput<typeof LibraryTitle>;
 
@@ -31,6 +33,8 @@ export const LibraryPush = v.object({
   profileId: Text,
   library: v.pipe(v.optional(v.array(LibraryTitle), []), v.maxLength(1000)),
 });
+/** Marks that were taken back just before may still be on their way. */
+export const LibraryRemoval = v.object({ ...Dated.entries, changed: LibraryTitle.entries.changed });
 export const WatchlistChange = v.object({ ...Dated.entries, value: v.boolean() });
 export const WatchedChange = v.object({ ...Dated.entries, watched: v.boolean(), mediaType: Text });
 

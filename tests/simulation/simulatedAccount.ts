@@ -13,7 +13,14 @@ import { createHistory } from '../../backend/sync/history';
 import { createLibrary } from '../../backend/sync/library';
 import type { LiveSockets } from '../../backend/sync/liveSockets';
 import { createSettings } from '../../backend/sync/settings';
-import { AddonList, EpisodeMarks, HistorySave, LibraryPush, SettingsPush } from '../../backend/sync/syncBodies';
+import {
+  AddonList,
+  EpisodeMarks,
+  HistorySave,
+  LibraryPush,
+  LibraryRemoval,
+  SettingsPush,
+} from '../../backend/sync/syncBodies';
 import { createSyncReads } from '../../backend/sync/syncReads';
 
 interface Call {
@@ -48,7 +55,8 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
     'GET /sync/changes': ({ writer, profileId, query }) => reads.changes(writer, profileId, query.since),
     'POST /sync/library': ({ writer, profileId, body }) =>
       library.push(writer, profileId, checked(LibraryPush, body).library),
-    'DELETE /user/library/': ({ writer, profileId, id, body }) => library.remove(writer, profileId, id, madeAt(body)),
+    'DELETE /user/library/': ({ writer, profileId, id, body }) =>
+      library.remove(writer, profileId, id, madeAt(body), checked(LibraryRemoval, body).changed),
     'PATCH /user/library/watchlist': ({ writer, profileId, id, body }) =>
       library.setWatchlist(writer, profileId, id, body.value === true, madeAt(body)),
     'PATCH /user/library/watched': ({ writer, profileId, id, body }) => {

@@ -121,21 +121,26 @@ export function createPeople(
     if (act <= 5 && library.isInLibrary(id)) {
       library.removeFromLibrary(id);
       if (device.profileId() === GUEST_PROFILE_ID) touch(device, rowKeysOf(id));
-      note(device, id, `removes ${id}`, () => !title() || title()?.isInLibrary === false);
+      note(device, `${id} saved`, `removes ${id}`, () => !title() || title()?.isInLibrary === false);
     } else if (act <= 5) {
       library.addToLibrary({ ...item, watchlist: random.happens(0.3) });
-      note(device, id, `adds ${id}`, () => title()?.isInLibrary === true);
+      note(device, `${id} saved`, `adds ${id}`, () => title()?.isInLibrary === true);
     } else if (act <= 8) {
       library.toggleFavorite(id, item);
       const isFavorite = !known?.isFavorite;
-      note(device, id, `favourite ${id} ${isFavorite}`, () => (title()?.isFavorite ?? false) === isFavorite);
+      note(
+        device,
+        `${id} favourite`,
+        `favourite ${id} ${isFavorite}`,
+        () => (title()?.isFavorite ?? false) === isFavorite,
+      );
     } else {
       const watched = !known?.watched;
       const isBegun = library.history.some((row) => row.imdbId === id && !isWatchedRow(row));
       const at = device.now();
       library.setWatched(id, watched, type, item);
       if (watched && isBegun && type === 'movie') noteOffList(device, id, at);
-      note(device, id, `watched ${id} ${watched}`, () => (title()?.watched ?? false) === watched);
+      note(device, `${id} watched`, `watched ${id} ${watched}`, () => (title()?.watched ?? false) === watched);
       if (!watched && type === 'movie') {
         const isUnwatched = () => !isWatchedRow(rowOf(profileId, `${id}::`) as HistoryItem | undefined);
         note(device, `${id}::`, `unwatches ${id}`, isUnwatched);
@@ -151,7 +156,7 @@ export function createPeople(
 
   function noteOffList(device: SimulatedDevice, id: string, at: number): void {
     const profileId = ownerOf(device);
-    if (device.profileId() === GUEST_PROFILE_ID) touch(device, [id]);
+    if (device.profileId() === GUEST_PROFILE_ID) touch(device, [`${id} saved`, `${id} favourite`, `${id} watched`]);
     note(device, `off ${id}`, `takes ${id} off the list`, () =>
       account.history
         .list(profileId)
@@ -193,10 +198,16 @@ export function createPeople(
     const episodes = [...SERIES.flatMap((id) => EPISODES.map((e) => `${id}:1:${e}`))];
     const longSeries = LONG_SERIES_EPISODES.map((e) => `${LONG_SERIES}:1:${e}`);
     const keys = [...FILMS.map((id) => `${id}::`), ...episodes, ...longSeries];
-    for (const key of keys) note(device, key, `clears ${key}`, () => true, profileId);
+    const at = device.now();
+    let isCleared = false;
+    const isGone = (key: string) => (timeOf(rowOf(profileId, key)?.watchedAt) ?? Number.POSITIVE_INFINITY) > at;
+    for (const key of keys) note(device, key, `clears ${key}`, () => !isCleared || isGone(key), profileId);
     device
       .library()
       .clearHistory()
+      .then(() => {
+        isCleared = true;
+      })
       .catch(() => {});
   }
 

@@ -2,6 +2,8 @@ import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { timeOf } from '#/core/values/times';
 import { newestActivityByTitle, removeUnfinishedRowsOf } from '../history/continueWatchingDismissals';
 import { rowsOnlyInIndex } from '../history/historyLimit';
+import type { LibraryItem } from '../items/libraryItem';
+import { LIBRARY_MARKS } from '../items/libraryMarks';
 import { tellGuestAdopted } from '../libraryNews';
 import { queueHistoryDeletes } from '../queues/pendingHistoryDeletes';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
@@ -18,10 +20,9 @@ export function adoptGuestData({ lists, queues }: LibraryDependencies, profileId
     ({ imdbId, dismissedAt }) => (watchedAt.get(imdbId) ?? Number.POSITIVE_INFINITY) <= (timeOf(dismissedAt) ?? 0),
   );
   lists.change(profileId, () => ({ ...gathered, cwDismissals }));
-  queues.noteEdits(
-    profileId,
-    library.map(({ imdbId }) => imdbId),
-  );
+  const changedMarks = ({ updatedAt, addedAt, ...row }: LibraryItem) =>
+    Object.fromEntries(LIBRARY_MARKS.filter((mark) => row[mark]).map((mark) => [mark, updatedAt ?? addedAt]));
+  queues.noteEdits(profileId, Object.fromEntries(library.map((row) => [row.imdbId, changedMarks(row)])));
   queues.queueSaves(profileId, [...history, ...rowsOnlyInIndex(gathered)], 'autosave');
   for (const { imdbId, dismissedAt: at } of cwDismissals) {
     // Taking a title off the list deletes its places to resume; with a title that leaves the library they are only hidden.

@@ -116,11 +116,11 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     },
 
     async deliverLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> {
-      const { imdbId, at } = entry;
+      const { imdbId, at, changed } = entry;
       try {
         // Else the account would keep the title for its watchlist. What fails here is made good by the deletion.
         if (wasOnWatchlist) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
-        await sync.removeFromLibrary(imdbId, profileId, at);
+        await sync.removeFromLibrary(imdbId, profileId, at, changed);
       } catch (error) {
         if (!isLibraryDeleteSettled(error)) return retryLater();
       }

@@ -3,6 +3,7 @@ import { isFinishedForCwRemove, upsertDismissal } from '../history/continueWatch
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
+import type { LibraryMark } from '../items/libraryMarks';
 import { applyLibraryRemoval } from '../items/libraryRemoval';
 import { libraryRowTime, touchLibraryRow } from '../items/libraryRowRules';
 import { queuePendingDelete } from '../queues/pendingLibraryDeletes';
@@ -30,8 +31,8 @@ export function createLibraryEdits(
     return [row && libraryRowTime(row)];
   }
 
-  /** Changes the title's row, or puts it first when it is not known yet. */
-  function editRow(imdbId: string, change: Partial<LibraryItem>, item?: LibraryItem): void {
+  /** Changes the title's row, or puts it first when it is not known yet. `mark` names what is changed, unless it is a name. */
+  function editRow(imdbId: string, change: Partial<LibraryItem>, mark?: LibraryMark, item?: LibraryItem): void {
     const profileId = lists.loadedId();
     const at = dates.editTime(imdbId, timesOf(imdbId));
     lists.change(profileId, ({ library }) => {
@@ -44,7 +45,7 @@ export function createLibraryEdits(
       const known = touchLibraryRow({ ...item, ...change, isInLibrary: false, savedAt: null }, at);
       return { library: [known, ...library] };
     });
-    push.schedule(imdbId);
+    push.schedule(imdbId, mark ? { [mark]: at } : {});
   }
 
   function mirrorWatchlist(imdbId: string, type: string | undefined, remove: boolean): void {
@@ -99,7 +100,7 @@ export function createLibraryEdits(
         };
         return { library: [...library.filter((other) => other !== known), row] };
       });
-      push.schedule(imdbId);
+      push.schedule(imdbId, { isInLibrary: at, ...(item.watchlist && { watchlist: at }) });
       if (mirror) mirrorWatchlist(imdbId, item.type, false);
     },
 
@@ -120,26 +121,28 @@ export function createLibraryEdits(
           cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
         };
       });
-      push.schedule(imdbId);
+      if (rowOf(imdbId)) push.schedule(imdbId, { isInLibrary: at, watchlist: at });
       if (accountId && imdbId) {
-        queues.libraryDeletes.change(accountId, (deletes) => queuePendingDelete(deletes, { imdbId, at }));
-        const deliver = () => delivery.deliverLibraryDelete(accountId, { imdbId, at }, removed?.watchlist === true);
+        const changed = rowOf(imdbId) ? undefined : queues.takeEdit(accountId, imdbId);
+        const removal = { imdbId, at, ...(changed && { changed }) };
+        queues.libraryDeletes.change(accountId, (deletes) => queuePendingDelete(deletes, removal));
+        const deliver = () => delivery.deliverLibraryDelete(accountId, removal, removed?.watchlist === true);
         void Promise.resolve(edits).then(deliver);
       }
       mirrorWatchlist(imdbId, removed?.type, true);
     },
 
     toggleFavorite(imdbId: string, item?: LibraryItem): void {
-      editRow(imdbId, { isFavorite: !rowOf(imdbId)?.isFavorite }, item);
+      editRow(imdbId, { isFavorite: !rowOf(imdbId)?.isFavorite }, 'isFavorite', item);
     },
 
     /** For the player, which writes its own history. */
     markItemWatched(imdbId: string): void {
-      if (rowOf(imdbId)) editRow(imdbId, { watched: true });
+      if (rowOf(imdbId)) editRow(imdbId, { watched: true }, 'watched');
     },
 
     setWatched(imdbId: string, watched: boolean, type: TitleType, item?: LibraryItem): void {
-      editRow(imdbId, { watched }, item);
+      editRow(imdbId, { watched }, 'watched', item);
       delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
       if (type !== 'movie') return;
       if (!watched) unwatchMovie(imdbId);

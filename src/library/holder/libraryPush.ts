@@ -2,6 +2,7 @@ import { SYNC_DEBOUNCE_MS } from '#/core/constants';
 import { failureWords } from '#/core/requests/requestClient';
 import type { Unsubscribe } from '#/platform/subscription';
 import type { LibraryItem } from '../items/libraryItem';
+import type { ChangedMarks } from '../items/libraryMarks';
 import { applyLibraryRenames } from '../items/libraryRowRules';
 import type { LibraryPushReply } from '../sync/libraryPushReplies';
 import type { LibraryDelivery } from './libraryDelivery';
@@ -26,7 +27,7 @@ export function createLibraryPush(
   }
 
   async function send(profileId: string): Promise<void> {
-    const edited = queues.edits.read(profileId);
+    const edited = Object.keys(queues.edits.read(profileId));
     if (edited.length === 0) return;
     const sent = queues.editedTitles(profileId, lists.of(profileId).library);
     const reply = await sync.pushLibrary(sent, profileId);
@@ -66,10 +67,11 @@ export function createLibraryPush(
       await Promise.allSettled(underWay);
     },
     pushLocalChanges,
-    schedule(imdbId: string): void {
+    /** `changed` names the marks; what else belongs to the title goes with it. */
+    schedule(imdbId: string, changed: ChangedMarks): void {
       const profileId = accountProfileId();
       if (!profileId) return;
-      queues.noteEdits(profileId, [imdbId]);
+      queues.noteEdits(profileId, { [imdbId]: changed });
       endWait();
       endWait = clock.after(SYNC_DEBOUNCE_MS, () => void pushLocalChanges());
     },

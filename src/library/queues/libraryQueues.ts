@@ -1,9 +1,10 @@
 import type { Clock } from '#/core/clock';
 import type { KeyValueStorage } from '#/core/storage';
-import { asRecord, textsIn } from '#/core/values/records';
+import { asRecord, isRecord, textsIn } from '#/core/values/records';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
+import type { ChangedMarks } from '../items/libraryMarks';
 import type { KnownRecords } from '../sync/accountNews';
 import { type HistoryDelete, keysCovering, parseHistoryDeletes, settleHistoryDeletes } from './pendingHistoryDeletes';
 import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
@@ -44,14 +45,22 @@ const parseEntries = (value: unknown) => asRecord(value) as PendingHistory;
 
 /** Stands for all titles: earlier versions of the app did not note which ones were edited. */
 const EVERY_TITLE = '*';
-const parseEdits = (value: unknown): readonly string[] => (value === 1 ? [EVERY_TITLE] : textsIn(value));
+/** By title, which marks were changed; null for one of which that is not known. */
+type Edits = Readonly<Record<string, ChangedMarks | null>>;
+const parseEdits = (value: unknown): Edits =>
+  isRecord(value)
+    ? (value as Edits)
+    : Object.fromEntries((value === 1 ? [EVERY_TITLE] : textsIn(value)).map((id) => [id, null]));
+
+/** A title as it is sent. */
+export type EditedTitle = LibraryItem & { changed?: ChangedMarks | undefined };
 
 /** The writes that the account has not accepted yet, for each profile. They outlive the app's run. */
 export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const history = createQueue(storage, 'pending_history_', parseEntries);
   const historyDeletes = createQueue(storage, 'pending_history_deletes_', parseHistoryDeletes);
   const libraryDeletes = createQueue(storage, 'pending_library_deletes_', parseLibraryDeletes);
-  /** The ids of titles that do not stand on the account as they do here. */
+  /** The titles that do not stand on the account as they do here. */
   const edits = createQueue(storage, 'pending_library_dirty_', parseEdits);
   /** When the account answered the last write to a record in this run: what it was asked before may not show it. */
   const answeredAt = new Map<string, number>();
@@ -130,17 +139,35 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
       libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, removal));
     },
 
-    noteEdits(profileId: string, imdbIds: readonly string[]): void {
-      edits.change(profileId, (ids) => [...new Set([...ids, ...imdbIds])]);
+    /** By title. */
+    noteEdits(profileId: string, changes: Readonly<Record<string, ChangedMarks>>): void {
+      edits.change(profileId, (titles) => {
+        const noted = { ...titles };
+        for (const [imdbId, changed] of Object.entries(changes)) {
+          if (noted[imdbId] !== null) noted[imdbId] = { ...noted[imdbId], ...changed };
+        }
+        return noted;
+      });
+    },
+    /** What waits of a title that is not here any more. */
+    takeEdit(profileId: string, imdbId: string): ChangedMarks | undefined {
+      const { [imdbId]: changed, ...others } = edits.read(profileId);
+      edits.change(profileId, () => others);
+      return changed ?? undefined;
     },
     /** The titles that have to be sent, as they stand. */
-    editedTitles(profileId: string, library: readonly LibraryItem[]): readonly LibraryItem[] {
-      const ids = new Set(edits.read(profileId));
-      return ids.has(EVERY_TITLE) ? library : library.filter(({ imdbId }) => ids.has(imdbId));
+    editedTitles(profileId: string, library: readonly LibraryItem[]): readonly EditedTitle[] {
+      const titles = edits.read(profileId);
+      if (EVERY_TITLE in titles) return library;
+      return library
+        .filter(({ imdbId }) => imdbId in titles)
+        .map((row) => ({ ...row, changed: titles[row.imdbId] ?? undefined }));
     },
     settleEdits(profileId: string, settled: ReadonlySet<string>): void {
       for (const imdbId of settled) note(profileId, imdbId);
-      edits.change(profileId, (ids) => ids.filter((imdbId) => !settled.has(imdbId)));
+      edits.change(profileId, (titles) =>
+        Object.fromEntries(Object.entries(titles).filter(([imdbId]) => !settled.has(imdbId))),
+      );
     },
 
     /** Which records the account knew as they stand here when it was asked. */
@@ -152,10 +179,11 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
         ...Object.keys(history.read(profileId)),
         ...historyDeletes.read(profileId).map(historyItemKey),
         ...libraryDeletes.read(profileId).map(({ imdbId }) => imdbId),
-        ...edits.read(profileId),
       ]);
+      const edited = edits.read(profileId);
       return {
-        hasTitle: (imdbId) => !unknown.has(imdbId) && !unknown.has(EVERY_TITLE),
+        hasTitle: (imdbId) => !unknown.has(imdbId) && edited[imdbId] !== null && !(EVERY_TITLE in edited),
+        changedMarks: (imdbId) => edited[imdbId] ?? undefined,
         // A deletion may be that of a whole season or title.
         hasRow: (rowKey) => !keysCovering(rowKey).some((key) => unknown.has(key)),
         isReplacing: (rowKey, watchedAt) =>

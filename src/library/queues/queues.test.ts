@@ -47,13 +47,13 @@ test('what the account does not know when it is asked', async () => {
   let now = 0;
   const storage = createStorage(createMemoryStore());
   storage.setItem('pending_library_dirty_old', '1');
+  storage.setJSON('pending_library_dirty_p', ['tt3']);
   storage.setJSON('pending_history_deletes_p', [
     { imdbId: 'tt5', season: 1, at: at(5) },
     { imdbId: '' },
     { season: 1 },
   ]);
   const queues = createLibraryQueues(storage, { now: () => now, after: () => () => {} });
-  queues.noteEdits('p', ['tt3']);
   queues.queueSaves('p', [row(1, 40)], 'pause');
   const known = (askedAt: number) => {
     const { hasTitle, hasRow } = queues.known('p', askedAt);

@@ -5,6 +5,7 @@ import { mergeHistoryItemWithLocalPlaybackCache } from '../history/historyWireBo
 import { rowOfWatchedKey, watchedKeyForRow } from '../history/watchedIndexRules';
 import type { ProfileLists } from '../holder/libraryLists';
 import type { LibraryItem } from '../items/libraryItem';
+import { type ChangedMarks, LIBRARY_MARKS, type LibraryMark, withMarksChanged } from '../items/libraryMarks';
 import { isImdbTitleId, libraryRowTime } from '../items/libraryRowRules';
 import { isSyncableLibraryType } from '../items/syncableLibraryItems';
 import type { SnapshotData, SyncRevision } from './syncRecords';
@@ -18,6 +19,8 @@ export interface AccountNews {
 /** What the account knew of this device's doings when it was asked. */
 export interface KnownRecords {
   hasTitle(imdbId: string): boolean;
+  /** What of a title that it knows was changed here since. */
+  changedMarks(imdbId: string): ChangedMarks | undefined;
   hasRow(rowKey: string): boolean;
   /** Whether it got the save of that time from here, and the next one is about to take its place. */
   isReplacing(rowKey: string, watchedAt: string): boolean;
@@ -66,6 +69,9 @@ export function newsOfSnapshot(own: ProfileLists, { library = [], history = [] }
 /** The account may keep a title of another catalogue under a new id, and takes none of other kinds. */
 const mayBeGone = ({ imdbId, type }: LibraryItem) => isImdbTitleId(imdbId) && isSyncableLibraryType(type);
 
+const isSameTitle = (a: LibraryItem, b: LibraryItem): boolean =>
+  libraryRowTime(a) === libraryRowTime(b) && LIBRARY_MARKS.every((mark) => a[mark] === b[mark]);
+
 /**
  * The profile's lists once the account has been heard. Each record is as the account has it, whatever its time, unless
  * something was done to it here that the account did not know of: then it stays, and the account decides when it knows.
@@ -79,9 +85,12 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
 
   for (const [imdbId, title] of titles) {
     const before = library.get(imdbId);
-    const isSame = title && before ? libraryRowTime(title) === libraryRowTime(before) : !title && !before;
-    if (!isSame && !known.hasTitle(imdbId)) isAnySetAside = true;
-    else if (title) library.set(imdbId, title);
+    const isSame = title && before ? isSameTitle(title, before) : !title && !before;
+    const changed = known.changedMarks(imdbId);
+    if (!isSame && (!known.hasTitle(imdbId) || (changed && !title))) isAnySetAside = true;
+    else if (title && before && changed) {
+      library.set(imdbId, withMarksChanged(before, Object.keys(changed) as LibraryMark[], title, libraryRowTime));
+    } else if (title) library.set(imdbId, title);
     else if (before && mayBeGone(before)) library.delete(imdbId);
   }
   for (const [key, row] of rows) {
