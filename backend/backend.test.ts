@@ -237,6 +237,17 @@ test('settings reach a device at once, also after it asked for something of anot
   expect(await settings).toMatchObject({ profileId, data: { values: { autoPlay: false } } });
 });
 
+test('settings of two devices are joined by what each changed; an app that names no changes sends the whole', async () => {
+  const { ask, profileId } = await client.createAccount();
+  const push = async (settings: object, changed?: string[]) => {
+    await ask('POST', '/sync/settings', { profileId, settings, changed });
+    return (await ask('GET', `/sync/settings?profileId=${profileId}`)).settings;
+  };
+  expect(await push({ a: 1, b: 1 }, ['a'])).toEqual({ a: 1, b: 1 });
+  expect(await push({ a: 0, b: 2 }, ['b'])).toEqual({ a: 1, b: 2 });
+  expect(await push({ b: 3 })).toEqual({ b: 3 });
+});
+
 test('a device that was away catches up by revisions, page by page, and learns of deletions', async () => {
   const phone = await client.createAccount();
   const { profileId } = phone;

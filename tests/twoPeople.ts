@@ -59,6 +59,8 @@ interface Wanted {
   clockAheadMs?: number;
   /** To the backend, each way. */
   delayMs?: number;
+  /** One that a person has already, on one more computer. */
+  account?: AccountDevice;
 }
 
 export type People = Awaited<ReturnType<typeof gatherPeople>>;
@@ -81,13 +83,16 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
   let backend = startBackend();
 
   /** Signed in, on Home. */
-  async function arrive(username: string, { viewport, clockAheadMs, delayMs }: Wanted = {}): Promise<Person> {
+  async function arrive(
+    username: string,
+    { viewport, clockAheadMs, delayMs, account: known }: Wanted = {},
+  ): Promise<Person> {
     const line = await openLine(() => port, delayMs);
     const KINZO_STAND_INS = JSON.stringify({ ...JSON.parse(world.standIns), API_BASE_URL: line.address });
     const own = { KINZO_HOME: join(home, username), KINZO_TEST: '1', KINZO_PORT: '0', KINZO_STAND_INS };
     const [companion, account] = await Promise.all([
       startCompanion({ ...own, ...env }),
-      backend.then(({ client }) => client.createAccount({ username })),
+      known ?? backend.then(({ client }) => client.createAccount({ username })),
     ]);
     const context = await browser.newContext({ baseURL: companion.address, ...(viewport && { viewport }) });
     ends.push(async () => {

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Store } from '../store/store';
 import type { Changes, Writer } from './changes';
+import type { SettingsPush } from './syncBodies';
 
 export type Settings = ReturnType<typeof createSettings>;
 
@@ -11,8 +12,12 @@ export function createSettings(store: Store, changes: Changes) {
 
   return {
     get,
-    set(writer: Writer, profileId: string, values: Record<string, unknown>) {
-      if (isDeepStrictEqual(get(profileId), values)) return;
+    /** An app that does not name what was changed means the whole record. */
+    push(writer: Writer, profileId: string, { settings: sent, changed }: Omit<SettingsPush, 'profileId'>) {
+      const before = get(profileId);
+      const named = Object.entries(sent).filter(([name]) => changed?.includes(name));
+      const values = before && changed ? { ...before, ...Object.fromEntries(named) } : sent;
+      if (isDeepStrictEqual(before, values)) return;
       settings.set(profileId, 'values', values);
       changes.record(writer, { profileId, resource: 'settings', resourceId: profileId });
       changes.tell(writer, { resource: 'settings', profileId, data: { values } });

@@ -78,7 +78,13 @@ export const EpisodeMarks = v.object({
 });
 export type EpisodeMarks = v.InferOutput<typeof EpisodeMarks>;
 
-export const SettingsPush = v.object({ profileId: Text, settings: AnyObject });
+export const SettingsPush = v.object({
+  profileId: Text,
+  settings: AnyObject,
+  /** The names of those that the device changed. */
+  changed: v.optional(v.array(v.string())),
+});
+export type SettingsPush = v.InferOutput<typeof SettingsPush>;
 
 const SentAddon = v.object({
   id: v.pipe(v.string(), v.nonEmpty()),

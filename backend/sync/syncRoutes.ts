@@ -44,7 +44,7 @@ export function syncRoutes(services: SyncServices) {
   routes.get('/settings', (context) => answerFlat(context, { settings: settings.get(profileOf(context)) }));
   routes.post('/settings', async (context) => {
     const body = await readBody(context, SettingsPush, SETTINGS_BYTES);
-    settings.set(context.var.caller, profileOf(context, body.profileId), body.settings);
+    settings.push(context.var.caller, profileOf(context, body.profileId), body);
     return answer(context);
   });
 

@@ -1,10 +1,11 @@
 import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
-import { expect, test } from '../kinzo';
+import { expect } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
 import { button, heading, openTab, press } from '../pages/locators';
 import { chooseSetting, openSettings, settingsRow as row, themeAccent } from '../pages/settingsPage';
+import { test } from '../twoPeople';
 
 const confirm = (page: Page, name: string) =>
   page.getByRole('dialog').getByRole('button', { name, exact: true }).click();
@@ -137,6 +138,21 @@ const CHOICES: [string, string, string, object?][] = [
   ['Subtitles', 'When a video starts', 'Built-in only', { subtitles: { autoLoad: false } }],
 ];
 
+const on = <Line extends [string, ...unknown[]]>(name: string, lines: Line[]) => lines.filter(([at]) => at === name);
+
+/** All of them changed, unless they are another device's own. */
+async function expectChoices(device: Page, isSameDevice: boolean): Promise<void> {
+  for (const name of PAGES.slice(0, 5)) {
+    await openSettings(device, name);
+    for (const [, label, starts, key] of on(name, SWITCHES)) {
+      await expect(toggle(device, label)).toBeChecked({ checked: key || isSameDevice ? !starts : starts });
+    }
+    for (const [, label, option, kept] of on(name, CHOICES)) {
+      await expect(row(device, `${label}, ${option}.*`)).toHaveCount(kept || isSameDevice ? 1 : 0);
+    }
+  }
+}
+
 test("every choice is there after a restart, and on a second device unless it is the device's own", async ({
   page,
   browser,
@@ -144,18 +160,6 @@ test("every choice is there after a restart, and on a second device unless it is
 }) => {
   test.slow();
   const account = await backendClient(world.backend).createAccount();
-  const on = <Line extends [string, ...unknown[]]>(name: string, lines: Line[]) => lines.filter(([at]) => at === name);
-  async function expectChoices(device: Page, isSameDevice: boolean): Promise<void> {
-    for (const name of PAGES.slice(0, 5)) {
-      await openSettings(device, name);
-      for (const [, label, starts, key] of on(name, SWITCHES)) {
-        await expect(toggle(device, label)).toBeChecked({ checked: key || isSameDevice ? !starts : starts });
-      }
-      for (const [, label, option, kept] of on(name, CHOICES)) {
-        await expect(row(device, `${label}, ${option}.*`)).toHaveCount(kept || isSameDevice ? 1 : 0);
-      }
-    }
-  }
   await signIn(page, account);
   for (const name of PAGES.slice(0, 5)) {
     await openSettings(page, name);
@@ -172,6 +176,54 @@ test("every choice is there after a restart, and on a second device unless it is
   await signIn(other, account);
   await expectChoices(other, false);
   await other.close();
+});
+
+test('what two devices change in turns on slow lines stands on both', async ({ people }) => {
+  test.setTimeout(240_000);
+  const { page: phone, account } = await people.arrive('phone', { delayMs: 1000 });
+  const { page: tablet } = await people.arrive('tablet', { delayMs: 1000, account });
+  const homeRow = (page: Page) => page.getByRole('dialog').getByRole('switch').nth(1);
+  const yellow = (page: Page) => page.getByRole('radio', { name: 'Yellow' }).first();
+  const size = (page: Page) => page.getByRole('slider', { name: 'Size' });
+  const changes: ((page: Page) => Promise<unknown>)[] = [
+    ...SWITCHES.filter(([, , , kept]) => kept).map(([at, label]) => async (page: Page) => {
+      await openSettings(page, at);
+      await toggle(page, label).click();
+    }),
+    ...CHOICES.filter(([, , , kept]) => kept).map(([at, label, option]) => async (page: Page) => {
+      await openSettings(page, at);
+      await chooseSetting(page, label, option);
+    }),
+    async (page) => {
+      await openSettings(page, 'General', 'Rows on Home');
+      await homeRow(page).click();
+      await page.goBack();
+    },
+    async (page) => {
+      await openSettings(page, 'Subtitles', 'Subtitle appearance');
+      await yellow(page).click();
+      await page.goBack();
+    },
+    async (page) => {
+      await openSettings(page, 'Subtitles', 'Subtitle appearance');
+      await size(page).press('End');
+      await page.goBack();
+    },
+  ];
+  expect(changes).toHaveLength(20);
+  for (const [turn, change] of changes.entries()) await change(turn % 2 ? tablet : phone);
+  const sizeOf = async () => (await stored(account)).subtitleLayout?.phone.sizePercent;
+  await expect.poll(sizeOf, { timeout: 20_000 }).toBe(200);
+  for (const page of [phone, tablet]) {
+    await openSettings(page, 'Subtitles', 'Subtitle appearance');
+    await expect(size(page)).toHaveAttribute('aria-valuetext', '200%', { timeout: 20_000 });
+    await expect(yellow(page)).toBeChecked();
+    await page.goBack();
+    await openSettings(page, 'General', 'Rows on Home');
+    await expect(homeRow(page)).not.toBeChecked();
+    await page.goBack();
+    await expectChoices(page, false);
+  }
 });
 
 test('a privacy switch that the backend refuses goes back, and one that it takes stays', async ({ page, world }) => {

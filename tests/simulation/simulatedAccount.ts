@@ -76,7 +76,7 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
       history.delete(writer, profileId, id, countOf(query.season), countOf(query.episode), madeAt(body)),
     'GET /sync/settings': ({ profileId }) => ({ data: { settings: settings.get(profileId) } }),
     'POST /sync/settings': ({ writer, profileId, body }) =>
-      settings.set(writer, profileId, checked(SettingsPush, body).settings),
+      settings.push(writer, profileId, checked(SettingsPush, body)),
     'GET /sync/addons': ({ writer }) => addons.read(writer.accountId),
     'PUT /sync/addons': ({ writer, body }) => ({
       data: { applied: addons.replace(writer, checked(AddonList, body).addons, body.clientUpdatedAt) },

@@ -1,4 +1,6 @@
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
+import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
+import { textsIn } from '#/core/values/records';
 import { isoTime, timeOf } from '#/core/values/times';
 import { type HistoryItem, historyItemKey } from '#/library/history/historyItem';
 import { isWatchedRow } from '#/library/history/watchedRule';
@@ -211,20 +213,19 @@ export function createPeople(
       .catch(() => {});
   }
 
-  /** The account takes settings, and the list of add-ons, as a whole: two that change them at the same time may undo each other's. */
+  /** What the account takes as a whole: two that change it at the same time may undo each other's. */
   function noteShared(
     device: SimulatedDevice,
-    owner: string,
     subject: string,
-    unsentKey: string,
+    whole: { key: string; isChangedOn(other: SimulatedDevice): boolean },
     what: string,
     holds: () => boolean,
+    owner = ownerOf(device),
   ) {
-    const [kind] = subject.split(' ');
-    const isAlone = devices.every((other) => other === device || other.storage.getItem(unsentKey) === null);
+    const isAlone = devices.every((other) => other === device || !whole.isChangedOn(other));
     note(device, subject, what, holds, owner);
     if (isAlone) races.delete(`${owner} ${subject}`);
-    else for (const key of actions.keys()) if (key.startsWith(`${owner} ${kind} `)) races.add(key);
+    else for (const key of actions.keys()) if (key.startsWith(`${owner} ${whole.key}`)) races.add(key);
   }
 
   function changeSetting(device: SimulatedDevice): void {
@@ -232,14 +233,12 @@ export function createPeople(
     const name = random.pick(SETTING_NAMES);
     const value = random.pick<string | boolean>(SETTINGS[name]);
     device.settings().updateSettings({ [name]: value });
-    noteShared(
-      device,
-      profileId,
-      `setting ${name}`,
-      `settings_unsent_${profileId}`,
-      `sets ${name} to ${value}`,
-      () => account.settings.get(profileId)?.[name] === value,
-    );
+    const key = `setting ${name}`;
+    const isChangedOn = ({ storage }: SimulatedDevice) =>
+      textsIn(storage.getJSON(`settings_unsent_${profileId}`)).includes(name);
+    // A guest's default is sent with the first real choice.
+    const isHeld = () => (account.settings.get(profileId) ?? DEFAULT_SETTINGS)[name] === value;
+    noteShared(device, key, { key, isChangedOn }, `sets ${name} to ${value}`, isHeld);
   }
 
   function changeAddons(device: SimulatedDevice): void {
@@ -247,8 +246,12 @@ export function createPeople(
     const { addons, installAddon, removeAddon, toggleAddon } = device.addons();
     const known = addons.find((addon) => addon.id === id);
     const row = () => account.addons.get(ACCOUNT, id);
+    const list = {
+      key: 'addon ',
+      isChangedOn: ({ storage }: SimulatedDevice) => storage.getItem('addonsListUnsent') !== null,
+    };
     const noteAddon = (what: string, holds: () => boolean) =>
-      noteShared(device, ACCOUNT, `addon ${id}`, 'addonsListUnsent', `${what} ${id}`, holds);
+      noteShared(device, `addon ${id}`, list, `${what} ${id}`, holds, ACCOUNT);
     if (!known) {
       void installAddon(`https://${id}.test/manifest.json`, { id, name: id, version: '1' });
       noteAddon('installs', () => row() !== null);

@@ -68,7 +68,7 @@ export default function ContinueWatchingRow({
   edgePadding = 20,
   title = t('Continue Watching'),
 }: ContinueWatchingRowProps) {
-  const layout = wanted in LAYOUTS ? wanted : 'default';
+  const layout = Object.hasOwn(LAYOUTS, wanted) ? wanted : 'default';
   const size = continueCardSize(layout, useCardLayout());
   const press = useSteadyCallback(onPress);
   const longPress = useSteadyCallback((entry: ContinueEntry) => onLongPress?.(entry));

@@ -123,7 +123,7 @@ test("settings reach the account's other devices without what each decides for i
   const { profiles } = (await phone.api.get('/profiles')).data as unknown as { profiles: { id: string }[] };
   const id = profiles[0]?.id ?? '';
   expect(await tablet.settings.pullSettings(id)).toBeNull();
-  await phone.settings.pushSettings(settingsFrom({ autoPlay: true, nightMode: true }), id);
+  await phone.settings.pushSettings(settingsFrom({ autoPlay: true, nightMode: true }), id, ['autoPlay']);
   const pulled = await tablet.settings.pullSettings(id);
   expect(pulled).toMatchObject({ autoPlay: true, subtitleLayout: { phone: { sizePercent: 100 } } });
   expect(pulled).not.toHaveProperty('nightMode');

@@ -1,6 +1,13 @@
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
-import { isSynced, type ProfileSettings, type StoredSettings, settingsFrom } from './profileSettings';
+import {
+  changedNames,
+  DEFAULT_SETTINGS,
+  isSynced,
+  type ProfileSettings,
+  type StoredSettings,
+  settingsFrom,
+} from './profileSettings';
 import { createUnsentNames, settingsKey } from './storedSettings';
 
 const engineFlag = (profileId: string | null) => `settings_migration_auto_engine_v3_${profileId ?? 'global'}`;
@@ -25,8 +32,8 @@ export function loadSettingsForProfile(profileId: string | null, storage = keyVa
 }
 
 /**
- * For a guest who has made an account: its first profile begins with their choices. The media servers stay behind, as
- * their credentials do.
+ * For a guest who has made an account: its first profile begins with their choices. What they left as it was is no choice,
+ * and the account may have heard of one elsewhere. The media servers stay behind, as their credentials do.
  */
 export function passOnGuestSettings(storage: KeyValueStorage): void {
   const chosen = storage.getJSON<StoredSettings>(settingsKey(GUEST_PROFILE_ID));
@@ -35,5 +42,5 @@ export function passOnGuestSettings(storage: KeyValueStorage): void {
   storage.removeItem(settingsKey(GUEST_PROFILE_ID));
   storage.setJSON(settingsKey(null), choices);
   storage.setItem(engineFlag(null), '1');
-  createUnsentNames(storage).add(null, Object.keys(choices).filter(isSynced));
+  createUnsentNames(storage).add(null, changedNames(choices, DEFAULT_SETTINGS).filter(isSynced));
 }

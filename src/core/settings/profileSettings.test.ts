@@ -30,6 +30,7 @@ test.each([
   [{ useExternalPlayerForUnsupported: true }, { useExternalPlayerForUnsupported: false }],
   [{ mediaServers: [] }, { mediaServers: [] }],
   [{ ofANewerVersion: [1] }, { ofANewerVersion: [1] }],
+  [{ continueWatchingLayout: 'newer' }, { continueWatchingLayout: 'newer' }],
   [
     { subtitleLanguage: 5, autoPlayNext: 'no', badgeRuleset: [] },
     { subtitleLanguage: 'en', autoPlayNext: true, badgeRuleset: null },
@@ -63,7 +64,7 @@ test('of values from elsewhere only those are taken that can be what is meant', 
     disabledAddonIds: null,
     mediaServers: {},
     seasonal: { id: 'winter' },
-    continueWatchingLayout: 'round',
+    continueWatchingLayout: 3,
     dolbyVisionHandling: true,
   };
   expect(withValues(own, nonsense)).toEqual(own);

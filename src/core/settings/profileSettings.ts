@@ -40,6 +40,10 @@ const choice = <const Options extends readonly [unknown, ...unknown[]]>(
   initial: options[0],
   read: (value) => options.find((option) => option === value),
 });
+/** What only a newer version offers stays as it was chosen there. Whoever reads it takes any other text for the default. */
+const openChoice = <const Options extends readonly [string, ...string[]]>(
+  options: Options,
+): Setting<Options[number]> => ({ initial: options[0], read: textOrNothing });
 const onlyHere = <Value>(setting: Setting<Value>): Setting<Value> => ({ ...setting, staysHere: true });
 /** Absent until somebody chooses. */
 const optional = <Value>(read: Read<Value>) => ({ read });
@@ -63,15 +67,15 @@ const SETTINGS = {
   /** Larger sources move down; 0 is off. */
   maxFileSizeGb: onlyHere(choice(MAX_FILE_SIZE_OPTIONS_GB)),
   videoPlayerEngine: onlyHere(choice(['auto', 'exo', 'mpv'])),
-  dolbyVisionHandling: onlyHere(choice(['auto', 'native', 'strip_hdr10', 'strip_tonemap', 'convert_dv81'])),
+  dolbyVisionHandling: onlyHere(openChoice(['auto', 'native', 'strip_hdr10', 'strip_tonemap', 'convert_dv81'])),
   /** Given up: always false. */
   useExternalPlayerForUnsupported: onlyHere({ initial: false, read: () => false }),
   audioPassthrough: onlyHere(flag(false)),
   nightMode: onlyHere(flag(false)),
-  audioChannels: onlyHere(choice(['auto', 'stereo'])),
+  audioChannels: onlyHere(openChoice(['auto', 'stereo'])),
   downloadsEnabled: flag(true),
   downloadWifiOnly: flag(true),
-  continueWatchingLayout: choice(['horizontal-backdrop', 'horizontal-poster', 'default']),
+  continueWatchingLayout: openChoice(['horizontal-backdrop', 'horizontal-poster', 'default']),
   showFriendsOnHome: flag(true),
   showSimklContinueWatchingOnHome: flag(true),
   showPindleContinueWatchingOnHome: flag(true),
@@ -144,6 +148,11 @@ export function withValues(settings: ProfileSettings, given: StoredSettings): Pr
   });
   const unknown = Object.entries(values).filter(([name]) => !Object.hasOwn(SETTINGS, name));
   return { ...settings, ...Object.fromEntries([...unknown, ...read]) };
+}
+
+/** The names of the first record whose values are others in the second. */
+export function changedNames(settings: StoredSettings, before: StoredSettings): string[] {
+  return Object.keys(settings).filter((name) => JSON.stringify(settings[name]) !== JSON.stringify(before[name]));
 }
 
 /** A stored record as a complete one. */

@@ -17,7 +17,7 @@ function createWorld(profileId: string | null, stored: Record<string, unknown> =
   let onEvent: (event: SettingsSyncEvent) => Promise<void> = async () => {};
   const world = {
     account: new Map<string, StoredSettings>(),
-    pushed: [] as { id: string | null; settings: ProfileSettings }[],
+    pushed: [] as { id: string | null; settings: ProfileSettings; changed: readonly string[] }[],
     /** The account is asked and does not answer. */
     isAway: false,
     refusesPushes: false,
@@ -34,9 +34,9 @@ function createWorld(profileId: string | null, stored: Record<string, unknown> =
       ...network.services,
       sync: {
         pullSettings,
-        async pushSettings(settings, id) {
+        async pushSettings(settings, id, changed) {
           if (world.isAway || world.refusesPushes) throw new Error('away');
-          world.pushed.push({ id, settings });
+          world.pushed.push({ id, settings, changed });
           world.account.set(id ?? '', { ...settings });
         },
       },
@@ -106,7 +106,7 @@ test('a burst of changes is pushed once, whole', async () => {
   for (const audioLanguage of ['de', 'fr', 'it']) state().updateSettings({ audioLanguage });
   state().updateSettings({ nightMode: true });
   await vi.advanceTimersByTimeAsync(2000);
-  expect(world.pushed).toEqual([{ id: 'p1', settings: state().settings }]);
+  expect(world.pushed).toEqual([{ id: 'p1', settings: state().settings, changed: ['audioLanguage'] }]);
   expect(state().settings).toMatchObject({ audioLanguage: 'it', nightMode: true });
 });
 
@@ -158,7 +158,7 @@ test('a change whose push was cut off by the end of the page outlives the next s
 
   const next = await restart(before);
   expect(next.state().settings).toMatchObject({ subtitleLanguage: 'sv', audioLanguage: 'fr' });
-  expect(next.world.pushed).toEqual([{ id: 'p1', settings: next.state().settings }]);
+  expect(next.world.pushed).toMatchObject([{ id: 'p1', settings: next.state().settings }]);
   const last = await restart(next);
   expect([last.state().settings.subtitleLanguage, last.world.pushed]).toEqual(['en', []]);
 });
@@ -263,15 +263,17 @@ test('what a guest chose is sent nowhere', async () => {
 
 test('the first profile of a former guest begins with their choices, also that of the player, and sends them', async () => {
   const guest = createWorld('guest');
+  guest.connect();
   guest.state().updateSettings({ subtitleLanguage: 'sv', videoPlayerEngine: 'exo' });
+  // Changed on another device that confirmed the account.
+  guest.world.account.set('p1', { autoPlay: true });
   clearUserScopedStorage(guest.storage, true);
   passOnGuestSettings(guest.storage);
   guest.setProfile(null);
   guest.setProfile('p1');
-  guest.connect();
   await settle();
-  expect(guest.state().settings).toMatchObject({ subtitleLanguage: 'sv', videoPlayerEngine: 'exo' });
-  expect(guest.world.account.get('p1')).toMatchObject({ subtitleLanguage: 'sv' });
+  expect(guest.state().settings).toMatchObject({ subtitleLanguage: 'sv', autoPlay: true, videoPlayerEngine: 'exo' });
+  expect(guest.world.pushed.map(({ changed }) => changed)).toEqual([['subtitleLanguage']]);
 });
 
 test('error reports that were switched off stay off after a sign-out, and all other choices go', () => {

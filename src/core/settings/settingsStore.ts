@@ -8,7 +8,7 @@ import type { KeyValueStorage } from '#/core/storage';
 import type { SettingsSyncEvent } from '#/core/syncBuses';
 import type { Unsubscribe } from '#/platform/subscription';
 import { loadSettingsForProfile } from './loadSettings';
-import { isSynced, type ProfileSettings, type StoredSettings, withValues } from './profileSettings';
+import { changedNames, isSynced, type ProfileSettings, type StoredSettings, withValues } from './profileSettings';
 import { type SettingsSync, syncedSettingsFrom } from './settingsSync';
 import { createUnsentNames, settingsKey } from './storedSettings';
 import { applyPulledPhoneSubtitle, phoneSubtitleLayout, withPhoneSubtitleLayout } from './values/phoneSubtitle';
@@ -43,8 +43,8 @@ function withAccountValues(settings: ProfileSettings, pulled: StoredSettings, pl
 /**
  * The choices of the active profile: kept on the device at once, and sent to the account a moment after the last change.
  *
- * The account takes whole records. So its own is read first and what was changed here, and has not reached it, is put into
- * that. Such a change outlasts whatever the account tells meanwhile, however long it takes to arrive.
+ * The account's record is read first, and what was changed here, and has not reached it, is put into that. Such a change
+ * outlasts whatever the account tells meanwhile, however long it takes to arrive.
  */
 export function createSettingsStore(services: SettingsStoreServices, firstProfileId: string | null) {
   const { storage, sync, currentSession, playerHeight } = services;
@@ -103,17 +103,15 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     const sent = take(id, values);
     // What was changed meanwhile is for the next run: by now another device may have changed the record that was read.
     if (!hasUnsent) return;
-    const push = sync.pushSettings(sent, id);
+    const push = sync.pushSettings(sent, id, unsent.of(id));
     pushes.set(
       id,
       push.catch(() => {}),
     );
     await push;
     if (!isCurrent()) return;
-    const now = recordOf(id);
-    const isSent = (name: string) =>
-      JSON.stringify(now[name as keyof ProfileSettings]) === JSON.stringify(sent[name as keyof ProfileSettings]);
-    unsent.keep(id, (name) => !isSent(name));
+    const changedSince = changedNames({ ...recordOf(id) }, { ...sent });
+    unsent.keep(id, (name) => changedSince.includes(name));
     // What was told meanwhile did not take the place of what was being sent, and may be later.
     if (heard !== timesHeard) await bringTogether(id);
   }

@@ -9,13 +9,13 @@ export function syncedSettingsFrom(values: unknown): StoredSettings | null {
   return Object.fromEntries(Object.entries(values).filter(([name]) => isSynced(name)));
 }
 
-/** A profile's settings as the account keeps them: whole records. Failures are the caller's. */
+/** A profile's settings as the account keeps them. Failures are the caller's. */
 export function createSettingsSync(api: ApiClient, playerHeight = landscapePlayerHeightDp) {
   return {
-    async pushSettings(settings: ProfileSettings, profileId: string | null): Promise<void> {
-      if (!profileId) return;
+    /** The whole record, with the names of what was changed here: the rest may be older than what the account has by now. */
+    async pushSettings(settings: ProfileSettings, profileId: string, changed: readonly string[]): Promise<void> {
       const wire = { ...settings, ...phoneSubtitleWire(settings, playerHeight()) };
-      await api.post('/sync/settings', { settings: syncedSettingsFrom(wire), profileId });
+      await api.post('/sync/settings', { settings: syncedSettingsFrom(wire), changed, profileId });
     },
 
     async pullSettings(profileId: string | null): Promise<StoredSettings | null> {
