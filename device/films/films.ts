@@ -165,7 +165,7 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     if (!film) {
       const [, start = '0'] = /^bytes=(\d+)/.exec(context.req.header('range') ?? '') ?? [];
       // It only asks again when the refusal speaks of the same place in the file.
-      const place = { 'content-range': `bytes ${start}-` };
+      const place = start === '0' ? {} : { 'content-range': `bytes ${start}-` };
       return context.body(null, 407, { ...place, 'proxy-authenticate': 'Basic realm="film"' });
     }
     const { pathname: marked, search } = new URL(context.req.url);

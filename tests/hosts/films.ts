@@ -224,21 +224,25 @@ const TYPES: Record<string, string> = {
   '.ts': 'video/mp2t',
 };
 
-/** Hands out a film; with `stopAt` it falls silent after so many bytes, with `endless` it never says how long it is. */
+/**
+ * Hands out a film; with `stopAt` it falls silent after so many bytes, with `whole` it ignores which part was asked
+ * for, and with `endless` it does not even say how long the film is.
+ */
 export async function sendFilm(
   path: string,
   request: IncomingMessage,
   answer: ServerResponse,
-  { stopAt = Number.POSITIVE_INFINITY, endless = false } = {},
+  { stopAt = Number.POSITIVE_INFINITY, endless = false, whole = endless } = {},
 ): Promise<void> {
   const { size } = await stat(path).catch(() => ({ size: -1 }));
   if (size === -1) return void answer.writeHead(404).end();
-  const [, from, to] = /bytes=(\d+)-(\d*)/.exec(endless ? '' : (request.headers.range ?? '')) ?? [];
+  const [, from, to] = /bytes=(\d+)-(\d*)/.exec(whole ? '' : (request.headers.range ?? '')) ?? [];
   const start = Number(from ?? 0);
   const end = to ? Number(to) : size - 1;
   answer.writeHead(from === undefined ? 200 : 206, {
     'content-type': TYPES[extname(path)] ?? 'application/octet-stream',
-    ...(endless ? {} : { 'accept-ranges': 'bytes', 'content-length': end - start + 1 }),
+    ...(whole ? {} : { 'accept-ranges': 'bytes' }),
+    ...(endless ? {} : { 'content-length': end - start + 1 }),
     ...(from === undefined ? {} : { 'content-range': `bytes ${start}-${end}/${size}` }),
   });
   if (start > stopAt) return;
@@ -267,6 +271,7 @@ export async function hostFilms(folder: string, use: (films: Films) => Promise<v
     else if (way === 'silent') sendFilm(path, request, answer, { stopAt: 150_000 });
     else if (way === 'mute') sendFilm(path, request, answer, { stopAt: -1 });
     else if (way === 'endless') sendFilm(path, request, answer, { endless: true });
+    else if (way === 'whole') sendFilm(path, request, answer, { whole: true });
     else sendFilm(path, request, answer);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

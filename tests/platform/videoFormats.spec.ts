@@ -9,7 +9,7 @@ const test = withPlayer.extend<object, { odd: Films }>({
 });
 
 /** "exo, mpv" is the second engine after a failure of the first. */
-for (const [name, engines] of [
+for (const [name, engines, way = 'films'] of [
   ['ac3-default.mp4', 'exo'],
   ['pcm.mov', 'exo, mpv'],
   ['dts.m3u8', 'exo, mpv'],
@@ -33,9 +33,12 @@ for (const [name, engines] of [
   ['no-duration.mkv', 'exo, mpv'],
   ['late-sound.mkv', 'mpv'],
   ['sound-gap.mkv', 'mpv'],
+  ['large.mp4', 'exo', 'whole'],
+  ['offset.mkv', 'exo', 'whole'],
+  ['h264.ts', 'mpv', 'whole'],
 ] as const) {
-  test(`${name} resumes, seeks and starts with sound on ${engines}`, async ({ player, odd }) => {
-    const playOn = (engine: string) => playThrough(player, odd, engine, `films/${name}`, name !== 'no-duration.mkv');
+  test(`${way}/${name} resumes, seeks and starts with sound on ${engines}`, async ({ player, odd }) => {
+    const playOn = (engine: string) => playThrough(player, odd, engine, `${way}/${name}`);
     if (engines === 'exo, mpv') {
       const outcome = await playOn('exo').catch((error: unknown) => error);
       if (!(outcome instanceof ViewFailed)) throw outcome ?? new Error('The first engine has played it');
