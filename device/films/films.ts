@@ -165,8 +165,9 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     if (!film) {
       const [, start = '0'] = /^bytes=(\d+)/.exec(context.req.header('range') ?? '') ?? [];
       // It only asks again when the refusal speaks of the same place in the file.
-      const place = start === '0' ? {} : { 'content-range': `bytes ${start}-` };
-      return context.body(null, 407, { ...place, 'proxy-authenticate': 'Basic realm="film"' });
+      // At its start no place is named, or ffmpeg would take it for granted that the host can seek.
+      if (start !== '0') context.header('content-range', `bytes ${start}-`);
+      return context.body(null, 407, { 'proxy-authenticate': 'Basic realm="film"' });
     }
     const { pathname: marked, search } = new URL(context.req.url);
     const { pathname, mark } = splitMark(marked);

@@ -224,6 +224,12 @@ const TYPES: Record<string, string> = {
   '.ts': 'video/mp2t',
 };
 
+interface SendOptions {
+  stopAt?: number;
+  endless?: boolean;
+  whole?: boolean;
+}
+
 /**
  * Hands out a film; with `stopAt` it falls silent after so many bytes, with `whole` it ignores which part was asked
  * for, and with `endless` it does not even say how long the film is.
@@ -232,7 +238,7 @@ export async function sendFilm(
   path: string,
   request: IncomingMessage,
   answer: ServerResponse,
-  { stopAt = Number.POSITIVE_INFINITY, endless = false, whole = endless } = {},
+  { stopAt = Number.POSITIVE_INFINITY, endless = false, whole = endless }: SendOptions = {},
 ): Promise<void> {
   const { size } = await stat(path).catch(() => ({ size: -1 }));
   if (size === -1) return void answer.writeHead(404).end();
