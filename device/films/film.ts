@@ -12,6 +12,8 @@ const PROGRAM_PATH = '/film/own/';
 /** Live playlists name new addresses all the time. */
 const MOST_NAMED = 300_000;
 
+const OF_EACH_REQUEST = /^(range|accept-encoding|connection|content-length)$/i;
+
 /** Players write the same address with other characters escaped. */
 const plain = (path: string) => tryDecode(path, decodeURIComponent);
 
@@ -27,8 +29,14 @@ export class Film {
   readonly source: URL;
   readonly headers: Record<string, string>;
   readonly playlists = new Playlists(
-    (address) => this.open(address),
-    (address) => this.openBeside(address),
+    (address, playlist) => {
+      this.trustAs(playlist, address);
+      return this.open(address);
+    },
+    (address, playlist) => {
+      this.trustAs(playlist, address);
+      return this.openBeside(address);
+    },
   );
   /** Whether the page expects a playlist. The host's answer decides. */
   readonly expectsPlaylist: boolean;
@@ -39,6 +47,11 @@ export class Film {
   redirects = 0;
   /** The paths of the film itself: its own address, and where its host has sent us from there. */
   private readonly ownPaths = new Set<string>();
+  /** The hosts that get all headers. */
+  private readonly trusted = new Set<string>();
+  private readonly sharesHeaders: boolean;
+  /** From the film's own address, and for its host alone. */
+  private readonly login: Record<string, string> = {};
   /** The paths that playlists and redirects have named, and the beginnings of those that players put together. */
   private readonly named = new Set<string>();
   private readonly beginnings = new Set<string>();
@@ -46,17 +59,19 @@ export class Film {
   private readonly processes = new Set<ChildProcess>();
 
   constructor(
-    { url, headers, isPlaylist = false }: FilmRequest,
+    { url, headers, sharesHeaders = false, isPlaylist = false }: FilmRequest,
     /** Where this companion listens. */
     readonly companion: string,
   ) {
     this.expectsPlaylist = isPlaylist;
     this.source = new URL(url);
-    this.headers = { ...headers };
+    this.headers = headers;
+    this.sharesHeaders = sharesHeaders;
+    this.trusted.add(this.source.host);
     const { username, password } = this.source;
     if (username) {
       const pair = `${decodeURIComponent(username)}:${decodeURIComponent(password)}`;
-      this.headers.authorization ??= `Basic ${Buffer.from(pair).toString('base64')}`;
+      this.login.authorization = `Basic ${Buffer.from(pair).toString('base64')}`;
       this.source.username = '';
       this.source.password = '';
     }
@@ -121,12 +136,26 @@ export class Film {
     return this.ownPaths.has(this.pathOf(address));
   }
 
+  /** Never in the clear when the film's own address is encrypted. */
+  private isTrusted({ protocol, host }: URL): boolean {
+    return this.trusted.has(host) && (protocol === 'https:' || this.source.protocol !== 'https:');
+  }
+
+  /** Where a redirect leads is not trusted, and neither is what a playlist from there names. */
+  private trustAs(playlist: string, address: string): void {
+    if (this.sharesHeaders && this.isTrusted(new URL(playlist))) this.trusted.add(new URL(address).host);
+  }
+
   /** The film's headers for one of its parts, without those that each request sets for itself. */
   headersFor(address: string): Record<string, string> {
-    const isElsewhere = new URL(address).host !== this.source.host;
+    const url = new URL(address);
+    const isOwnHost = url.host === this.source.host;
+    const headers = this.isTrusted(url)
+      ? { ...(isOwnHost && this.login), ...this.headers }
+      : headersForOtherHost(this.headers);
     return Object.fromEntries(
-      Object.entries(isElsewhere ? headersForOtherHost(this.headers) : this.headers).filter(
-        ([name]) => !/^(range|accept-encoding|connection|content-length)$/i.test(name),
+      Object.entries(headers).filter(
+        ([name]) => !OF_EACH_REQUEST.test(name) && (isOwnHost || name.toLowerCase() !== 'host'),
       ),
     );
   }

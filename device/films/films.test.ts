@@ -1,20 +1,28 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile, symlink, writeFile } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test } from 'vitest';
 import { findProgram } from '../../server/findProgram.mjs';
 import { startTestDevice } from '../testDevice';
+import { Film } from './film';
 import type { FilmOpened, FilmTraffic } from './wire';
 
 const { companion, home, ask, startHost, stop } = await startTestDevice();
 afterAll(stop);
 
 /** Opens a film as the page does; it stays open until the tests end. */
-async function openFilm(url: string, headers: Record<string, string> = {}, isPlaylist = false): Promise<string> {
-  const line = (await ask('/films', { body: JSON.stringify({ url, headers, isPlaylist }) })).body!.getReader();
+async function openFilm(
+  url: string,
+  headers: Record<string, string> = {},
+  isPlaylist = false,
+  sharesHeaders = false,
+): Promise<string> {
+  const body = JSON.stringify({ url, headers, isPlaylist, sharesHeaders });
+  const line = (await ask('/films', { body })).body!.getReader();
   const text = new TextDecoder().decode((await line.read()).value);
   const { address, playlistAddress } = JSON.parse(text.split('\n')[0]!) as FilmOpened;
   return companion + (isPlaylist ? playlistAddress : address);
@@ -67,21 +75,52 @@ test('a host that is still at work on a film is not silent', async () => {
   expect(await (await film).text()).toBe('film');
 });
 
-test("a film's headers go to its host, and to another one without what proves who the user is", async () => {
-  const seen: unknown[] = [];
-  const other = await startHost((request, answer) => {
-    seen.push([request.headers.authorization, request.headers.referer]);
-    answer.end();
-  });
-  const host = await startHost((request, answer) => {
-    seen.push([request.headers.authorization, request.headers.referer]);
-    answer.writeHead(302, { location: `${other}/film.mp4` }).end();
-  });
-  await fetch(await openFilm(host.replace('//', '//me:secret@'), { referer: 'r' }));
-  expect(seen).toEqual([
-    [`Basic ${btoa('me:secret')}`, 'r'],
-    [undefined, 'r'],
-  ]);
+test.each([
+  ["an add-on's stream", true, 'key'],
+  ["a user's own server", false, undefined],
+])(
+  'the headers of %s go on with what proves who the user is as far as its own playlist leads',
+  async (_, sharesHeaders, key) => {
+    const seen: Record<string, unknown> = {};
+    const note = ({ url = '', headers }: IncomingMessage) => {
+      seen[url] = [headers.authorization, headers['x-api-key'], headers.referer];
+    };
+    const other = await startHost((request, answer) => {
+      note(request);
+      answer.end(request.url === '/moved.m3u8' ? segment('', '/after-moving.ts') : '');
+    });
+    const host = await startHost((request, answer) => {
+      note(request);
+      if (request.url === '/film.m3u8') answer.end(segment('', `${other}/piece.ts`));
+      else answer.writeHead(302, { location: `${other}/moved.m3u8` }).end();
+    });
+    const headers = { referer: 'r', 'x-api-key': 'key' };
+    for (const name of ['moving', 'film']) {
+      const address = host.replace('//', '//me:secret@');
+      const playlist = await (
+        await fetch(await openFilm(`${address}/${name}.m3u8`, headers, true, sharesHeaders))
+      ).text();
+      await fetch(companion + /^\/film.*$/m.exec(playlist)![0]);
+    }
+    const login = `Basic ${btoa('me:secret')}`;
+    expect(seen).toEqual({
+      '/moving.m3u8': [login, 'key', 'r'],
+      '/moved.m3u8': [undefined, undefined, 'r'],
+      '/after-moving.ts': [undefined, undefined, 'r'],
+      '/film.m3u8': [login, 'key', 'r'],
+      '/piece.ts': [undefined, key, 'r'],
+    });
+  },
+);
+
+test('what proves who the user is never goes from an encrypted address to an open one', () => {
+  const headers = { cookie: 'id=1', referer: 'r' };
+  const film = new Film({ url: 'https://me:secret@host.test/film.m3u8', headers, sharesHeaders: true }, companion);
+  const pieces = '#EXTM3U\nhttp://host.test/a.ts\nhttps://other.test/a.ts\nhttp://other.test/a.ts\n';
+  film.playlists.rewrite(pieces, film.source.href, { variant: 0, start: 0 });
+  expect(
+    ['http://host.test/a.ts', 'https://other.test/a.ts', 'http://other.test/a.ts'].map((at) => film.headersFor(at)),
+  ).toEqual([{ referer: 'r' }, headers, { referer: 'r' }]);
 });
 
 test.each([

@@ -3,6 +3,8 @@
 export interface FilmRequest {
   url: string;
   headers: Record<string, string>;
+  /** The headers may go in full to the hosts that the film's playlists name. Those of a user's own server may not. */
+  sharesHeaders?: boolean;
   /** Whether HLS or DASH is expected. */
   isPlaylist?: boolean;
 }

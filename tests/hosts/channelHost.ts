@@ -3,40 +3,50 @@ import type { AddressInfo } from 'node:net';
 import type { World } from '../kinzo';
 import { planSample } from '../samples';
 
-const PIECES = ['000', '001'];
+const FIRST_PIECES = ['000.ts', '001.ts'];
+const KEY = { 'x-api-key': 'viewer-1' };
 
 /**
  * Sends the samples' test card as a live channel: as HLS, and as one MPEG-TS file without end. A ticket stands in the path
- * of both, and only the newest one is served.
+ * of both, and only the newest one is served. The pieces of HLS lie on another host, and all requests need a key.
  */
 export async function startChannelHost(world: World) {
-  const cards = `${world.samples}/films/test-card`;
   const open = new Set<ServerResponse>();
-  /** The path of every request, oldest first. */
+  /** The path of every request for the channel itself, oldest first. */
   const requests: string[] = [];
   let ticket = 1;
   let isOver = false;
+  const fetchPiece = async (name: string) =>
+    Buffer.from(await (await fetch(`${world.samples}/films/test-card/${name}`)).arrayBuffer());
 
-  const server = createServer(async ({ url = '' }, answer) => {
-    requests.push(url);
-    if (!url.startsWith(`/${ticket}/`)) return void answer.writeHead(403).end();
-    if (url.endsWith('.m3u8')) {
+  const server = createServer(async ({ url = '', headers }, answer) => {
+    const [, folder, name = ''] = url.split('/');
+    const isPiece = folder === 'pieces';
+    if (!isPiece) requests.push(url);
+    if (headers['x-api-key'] !== KEY['x-api-key'] || !(isPiece || folder === `${ticket}`)) {
+      answer.writeHead(403).end();
+    } else if (isPiece) {
+      answer.end(await fetchPiece(name));
+    } else if (name.endsWith('.m3u8')) {
       const playlist = await (await fetch(`${world.samples}/live/test/index.m3u8`)).text();
-      answer.setHeader('content-type', 'application/vnd.apple.mpegurl');
-      return void answer.end(playlist.replaceAll('/films/test-card', cards) + (isOver ? '#EXT-X-ENDLIST\n' : ''));
+      const pieces = `http://localhost:${port}/pieces`;
+      answer.end(playlist.replaceAll('/films/test-card', pieces) + (isOver ? '#EXT-X-ENDLIST\n' : ''));
+    } else {
+      answer.setHeader('content-type', 'video/mp2t');
+      for (const piece of FIRST_PIECES) answer.write(await fetchPiece(piece));
+      open.add(answer);
     }
-    answer.setHeader('content-type', 'video/mp2t');
-    for (const piece of PIECES) answer.write(await (await fetch(`${cards}/${piece}.ts`)).bytes());
-    open.add(answer);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { port } = server.address() as AddressInfo;
 
   return {
     requests,
     /** From now on the channel's add-on names this file under the newest ticket. */
     async offer(file: 'index.m3u8' | 'channel.ts') {
-      const streams = [{ name: 'Live', title: 'Test Card', url: `${address}/${ticket}/${file}` }];
+      const url = `http://127.0.0.1:${port}/${ticket}/${file}`;
+      const behaviorHints = { proxyHeaders: { request: KEY } };
+      const streams = [{ name: 'Live', title: 'Test Card', url, behaviorHints }];
       await planSample(world, { path: '/lantern/stream/', body: { streams }, times: 100 });
     },
     /** The addresses named so far are refused. */

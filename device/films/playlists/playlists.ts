@@ -54,10 +54,10 @@ export class Playlists {
   /** What the film's own playlist has turned out to be. */
   kind: 'hls' | 'dash' | null = null;
 
-  /** Both answer the companion's path for an address. The second one's may be a template or a base. */
+  /** Both answer the companion's path for an address that a playlist names. The second one's may be a template or a base. */
   constructor(
-    private readonly pathOf: (address: string) => string,
-    private readonly pathBeside: (address: string) => string,
+    private readonly pathOf: (address: string, playlist: string) => string,
+    private readonly pathBeside: (address: string, playlist: string) => string,
   ) {}
 
   /** Null for what is no playlist, or one too large. */
@@ -80,7 +80,7 @@ export class Playlists {
       // Only a playlist among the downloads names files.
       if (!url || !(/^https?:$/.test(url.protocol) || url.protocol === base.protocol)) return NOWHERE;
       isText ||= /\.(web)?vtt$/i.test(url.pathname);
-      const path = kind === 'dash' ? this.pathBeside(url.href) : this.pathOf(url.href);
+      const path = kind === 'dash' ? this.pathBeside(url.href, address) : this.pathOf(url.href, address);
       if (wanted === 'media') return path;
       if (kind === 'dash') return withMark(path, mark);
       // Variants of variants could go on without end.
@@ -94,7 +94,7 @@ export class Playlists {
       if (!kind || (kind === 'dash' && mark.variant > 0)) return null;
       if (kind === 'dash') {
         this.manifestAddress = address;
-        this.pathBeside(address);
+        this.pathBeside(address, address);
       }
       const written =
         kind === 'hls'

@@ -43,10 +43,10 @@ export function createPlayer(
     controller.holdPicture();
     leave();
     const own = run;
-    const { uri, headers = {}, type, startPositionSeconds = 0 } = controller.props.source;
+    const { uri, headers = {}, sharesHeaders = false, type, startPositionSeconds = 0 } = controller.props.source;
     startAt = startPositionSeconds;
-    const opening = openFilm({ url: uri, headers, isPlaylist: type !== undefined }).catch((error: unknown) =>
-      error instanceof UnreadableFilm ? 'address' : 'reset',
+    const opening = openFilm({ url: uri, headers, sharesHeaders, isPlaylist: type !== undefined }).catch(
+      (error: unknown) => (error instanceof UnreadableFilm ? 'address' : 'reset'),
     );
     const [opened] = await Promise.all([opening, left]);
     if (typeof opened === 'string') {

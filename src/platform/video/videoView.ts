@@ -3,6 +3,8 @@ import type { Ref } from 'react';
 export interface VideoSource {
   uri: string;
   headers?: Record<string, string>;
+  /** The headers are meant for all hosts that a playlist names, and not for the address' own alone. */
+  sharesHeaders?: boolean;
   /** What the answer's headers should say. The view looks at the bytes themselves, whatever they are called. */
   responseHeaders?: Record<string, string>;
   /** "hls" or "dash"; absent for a plain file. */

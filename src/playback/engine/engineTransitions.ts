@@ -52,14 +52,20 @@ export const playingUrl = (cells: EngineCells, stream: PrimaryStream): string =>
 export const isOnline = (cells: EngineCells, { url }: PrimaryStream): boolean =>
   cells.network.isConnected || isFileUrl(url);
 
-export const viewSource = (cells: EngineCells, stream: PrimaryStream): VideoSource => ({
-  uri: playingUrl(cells, stream),
-  headers: mergeHeaders(DEFAULT_HEADERS, playingLink(cells, stream).headers),
-  responseHeaders: stream.responseHeaders,
-  type: getVideoContentType(stream.url, stream.videoType),
-  startPositionSeconds: cells.openAt,
-  reconnect: cells.reconnect,
-});
+export function viewSource(cells: EngineCells, { session, mediaServer }: PlayerEngineInput): VideoSource {
+  const { primary } = session;
+  const { url: uri, headers } = playingLink(cells, primary);
+  return {
+    uri,
+    headers: mergeHeaders(DEFAULT_HEADERS, headers),
+    // An add-on names them for its whole stream. Those of a media server are the user's own.
+    sharesHeaders: !mediaServer,
+    responseHeaders: primary.responseHeaders,
+    type: getVideoContentType(primary.url, primary.videoType),
+    startPositionSeconds: cells.openAt,
+    reconnect: cells.reconnect,
+  };
+}
 
 export function livePosition(cells: EngineCells, monotonic: number): number {
   const { position, at } = cells.tick;

@@ -81,7 +81,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
 
   const firstState = firstCells(firstInput, clock.now());
   const tracks = services.createTrackSession(trackInput(firstInput, firstState.activeEngine));
-  let source = viewSource(firstState, firstInput.session.primary);
+  let source = viewSource(firstState, firstInput);
   const store = createStore<PlayerEngineState>(() => ({
     ...tracks.store.getState(),
     ...shownCells(firstState),
@@ -125,7 +125,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
   }
 
   function followSource(): void {
-    const next = viewSource(engine.cells, engine.input.session.primary);
+    const next = viewSource(engine.cells, engine.input);
     if (JSON.stringify(next) !== JSON.stringify(source)) source = next;
   }
 
