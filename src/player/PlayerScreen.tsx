@@ -90,11 +90,11 @@ export function PlayerScreen() {
           controls={controls}
           transport={transport}
           title={route.title}
-          episodeLine={playerEpisodeLine(
-            identity.season,
-            identity.episode,
-            route.episodeTitle ?? episodes.current?.title,
-          )}
+          episodeLine={
+            playerEpisodeLine(identity.season, identity.episode, route.episodeTitle ?? episodes.current?.title) ??
+            route.episodeTitle ??
+            null
+          }
           segments={segments}
           serverThumbAt={serverThumbAt}
           hasEpisodes={episodes.videos.length > 0}

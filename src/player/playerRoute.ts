@@ -26,9 +26,11 @@ export function episodeStreamId(route: PlayerRouteParams): string | undefined {
   return `${contentId}:${season}:${episode}`;
 }
 
-/** "S1E2 - Pilot" where the episode's name is known, else the title. */
+/** "S1E2 - Pilot" where the episode's name is known, else the title. A channel's videos have names alone. */
 export function playingTitle(route: PlayerRouteParams): string | undefined {
   const { season, episode } = routeIdentity(route);
-  const isNamed = route.episodeTitle && season !== undefined && episode !== undefined;
-  return isNamed ? `S${season}E${episode} - ${route.episodeTitle}` : route.title || undefined;
+  if (!route.episodeTitle) return route.title || undefined;
+  return season === undefined || episode === undefined
+    ? route.episodeTitle
+    : `S${season}E${episode} - ${route.episodeTitle}`;
 }
