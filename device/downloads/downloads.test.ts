@@ -259,6 +259,34 @@ test('a download of 200 MB survives the killing of the companion halfway, byte f
   expect(file.digest('hex')).toBe(whole.digest('hex'));
 }, 120_000);
 
+test('a failed download that is deleted leaves nothing and does not come back, though no record can be written', async () => {
+  const { url, ranges } = await startHost((_request, answer, count) => {
+    if (count > 1) return answer.writeHead(403).end();
+    answer.writeHead(200, { etag: '"1"', 'content-length': older.length }).write(older.subarray(0, 100_000));
+    breakOff = () => answer.destroy();
+  });
+  let breakOff = () => {};
+  const own = join(home, 'full');
+  const first = await startDownloads(own);
+  await first.ask('order', makeOrder('unwanted', url));
+  await expect.poll(() => savedBytes(own).catch(() => 0)).toBe(100_000);
+  const records = join(own, 'transfers');
+  const [name] = await readdir(records);
+  // Takes the place of the file that a record is written to, as a full disk would refuse it.
+  await mkdir(join(records, `${name}.new`));
+  breakOff();
+  await expect.poll(async () => (await first.ask('list'))[0].state).toBe('FAILED');
+  await first.ask('command', { id: 'unwanted', ticket: 'unwanted', command: 'forget' });
+  await first.ask('files/delete', { path: 'file:///downloads/unwanted.mp4' });
+  expect([await readdir(records), await readdir(join(own, 'downloads'))]).toEqual([[`${name}.new`], []]);
+  first.child.kill('SIGKILL');
+
+  const second = await startDownloads(own);
+  expect(await second.ask('list')).toEqual([]);
+  second.child.kill();
+  expect(ranges).toHaveLength(2);
+});
+
 async function savedBytes(own: string): Promise<number> {
   const [name] = (await readdir(join(own, 'transfers'))).filter((file) => file.endsWith('.json'));
   return JSON.parse(await readFile(join(own, 'transfers', name!), 'utf8')).received;

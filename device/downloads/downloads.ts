@@ -44,7 +44,11 @@ export function createDownloads(home: string, folder: string): Downloads {
     console.warn('A download could not be changed:', error);
     return context.json({ text: 'Could not write the file' }, 500);
   });
-  control.route('/files', downloadedFiles(folder));
+  const endTransfer = async (path: string) => {
+    await ready.catch(() => {});
+    await transfers?.deleteFor(path);
+  };
+  control.route('/files', downloadedFiles(folder, endTransfer));
   control.use(async (context, next) => {
     await ready.catch(() => {});
     if (transfers) return next();

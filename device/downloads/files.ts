@@ -28,13 +28,14 @@ async function* capped(chunks: AsyncIterable<Buffer>): AsyncIterable<Buffer> {
 }
 
 /** The page's own small files among the downloads, and what it asks about the large ones. */
-export function downloadedFiles(folder: string): Hono {
+export function downloadedFiles(folder: string, endTransfer: (path: string) => Promise<void>): Hono {
   const operations: Record<string, (path: string, request: FileRequest) => Promise<unknown>> = {
     exists: async (path) => (await stat(path).catch(ignoreMissing)) !== null,
     makeFolder: (path) => mkdir(path, { recursive: true }),
     write: (path, { text = '' }) => writeFile(path, text),
-    /** With the beginning of a download that never became whole. */
-    async delete(path) {
+    /** With all that is left of a download that never became whole. */
+    async delete(path, request) {
+      await endTransfer(request.path);
       await rm(path, { force: true });
       await rm(partOf(path), { force: true });
     },

@@ -9,12 +9,15 @@ export class OutsideDownloads extends Error {
 /** A part of a name that could lead elsewhere, on any system. */
 const LEADS_ELSEWHERE = /^\.{0,2}$|[\\:\0]/;
 
+/** The page names a file by its path, or by a "file://" address. */
+export const plainName = (name: string): string => name.replace(/^file:\/\//, '');
+
 /**
- * The real path of a file that the page names, as a path or a "file://" address. Names come from outside: one that
- * leads out of the folder, be it through a link, is refused.
+ * The real path of a file that the page names. Names come from outside: one that leads out of the folder, be it through a
+ * link, is refused.
  */
 export async function pathInDownloads(folder: string, name: string): Promise<string> {
-  const plain = name.replace(/^file:\/\//, '');
+  const plain = plainName(name);
   const parts = plain.slice(DOWNLOADS_NAME.length + 1).split('/');
   if (!plain.startsWith(`${DOWNLOADS_NAME}/`) || parts.some((part) => LEADS_ELSEWHERE.test(part))) {
     throw new OutsideDownloads('No such place among the downloads');

@@ -2,12 +2,14 @@ import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fetchFile, partOf, TransferFailed, type TransferRecord } from './fetchFile';
-import { pathInDownloads } from './folder';
+import { pathInDownloads, plainName } from './folder';
 import type { TransferCommand, TransferOrder, TransferReport } from './wire';
 
 export interface Transfers {
   order(order: TransferOrder): Promise<void>;
   command(command: TransferCommand): Promise<void>;
+  /** For a file that is deleted: whoever writes it stops, and nothing that was written down about it stays. */
+  deleteFor(path: string): Promise<void>;
   reports(): TransferReport[];
   /** Called whenever a transfer's state changes; received bytes alone are no such change. */
   onChange(listener: (report: TransferReport) => void): () => void;
@@ -42,6 +44,7 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
       await rename(`${path}.new`, path);
     } catch (error) {
       console.warn('A download could not be written down:', (error as NodeJS.ErrnoException).code);
+      await rm(`${path}.new`, { force: true }).catch(() => {});
     }
   }
 
@@ -174,6 +177,11 @@ export async function openTransfers(recordsFolder: string, downloads: string): P
           start(transfer);
         } else if (command === 'stop') await drop(transfer);
         else if (command === 'forget') await forget(transfer);
+      }),
+    deleteFor: (path) =>
+      inTurn(async () => {
+        const isMeant = ({ record }: Transfer) => plainName(record.path) === plainName(path);
+        for (const transfer of [...all.values()].filter(isMeant)) await drop(transfer);
       }),
     reports: () => [...all.values()].flatMap(({ record }) => (record.isForgotten ? [] : [reportOf(record)])),
     onChange(listener) {
