@@ -143,6 +143,25 @@ test('each refusal names its reason', async () => {
   expect(data).toEqual({ valid: true, hasPin: true });
 });
 
+test('where there is a PIN, a kid’s profile manages no other', async () => {
+  const main = await client.createAccount();
+  const kid = await main.another();
+  kid.profileId = (await main.ask('POST', '/profiles', { name: 'Kid', isKid: true })).profile.id;
+  const { profile } = await main.ask('POST', '/profiles', { name: 'Ben' });
+  const path = `/profiles/${profile.id}`;
+  await kid.ask('PATCH', path, { name: 'Benno' });
+  await main.ask('POST', '/profiles/pin', { pin: '1234' });
+  const attempts = [
+    kid.call('POST', '/profiles', { name: 'New' }),
+    kid.call('PATCH', path, { name: 'X' }),
+    kid.call('DELETE', path),
+  ];
+  expect((await Promise.all(attempts)).map(({ status }) => status)).toEqual([403, 403, 403]);
+  // Earlier versions of the app do not say whose screen it is.
+  kid.profileId = '';
+  await kid.ask('DELETE', path);
+});
+
 test('an e-mail code confirms once, in time, and is not sent twice in a minute', async () => {
   const device = await client.createAccount({ confirmed: false });
   const tooSoon = await device.call('POST', '/auth/resend-verification');

@@ -95,7 +95,7 @@ export function createBackend({
   const allowance = createAllowance(store, accounts, profiles);
   /** For calls that may leave something with their account. */
   const requireAccount = allowance.requireRoom(requireSession);
-  const pin = createParentalPin(store, clock, accounts, profiles, changes);
+  const pin = createParentalPin(store, clock, accounts, profiles);
   const privacy = createPrivacy(store);
   const settings = createSettings(store, changes);
   const addons = createAddons(store, clock, changes);

@@ -7,7 +7,6 @@ import { refusal } from '../http/refusal';
 import type { Caller } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import type { Store } from '../store/store';
-import type { Changes } from '../sync/changes';
 import type { Profiles } from './profiles';
 
 const PIN_GUESSES = { limit: 10, windowMs: 5 * 60_000 };
@@ -22,29 +21,30 @@ export const NewPin = v.object({
 export type ParentalPin = ReturnType<typeof createParentalPin>;
 
 /** One PIN for the whole account. */
-export function createParentalPin(
-  store: Store,
-  clock: Clock,
-  accounts: Accounts,
-  profiles: Profiles,
-  changes: Changes,
-) {
+export function createParentalPin(store: Store, clock: Clock, accounts: Accounts, profiles: Profiles) {
   const pins = store.table<KeptSecret>('pins');
   const guesses = createThrottle(clock, PIN_GUESSES);
   const isSet = (accountId: string) => pins.get(accountId, 'pin') !== undefined;
   const isRight = (accountId: string, pin: string) =>
     guesses.guess(accountId, () => isSecret(pin, pins.get(accountId, 'pin')));
 
-  const tellDevices = (caller: Caller) => changes.tell(caller, { resource: 'profile', profileId: null, data: null });
+  /** As a change of the main profile, which also reaches those who are away now. */
+  function tellDevices(caller: Caller) {
+    const [main] = profiles.list(caller.accountId);
+    if (main) profiles.save(caller, main);
+  }
+
+  const isKid = ({ accountId, profileId }: Caller) =>
+    profiles.list(accountId).some((profile) => profile.id === profileId && profile.isKid);
 
   /** The account's password always does, since it is the way out for whoever forgot the PIN. */
-  async function checkMayChange({ accountId, profileId }: Caller, { currentPin, accountPassword }: PinProof) {
+  async function checkMayChange(caller: Caller, { currentPin, accountPassword }: PinProof) {
+    const { accountId } = caller;
     if (accountPassword) {
       if (await accounts.isPassword(accountId, accountPassword)) return;
       throw refusal(403, 'thatAccountPasswordIsIncorrect', { code: 'INVALID_ACCOUNT_PASSWORD' });
     }
-    const profile = profiles.list(accountId).find(({ id }) => id === profileId);
-    if (profile?.isKid) throw refusal(403, 'aKidsProfileCanTSet', { code: 'KID_PROFILE_PIN_LOCKED' });
+    if (isKid(caller)) throw refusal(403, 'aKidsProfileCanTSet', { code: 'KID_PROFILE_PIN_LOCKED' });
     if (isSet(accountId) && !(await isRight(accountId, currentPin)))
       throw refusal(403, 'currentPinOrAccountPasswordIs');
   }
@@ -52,6 +52,11 @@ export function createParentalPin(
   return {
     isSet,
     isRight,
+
+    /** The PIN that let somebody manage the profiles does not hold for the kid who got the device afterwards. */
+    checkMayManageProfiles(caller: Caller) {
+      if (isSet(caller.accountId) && isKid(caller)) throw refusal(403, 'onlyTheMainProfileCanManage');
+    },
 
     async set(caller: Caller, { pin, ...proof }: v.InferOutput<typeof NewPin>) {
       await checkMayChange(caller, proof);

@@ -27,6 +27,7 @@ export function profileRoutes(
     return context.json({ success: true, profiles: list });
   });
   routes.post('/', requireRoom, async (context) => {
+    pin.checkMayManageProfiles(context.var.caller);
     const profile = profiles.create(context.var.caller, await readBody(context, ProfileFields));
     return context.json({ success: true, profile: publicProfile(profile) }, 201);
   });
@@ -62,6 +63,7 @@ export function profileRoutes(
   });
 
   routes.patch('/:id', async (context) => {
+    pin.checkMayManageProfiles(context.var.caller);
     const profile = profiles.change(
       context.var.caller,
       context.req.param('id'),
@@ -70,6 +72,7 @@ export function profileRoutes(
     return context.json({ success: true, profile: publicProfile(profile) });
   });
   routes.delete('/:id', (context) => {
+    pin.checkMayManageProfiles(context.var.caller);
     profiles.remove(context.var.caller, context.req.param('id'));
     return answer(context);
   });

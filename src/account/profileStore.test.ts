@@ -73,6 +73,7 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
   await settle();
   return {
     backend,
+    reach: network.services.reach,
     service,
     storage,
     account,
@@ -256,6 +257,24 @@ test('kids profiles are the main profile’s to manage', async () => {
   await expect(deleteProfile('kid')).rejects.toThrow('Only the main profile can delete kids');
   await deleteProfile('main');
   await updateProfile('unknown', input);
+  expect(app.backend.requests.filter(({ method }) => method !== 'GET')).toEqual([]);
+});
+
+test('what waits for the account is sent before another profile takes its place', async () => {
+  const app = await start({ 'GET /profiles': lists(main, second) }, { stored: { activeProfileId: 'main' } });
+  const senders: unknown[] = [];
+  app.reach.addUnsent({ name: 'library', isThere: () => true, send: async () => senders.push(app.activeId()) });
+  app.state().switchProfile('second');
+  expect([senders, app.activeId()]).toEqual([['main'], 'second']);
+});
+
+test('from a kid’s profile no profile is managed', async () => {
+  const app = await start({ 'GET /profiles': lists(main, second, kid) }, { stored: { activeProfileId: 'main' } });
+  app.state().switchProfile('kid');
+  const { createProfile, updateProfile, deleteProfile } = app.state();
+  for (const attempt of [createProfile(input), updateProfile('second', { name: 'X' }), deleteProfile('second')]) {
+    await expect(attempt).rejects.toThrow('Only a grown-up profile can manage profiles.');
+  }
   expect(app.backend.requests.filter(({ method }) => method !== 'GET')).toEqual([]);
 });
 

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { STOCK_AVATARS } from '#/cards/avatars/stockAvatars';
 import { MAX_PROFILES } from '#/core/constants';
 import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
+import type { AccountReach } from '#/core/requests/accountReach';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import { ProfileGoneReportGuard, profileGoneReport, withoutProfile } from '#/core/requests/profileGone';
 import { isConfirmed } from '#/core/session/authService';
@@ -37,6 +38,7 @@ export interface ProfilesState {
 }
 
 interface ProfileStoreServices extends AccountTaskServices {
+  reach: Pick<AccountReach, 'subscribe' | 'tryLater' | 'addUnsent' | 'sendUnsent'>;
   service: ProfileService;
   account: {
     getState(): Pick<AuthState, 'user' | 'isGuest' | 'isLoading'>;
@@ -229,10 +231,16 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (isGuest()) throw new Error(t('Profiles need a Kinzo account.'));
   }
 
+  /** The other profiles are none of a kid's business, however it got there. */
+  function requireGrownUp(): void {
+    if (store.getState().isKidMode) throw new Error(t('Only a grown-up profile can manage profiles.'));
+  }
+
   async function createProfile(input: ProfileInput): Promise<Profile> {
     requireAccount();
     if (input.isKid && !mainProfile()) throw new Error(t('The main profile cannot be a kids profile'));
     if (input.isKid && !isMainActive()) throw new Error(t('Only the main profile can create kids profiles'));
+    requireGrownUp();
     const own = generation;
     const profile = await service.createProfile(input);
     if (own !== generation) return profile;
@@ -251,6 +259,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     if ((known.isKid || changes.isKid) && !isMainActive()) {
       throw new Error(t('Only the main profile can manage kids profiles'));
     }
+    requireGrownUp();
     const own = generation;
     await service.updateProfile(id, changes);
     if (own !== generation) return;
@@ -266,6 +275,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     const known = store.getState().profiles.find((profile) => profile.id === id);
     if (!known || id === mainProfile()?.id) return;
     if (known.isKid && !isMainActive()) throw new Error(t('Only the main profile can delete kids profiles'));
+    requireGrownUp();
     const own = generation;
     await service.deleteProfile(id);
     void services.wipeMediaServerSecrets(id);
@@ -278,6 +288,8 @@ export function createProfileStore(services: ProfileStoreServices) {
   }
 
   function switchProfile(id: string): void {
+    // It goes on while the next profile is shown already.
+    void services.reach.sendUnsent();
     const { profiles } = store.getState();
     const profile = profiles.find((other) => other.id === id);
     service.setActiveProfileId(id, profile?.isKid);

@@ -153,6 +153,26 @@ test('a PIN that another device sets holds here too, also when the news of it is
   expect(state().hasPin).toBe(false);
 });
 
+test('while the account is away its last answer counts: without a PIN nobody is locked in, with one it stays shut', async () => {
+  const open = await start({ active: kid });
+  open.backend.handlers['GET /profiles/pin'] = () => offline();
+  await expect(open.state().requirePin('To leave')).resolves.toBe(true);
+  expect(open.tell).not.toHaveBeenCalled();
+  const shut = await start({ active: kid, pin: '2468' });
+  shut.backend.handlers['GET /profiles/pin'] = () => offline();
+  await expect(shut.state().requirePin('To leave')).resolves.toBe(false);
+  expect(shut.tell).toHaveBeenCalledOnce();
+});
+
+test('a PIN that is removed elsewhere while it is asked for is no longer needed', async () => {
+  const { state, account, settle, hearProfileSync } = await start({ pin: '2468', active: kid });
+  const asked = state().requirePin('To leave');
+  await settle();
+  account.pin = '';
+  await hearProfileSync();
+  await expect(asked).resolves.toBe(true);
+});
+
 test('an answer about the PIN that is older than a change of it is dropped', async () => {
   const late = later<FakeAnswer>();
   const { state, user, backend, manage, settle } = await start();

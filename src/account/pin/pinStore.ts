@@ -79,6 +79,8 @@ export function createPinStore(services: PinStoreServices) {
     const { hasPin: before } = store.getState();
     knowledge += 1;
     store.setState({ hasPin });
+    // It was removed while somebody was asked for it.
+    if (hasPin === false) question.answer(true);
     const startsElsewhere = (hasPin === true) !== (before === true);
     if (startsElsewhere && !isManagersOwn && managerStore.getState().manager) startManager();
   }
@@ -97,16 +99,14 @@ export function createPinStore(services: PinStoreServices) {
     const { user } = account.getState();
     // Only an account has a PIN.
     if (!user) return true;
-    let hasPin: boolean;
-    try {
-      // Always anew: another device may have set one since.
-      hasPin = await askAccount();
-    } catch {
-      tell(t("Couldn't check the parental PIN. Check your connection and try again."));
-      return false;
-    }
+    // Always anew: another device may have set one since.
+    const answer = await askAccount().catch(() => undefined);
     if (account.getState().user?.id !== user.id) return false;
-    return hasPin ? question.ask(reason) : true;
+    if (answer) return question.ask(reason);
+    // Without an answer the last one counts, lest a family without a PIN be locked in a kid's profile.
+    if (store.getState().hasPin === false) return true;
+    tell(t("Couldn't check the parental PIN. Check your connection and try again."));
+    return false;
   }
 
   /** The backend does what it was asked even when the manager has been closed meanwhile. */

@@ -47,6 +47,7 @@ export function createAddonAccountSync(services: AddonStoreServices, shown: Show
 
   const task = createAccountTask(services, {
     name: 'Addon',
+    unsent: { name: 'addons', isThere: () => accountId() !== null && service.getUnsentEdits().length > 0 },
     work: bringTogether,
     onEnd: (hasSucceeded) => show({ pullFailed: !hasSucceeded }),
   });

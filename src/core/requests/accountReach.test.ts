@@ -41,6 +41,28 @@ test('those who could not ask are told together, ever more rarely, and no more o
   expect(world.told).toHaveLength(9);
 });
 
+test('whoever leaves has everybody send at once what waits, and hears after five seconds what did not arrive', async () => {
+  const { reach, pass } = createWorld();
+  const waiting = new Set(['library', 'settings']);
+  const sent: string[] = [];
+  for (const name of ['library', 'settings', 'addons'] as const) {
+    reach.addUnsent({
+      name,
+      isThere: () => waiting.has(name),
+      async send() {
+        sent.push(name);
+        if (name === 'library') return new Promise(() => {});
+        waiting.delete(name);
+      },
+    });
+  }
+  const leaving = reach.sendUnsent();
+  await pass(5000);
+  expect([sent, await leaving]).toEqual([['library', 'settings'], ['library']]);
+  waiting.clear();
+  expect(await reach.sendUnsent()).toEqual([]);
+});
+
 test.each<[string, (world: ReturnType<typeof createWorld>) => void]>([
   [
     'the network is back',

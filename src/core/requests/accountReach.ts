@@ -4,6 +4,7 @@ import { subscribeAccessToken } from '#/core/session/tokenStore';
 import { createTimer } from '#/core/timer';
 import { type AppStateValue, onAppStateChange } from '#/platform/device/appState';
 import { createListeners, type Unsubscribe } from '#/platform/subscription';
+import { createUnsentWork } from './unsentWork';
 
 interface AccountReachServices {
   clock: Clock;
@@ -26,6 +27,8 @@ const ROUND_MS = 10_000;
  *
  * Whoever follows it decides what that means: ask for what has not been told yet, and send what waits. One that lacks
  * nothing, or is asking already, lets it pass. Several causes at the same time are one signal.
+ *
+ * Whoever is about to leave need not wait for it: `sendUnsent` has everybody send what waits.
  */
 export function createAccountReach(services: AccountReachServices) {
   const { clock } = services;
@@ -55,6 +58,7 @@ export function createAccountReach(services: AccountReachServices) {
   }
 
   return {
+    ...createUnsentWork(clock),
     subscribe: reached.add,
 
     /** For whoever could not ask or send: the signal comes again. Those who fail meanwhile share it. */

@@ -11,7 +11,7 @@ function createWorld() {
   const tryLater = vi.fn();
   const world = { status: 200, starts: [] as number[], ends: [] as boolean[] };
   const task = createAccountTask(
-    { clock, reach: { subscribe: reached.add, tryLater } },
+    { clock, reach: { subscribe: reached.add, tryLater, addUnsent: vi.fn() } },
     {
       name: 'Test',
       async work() {

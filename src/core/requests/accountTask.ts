@@ -5,10 +5,11 @@ import type { Unsubscribe } from '#/platform/subscription';
 import type { AccountReach } from './accountReach';
 import { isRefusal } from './apiFailure';
 import { failureWords } from './requestClient';
+import type { UnsentWork } from './unsentWork';
 
 export interface AccountTaskServices {
   clock: Clock;
-  reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
+  reach: Pick<AccountReach, 'subscribe' | 'tryLater' | 'addUnsent'>;
 }
 
 interface AccountWork {
@@ -17,6 +18,8 @@ interface AccountWork {
   /** Brings the device and the account together, as both are by then. */
   work(): Promise<void>;
   onEnd?(hasSucceeded: boolean): void;
+  /** For one that sends what was done here. */
+  unsent?: Pick<UnsentWork, 'name' | 'isThere'>;
 }
 
 /**
@@ -24,7 +27,7 @@ interface AccountWork {
  * reached. It never runs twice at a time: whoever asks during a run gets the one after it, which is sure to know all that
  * was done until then.
  */
-export function createAccountTask({ clock, reach }: AccountTaskServices, { name, work, onEnd }: AccountWork) {
+export function createAccountTask({ clock, reach }: AccountTaskServices, { name, work, onEnd, unsent }: AccountWork) {
   const burst = createTimer(clock);
   let runs: { now?: Promise<boolean> | undefined; next?: Promise<boolean> | undefined } = {};
   let hasFailed = false;
@@ -75,12 +78,15 @@ export function createAccountTask({ clock, reach }: AccountTaskServices, { name,
     },
     /** Follows the account until the answer is called. */
     connect(): Unsubscribe {
-      const end = reach.subscribe(() => {
-        if (hasFailed) void run();
-      });
+      const ends = [
+        reach.subscribe(() => {
+          if (hasFailed) void run();
+        }),
+        ...(unsent ? [reach.addUnsent({ ...unsent, send: run })] : []),
+      ];
       return () => {
         burst.cancel();
-        end();
+        for (const end of ends) end();
       };
     },
   };

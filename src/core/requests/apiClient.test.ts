@@ -247,6 +247,7 @@ test('a failure speaks the language of the app, and tells when the active profil
   await expect(client.get('/user/history', { headers: { 'X-Profile-Id': 'p2' } })).rejects.toMatchObject({
     response: { data: { error: 'Profile not found' } },
   });
+  await expect(client.get('/user/history', { params: { profileId: 'p2' } })).rejects.toBeInstanceOf(RequestFailure);
   expect(onProfileGone).not.toHaveBeenCalled();
   await expect(client.get('/user/history')).rejects.toBeInstanceOf(RequestFailure);
   expect(onProfileGone.mock.calls).toEqual([['p1', '/user/history']]);

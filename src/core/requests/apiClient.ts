@@ -3,6 +3,7 @@ import { getOrCreateSyncDeviceId } from '#/core/deviceId';
 import { serverProfileId } from '#/core/session/guestProfile';
 import { clientHeaders, type TokenStore, tokenStore } from '#/core/session/tokenStore';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
 import { localizeApiError } from '#/i18n/localizeApiError';
 import { t } from '#/i18n/messages';
 import { deviceFacts } from '#/platform/device/deviceFacts';
@@ -164,7 +165,9 @@ export function createApiClient(services: ApiClientServices): ApiClient {
     reportFailure(failure);
     if (response) {
       response.data = localizeApiError(response.data);
-      const sentProfileId = request.headers?.['X-Profile-Id'];
+      // What waits of another profile is sent as well.
+      const named = request.params?.profileId ?? asRecord(request.body).profileId;
+      const sentProfileId = typeof named === 'string' ? named : request.headers?.['X-Profile-Id'];
       const activeProfileId = storage.getItem('activeProfileId');
       if (
         sentProfileId &&

@@ -118,6 +118,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
 
   const task = createAccountTask(services, {
     name: 'Settings',
+    unsent: { name: 'settings', isThere: () => unsent.profiles().length > 0 },
     async work() {
       const loads = timesLoaded;
       const activeId = serverProfileId(profileId);

@@ -73,6 +73,13 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     }
   }
 
+  /** What is not sent stays marked. */
+  async function deliverRest(profileId: string) {
+    await push.pushLibrary(profileId).catch(retryLater);
+    for (const entry of queues.libraryDeletes.read(profileId)) await delivery.deliverLibraryDelete(profileId, entry);
+    return delivery.deliverSaves(profileId);
+  }
+
   async function run(profileId: string, source: SyncEngine, takesSnapshot: boolean): Promise<void> {
     const isActive = () => accountProfileId() === profileId;
     await deliverHistoryDeletes(profileId);
@@ -80,11 +87,8 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
     await (takesSnapshot ? source.bootstrap() : source.pullRevisions());
     if (!isActive()) return;
     await pullDismissals(profileId);
-    // What is not sent stays marked.
-    await push.pushLibrary(profileId).catch(retryLater);
-    for (const entry of queues.libraryDeletes.read(profileId)) await delivery.deliverLibraryDelete(profileId, entry);
+    const { isAccepted, failure } = await deliverRest(profileId);
     await deliverSimklWrites(profileId);
-    const { isAccepted, failure } = await delivery.deliverSaves(profileId);
     if (failure) {
       const message = `history push failed on reconnect retry: ${describeSyncFailure(failure)}`;
       reportOnce('push_failed', { message });
@@ -152,6 +156,11 @@ export function createLibraryPull(dependencies: LibraryDependencies, services: L
   }
 
   return {
+    /** Only sends, also for a profile that is no longer shown. */
+    async deliverAll(profileId: string): Promise<void> {
+      await deliverHistoryDeletes(profileId);
+      await deliverRest(profileId);
+    },
     pull,
     /** For news that can't wait. */
     pullAtOnce,

@@ -74,6 +74,17 @@ test.each([500, 422])(
   },
 );
 
+test('what was done without a network reaches the account although another profile is shown by then', async () => {
+  phone.goOnline(false);
+  add(phone, 'tt1');
+  play(phone, 'tt2', 600);
+  phone.show('ben');
+  phone.goOnline(true);
+  await world.pass(5000);
+  expect(world.account.library.list('anna')).toMatchObject([{ imdbId: 'tt1' }]);
+  expect(world.account.history.list('anna')).toMatchObject([{ imdbId: 'tt2' }]);
+});
+
 test('watching a film calls for no snapshot', async () => {
   for (let save = 1; save <= 198; save++) {
     phone.library().updateProgress(

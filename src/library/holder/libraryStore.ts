@@ -41,7 +41,7 @@ interface LibraryStoreServices extends SyncEmitters {
   subscribeAccessToken(listener: (isHeld: boolean) => void): Unsubscribe;
   /** Told "active" when the user comes back and "background" when they leave. */
   onAppStateChange(listener: (state: string) => void): Unsubscribe;
-  reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
+  reach: Pick<AccountReach, 'subscribe' | 'tryLater' | 'addUnsent'>;
   report(event: TelemetryEvent): void;
   /** How many rows of a profile's history the device keeps. */
   historyLimit?: number;
@@ -124,6 +124,12 @@ export function createLibraryStore(services: LibraryStoreServices) {
     pull.pullAtOnce();
   }
 
+  /** The pull sees to the profile that is shown. */
+  function sendForOthers(): void {
+    if (!isSignedIn()) return;
+    for (const id of queues.unsentProfiles()) if (id !== accountProfileId()) void pull.deliverAll(id);
+  }
+
   /** Follows the account, the device's network and the user's presence until the answer is called. */
   function connect(): Unsubscribe {
     followSession();
@@ -134,6 +140,12 @@ export function createLibraryStore(services: LibraryStoreServices) {
         if (state === 'background') void push.pushLocalChanges();
       }),
       services.reach.subscribe(pull.resume),
+      services.reach.subscribe(sendForOthers),
+      services.reach.addUnsent({
+        name: 'library',
+        isThere: () => queues.unsentProfiles().length > 0,
+        send: () => Promise.all(queues.unsentProfiles().map(pull.deliverAll)),
+      }),
     ];
     return () => {
       for (const end of ends) end();
