@@ -24,10 +24,6 @@ export const readStoredRows = <Row extends object>(storage: KeyValueStorage, lis
     return Array.isArray(rows) ? rows : [];
   });
 
-export function removeStoredRows(storage: KeyValueStorage, list: string): void {
-  for (const key of keysOf(storage, list)) storage.removeItem(key);
-}
-
 /** Takes a list from one state to the next. Rows are compared as objects. */
 export function writeStoredRows<Row extends object>(
   storage: KeyValueStorage,

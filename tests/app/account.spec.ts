@@ -2,9 +2,10 @@ import type { Page } from '@playwright/test';
 import { type AccountDevice, backendClient } from '../backend';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
+import { enterAsGuest, signIn as signInToHome } from '../pages/enter';
 import { saveFromHome } from '../pages/libraryPage';
 import { described, field, heading, openTab, press } from '../pages/locators';
-import { openSettings } from '../pages/settingsPage';
+import { openSettings, settingsRow } from '../pages/settingsPage';
 
 const home = (page: Page) => page.getByRole('tab', { name: 'Home', selected: true });
 
@@ -111,6 +112,51 @@ test('a guest who mistypes the address starts over with all they have, which an 
   await saved();
 });
 
+test('a guest whose new account can’t tell its profiles gets back to all they had', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const email = 'stranded@example.org';
+  await enterAsGuest(page);
+  await saveFromHome(page, 'The Quiet Machine');
+  await openSettings(page, 'Account', 'Sign in or create an account');
+  await press(page, 'No account? Sign up');
+  await fill(page, { Username: 'stranded', Email: email, Password: 'Password1' });
+  await press(page, 'Create Account');
+  await backend.planAnswer({ path: '/profiles', status: 500, times: 1000 });
+  await field(page, 'Enter your sign-in code').fill(await backend.lastCode(email));
+  await page.keyboard.press('Enter');
+  await expect(heading(page, 'Your profiles could not be loaded')).toBeVisible();
+  await press(page, 'Use another account');
+  await openTab(page, 'Library');
+  await expect(page.getByRole('button', { name: /^The Quiet Machine/ })).toBeVisible();
+  await openSettings(page, 'Account');
+  await expect(settingsRow(page, 'Sign in or create an account')).toBeVisible();
+});
+
+test('signing out first sends what waits, and says what would be lost when it can’t', async ({ page, world }) => {
+  const backend = backendClient(world.backend);
+  const account = await backend.createAccount();
+  const saved = async () =>
+    (await account.ask('GET', `/sync/snapshot?profileId=${account.profileId}`)).data.library.length;
+  await signInToHome(page, account);
+  await backend.planAnswer({ path: '/*', status: 503, times: 1000 });
+  await saveFromHome(page, 'The Quiet Machine');
+  await openSettings(page, 'Account', 'Sign out');
+  await press(page.getByRole('dialog'), 'Sign out');
+  const question = page.getByRole('dialog', { name: /^Sign out and lose changes\?/ });
+  await expect(question).toContainText('signing out deletes them: Library and history.');
+  await press(question, 'Cancel');
+  await backend.reset();
+  await expect.poll(saved).toBe(1);
+
+  await openSettings(page, 'Playback');
+  await page.getByRole('switch', { name: 'Auto play', exact: true }).click();
+  await openSettings(page, 'Account', 'Sign out');
+  await press(page.getByRole('dialog'), 'Sign out');
+  await expect(heading(page, 'Welcome back')).toBeVisible();
+  const { settings } = await account.ask('GET', `/sync/settings?profileId=${account.profileId}`);
+  expect(settings?.autoPlay).toBe(true);
+});
+
 test('a guest whose new account ends before it is confirmed is told so, and goes on as a guest', async ({
   page,
   world,
@@ -175,6 +221,26 @@ test('a kid profile is left with the parental PIN alone', async ({ page, world }
   await expect(page.getByText('Locks kid profiles and management.')).toBeVisible();
   await openProfiles(page);
   await expect(page.getByRole('button', { name: 'Manage profiles', exact: true })).toBeVisible();
+});
+
+test('the PIN that opened the profiles does not open them for the kid who gets the device next', async ({
+  page,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount({ profileName: 'Anna' });
+  await account.ask('POST', '/profiles/pin', { pin: '1234' });
+  await account.ask('POST', '/profiles', { name: 'Tim', isKid: true });
+  await signInToHome(page, account, 'Anna');
+  await openProfiles(page);
+  await press(page, 'Manage profiles');
+  await expect(page.getByRole('dialog', { name: 'Enter parental PIN' })).toBeVisible();
+  await page.keyboard.type('1234');
+  await described(page, 'kids profile', 'Edit Tim').click();
+  await press(page, 'Use This Profile');
+  await expect(page.getByText('Only a grown-up profile can set or change the parental PIN.')).toBeVisible();
+  await openProfiles(page);
+  await expect(heading(page, "Who's watching?")).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Manage profiles' })).toHaveCount(0);
 });
 
 test('whose kid profile was deleted on another device gets to no other one without the PIN', async ({

@@ -2,12 +2,14 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Text, View } from 'react-native';
 import { useAuth } from '#/core/session/AuthProvider';
 import { GUEST_PROFILE_ID } from '#/core/session/guestProfile';
+import { guestSession } from '#/core/session/guestSession';
 import { t } from '#/i18n/messages';
 import { BrandLoadingScreen } from '#/ui/brand/BrandLoadingScreen';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { CloudOff, LogOut, Pencil, Plus, RefreshCw, Shield, TriangleAlert } from '#/ui/icons/icons';
+import { resetToHome } from '#/ui/navigation/navigationRef';
 import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
@@ -17,13 +19,14 @@ import { useParentalPin } from '../pin/ParentalPinProvider';
 import { useMayLeaveKidProfile } from '../pin/useMayLeaveKidProfile';
 import type { Profile } from '../profileService';
 import { decideStartupPicker, type ProfileSelectMode } from '../profileStartDecisions';
+import { useMayLeaveAccount } from '../useMayLeaveAccount';
 import { ProfileEditor } from './ProfileEditor';
 import { ProfileGrid } from './ProfileGrid';
 import { draftOfNewProfile, draftOfProfile, type ProfileDraft } from './profileDraft';
 import { addProfileAction, profileMaxNote } from './profileLimits';
 
 /** Makes a profile the one in use. Leaving a kid's profile takes the parental PIN. */
-function useEnterProfile(onEntered: () => void) {
+function useEnterProfile(onEntered: (profile: Profile) => void) {
   const navigation = useRootNavigation();
   const { switchProfile } = useProfiles();
   const mayLeaveKidProfile = useMayLeaveKidProfile();
@@ -31,14 +34,14 @@ function useEnterProfile(onEntered: () => void) {
   // Two quick taps come before anything is drawn anew.
   const isEntering = useRef(false);
 
-  const enter = async ({ id, isKid }: Profile) => {
+  const enter = async (profile: Profile) => {
     if (isEntering.current) return;
     isEntering.current = true;
-    setEnteringId(id);
-    const mayLeave = isKid || (await mayLeaveKidProfile());
+    setEnteringId(profile.id);
+    const mayLeave = profile.isKid || (await mayLeaveKidProfile());
     if (mayLeave && navigation.isFocused()) {
-      switchProfile(id);
-      onEntered();
+      switchProfile(profile.id);
+      onEntered(profile);
     }
     isEntering.current = false;
     setEnteringId(undefined);
@@ -62,9 +65,10 @@ export function ProfileSelectScreen() {
     if (!hasLeft.current) navigation.reset({ index: 0, routes: [{ name: 'MainTabs' }] });
     hasLeft.current = true;
   };
-  const { enteringId, enter } = useEnterProfile(() => {
+  const { enteringId, enter } = useEnterProfile(({ isKid }) => {
     if (mode === 'auth') goIntoApp();
-    else if (!isManaged) navigation.goBack();
+    // The PIN that opened the manage view was not typed by the kid who gets the device now.
+    else if (!isManaged || isKid) navigation.goBack();
   });
 
   const picker = decideStartupPicker({
@@ -175,11 +179,20 @@ function NoProfiles() {
   const { textSecondary } = useThemeColors();
   const { logout } = useAuth();
   const { loadProfiles } = useProfiles();
-  const [isBusy, setBusy] = useState(false);
+  const mayLeave = useMayLeaveAccount();
+  const [busy, setBusy] = useState<'loading' | 'leaving'>();
   const tryAgain = async () => {
-    setBusy(true);
+    setBusy('loading');
     await loadProfiles();
-    setBusy(false);
+    setBusy(undefined);
+  };
+  const leave = async () => {
+    // A guest who has just made the account is one again, with all they had.
+    const isGuestAgain = guestSession.isAdoptionPending();
+    setBusy('leaving');
+    if (isGuestAgain || (await mayLeave())) await logout();
+    setBusy(undefined);
+    if (isGuestAgain) resetToHome();
   };
   return (
     <FormScreen top={28} bottom={24}>
@@ -189,8 +202,21 @@ function NoProfiles() {
           {t('Your profiles could not be loaded')}
         </Text>
         <Text style={styles.note}>{t('Check your connection. Kinzo keeps trying.')}</Text>
-        <NimboButton icon={RefreshCw} label={t('Try again')} busy={isBusy} onPress={tryAgain} style={styles.button} />
-        <NimboButton kind="text" muted icon={LogOut} label={t('Use another account')} onPress={() => void logout()} />
+        <NimboButton
+          icon={RefreshCw}
+          label={t('Try again')}
+          busy={busy === 'loading'}
+          onPress={tryAgain}
+          style={styles.button}
+        />
+        <NimboButton
+          kind="text"
+          muted
+          icon={LogOut}
+          label={t('Use another account')}
+          busy={busy === 'leaving'}
+          onPress={leave}
+        />
       </View>
     </FormScreen>
   );

@@ -1,4 +1,4 @@
-import { type ComponentRef, useRef, useState } from 'react';
+import { type ComponentRef, useEffect, useRef, useState } from 'react';
 import { Pressable, Text, type TextInput, View } from 'react-native';
 import { FORGOT_PASSWORD_URL } from '#/core/constants';
 import { useAuth } from '#/core/session/AuthProvider';
@@ -26,7 +26,7 @@ import { PasswordField } from './PasswordField';
 export function AuthScreen() {
   const styles = useThemedStyles(themedStyles);
   const navigation = useRootNavigation();
-  const { login, register, continueWithoutAccount, wasSessionEnded } = useAuth();
+  const { login, register, withdrawSignIn, continueWithoutAccount, wasSessionEnded } = useAuth();
   const { showDialog } = useDialog();
   const { mode, email = '', username = '', profileName = '' } = useRouteParams<'Auth'>() ?? {};
   const [isNewAccount, setNewAccount] = useState(mode === 'signup');
@@ -41,6 +41,7 @@ export function AuthScreen() {
     setNewAccount(!isNewAccount);
     setError(undefined);
   };
+  useEffect(() => withdrawSignIn, [withdrawSignIn]);
   // The form that was asked for from another screen leads back there.
   useBackStep({ has: () => isNewAccount !== (mode === 'signup' && navigation.canGoBack()), run: switchMode });
 

@@ -44,6 +44,13 @@ function readSession(envelope: ApiEnvelope): { user: AccountUser; tokens: AuthTo
   return { user, tokens };
 }
 
+/** The answer came after whoever asked had gone on without it. The device knows nothing of that session. */
+export class SignInWithdrawnError extends Error {
+  override name = 'SignInWithdrawnError';
+}
+
+type IsWanted = () => boolean;
+
 interface AuthServiceParts {
   api: ApiClient;
   tokens: TokenStore;
@@ -56,8 +63,17 @@ interface AuthServiceParts {
 export function createAuthService({ api, tokens, storage, restore }: AuthServiceParts) {
   const storeUser = (user: AccountUser) => storage.setJSON(USER_KEY, user);
 
-  async function begin(path: string, body: unknown) {
+  function endSession(refreshToken: string): void {
+    // Nobody waits for the answer, and this device is signed out whatever it says.
+    api.post('/auth/logout', { refreshToken }, { outlivesPage: true }).catch(() => {});
+  }
+
+  async function begin(path: string, body: unknown, isWanted: IsWanted) {
     const session = readSession((await api.post(path, body)).data);
+    if (!isWanted()) {
+      endSession(session.tokens.refreshToken);
+      throw new SignInWithdrawnError();
+    }
     await tokens.setTokens(session.tokens);
     storeUser(session.user);
     return session;
@@ -69,8 +85,9 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
   }
 
   return {
-    login: (credentials: Credentials) => begin('/auth/login', credentials),
-    register: (details: Registration) => begin('/auth/register', { ...details, uiLanguage: getLocale() }),
+    login: (credentials: Credentials, isWanted: IsWanted = () => true) => begin('/auth/login', credentials, isWanted),
+    register: (details: Registration, isWanted: IsWanted = () => true) =>
+      begin('/auth/register', { ...details, uiLanguage: getLocale() }, isWanted),
 
     async verifyEmail(code: string): Promise<void> {
       await api.post('/auth/verify-email', { code });
@@ -84,9 +101,7 @@ export function createAuthService({ api, tokens, storage, restore }: AuthService
     async logout(): Promise<void> {
       const refreshToken = await tokens.getRefreshToken();
       await endHere();
-      if (!refreshToken) return;
-      // Nobody waits for the answer, and this device is signed out whatever it says.
-      api.post('/auth/logout', { refreshToken }, { outlivesPage: true }).catch(() => {});
+      if (refreshToken) endSession(refreshToken);
     },
 
     /** Whether the backend confirmed it. If not, this device is signed out and the others may still be signed in. */

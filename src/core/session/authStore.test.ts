@@ -5,7 +5,7 @@ import { createMemorySecureStore } from '#/platform/storage/secureStore';
 import { createMemoryStore } from '#/platform/storage/store';
 import { createFakeBackend, FAKE_BASE_URL, type FakeAnswer, later, offline } from '../../../tests/support/fakeBackend';
 import { createTestReach } from '../../../tests/support/testReach';
-import { createAuthService } from './authService';
+import { createAuthService, SignInWithdrawnError } from './authService';
 import { createAuthStore } from './authStore';
 import { createTokenRefresh } from './tokenRefresh';
 import { createTokenStore } from './tokenStore';
@@ -187,10 +187,43 @@ test('a guest who makes an account takes along what was gathered', async () => {
     'kinzo.sync.deviceId',
     'library_guest/1',
     'settings',
+    'settings_guest',
     'settings_migration_auto_engine_v3_global',
     'settings_unsent',
     'user',
   ]);
+});
+
+test('whoever leaves a new account before it has taken over what the guest had is a guest again, with all of it', async () => {
+  const { state, storage, wipeMediaServerSecrets } = startApp({ 'POST /auth/register': session(ben) }, guestStore);
+  const own = ['guestMode', 'installedAddons', 'settings_guest', 'library_guest/1', 'history_guest/2'] as const;
+  await state().register({ ...credentials, username: 'ben' });
+  await state().logout();
+  expect(state()).toMatchObject({ user: null, isGuest: true });
+  expect(own.map((key) => storage.getJSON(key))).toEqual([1, ...own.slice(1).map((key) => guestStore[key])]);
+  expect([storage.getItem('settings'), storage.getItem('guest.pendingAdoption')]).toEqual([null, null]);
+  expect(wipeMediaServerSecrets).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['sign-in', 'login', (app: ReturnType<typeof startApp>) => app.state().continueWithoutAccount()],
+  ['sign-in', 'login', (app: ReturnType<typeof startApp>) => app.state().withdrawSignIn()],
+  ['sign-up', 'register', (app: ReturnType<typeof startApp>) => app.state().continueWithoutAccount()],
+] as const)('a %s that is answered after its user went on as a guest changes nothing', async (_, operation, goOn) => {
+  const answer = later<FakeAnswer>();
+  const app = startApp(
+    { [`POST /auth/${operation}`]: () => answer.promise, 'POST /auth/logout': () => ({}) },
+    guestStore,
+  );
+  const { state, storage, secureStore, backend } = app;
+  const entering = state()[operation]({ ...credentials, username: 'ben' });
+  goOn(app);
+  answer.resolve(session(ben)());
+  await expect(entering).rejects.toThrow(SignInWithdrawnError);
+  expect(state()).toMatchObject({ user: null, isGuest: true });
+  expect([storage.getItem('user'), storage.getJSON('library_guest/1')]).toEqual([null, ['film']]);
+  expect(await secureStore.get('kinzo.refreshToken')).toBeNull();
+  expect(backend.sentTo('/auth/logout')[0]?.body).toEqual({ refreshToken: 'refresh-b' });
 });
 
 test('a guest who signs in to an account leaves nothing behind, and stays a guest when it fails', async () => {

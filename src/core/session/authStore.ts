@@ -2,11 +2,19 @@ import { createStore } from 'zustand/vanilla';
 import type { NetworkState } from '#/core/network';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { ApiEnvelope } from '#/core/requests/apiClient';
+import { isRefusal } from '#/core/requests/apiFailure';
 import { failureWords, RequestFailure } from '#/core/requests/requestClient';
 import { passOnGuestSettings } from '#/core/settings/loadSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
-import { type AccountUser, type AuthService, type Credentials, isConfirmed, type Registration } from './authService';
+import {
+  type AccountUser,
+  type AuthService,
+  type Credentials,
+  isConfirmed,
+  type Registration,
+  SignInWithdrawnError,
+} from './authService';
 import { createGuestSession } from './guestSession';
 import { isAuthError } from './tokenStore';
 import { clearUserScopedStorage } from './userScopedKeys';
@@ -20,6 +28,8 @@ export interface AuthState {
   /** It was not the user who signed out, and nobody has entered since. */
   wasSessionEnded: boolean;
   continueWithoutAccount(): void;
+  /** Whoever has left the form no longer waits for an answer. One that comes all the same changes nothing. */
+  withdrawSignIn(): void;
   login(credentials: Credentials): Promise<AccountUser>;
   register(details: Registration): Promise<AccountUser>;
   logout(): Promise<void>;
@@ -52,12 +62,14 @@ const isSameName = (one: string, other: string): boolean => one.toLowerCase() ==
  * for before such a change is dropped.
  *
  * A guest stays one, with everything they gathered, until the address of their new account is confirmed: it may be a
- * mistyped one.
+ * mistyped one. And they are one again when they leave the account before its first profile could take all that over.
  */
 export function createAuthStore(services: AuthStoreServices) {
   const { auth, storage, startForegroundRefresh, watchNetwork, wipeMediaServerSecrets } = services;
   const guest = createGuestSession(storage);
   let generation = 0;
+  /** The sign-in or sign-up whose answer somebody waits for. */
+  let entry: object | null = null;
   /** The latest account that was made here, until its address is confirmed. A restart forgets its password. */
   let made: MadeAccount | null = unconfirmedAccount(auth.getStoredUser());
 
@@ -66,9 +78,9 @@ export function createAuthStore(services: AuthStoreServices) {
     store.setState({ user, isAuthenticated: user !== null, isGuest, wasSessionEnded });
   }
 
-  function wipe(keepGuestData = false): void {
+  function wipe(): void {
     void wipeMediaServerSecrets();
-    clearUserScopedStorage(storage, keepGuestData);
+    clearUserScopedStorage(storage);
   }
 
   function holdUser(user: AccountUser): void {
@@ -76,7 +88,7 @@ export function createAuthStore(services: AuthStoreServices) {
     if (isConfirmed(user)) made = null;
     if (guest.isGuest() && isConfirmed(user)) {
       guest.exit();
-      wipe(true);
+      clearUserScopedStorage(storage, true);
       guest.markPendingAdoption();
       passOnGuestSettings(storage);
     }
@@ -91,6 +103,12 @@ export function createAuthStore(services: AuthStoreServices) {
     return result;
   }
 
+  function enterAccount<Result>(operation: (isWanted: () => boolean) => Promise<Result>): Promise<Result> {
+    const own = {};
+    entry = own;
+    return changeAccount(() => operation(() => entry === own));
+  }
+
   function leaveNothing(): void {
     guest.clearData();
     guest.exit();
@@ -98,21 +116,22 @@ export function createAuthStore(services: AuthStoreServices) {
   }
 
   async function login(credentials: Credentials): Promise<AccountUser> {
-    const { user } = await changeAccount(() => auth.login(credentials));
+    const { user } = await enterAccount((isWanted) => auth.login(credentials, isWanted));
     if (isConfirmed(user) || !guest.isGuest()) leaveNothing();
     holdUser(user);
     return user;
   }
 
   /** An account that was made here, and left before its address was confirmed, still holds its names. */
-  async function releaseNames(next: Registration): Promise<void> {
+  async function releaseNames(next: Registration, isWanted: () => boolean): Promise<void> {
     if (!made || !(isSameName(made.username, next.username) || isSameName(made.email, next.email))) return;
     const { email, password = next.password } = made;
     try {
-      const { user } = await auth.login({ email, password });
+      const { user } = await auth.login({ email, password }, isWanted);
       if (!isConfirmed(user)) await auth.deleteAccount(password);
       made = null;
     } catch (error) {
+      if (error instanceof SignInWithdrawnError) throw error;
       console.warn('[Auth] The account before still holds its names:', failureWords(error));
     }
     // It was entered for this alone, and what failed is tried again with the next registration.
@@ -120,9 +139,13 @@ export function createAuthStore(services: AuthStoreServices) {
   }
 
   async function register(details: Registration): Promise<AccountUser> {
-    const { user } = await changeAccount(async () => {
-      await releaseNames(details);
-      return auth.register(details);
+    const { user } = await enterAccount(async (isWanted) => {
+      await releaseNames(details, isWanted);
+      return auth.register(details, isWanted).catch((error) => {
+        // It may have been made, and hold its names, although nobody heard or wanted the answer.
+        if (!isRefusal(error)) made = details;
+        throw error;
+      });
     });
     made = details;
     if (!guest.isGuest()) wipe();
@@ -132,7 +155,10 @@ export function createAuthStore(services: AuthStoreServices) {
 
   async function signOut<Result>(operation: () => Promise<Result>, wasSessionEnded = false): Promise<Result> {
     const result = await changeAccount(operation);
-    if (!guest.isGuest()) leaveNothing();
+    if (guest.isAdoptionPending()) {
+      clearUserScopedStorage(storage, true);
+      guest.enter();
+    } else if (!guest.isGuest()) leaveNothing();
     show(null, wasSessionEnded);
     return result;
   }
@@ -178,7 +204,11 @@ export function createAuthStore(services: AuthStoreServices) {
       isGuest: user === null && guest.isGuest(),
       isLoading: true,
       wasSessionEnded: false,
+      withdrawSignIn() {
+        entry = null;
+      },
       continueWithoutAccount() {
+        entry = null;
         guest.enter();
         show(store.getState().user);
       },

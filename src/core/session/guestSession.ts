@@ -1,29 +1,35 @@
+import { wipeProfileMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { settingsKey } from '#/core/settings/storedSettings';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
-import { readStoredRows, removeStoredRows } from '#/core/storedRows';
+import { readStoredRows } from '#/core/storedRows';
 import { asRecord, type Fields, recordsIn } from '#/core/values/records';
 import { GUEST_PROFILE_ID } from './guestProfile';
+import { clearProfileStorage } from './userScopedKeys';
 
 const GUEST_MODE_KEY = 'guestMode';
 const PENDING_ADOPTION_KEY = 'guest.pendingAdoption';
 
 export const guestLibraryKey = `library_${GUEST_PROFILE_ID}`;
 export const guestHistoryKey = `history_${GUEST_PROFILE_ID}`;
-/** What a guest has watched, and the titles taken off "continue watching". */
-export const GUEST_MARK_KEYS = ['watched_index_', 'last_seen_', 'cw_dismissals_'].map(
-  (list) => list + GUEST_PROFILE_ID,
-);
 
 /** Whether the app is used without an account, and what was gathered that way. */
-export function createGuestSession(storage: KeyValueStorage) {
+export function createGuestSession(
+  storage: KeyValueStorage,
+  wipeMediaServerSecrets = async (_profileId: string) => {},
+) {
+  const isAdoptionPending = () => storage.getItem(PENDING_ADOPTION_KEY) === '1';
   return {
     isGuest: () => storage.getItem(GUEST_MODE_KEY) === '1',
-    enter: () => storage.setItem(GUEST_MODE_KEY, '1'),
+    enter() {
+      storage.setItem(GUEST_MODE_KEY, '1');
+      storage.removeItem(PENDING_ADOPTION_KEY);
+    },
     exit: () => storage.removeItem(GUEST_MODE_KEY),
-    /** The new account's first profile is to take over what the guest had. */
+    /** The new account's first profile is to take over what the guest had. Until then all of it stays. */
     markPendingAdoption: () => storage.setItem(PENDING_ADOPTION_KEY, '1'),
+    isAdoptionPending,
     consumePendingAdoption(): boolean {
-      const isPending = storage.getItem(PENDING_ADOPTION_KEY) === '1';
+      const isPending = isAdoptionPending();
       if (isPending) storage.removeItem(PENDING_ADOPTION_KEY);
       return isPending;
     },
@@ -37,12 +43,13 @@ export function createGuestSession(storage: KeyValueStorage) {
       );
     },
     clearData() {
-      for (const list of [guestLibraryKey, guestHistoryKey]) removeStoredRows(storage, list);
-      for (const key of [...GUEST_MARK_KEYS, PENDING_ADOPTION_KEY]) storage.removeItem(key);
+      clearProfileStorage(storage, GUEST_PROFILE_ID);
+      storage.removeItem(PENDING_ADOPTION_KEY);
+      void wipeMediaServerSecrets(GUEST_PROFILE_ID);
     },
   };
 }
 
 export type GuestSession = ReturnType<typeof createGuestSession>;
 
-export const guestSession = createGuestSession(keyValueStorage);
+export const guestSession = createGuestSession(keyValueStorage, wipeProfileMediaServerSecrets);

@@ -1,10 +1,8 @@
 import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
 import { settingsKey } from '#/core/settings/storedSettings';
 import type { KeyValueStorage } from '#/core/storage';
-import { storedPartsPrefix } from '#/core/storedRows';
 import { asRecord } from '#/core/values/records';
 import { GUEST_PROFILE_ID } from './guestProfile';
-import { GUEST_MARK_KEYS, guestHistoryKey, guestLibraryKey } from './guestSession';
 
 /** What belongs to the signed-in user. Everything else stays with the device, caches and the language among it. */
 const FIXED_KEYS = [
@@ -45,18 +43,23 @@ const PREFIXES = [
   'media_server_rejected_v1_',
 ];
 
-/** A guest who makes an account takes these along. */
-const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt', settingsKey(GUEST_PROFILE_ID), ...GUEST_MARK_KEYS];
-const GUEST_LISTS = [guestLibraryKey, guestHistoryKey].map(storedPartsPrefix);
+const isUserScoped = (key: string) => FIXED_KEYS.includes(key) || PREFIXES.some((prefix) => key.startsWith(prefix));
+
+/** What belongs to one profile names it last; long lists are kept in parts, whose numbers follow. */
+const isOfProfile = (key: string, profileId: string) =>
+  isUserScoped(key) && key.replace(/\/.*/, '').endsWith(profileId);
+
+/** A guest who makes an account takes these along, besides all that is the guest profile's. */
+const GUEST_KEYS = ['installedAddons', 'addonsListUpdatedAt'];
+
+export function clearProfileStorage(storage: KeyValueStorage, profileId: string): void {
+  for (const key of storage.getAllKeys()) if (isOfProfile(key, profileId)) storage.removeItem(key);
+}
 
 export function clearUserScopedStorage(storage: KeyValueStorage, keepGuestData = false): void {
   const isReportingOff = hasReportingOff(storage);
-  const isKept = (key: string) =>
-    keepGuestData && (GUEST_KEYS.includes(key) || GUEST_LISTS.some((list) => key.startsWith(list)));
-  for (const key of storage.getAllKeys()) {
-    const isUserScoped = FIXED_KEYS.includes(key) || PREFIXES.some((prefix) => key.startsWith(prefix));
-    if (isUserScoped && !isKept(key)) storage.removeItem(key);
-  }
+  const isKept = (key: string) => keepGuestData && (GUEST_KEYS.includes(key) || isOfProfile(key, GUEST_PROFILE_ID));
+  for (const key of storage.getAllKeys()) if (isUserScoped(key) && !isKept(key)) storage.removeItem(key);
   // Whoever does not want this device to report errors need not say so again after the next sign-in.
   if (isReportingOff) storage.setJSON(settingsKey(null), { ...DEFAULT_SETTINGS, errorReportingEnabled: false });
 }

@@ -39,7 +39,6 @@ export function passOnGuestSettings(storage: KeyValueStorage): void {
   const chosen = storage.getJSON<StoredSettings>(settingsKey(GUEST_PROFILE_ID));
   if (!chosen) return;
   const { mediaServers: _, ...choices } = settingsFrom(chosen);
-  storage.removeItem(settingsKey(GUEST_PROFILE_ID));
   storage.setJSON(settingsKey(null), choices);
   storage.setItem(engineFlag(null), '1');
   createUnsentNames(storage).add(null, changedNames(choices, DEFAULT_SETTINGS).filter(isSynced));

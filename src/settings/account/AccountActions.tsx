@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useMayLeaveKidProfile } from '#/account/pin/useMayLeaveKidProfile';
+import { useMayLeaveAccount } from '#/account/useMayLeaveAccount';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
@@ -17,21 +17,22 @@ export function AccountActions() {
   const navigation = useRootNavigation();
   const { showDialog } = useDialog();
   const { logout, logoutAll } = useAuth();
-  const mayLeave = useMayLeaveKidProfile();
+  const mayLeave = useMayLeaveAccount();
   const clearHistory = useLibrary((state) => state.clearHistory);
   const [history, setHistory] = useState<'kept' | 'clearing' | 'cleared'>('kept');
-  const [isEndingSessions, setEndingSessions] = useState(false);
+  const [leaving, setLeaving] = useState<'here' | 'everywhere'>();
   const clearLabel = t('Clear watch history');
 
   async function signOut(): Promise<void> {
-    if (!(await mayLeave())) return;
+    setLeaving('here');
+    if (!(await mayLeave())) return setLeaving(undefined);
     await logout();
     resetToAuth();
   }
 
   async function signOutEverywhere(): Promise<void> {
-    if (!(await mayLeave())) return;
-    setEndingSessions(true);
+    setLeaving('everywhere');
+    if (!(await mayLeave())) return setLeaving(undefined);
     const isConfirmed = await logoutAll();
     resetToAuth();
     if (isConfirmed) return;
@@ -61,6 +62,7 @@ export function AccountActions() {
         label={t('Sign out')}
         title={t('Sign out')}
         message={t('Are you sure you want to sign out?')}
+        busy={leaving === 'here'}
         run={signOut}
       />
       <ConfirmedAction
@@ -68,7 +70,7 @@ export function AccountActions() {
         label={t('Sign out all devices')}
         title={t('Sign out on all devices')}
         message={t('This signs out Kinzo on every device for this account, including this one. Are you sure?')}
-        busy={isEndingSessions}
+        busy={leaving === 'everywhere'}
         run={signOutEverywhere}
       />
       <ConfirmedAction

@@ -1,0 +1,41 @@
+import { accountReach } from '#/core/requests/accountReach';
+import type { UnsentWork } from '#/core/requests/unsentWork';
+import { type Message, message, t } from '#/i18n/messages';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { CloudOff } from '#/ui/icons/icons';
+import { useMayLeaveKidProfile } from './pin/useMayLeaveKidProfile';
+
+const NAMES: Record<UnsentWork['name'], Message> = {
+  library: message('Library and history'),
+  settings: message('Settings'),
+  addons: message('Addons'),
+};
+
+/** Every way to sign out asks here first: a kid needs the PIN, and what the account has not got is lost. */
+export function useMayLeaveAccount(): () => Promise<boolean> {
+  const mayLeaveKidProfile = useMayLeaveKidProfile();
+  const { showDialog } = useDialog();
+
+  const mayLose = (unsent: readonly UnsentWork['name'][]) =>
+    new Promise<boolean>((answer) =>
+      showDialog({
+        title: t('Sign out and lose changes?'),
+        message: t('Your latest changes have not reached your account, and signing out deletes them: {changes}.', {
+          changes: unsent.map((name) => t(NAMES[name])).join(', '),
+        }),
+        icon: CloudOff,
+        destructive: true,
+        actions: [
+          { label: t('Cancel'), onPress: () => answer(false) },
+          { label: t('Sign out'), destructive: true, onPress: () => answer(true) },
+        ],
+        onUnanswered: () => answer(false),
+      }),
+    );
+
+  return async () => {
+    if (!(await mayLeaveKidProfile())) return false;
+    const unsent = await accountReach.sendUnsent();
+    return unsent.length === 0 || mayLose(unsent);
+  };
+}
