@@ -1,13 +1,12 @@
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import packageJson from './package.json' with { type: 'json' };
 import { compileComponents } from './scripts/bundling/compileComponents.ts';
 import { compileStartAhead, preloadStart, startFiles } from './scripts/bundling/startFiles.ts';
 import { withoutRequires } from './scripts/bundling/withoutRequires.ts';
+import { root } from './scripts/processes.mjs';
 import { textsToIds } from './scripts/texts/textIds.mjs';
-
-const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 const EXTENSIONS = ['.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.mjs', '.js', '.json'];
 
@@ -15,7 +14,7 @@ export default defineConfig(({ mode }) => ({
   plugins: [
     // Before all that compiles: it reads the code as written.
     textsToIds(),
-    compileComponents(here('.')),
+    compileComponents(root),
     react(),
     withoutRequires(),
     preloadStart(),
@@ -29,8 +28,8 @@ export default defineConfig(({ mode }) => ({
   resolve: {
     extensions: EXTENSIONS,
     alias: [
-      { find: /^#\//, replacement: here('./src/') },
-      { find: /^react-native$/, replacement: here('./src/platform/reactNative.ts') },
+      { find: /^#\//, replacement: `${join(root, 'src')}/` },
+      { find: /^react-native$/, replacement: join(root, 'src/platform/reactNative.ts') },
       {
         find: '@react-native/assets-registry/registry',
         replacement: 'react-native-web/dist/modules/AssetRegistry',

@@ -1,7 +1,7 @@
 // Starts the account backend by itself, for several computers to share.
-import { checkNode, installPackages } from './prepare.mjs';
+import { checkStart, installPackages } from './prepare.mjs';
 
-checkNode();
+checkStart();
 installPackages()
   .then(() => import('tsx/esm/api'))
   .then(({ register }) => {

@@ -6,9 +6,9 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { findProgram } from '../server/findProgram.mjs';
 import { DISABLED_FEATURES } from './browserArguments.mjs';
-import { checkNode, installPackages, requirePrograms, root } from './prepare.mjs';
+import { checkStart, installPackages, requirePrograms, root } from './prepare.mjs';
 
-checkNode();
+checkStart();
 await installPackages();
 await requirePrograms(['chromium', 'ffmpeg']);
 // Some measures use the pages for developers; the app's own page is the same with and without them.

@@ -1,7 +1,9 @@
 // What can't be run here: Kinzo on Windows and macOS.
-import { mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test, vi } from 'vitest';
 import { findProgram } from '../server/findProgram.mjs';
 import { pipeFor } from '../server/keeper';
@@ -15,6 +17,23 @@ test('no two modules are one on a disk that ignores case', () => {
   const modules = files.filter(({ ext }) => /^\.tsx?$/.test(ext)).map(({ dir, name }) => join(dir, name));
   const names = [...new Set(modules)].map((path) => path.toLowerCase());
   expect(names.filter((name, index) => names.indexOf(name) !== index)).toEqual([]);
+});
+
+test('the start finds its files when its folder was entered by another name than the disk has for it', () => {
+  const entered = join(home, 'Entered');
+  symlinkSync(root, entered, 'junction');
+  const program = `
+    const { preloadStart } = await import(${JSON.stringify(pathToFileURL(join(entered, 'scripts/bundling/startFiles.ts')))});
+    const { readdirSync } = await import('node:fs');
+    const files = readdirSync('src', { recursive: true }).map((path) => path.replaceAll('\\\\', '/'));
+    const chunk = (path) => ({ type: 'chunk', fileName: path, facadeModuleId: ${JSON.stringify(root)} + '/src/' + path, imports: [] });
+    const bundle = Object.fromEntries(files.map((path) => [path, chunk(path)]));
+    const links = preloadStart().transformIndexHtml.handler('', { bundle, filename: 'index.html' });
+    console.log(links.map(({ attrs }) => attrs.href).join(' '));`;
+  // Node looks up a file's real name by itself, but for its case: told not to, it behaves so on every system.
+  const flags = ['--preserve-symlinks', '--preserve-symlinks-main', '--import', 'tsx', '--input-type=module'];
+  const said = execFileSync(process.execPath, [...flags, '-e', program], { cwd: root, encoding: 'utf8' });
+  expect(said.split(' ')).toContain('/app/libraries.ts');
 });
 
 test('on Windows, programs are .exe files, and those who share a folder meet at a pipe', () => {

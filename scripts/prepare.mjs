@@ -8,16 +8,26 @@ import { root, runProgram } from './processes.mjs';
 
 export { root };
 
+const LAST_PORT = 65535;
+
 /** Says one sentence and ends: these are things that the user can put right. */
 export function giveUp(sentence) {
   console.error(sentence);
   process.exit(1);
 }
 
-export function checkNode() {
+/** What would otherwise fail after minutes, and in other words. */
+export function checkStart() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     giveUp(`Kinzo needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
+  }
+  // The bundler ends a file's name there, as in an address.
+  const unusable = /[#?]/.exec(root);
+  if (unusable) giveUp(`Kinzo can't run in a folder with "${unusable[0]}" in its path: ${root}`);
+  const port = process.env.KINZO_PORT;
+  if (port && !(/^\d+$/.test(port) && Number(port) <= LAST_PORT)) {
+    giveUp(`KINZO_PORT is "${port}", which is no port: it takes a number up to ${LAST_PORT}.`);
   }
 }
 
@@ -38,9 +48,13 @@ export async function installPackages() {
     .digest('hex');
   const mark = join(root, 'node_modules', '.kinzo-lock');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
-  console.log('Installing packages ...');
-  const status = await npm('ci', '--loglevel=error');
-  if (status !== 0) giveUp('The packages could not be installed; see the lines above.');
+  console.log('Installing packages from the npm registry, which takes a minute or two ...');
+  // Left to itself npm asks for every package again and again, for minutes, before it says that there is no network.
+  // Without one it may still find all of them in its cache.
+  const isReached = (await npm('ping', '--loglevel=silent', '--fetch-retries=0')) === 0;
+  const patience = isReached ? [] : ['--fetch-retries=0'];
+  const status = await npm('ci', '--loglevel=error', ...patience);
+  if (status !== 0) giveUp('The packages could not be installed; see the lines above. This step needs a network.');
   writeFileSync(mark, lock);
 }
 

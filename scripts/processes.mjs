@@ -1,10 +1,15 @@
 // How the scripts start and end other processes, on every system.
 // The start script needs it before it knows how old this Node is, so it uses nothing newer than the language of Node 12.
 import { spawn } from 'node:child_process';
+import { realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+/**
+ * The checkout, named as the disk names it, since the bundler names its modules so. It may have been entered through a
+ * link, or in other letters where the disk ignores case.
+ */
+export const root = realpathSync.native(dirname(dirname(fileURLToPath(import.meta.url))));
 
 /** A process that has not ended by then hangs. */
 const MOST_TIME_TO_END_MS = 5000;

@@ -1,7 +1,7 @@
 // Everything that must hold before a change lands. The slow journeys run only when the quick steps are all good.
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
-import { checkNode, installPackages, installPrograms, requirePrograms, root } from './prepare.mjs';
+import { checkStart, installPackages, installPrograms, requirePrograms, root } from './prepare.mjs';
 import { runProgram } from './processes.mjs';
 
 const env = { KINZO_WORKERS: String(Math.max(2, availableParallelism() - 2)), ...process.env };
@@ -24,7 +24,7 @@ async function runAll() {
   process.exit(isGood ? 0 : 1);
 }
 
-checkNode();
+checkStart();
 installPackages()
   .then(() => requirePrograms(['chromium', 'ffmpeg']))
   // One journey runs in these, and says so where they are missing.

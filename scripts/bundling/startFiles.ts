@@ -1,5 +1,6 @@
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import { normalizePath, type Plugin } from 'vite';
+import { root } from '../processes.mjs';
 
 /**
  * The modules that a start loads one after the other, with the name of the file that holds what each of them needs and
@@ -17,9 +18,8 @@ const START = Object.entries({
   'account/signIn/AuthScreen.tsx': 'app',
   'browse/home/HomeScreen.tsx': 'home',
 }).map(([path, file]) => {
-  const module = fileURLToPath(new URL(`../../src/${path}`, import.meta.url));
   // The bundler names modules with forward slashes on every system.
-  return { module: normalizePath(module), file };
+  return { module: normalizePath(join(root, 'src', path)), file };
 });
 
 /** The files that the first screen asks for with `import()`; the others come with them. */
