@@ -18,7 +18,7 @@ const home = openHome();
 let stop = async () => {};
 let announced: string | undefined;
 
-function announceOnce(address: string) {
+function announceOnce(address: string, isOfAnother = false) {
   if (announced) return;
   announced = address;
   const settings = {
@@ -27,7 +27,7 @@ function announceOnce(address: string) {
     SIMKL_WEB_URL: siteOf(address, 'simkl'),
     PINDLE_WEB_URL: siteOf(address, 'pindle'),
   };
-  announce({ address, settings }, () => stop());
+  announce({ address, settings, isOfAnother }, () => stop());
 }
 
 async function run(port: number): Promise<string> {
@@ -55,7 +55,7 @@ else {
   let claim = await claimData(home, 'accounts');
   while ('gone' in claim) {
     console.log(`Another Kinzo keeps the accounts at ${claim.address}; this one uses them too.`);
-    announceOnce(claim.address);
+    announceOnce(claim.address, true);
     // When the other ends, this one goes on in its place.
     port = Number(new URL(claim.address).port);
     await claim.gone;

@@ -40,8 +40,9 @@ export async function run(programs) {
       : '  It asks the public services; add your own add-ons and servers in Settings.',
   );
   if (!process.env.API_BASE_URL) {
+    const place = kinzo.sharesAccounts ? 'where the first Kinzo was started' : 'here';
     console.log(
-      `  Accounts stay on this computer (${kinzo.backend}). No mail is sent: sign-up codes are printed here.`,
+      `  Accounts stay on this computer (${kinzo.backend}). No mail is sent: sign-up codes are printed ${place}.`,
     );
   }
   if (!kinzo.app.endsWith(`:${USUAL_PORT}`)) {

@@ -43,6 +43,8 @@ export async function startServices({ env = {}, anyPort = false, hasSamples = tr
     return {
       app: device.address,
       backend: backend.address,
+      /** The accounts are kept by another Kinzo, which was started before. */
+      sharesAccounts: backend.isOfAnother,
       samples: samples.address,
       standIns,
       ended: Promise.race(running.map((process) => process.ended.then((code) => ({ name: process.name, code })))),

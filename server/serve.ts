@@ -41,7 +41,7 @@ export function portSetting(usual: number): number {
  * and ends the process cleanly when it is asked to or when the starting script is gone.
  */
 export function announce(
-  ready: { address: string; settings?: Record<string, string>; discoveryPort?: number },
+  ready: { address: string; settings?: Record<string, string>; discoveryPort?: number; isOfAnother?: boolean },
   stop: () => Promise<void>,
 ): void {
   let stopping = false;
