@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
-import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from '@playwright/test';
@@ -11,10 +11,25 @@ import { startCompanion } from './hosts/ownCompanion';
 import { test as base, type World } from './kinzo';
 import { signIn } from './pages/enter';
 
-/** A computer's way to the backend, which can be slow or gone. */
-async function openLine(backendPort: () => number, delayMs = 0) {
+const LOGIN_PAGE = '<!doctype html><title>Hotel Wi-Fi</title><p>Please sign in to use the internet.';
+
+/** Answers whatever is asked as a network does that nobody has signed in to. */
+function sendLoginPage(near: Socket, noteRequest: (line: string) => void): void {
+  near.on('error', () => {});
+  near.once('data', (data) => {
+    noteRequest(String(data).split(' HTTP/', 1)[0]!);
+    const head = `content-type: text/html\r\ncontent-length: ${LOGIN_PAGE.length}\r\nconnection: close`;
+    near.end(`HTTP/1.1 200 OK\r\n${head}\r\n\r\n${LOGIN_PAGE}`);
+  });
+}
+
+/** A computer's way to the backend and other servers, which can be slow, gone or closed by a login page. */
+function openLine(delayMs = 0) {
   const open = new Set<Socket>();
-  const state = { isCut: false };
+  const servers: Server[] = [];
+  /** What the login page has answered, as "GET /path". */
+  const intercepted: string[] = [];
+  let state: 'open' | 'cut' | 'wantsLogin' = 'open';
   const forward = (from: Socket, to: Socket) => {
     open.add(from.setNoDelay());
     from.on('data', (data) => setTimeout(() => to.write(data), delayMs));
@@ -24,32 +39,43 @@ async function openLine(backendPort: () => number, delayMs = 0) {
       setTimeout(() => to.end(), delayMs);
     });
   };
-  const server = createServer((near) => {
-    if (state.isCut) return near.destroy();
-    const far = connect(backendPort(), '127.0.0.1');
-    forward(near, far);
-    forward(far, near);
-  });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const cut = () => {
-    state.isCut = true;
+  const close = (next: typeof state) => {
+    state = next;
     for (const socket of open) socket.destroy();
   };
   return {
-    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    cut,
-    mend: () => void Object.assign(state, { isCut: false }),
-    close() {
-      cut();
-      server.close();
+    intercepted,
+    /** The address by which the computer reaches a server. */
+    async leadTo(port: () => number): Promise<string> {
+      const server = createServer((near) => {
+        if (state === 'cut') return near.destroy();
+        if (state === 'wantsLogin') return sendLoginPage(near, (line) => intercepted.push(line));
+        const far = connect(port(), '127.0.0.1');
+        forward(near, far);
+        forward(far, near);
+      });
+      servers.push(server);
+      await once(server.listen(0, '127.0.0.1'), 'listening');
+      return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    },
+    cut: () => close('cut'),
+    wantLogin: () => close('wantsLogin'),
+    mend() {
+      state = 'open';
+    },
+    end() {
+      close('cut');
+      for (const server of servers) server.close();
     },
   };
 }
 
+const portOf = (address: string) => Number(new URL(address).port);
+
 export interface Person {
   page: Page;
   account: AccountDevice;
-  line: Awaited<ReturnType<typeof openLine>>;
+  line: ReturnType<typeof openLine>;
   /** What the page has thrown or logged as an error, but for requests that failed. */
   errors: string[];
 }
@@ -61,6 +87,8 @@ interface Wanted {
   delayMs?: number;
   /** One that a person has already, on one more computer. */
   account?: AccountDevice;
+  /** The samples too are reached by the person's own line. */
+  hasOneLine?: boolean;
 }
 
 export type People = Awaited<ReturnType<typeof gatherPeople>>;
@@ -75,7 +103,7 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
     const own = { KINZO_HOME: home, KINZO_TEST: '1', KINZO_PORT: '0', SAMPLES_URL: world.samples };
     const { child, ready } = startProcess('backend', { env: own, flags: ['--keep'] });
     const { address } = await ready;
-    port = Number(new URL(address).port);
+    port = portOf(address);
     return { child, client: backendClient(address) };
   }
   // The companions start beside it.
@@ -85,10 +113,12 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
   /** Signed in, on Home. */
   async function arrive(
     username: string,
-    { viewport, clockAheadMs, delayMs, account: known }: Wanted = {},
+    { viewport, clockAheadMs, delayMs, account: known, hasOneLine }: Wanted = {},
   ): Promise<Person> {
-    const line = await openLine(() => port, delayMs);
-    const KINZO_STAND_INS = JSON.stringify({ ...JSON.parse(world.standIns), API_BASE_URL: line.address });
+    const line = openLine(delayMs);
+    const samples = hasOneLine ? await line.leadTo(() => portOf(world.samples)) : world.samples;
+    const standIns = JSON.parse(world.standIns.replaceAll(world.samples, samples));
+    const KINZO_STAND_INS = JSON.stringify({ ...standIns, API_BASE_URL: await line.leadTo(() => port) });
     const own = { KINZO_HOME: join(home, username), KINZO_TEST: '1', KINZO_PORT: '0', KINZO_STAND_INS };
     const [companion, account] = await Promise.all([
       startCompanion({ ...own, ...env }),
@@ -97,7 +127,7 @@ export async function gatherPeople(browser: Browser, world: World, env: Record<s
     const context = await browser.newContext({ baseURL: companion.address, ...(viewport && { viewport }) });
     ends.push(async () => {
       await context.close();
-      line.close();
+      line.end();
       await stop(companion.child);
     });
 
