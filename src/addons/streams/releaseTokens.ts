@@ -6,7 +6,10 @@ const SEPARATORS = /[[\]()<>{}【】〔〕「」『』｛｝《》（）、，�
 const INVISIBLE = /\u200b|\u200c|\u200d|\ufeff/g;
 
 // A number is read from its first digit only, or a long run of digits would be tried once from each of them.
-const EVERY_SIZE = /(?<!\d)(\d{1,3}(?:,\d{3})+\.\d+|\d+(?:[.,]\d+)?)\s*([TGMK])i?B\b(?!\/s)/gi;
+const AMOUNT = '(?<!\\d)(\\d{1,3}(?:,\\d{3})+\\.\\d+|\\d+(?:[.,]\\d+)?)\\s*([TGMK])i?b';
+const EVERY_SIZE = new RegExp(`${AMOUNT}\\b(?!/s)`, 'gi');
+/** "5.1 MB/s" and "7.1 Mbps" are no sound. */
+const EVERY_SIZE_OR_SPEED = new RegExp(`${AMOUNT}(?:ps|it)?\\b`, 'gi');
 
 /** How many people share, like or rate something: "3.4k" is no 4K, "2160 seeds" no picture and "7.1/10" no sound. */
 const EVERY_COUNT = new RegExp(
@@ -15,17 +18,17 @@ const EVERY_COUNT = new RegExp(
     '(?:[👤👥🌱]|(?:SEED(?:ER)?|PEER|LIKE|VIEW)S? ?:) ?:? ?\\d[\\d.,]*K?(?![\\p{L}\\p{N}])',
     '(?<![\\p{L}\\p{N}.,])\\d[\\d.,]*K? ?(?:SEED(?:ER)?|PEER|LIKE|VIEW|VOTE)S?(?![\\p{L}\\p{N}]| ?:? ?\\d)',
     '(?:⭐\\uFE0F?|IMDB) ?:? ?\\d\\.\\d(?!\\d)',
-    '(?<!\\d)\\d\\.\\d ?\\/ ?10(?!\\d)',
+    '(?<!\\d)\\d\\.\\d ?\\/ ?10(?![\\p{L}\\p{N}]|[ -]BIT)',
   ].join('|'),
   'gu',
 );
 
-/** The form that every token test expects: upper case, brackets as spaces, single spaces, no sizes and no counts. */
+/** The form that every token test expects: upper case, brackets as spaces, single spaces, no sizes, speeds or counts. */
 export const normalizeText = (text: string): string =>
   text
     .replace(SEPARATORS, ' ')
     .replace(INVISIBLE, '')
-    .replace(EVERY_SIZE, ' ')
+    .replace(EVERY_SIZE_OR_SPEED, ' ')
     .toUpperCase()
     .replace(/\s+/g, ' ')
     .replace(EVERY_COUNT, ' ')
@@ -34,14 +37,21 @@ export const normalizeText = (text: string): string =>
 /** Those that are not empty, as one text. */
 export const joinTexts = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join(' ');
 
-const LETTER = '[\\p{L}\\p{N}]';
+const GAP = '[^\\p{L}\\p{N}\\n]';
+/** What a line may begin with all the same: a site, a group in brackets, a year, an episode's number, or signs. */
+const BEFORE_NAME = `(?:www\\.\\S+\\s)?(?:\\[[^\\]\\n]*\\]|(?:\\d{4}|s\\d+${GAP}?e\\d+|\\d+x\\d+)(?=${GAP})|(?![[👤👥🌱💾📦])${GAP})*`;
+/** A count or a size: "9 seeds" is not about the film "9". */
+const AFTER_COUNT = '[\\d.,]* *(?:[tgmk]i?b|seed|peer)';
 
-/** Without a film's own name, where each line holds it first: "The Italian Clockmaker" tells nothing of the sound. */
+/**
+ * Without a film's own name, where a line begins with it: "The Italian Clockmaker" tells nothing of the sound. Further on
+ * the same word may well be about the release, as in "Blu-Ray".
+ */
 function withoutName(text: string, filmName: string): string {
   const words = filmName.match(/[\p{L}\p{N}]+/gu);
   if (!words) return text;
-  const name = words.join('[^\\p{L}\\p{N}\\n]*');
-  return text.replace(new RegExp(`^(.*?)(?<!${LETTER})${name}(?!${LETTER})`, 'gimu'), '$1');
+  const name = words.join(`${GAP}*`);
+  return text.replace(new RegExp(`^(${BEFORE_NAME})${name}(?![\\p{L}\\p{N}]|${AFTER_COUNT})`, 'gimu'), '$1');
 }
 
 /** What a stream's text says of the release, and not of the film or the episode that it was found for. */
@@ -215,9 +225,9 @@ export function parseSizeMb(text: string): number | null {
 
 /** "1,204", "1204", "1.2k" */
 const COUNT = '(?:(\\d+(?:[.,]\\d+)?)k(?![a-z\\d])|(\\d{1,3}(?:[,.]\\d{3})+(?!\\d)|\\d+))';
-/** In "12 seeds 4K" and "12 seeds 1080p" the count stands before the word. */
+/** In "12 seeds 4K", "12 seeds 1080p" and "12 seeds 10.9 GB" the count stands before the word. */
 const SEEDERS_AFTER_MARK = new RegExp(
-  `(?:(?:👤|👥|🌱)\\s*(?::\\s*)?|(?:seeders?|seeds?)\\s*(?::\\s*|(?!\\d+[kpi]\\b)))${COUNT}`,
+  `(?:(?:👤|👥|🌱)\\s*(?::\\s*)?|(?:seeders?|seeds?)\\s*(?::\\s*|(?!\\d+[kpi]\\b)))(?!\\d[\\d.,]*\\s*[TGMK]i?B\\b)${COUNT}`,
   'i',
 );
 const SEEDERS_BEFORE_MARK = new RegExp(`(?<![\\d,.])${COUNT}\\s*(?:👤|👥|🌱|seeders?|seeds?)\\b`, 'i');
@@ -232,7 +242,8 @@ export function parseSeeders(text: string): number | null {
 
 /** "[RD+]": a debrid service's initials with a mark. "[DD+]" and its like name formats. */
 const CACHED_TAG = /\[(?!(?:DD|DDP|DV|HD|HDR)[^A-Z])[A-Z]{2,3}\s?[+✓✔✅]\]/i;
-const CACHED_WORDS = /(?<![A-Z0-9])(?<!\b(?:NOT|NON|NO)(?: YET)?[\s-])(?:CACHED|INSTANT)(?![A-Z0-9])/;
+const CACHED_WORDS =
+  /(?<![A-Z0-9])(?<!\b(?:NOT|NON|NO)(?: YET)?[\s-])(?:CACHED|INSTANT)(?![A-Z0-9]| ?: ?(?:NO|FALSE)\b| ?:? ?[❌✖✗✘])/;
 
 /** Whether a debrid service has the file already, so that it starts at once. */
 export const parseCached = (text: string): boolean =>

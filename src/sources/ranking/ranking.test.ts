@@ -48,6 +48,12 @@ test.each([
   ['Addon 4K 👤 12', '', { resolution: '2160p', seeders: 12 }],
   ['Addon', '12 seeds 4K', { resolution: '2160p', seeders: 12 }],
   ['Addon', '4K Seeds: 12', { resolution: '2160p', seeders: 12 }],
+  ['Addon', '47 seeds 10.92 GB', { seeders: 47, sizeMb: 10.92 * 1024 }],
+  ['Film DDP 5.1 / 10bit', '', { audio: 'DD+', channels: '5.1' }],
+  ['Film', '5.1 MB/s, 7.1 Mbps, 5.1/10', { channels: 'unknown', sizeMb: null }],
+  ['Film', 'Cached: No', { cached: false }],
+  ['Film', 'Cached: ❌', { cached: false }],
+  ['Film', 'Cached: Yes', { cached: true }],
   ['HQCAM', '', { isJunk: true }],
   ['PreDVDRip', '', { isJunk: true }],
   ['WEBSCR', '', { isJunk: true }],
@@ -100,6 +106,16 @@ describe('the order of the list', () => {
     const episode = { name: '480p', title: 'Kite.S01E02.The.French.Exit', foundFor: ['Kite', 'The French Exit'] };
     expect(namesOf([{ name: '720p' }, episode, film])).toEqual(['Addon', '720p', '480p']);
     expect(getParsedStreamInfo(film)).toMatchObject({ source: 'WEB-DL', isJunk: false, seeds: '' });
+  });
+
+  test.each([
+    ['9', '9.2009.1080p.mkv\n👤 9 💾 1.9 GB', { seeds: '9', fileSize: '1.9 GB', resBadge: '1080p' }],
+    ['9', '9 seeds\n9 GB', { seeds: '9', fileSize: '9 GB' }],
+    ['Ray', '📄 Ray.2004.Blu-Ray.mkv', { source: 'BluRay' }],
+    ['Cam', '[Group] Cam - 2018 (WEB-DL)', { source: 'WEB-DL', isJunk: false }],
+    ['Cam', 'www.site.test - Cam (2018) WEB-DL', { source: 'WEB-DL', isJunk: false }],
+  ])('what is found for "%s" is read as a person would: %s', (film, title, info) => {
+    expect(getParsedStreamInfo({ title, foundFor: [film] })).toMatchObject(info);
   });
 
   test('a recording from television may end in "ts"', () => {
