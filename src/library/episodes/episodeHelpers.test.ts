@@ -57,6 +57,8 @@ test.each([
   ['one that is not out yet', [episode(1, 1), episode(1, 2, { released: LATER })], SHOW, null],
   ['nothing', [episode(1, 1)], SHOW, null],
   ['nothing in an anime entry', [episode(1, 1)], 'kitsu:1', undefined],
+  ['another special', [episode(0, 1), episode(0, 2)], SHOW, { season: 0, episode: 2 }],
+  ['the first season', [episode(0, 2), episode(1, 1)], SHOW, undefined],
   ['an episode of another title', [episode(1, 1), episode(1, 2, { id: 'tt7654321:1:2' })], SHOW, undefined],
 ])('before %s a history row says so', (_, videos, catalogId, next) => {
   expect(nextEpisodeKeyForHistory(videos, 0, { catalogId, titleImdbId: SHOW })).toEqual(next);

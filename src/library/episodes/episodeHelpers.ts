@@ -51,6 +51,10 @@ export function findCurrentEpisodeIndex(
 export const hasAired = (video: { released?: unknown } | null | undefined, now = Date.now()): boolean =>
   (timeOf(video?.released) ?? now) <= now;
 
+/** Specials stand before the first season in a list in playing order, but nobody goes on there after the last of them. */
+export const isLastSpecial = (videos: readonly AddonVideo[], index: number): boolean =>
+  videos[index]?.season === 0 && videos[index + 1]?.season !== 0;
+
 /**
  * What a history row says about the episode after it, from a list in playing order: its numbers, null when there is none
  * yet, and nothing when nobody can tell. An anime goes on in another entry of its catalogue.
@@ -60,7 +64,7 @@ export function nextEpisodeKeyForHistory(
   index: number,
   context: EpisodeContext,
 ): Pick<EpisodeKey, 'season' | 'episode'> | null | undefined {
-  if (!videos[index]) return undefined;
+  if (!videos[index] || isLastSpecial(videos, index)) return undefined;
   const next = videos[index + 1];
   if (!next) return isAnimeCatalogId(context.catalogId) ? undefined : null;
   if (!hasAired(next)) return null;

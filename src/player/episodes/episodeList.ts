@@ -1,6 +1,6 @@
 import type { AddonMeta, AddonVideo } from '#/addons/addonTypes';
 import { presentFields } from '#/core/values/records';
-import { hasAired } from '#/library/episodes/episodeHelpers';
+import { hasAired, isLastSpecial } from '#/library/episodes/episodeHelpers';
 import {
   type EpisodeContext,
   episodeKeyFor,
@@ -37,7 +37,7 @@ export const inPlayingOrder = (videos: readonly AddonVideo[]): AddonVideo[] =>
 
 /** Nothing when the next one is not out yet. */
 export function nextEpisode({ sorted, index, nextCour }: EpisodeList, now: number): AddonVideo | undefined {
-  if (index < 0) return undefined;
+  if (index < 0 || isLastSpecial(sorted, index)) return undefined;
   const next = sorted[index + 1] ?? nextCour?.hit.video;
   return next && hasAired(next, now) ? next : undefined;
 }

@@ -47,6 +47,11 @@ describe('after an episode', () => {
     expect([-1, 0, 1, 2].map(nextAfter)).toEqual([undefined, `${ID}:2:1`, undefined, undefined]);
   });
 
+  test('that was a special comes only another special', () => {
+    const episodes = [video(0, 1), video(0, 2), video(1, 1)];
+    expect([0, 1].map((index) => nextEpisode(list(episodes, index), Date.now())?.id)).toEqual([`${ID}:0:2`, undefined]);
+  });
+
   test('its row says what follows', () => {
     expect(finished(list(series, 0))).toMatchObject({ progress: 100, nextSeas: 2, nextEp: 1, isSeriesFinale: false });
     expect(finished(list(series, 2))).toMatchObject({ nextSeas: null, nextEp: null, isSeriesFinale: true });

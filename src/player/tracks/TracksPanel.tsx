@@ -20,6 +20,7 @@ import { AudioList, SubtitleList } from './TrackLists';
 import {
   audioChange,
   audioChoices,
+  automaticSubtitleKey,
   type ServerTracks,
   selectedSubtitleKey,
   subtitleChange,
@@ -47,7 +48,8 @@ export function TracksPanel(props: TracksPanelProps) {
   const { playback, menu, server, onServerTracks, controls, styleView, backdrop, onClose } = props;
   const { subtitleView: subView, setSubtitleView } = useStore(controls);
   const { width, height } = useWindowDimensions();
-  const { audioLanguage, subtitleLanguage, secondarySubtitleLanguage } = useSettings((state) => state.settings);
+  const settings = useSettings((state) => state.settings);
+  const { audioLanguage, subtitleLanguage, secondarySubtitleLanguage } = settings;
   const tracks = useEngineState(
     playback,
     useShallow((state) => ({
@@ -110,7 +112,12 @@ export function TracksPanel(props: TracksPanelProps) {
       title={playerSidePanelWidthFor(width, height) >= LEAST_WIDTH_FOR_TITLE ? t('Subtitles') : undefined}
       aria-label={t('Subtitles')}
       titleAccessory={
-        <SubtitleSwitch key={opening.count} {...choices} onSelect={(key) => apply(subtitleChange(key, server))} />
+        <SubtitleSwitch
+          key={opening.count}
+          {...choices}
+          automatic={automaticSubtitleKey(tracks, settings, tracks.duration)}
+          onSelect={(key) => apply(subtitleChange(key, server))}
+        />
       }
       headerActions={<Segmented label={t('Subtitle view')} chips={views} chosen={subView} onChoose={setSubtitleView} />}
       backdrop={backdrop}
@@ -142,11 +149,12 @@ interface SubtitleSwitchProps {
   entries: readonly SubtitlePanelEntry[];
   preferred: readonly string[];
   selected: string | null;
+  automatic: string | null;
   onSelect: (key: string) => void;
 }
 
 /** Off and on again within one opening brings the same subtitle back. */
-function SubtitleSwitch({ entries, preferred, selected, onSelect }: SubtitleSwitchProps) {
+function SubtitleSwitch({ entries, preferred, selected, automatic, onSelect }: SubtitleSwitchProps) {
   const [lastOn, setLastOn] = useState(selected);
   if (selected !== null && selected !== lastOn) setLastOn(selected);
   return (
@@ -154,7 +162,7 @@ function SubtitleSwitch({ entries, preferred, selected, onSelect }: SubtitleSwit
       label={t('Subtitles on')}
       value={selected !== null}
       disabled={selected === null && entries.length === 0}
-      onChange={(on) => onSelect((on && subtitleToTurnOn(entries, preferred, lastOn)?.key) || OFF_KEY)}
+      onChange={(on) => onSelect((on && subtitleToTurnOn(entries, preferred, lastOn ?? automatic)?.key) || OFF_KEY)}
     />
   );
 }

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
+import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
+import { subtitleToTurnOn } from '#/subtitles/panel/trackPanelModel';
 import type { OnlineSubtitle, PlayerSubtitleTrack } from '#/subtitles/trackTypes';
 import {
   audioChange,
   audioChoices,
+  automaticSubtitleKey,
   type PanelTracks,
   selectedSubtitleKey,
   subtitleChange,
@@ -35,6 +38,19 @@ test("the server's subtitles come first, then the file's by language with text b
   const own = ['embedded:3', 'embedded:2', 'embedded:1', 'embedded:0', 'online:0'];
   expect(keys(conversion)).toEqual(['server-sub:5', ...own]);
   expect(keys({ ...conversion, method: 'direct' })).toEqual(own);
+});
+
+test.each(['eng', 'spa'])('the switch turns on the %s track that has all of the dialogue', (language) => {
+  const subtitleTracks = ['Signs & Songs', 'Forced', 'Full'].map((title, index) => ({
+    ...track(index, language),
+    title,
+    supported: true,
+    isDefault: index === 0,
+  }));
+  const offered = { ...tracks, subtitleTracks, onlineSubtitles: [] };
+  const automatic = automaticSubtitleKey(offered, { ...DEFAULT_SETTINGS, subtitlesOffByDefault: true }, 600);
+  const entries = subtitleEntries(offered, undefined, ['en'], 600);
+  expect(subtitleToTurnOn(entries, ['en'], automatic)?.key).toBe('embedded:2');
 });
 
 test('a conversion tells what is chosen, where it has a choice', () => {

@@ -1,5 +1,6 @@
 import type { ServerPlayRef } from '#/core/servers/mediaServerTypes';
 import { classifyEmbeddedSubtitleTrack } from '#/subtitles/choice/embeddedTrackKind';
+import { decideStartSubtitle, subtitleOffer } from '#/subtitles/choice/subtitleRanking';
 import { normLangCode } from '#/subtitles/languages/languageLookup';
 import {
   type AudioPanelEntry,
@@ -7,7 +8,7 @@ import {
   OFF_KEY,
   type SubtitlePanelEntry,
 } from '#/subtitles/panel/trackPanelModel';
-import type { TrackCommand, TrackState } from '#/subtitles/trackTypes';
+import type { TrackCommand, TrackSettings, TrackState } from '#/subtitles/trackTypes';
 
 export type PanelTracks = Pick<
   TrackState,
@@ -108,6 +109,18 @@ export function subtitleEntries(
       order,
     })),
   ];
+}
+
+/** What the app would choose by itself; null when nothing fits the profile. */
+export function automaticSubtitleKey(
+  { subtitleTracks: embedded, onlineSubtitles: addons }: PanelTracks,
+  settings: TrackSettings,
+  duration: number,
+): string | null {
+  const offer = { ...subtitleOffer({ embedded, addons }, settings, duration), offByDefault: false };
+  const decision = decideStartSubtitle(offer);
+  if (decision.kind === 'none') return null;
+  return decision.kind === 'embedded' ? `embedded:${decision.track.id}` : `online:${decision.index}`;
 }
 
 /** Null while subtitles are off, or nothing is chosen yet. */

@@ -6,8 +6,9 @@ import {
   normLangCode,
   subtitleLanguageMatches,
 } from '../languages/languageLookup';
-import type { OnlineSubtitle, PlayerSubtitleTrack } from '../trackTypes';
+import type { OnlineSubtitle, PlayerSubtitleTrack, TrackSettings } from '../trackTypes';
 import { classifyEmbeddedSubtitleTrack, FULL_DIALOG_WORDS, isHearingImpairedTrack } from './embeddedTrackKind';
+import { readSubtitleAutoLoad } from './subtitleStartMode';
 
 export interface SubtitleOffer {
   offByDefault: boolean;
@@ -19,6 +20,21 @@ export interface SubtitleOffer {
   preferHearingImpaired: boolean;
   fileDurationSec: number | null;
 }
+
+/** `duration` is 0 while unknown. */
+export const subtitleOffer = (
+  tracks: Pick<SubtitleOffer, 'embedded' | 'addons'>,
+  settings: TrackSettings,
+  duration: number,
+): SubtitleOffer => ({
+  ...tracks,
+  offByDefault: settings.subtitlesOffByDefault,
+  allowAddon: readSubtitleAutoLoad(settings.subtitles),
+  preferredLanguage: settings.subtitleLanguage || 'en',
+  secondaryLanguage: settings.secondarySubtitleLanguage,
+  preferHearingImpaired: settings.preferHearingImpaired,
+  fileDurationSec: duration > 0 ? duration : null,
+});
 
 type EmbeddedPick = { kind: 'embedded'; track: PlayerSubtitleTrack; tier: number };
 type AddonPick = { kind: 'addon'; index: number; entry: OnlineSubtitle; tier: number };

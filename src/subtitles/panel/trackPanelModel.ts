@@ -168,8 +168,13 @@ export function subtitlePanelView(request: {
   return { sourceChips, source, languageChips: chips, language, rows };
 }
 
-export const subtitleToTurnOn = (entries: readonly SubtitlePanelEntry[], preferred: Languages, previousKey: Key) =>
-  sortSubtitleEntries(entries, preferred, previousKey)[0];
+/** The wanted one where it is still listed; else one with all of the dialogue comes before others of its language. */
+export const subtitleToTurnOn = (entries: readonly SubtitlePanelEntry[], preferred: Languages, wantedKey: Key) =>
+  sortedBy(sortSubtitleEntries(entries, preferred), (entry) => [
+    Number(entry.key !== wantedKey),
+    subtitleLanguagePreferenceRank(trackLanguage(entry).key, preferred),
+    Number(entry.forced || Boolean(entry.tag)),
+  ])[0];
 
 export const showTimingAdjustedRow = (rowKey: string, selectedKey: Key, isSyncActive: boolean): boolean =>
   isSyncActive && rowKey === selectedKey && rowKey.startsWith('online:');

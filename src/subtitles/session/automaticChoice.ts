@@ -1,6 +1,10 @@
 import { autoSubtitleMayChoose, type SubtitleChoice, type SubtitleSelection } from '../choice/subtitleChoice';
-import { decideStartSubtitle, type SubtitleOffer, subtitleDecisionBreadcrumb } from '../choice/subtitleRanking';
-import { readSubtitleAutoLoad } from '../choice/subtitleStartMode';
+import {
+  decideStartSubtitle,
+  type SubtitleOffer,
+  subtitleDecisionBreadcrumb,
+  subtitleOffer,
+} from '../choice/subtitleRanking';
 import type { TrackSettings } from '../trackTypes';
 import { createKeyedTask, onAbort } from './keyedTask';
 import type { TrackServices } from './trackServices';
@@ -21,16 +25,7 @@ export function createAutomaticChoice({ clock, breadcrumb, log }: TrackServices,
   let lastBreadcrumb = '';
 
   function decide(choice: SubtitleChoice, { embedded, addons, settings, duration }: Situation): SubtitleChoice {
-    const decision = decideStartSubtitle({
-      offByDefault: settings.subtitlesOffByDefault,
-      allowAddon: readSubtitleAutoLoad(settings.subtitles),
-      embedded,
-      addons,
-      preferredLanguage: settings.subtitleLanguage || 'en',
-      secondaryLanguage: settings.secondarySubtitleLanguage,
-      preferHearingImpaired: settings.preferHearingImpaired,
-      fileDurationSec: duration > 0 ? duration : null,
-    });
+    const decision = decideStartSubtitle(subtitleOffer({ embedded, addons }, settings, duration));
     const crumb = subtitleDecisionBreadcrumb(decision);
     if (crumb !== lastBreadcrumb) breadcrumb(crumb);
     lastBreadcrumb = crumb;
