@@ -14,8 +14,10 @@ const FILES = {
   eng: [{ start: 10, end: 12, text: 'Hello', region: 'bottom' as const }],
   fre: [{ start: 10, end: 12, text: 'Bonjour', region: 'bottom' as const }],
   ger: retimed(video, (seconds) => seconds + 3),
+  /** Made for the same film at 25 pictures a second. */
+  ita: retimed(video, (seconds) => (seconds * 23.976) / 25),
 };
-const [ENGLISH, FRENCH, LATE] = [0, 1, 2];
+const [ENGLISH, FRENCH, LATE, FAST] = [0, 1, 2, 3];
 const SEARCH_MS = 500;
 const LOAD_MS = 200;
 
@@ -154,6 +156,11 @@ test('off by default chooses nothing and remembers nothing', async () => {
   player.texts('eng');
   await pass(10_000);
   expect([player.state().selectedSubtitleId, player.savedChoices()]).toEqual(['off', {}]);
+  player.send({ type: 'selectSubtitle', id: '0' });
+  const { subtitleId } = player.savedChoices();
+  player.change({ stream: { url: 'https://host/b.mkv' }, initialSubtitleId: subtitleId, sourceSwitchSave: true });
+  player.texts('ita', 'eng');
+  expect(player.state().selectedSubtitleId).toBe('1');
 });
 
 test('an offset belongs to its subtitle, and trying another does not forget it', async () => {
@@ -168,7 +175,7 @@ test('an offset belongs to its subtitle, and trying another does not forget it',
   first.shift(-400);
   expect(first.savedChoices()).toEqual({ subtitleId: 'addon:a:fre', subtitleOffset: -300 });
   first.close();
-  expect(reports[0]).toBe('hash=y files=3 rank=1 method=manual auto=n corrected=y bucket=2-10s');
+  expect(reports[0]).toBe('hash=y files=4 rank=1 method=manual auto=n corrected=y bucket=2-10s');
 
   const again = open({ stream: { url: 'https://host/a.mkv?token=new' } });
   await again.pick(ENGLISH);
@@ -223,6 +230,43 @@ test('a remembered correction is not aligned on top', async () => {
   await second.pick(LATE);
   expect(second.state()).toMatchObject({ subtitleOffset: -3, subtitleSyncActive: false });
   expect(crumbs.slice(-2)).toEqual(['sub_timing:restored:manual', 'sub_sync:skipped:manual-offset:0']);
+  second.shift(0);
+  await pass(1000);
+  expect(second.state().subtitleSyncActive).toBe(true);
+});
+
+test('a correction of aligned lines comes on top of the alignment, the next time too', async () => {
+  const { open, pass } = createApp();
+  const last = video.at(-1)!;
+  async function play(more?: Partial<TrackInput>) {
+    const player = open(more);
+    player.texts('eng');
+    player.times();
+    await player.pick(FAST);
+    await pass(1000);
+    return player;
+  }
+  const first = await play();
+  first.shift(0.5);
+  first.at(last.start + 0.6);
+  expect(first.text()).toBe(last.text);
+  const { subtitleId, subtitleOffset } = first.savedChoices();
+  first.close();
+
+  const again = await play({ initialSubtitleId: subtitleId, initialSubtitleOffset: subtitleOffset });
+  again.at(last.start + 0.6);
+  expect([again.text(), again.state()]).toMatchObject([last.text, { subtitleOffset: 0.5, subtitleSyncActive: true }]);
+  again.shift(0);
+  again.at(last.start + 0.1);
+  expect(again.text()).toBe(last.text);
+});
+
+test('the timing of a track that the app has picked is kept', () => {
+  const player = createApp().open();
+  player.texts('eng');
+  expect(player.savedChoices()).toEqual({});
+  player.shift(1.5);
+  expect(player.savedChoices()).toEqual({ subtitleId: 'embedded:eng', subtitleOffset: 1.5 });
 });
 
 test('another source is searched for anew, and late answers for the old one are dropped', async () => {

@@ -14,6 +14,7 @@ import {
   offsetInForce,
   subtitleStartState,
   subtitleValueToSave,
+  withCorrection,
   withOffset,
   withOnlineList,
   withRestored,
@@ -47,7 +48,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
   const embedded = createEmbeddedTracks(services, update);
   const automaticChoice = createAutomaticChoice(services, update);
   const file = createActiveFile(services, { searchFacts: search.factsOf, onLoaded });
-  const sync = createAutomaticSync(services, { offset: () => offsetInForce(choice), onChange: update });
+  const sync = createAutomaticSync(services, update);
   const cueClock = createCueClock(clock, update);
   const embeddedText = createEmbeddedText(clock, update);
 
@@ -86,6 +87,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       cues: file.cues(),
       reference: embedded.reference(),
       isOn: settings.subtitleAutoSync !== false,
+      isTimedByHand: file.isTimedByHand(offsetInForce(choice)),
       engine,
     });
     if (sync.cues()) file.noteSynced();
@@ -97,7 +99,6 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     if (Object.keys(changed).length > 0) store.setState(changed);
   }
 
-  /** The remembered correction comes before the alignment, which then leaves the subtitle alone. */
   function onLoaded(rememberedOffset: number): void {
     if (rememberedOffset !== 0 && offsetInForce(choice) === 0) {
       choice = withOffset(choice, rememberedOffset);
@@ -124,8 +125,9 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
 
   function setOffset(seconds: number): void {
     const offset = clamp(seconds || 0, -SUBTITLE_OFFSET_LIMIT, SUBTITLE_OFFSET_LIMIT);
-    if (offset !== offsetInForce(choice)) file.noteCorrection(offset);
-    choice = withOffset(choice, offset);
+    if (offset === offsetInForce(choice)) return;
+    file.noteCorrection(offset, sync.cues() !== undefined);
+    choice = withCorrection(choice, offset);
   }
 
   function send(command: TrackCommand): void {

@@ -76,6 +76,8 @@ export interface TrackInput {
   initialSubtitleId?: Maybe<string>;
   initialSubtitleOffset?: Maybe<number>;
   initialAudioTrackId?: Maybe<string>;
+  /** This source takes over from another one of the same playback, and these are the choices that were in force. */
+  sourceSwitchSave?: Maybe<boolean>;
 }
 
 /** Where playback stands, in seconds. */

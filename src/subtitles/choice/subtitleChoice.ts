@@ -15,10 +15,12 @@ export interface SubtitleChoice {
   offset: SubtitleOffsetState;
 }
 
-export function subtitleStartState({ initialSubtitleId, initialSubtitleOffset, settings }: TrackInput): SubtitleChoice {
+export function subtitleStartState(input: TrackInput): SubtitleChoice {
+  const { initialSubtitleId, initialSubtitleOffset, settings, sourceSwitchSave } = input;
   const offset = { value: initialSubtitleOffset || 0, owner: savedSubtitleOffsetKey(initialSubtitleId) };
   const off = { selection: { kind: 'off' }, toRestore: null, offset } as const;
-  if (settings.subtitlesOffByDefault) return { ...off, origin: 'off-by-default' };
+  if (settings.subtitlesOffByDefault && !(sourceSwitchSave && initialSubtitleId))
+    return { ...off, origin: 'off-by-default' };
   if (initialSubtitleId === 'off') return { ...off, origin: 'restored' };
   return { selection: { kind: 'none' }, origin: 'none', toRestore: initialSubtitleId || null, offset };
 }
@@ -34,6 +36,12 @@ export const offsetInForce = ({ offset, selection }: SubtitleChoice): number =>
 export const withOffset = (choice: SubtitleChoice, value: number): SubtitleChoice => ({
   ...choice,
   offset: { value, owner: subtitleOffsetKey(choice.selection) ?? choice.offset.owner },
+});
+
+/** Whoever times a subtitle that the app has picked wants to see it again. */
+export const withCorrection = (choice: SubtitleChoice, value: number): SubtitleChoice => ({
+  ...withOffset(choice, value),
+  ...(choice.origin === 'auto' && { origin: 'user', toRestore: null }),
 });
 
 export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelection): SubtitleChoice => ({

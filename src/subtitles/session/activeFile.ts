@@ -1,5 +1,5 @@
 import type { SubtitleFile } from '../files/subtitleDownload';
-import { subtitleTimingFileKey } from '../timing/subtitleTimingMemory';
+import { type SubtitleCorrection, subtitleTimingFileKey } from '../timing/subtitleTimingMemory';
 import { type SubtitleTimingReport, timingContextLine } from '../timing/subtitleTimingReport';
 import type { OnlineSubtitle } from '../trackTypes';
 import { createKeyedTask, onAbort } from './keyedTask';
@@ -14,19 +14,25 @@ interface Owner {
 /** The file of the online subtitle in use, and what is remembered and reported of its timing. */
 export function createActiveFile({ load, timingMemory, reportTiming }: TrackServices, owner: Owner) {
   const task = createKeyedTask();
-  let active: { file: SubtitleFile; videoKey: string; report: SubtitleTimingReport } | null = null;
+  let active: {
+    file: SubtitleFile;
+    videoKey: string;
+    report: SubtitleTimingReport;
+    correction: SubtitleCorrection;
+  } | null = null;
 
   async function start(entry: OnlineSubtitle, streamUrl: string, signal: AbortSignal) {
     const file = await load(entry, signal);
     if (!file || signal.aborted) return;
     const videoKey = subtitleTimingFileKey(streamUrl);
     const report = { ...owner.searchFacts(entry), wasSynced: false, correctedMs: 0 };
-    active = { file, videoKey, report };
+    const correction = timingMemory.correction(videoKey, file.textKey);
+    active = { file, videoKey, report, correction };
     onAbort(signal, () => {
       active = null;
       reportTiming(timingContextLine(report));
     });
-    owner.onLoaded((timingMemory.manualMs(videoKey, file.textKey) ?? 0) / 1000);
+    owner.onLoaded(correction.ms / 1000);
   }
 
   return {
@@ -35,11 +41,17 @@ export function createActiveFile({ load, timingMemory, reportTiming }: TrackServ
     follow(entry: OnlineSubtitle | undefined, streamUrl: string): void {
       task.run([entry, streamUrl], (signal) => entry && start(entry, streamUrl, signal));
     },
+    /** Whether the offset in force was set on the lines as they came, and not on top of an alignment. */
+    isTimedByHand(offsetInForce: number): boolean {
+      const { ms, byHand } = active?.correction ?? { ms: 0, byHand: false };
+      return byHand && ms === Math.round(offsetInForce * 1000);
+    },
     /** Only the viewer's own command comes here: a change of subtitle is no correction to 0. */
-    noteCorrection(seconds: number): void {
+    noteCorrection(seconds: number, isAligned: boolean): void {
       if (!active) return;
       const ms = Math.round(seconds * 1000);
-      timingMemory.putManual(active.videoKey, active.file.textKey, ms);
+      active.correction = { ms, byHand: ms !== 0 && !isAligned };
+      timingMemory.putCorrection(active.videoKey, active.file.textKey, active.correction);
       if (ms !== 0) active.report.correctedMs = ms;
     },
     noteSynced(): void {

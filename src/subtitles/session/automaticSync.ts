@@ -15,13 +15,9 @@ interface SyncRequest {
   cues: readonly SubtitleCue[] | undefined;
   reference: SyncReference;
   isOn: boolean;
+  /** The viewer has brought the lines into step before there was an alignment: both together would be wrong. */
+  isTimedByHand: boolean;
   engine: string;
-}
-
-interface Owner {
-  /** The viewer's own offset in force. */
-  offset(): number;
-  onChange(): void;
 }
 
 const REMEMBERED_ALIGNMENTS = 64;
@@ -30,8 +26,8 @@ const UNDONE = 'sub_sync:undone';
 const referenceKey = (reference: SyncReference) =>
   typeof reference === 'string' ? reference : `${reference.starts.length}@${reference.starts[0]}`;
 
-/** Brings the online subtitle into step with the video's own track, unless the viewer has timed it by hand. */
-export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: TrackServices, owner: Owner) {
+/** Brings the online subtitle into step with the video's own track. What the viewer corrects then comes on top. */
+export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: TrackServices, onChange: () => void) {
   const task = createKeyedTask();
   const dropped = new Set<string>();
   let applied: { key: string; cues: readonly SubtitleCue[] } | null = null;
@@ -59,8 +55,6 @@ export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: Trac
     const { ref, tgt, pulses } = buildSyncInputs(times, cues);
     const { result, stats } = await runInSlices(alignSubtitles(ref, tgt), { clock, isCancelled: () => signal.aborted });
     if (!result || signal.aborted) return;
-    // The viewer may have begun to time it by hand meanwhile; both corrections together would be wrong.
-    if (owner.offset() !== 0) return void note(request.subtitleKey, false, 'manual-offset');
     setBounded(syncMemory, key, { result, undone: false }, REMEMBERED_ALIGNMENTS);
     const crumb = note(request.subtitleKey, result.apply, result.reason, stats.busyMs);
     log(
@@ -70,7 +64,7 @@ export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: Trac
     );
     if (!result.apply) return;
     apply(key, cues, result);
-    owner.onChange();
+    onChange();
   }
 
   function start(request: SyncRequest, signal: AbortSignal): unknown {
@@ -81,10 +75,10 @@ export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: Trac
     if (!request.isOn) return skip('setting-off');
     if (reference === 'pending') return;
     if (reference === 'none') return skip('no-reference');
+    if (request.isTimedByHand) return skip('manual-offset');
     const key = `${subtitleKey}|${referenceKey(reference)}`;
     const known = syncMemory.get(key);
     if (known) return known.result.apply && !known.undone && apply(key, cues, known.result);
-    if (owner.offset() !== 0) return skip('manual-offset');
     return align(request, key, cues, reference, signal).catch(() => skip('error'));
   }
 
@@ -93,8 +87,8 @@ export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: Trac
     noticeId: () => notice.id,
     stop: task.stop,
     follow(request: SyncRequest): void {
-      const { subtitleKey, cues, reference, isOn } = request;
-      task.run([subtitleKey, cues, referenceKey(reference), isOn], (signal) => start(request, signal));
+      const { subtitleKey, cues, reference, isOn, isTimedByHand } = request;
+      task.run([subtitleKey, cues, referenceKey(reference), isOn, isTimedByHand], (signal) => start(request, signal));
     },
     undo(): void {
       if (!applied) return;

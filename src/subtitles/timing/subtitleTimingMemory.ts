@@ -27,17 +27,24 @@ export function* subtitleTimingSubKey(text: string): Work<string> {
   return bytesToHex(digest.digest()).slice(0, KEY_DIGITS);
 }
 
-/** The viewer's corrections on this device, in milliseconds, by video file and subtitle text. */
+export interface SubtitleCorrection {
+  ms: number;
+  /** It was made on the subtitle as it came, in the place of an automatic alignment. */
+  byHand: boolean;
+}
+
+/** The viewer's corrections on this device, by video file and subtitle text. */
 export function createSubtitleTimingMemory(storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>, now: () => number) {
   const load = () => asRecord(storage.getJSON(STORAGE_KEY));
   const writtenAt = ([, entry]: [string, unknown]) => Number(asRecord(entry).t) || 0;
   return {
-    manualMs(fileKey: string, textKey: string): number | null {
-      const { man } = asRecord(load()[`${fileKey}|${textKey}`]);
-      return typeof man === 'number' ? man : null;
+    correction(fileKey: string, textKey: string): SubtitleCorrection {
+      const { man, hand } = asRecord(load()[`${fileKey}|${textKey}`]);
+      return { ms: typeof man === 'number' ? man : 0, byHand: hand === true };
     },
-    putManual(fileKey: string, textKey: string, ms: number): void {
-      const entries = Object.entries({ ...load(), [`${fileKey}|${textKey}`]: { man: ms, t: now() } });
+    putCorrection(fileKey: string, textKey: string, { ms, byHand }: SubtitleCorrection): void {
+      const entry = { man: ms, t: now(), ...(byHand && { hand: true }) };
+      const entries = Object.entries({ ...load(), [`${fileKey}|${textKey}`]: entry });
       const newest = entries.sort((a, b) => writtenAt(a) - writtenAt(b)).slice(-CAPACITY);
       try {
         storage.setJSON(STORAGE_KEY, Object.fromEntries(newest));
