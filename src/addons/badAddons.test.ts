@@ -147,6 +147,7 @@ test('a search for sources tells of each add-on what became of it, and the good 
   );
   const found = await hasten(query);
   expect(words).toEqual({
+    page: 'unreadable',
     endless: 'too_large',
     tooLarge: 'too_large',
     redirects: 'network',
@@ -159,7 +160,7 @@ test('a search for sources tells of each add-on what became of it, and the good 
       .toSorted(),
   );
   expect(outcomes.at(-1)).toBe('silent failed');
-  expect(trace.snapshot()).toContain('streams 2 from 4/9');
+  expect(trace.snapshot()).toContain('streams 2 from 3/9');
   expect(found.find(({ addonId }) => addonId === 'good')).toEqual({
     ...streams[0],
     addonId: 'good',

@@ -8,11 +8,13 @@ import { useWatchParty } from '#/party/WatchPartyProvider';
 import { playerEpisodeLine } from '#/playback/episodeLine';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { EngineView } from '#/playback/view/EngineView';
+import { downloadKeyOf } from '#/sources/opening/downloadFromList';
 import { useRouteParams } from '#/ui/navigation/routes';
 import { ControlShades, PlayerControls } from './controls/PlayerControls';
 import { TapSurface } from './controls/TapSurface';
 import { useControls } from './controls/useControls';
 import { EpisodePickerModal } from './episodes/EpisodePickerModal';
+import { episodeSourcesParams } from './episodes/episodeList';
 import { useEpisodeList } from './episodes/useEpisodeList';
 import { useEpisodeSwitch } from './episodes/useEpisodeSwitch';
 import { PlayerFailure } from './failures/PlayerFailure';
@@ -125,6 +127,7 @@ export function PlayerScreen() {
         segments={segments}
         autoNext={autoNext}
         choosesSource={choosesSource}
+        downloadKeyFor={(next) => downloadKeyOf(episodeSourcesParams(next, episodes, route))}
         onSeek={transport.seekTo}
       />
       <PartyOverlays

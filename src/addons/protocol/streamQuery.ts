@@ -92,6 +92,8 @@ export function createStreamQuery({ http, getGeoCountry, reportFailure }: Stream
         const url = addonAddress(baseUrl, `stream/${pathStep(type)}/${pathStep(id)}.json`);
         const request = { timeoutMs: TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES, line: `${baseUrl} stream` };
         const answer = await http(url, request);
+        // A page in the add-on's place, as of a network that wants a login, says nothing of what there is.
+        if (typeof answer.data === 'string') onFailure?.('unreadable');
         return readAnswer(addon, answer, Date.now() - began);
       } catch (error) {
         const ms = Date.now() - began;

@@ -1,6 +1,8 @@
 import { Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
+import type { AddonVideo } from '#/addons/addonTypes';
+import { useDownloads } from '#/downloads/DownloadProvider';
 import { t } from '#/i18n/messages';
 import {
   isOutro,
@@ -29,15 +31,20 @@ interface PlayerPromptsProps {
   autoNext: boolean;
   /** The next episode leads to its sources, and not at once to its picture. */
   choosesSource: boolean;
+  /** Unless it is saved under this key. */
+  downloadKeyFor(next: AddonVideo): string;
   onSeek: (time: number) => void;
 }
 
 /** The Skip button, the word about an automatic skip and the card for the next episode, above the deck. */
 export function PlayerPrompts(props: PlayerPromptsProps) {
-  const { playback, controls, prompts, segments, autoNext, choosesSource, onSeek } = props;
+  const { playback, controls, prompts, segments, autoNext, choosesSource, downloadKeyFor, onSeek } = props;
   const styles = useThemedStyles(themedStyles);
   const insets = useSafeAreaInsets();
   const { offered, skipped, upNext, playNext, dismissUpNext } = useStore(prompts);
+  const isNextSaved = useDownloads(
+    ({ getDownload }) => upNext !== null && getDownload(downloadKeyFor(upNext.video))?.status === 'completed',
+  );
   const bottom = useStore(controls, (state) => state.deckHeight) + 12;
   const controlsShown = useStore(controls, (state) => state.visibility === 'shown');
   return (
@@ -53,7 +60,7 @@ export function PlayerPrompts(props: PlayerPromptsProps) {
             playback={playback}
             upNext={upNext}
             counts={autoNext}
-            choosesSource={choosesSource}
+            choosesSource={choosesSource && !isNextSaved}
             onPlay={playNext}
             onDismiss={dismissUpNext}
           />

@@ -21,7 +21,7 @@ import { endPlayAttempt } from '../playAttempts';
 import { scanEndMessage } from '../search/scanRules';
 import { type SourceScan, shownRowsOf } from '../search/sourceScan';
 import { useShowNotice } from '../useShowNotice';
-import type { Streams } from './streamsStore';
+import { type Streams, savedRow } from './streamsStore';
 
 interface StreamsListProps {
   streams: Streams;
@@ -59,7 +59,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   };
   const playOffline = async () => {
     const saved = await downloads.getState().getExistingDownload(key);
-    if (saved?.filePath) streams.choose({ url: saved.filePath, addonId: 'local', addonName: 'Downloaded' });
+    if (saved?.filePath) streams.choose(savedRow(saved.filePath));
     else endPlayAttempt('offline_missing');
   };
 

@@ -37,6 +37,7 @@ interface Launch {
   settings?: Partial<ProfileSettings>;
   p2p?: Parameters<typeof createTestP2p>[0];
   before?: () => void;
+  savedFile?: Promise<string | undefined>;
 }
 
 /** The screen with the add-ons "a" and "b", which answer when the test says so. */
@@ -88,6 +89,7 @@ function openScreen(launch: Launch = {}) {
     serverResumePoint: async () => 77,
     playVideoSiteId: async () => false,
     openLink: async () => {},
+    savedFile: () => launch.savedFile ?? null,
     reach: { subscribe: reached.add },
     navigation: { push: openPlayer, replace: openPlayer, isFocused: () => true },
   });
@@ -323,6 +325,17 @@ describe('searching again', () => {
     for (const id of ['a', 'b']) screen.searches[0]!(id, [row('stale')]);
     await screen.answer('c', [row('c1')]);
     expect([screen.searches.length, screen.names(), screen.state().scan.scanning]).toEqual([2, ['c1'], true]);
+  });
+
+  test('the next episode goes on from the disk where it is saved, whoever answers', async () => {
+    const params = { continuityOnly: true };
+    const saved = openScreen({ params, savedFile: Promise.resolve('file://saved.mp4') });
+    await saved.answer('a', [row('x')]);
+    expect(saved.players.map(({ uri }) => uri)).toEqual(['file://saved.mp4']);
+
+    const gone = openScreen({ params, settings: { autoPlay: true }, savedFile: Promise.resolve(undefined) });
+    await gone.answerAll([row('x')]);
+    expect(gone.players.map(({ uri }) => uri)).toEqual(['http://x']);
   });
 
   test.each([true, false])(

@@ -42,6 +42,8 @@ interface StreamsDependencies extends OpenStreamServices {
   profileId(): string | undefined;
   historyRow(title: TitleIdentity): HistoryItem | undefined;
   findServerSources: typeof findServerSources;
+  /** The file of a title that is saved on the device; null at once for one that is not. */
+  savedFile(params: StreamsRouteParams): Promise<string | undefined> | null;
   reach: Pick<AccountReach, 'subscribe'>;
   navigation: Record<'push' | 'replace', (route: 'Player', params: PlayerRouteParams) => void> & {
     isFocused(): boolean;
@@ -56,6 +58,12 @@ interface Choice {
   byViewer?: boolean | undefined;
   failedSources?: FailedSources | undefined;
 }
+
+export const savedRow = (filePath: string): AddonStream => ({
+  url: filePath,
+  addonId: 'local',
+  addonName: 'Downloaded',
+});
 
 /** The sources screen without its views: it gathers the facts, asks `nextStep` after every change and carries that out. */
 export function createStreamsStore(firstParams: StreamsRouteParams, dependencies: StreamsDependencies) {
@@ -127,6 +135,19 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
       return;
     }
     search('open');
+    const savedFile = params.continuityOnly && !getState().isInParty ? dependencies.savedFile(params) : null;
+    if (savedFile) void goOnFromDisk(savedFile);
+  }
+
+  /** The next episode needs no source where it is saved, and often there is none: that is what it was saved for. */
+  async function goOnFromDisk(savedFile: Promise<string | undefined>): Promise<void> {
+    const isCurrent = openings.begin();
+    setState({ opening: { isAutomatic: true, reachedPlayer: false } });
+    const url = await savedFile.catch(() => undefined);
+    if (!isCurrent()) return;
+    if (!url) return setState({ opening: null });
+    setState({ pickStatus: 'made' });
+    await open({ row: savedRow(url), isAutomatic: true });
   }
 
   function stopOpening(): void {

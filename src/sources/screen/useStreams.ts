@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
 import { accountReach } from '#/core/requests/accountReach';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
+import { useDownloadsStore } from '#/downloads/DownloadProvider';
 import { historyItemKey } from '#/library/history/historyItem';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { serverResumeFor, stopActiveServerPlay } from '#/mediaservers/play/serverPlay';
@@ -10,6 +11,7 @@ import { findServerSources } from '#/mediaservers/play/serverSources';
 import { openLink } from '#/platform/links';
 import { playVideoSiteId } from '#/playback/trailers/trailerLauncher';
 import { type StreamsRouteParams, useRootNavigation } from '#/ui/navigation/routes';
+import { downloadKeyOf } from '../opening/downloadFromList';
 import type { P2pPick } from '../p2p/p2pPick';
 import { p2pService } from '../p2p/p2pService';
 import type { SourceScan } from '../search/sourceScan';
@@ -24,6 +26,7 @@ export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P
   const settings = useSettingsStore();
   const profiles = useProfilesStore();
   const library = useLibraryStore();
+  const downloads = useDownloadsStore();
   const showNotice = useShowNotice();
 
   const [streams] = useState(() => {
@@ -36,6 +39,12 @@ export function useStreams(params: StreamsRouteParams, scan: SourceScan, pick: P
       prepareP2p: pick.prepare,
       cancelP2p: pick.cancel,
       profileId: () => profiles.getState().activeProfile?.id,
+      savedFile(title) {
+        const { getDownload, getExistingDownload } = downloads.getState();
+        const key = downloadKeyOf(title);
+        if (getDownload(key)?.status !== 'completed') return null;
+        return getExistingDownload(key).then((saved) => saved?.filePath);
+      },
       async serverResumePoint(ref, row) {
         await stopActiveServerPlay();
         return serverResumeFor(ref, row);
