@@ -4,7 +4,9 @@ import { DEFAULT_SETTINGS } from '#/core/settings/profileSettings';
 import type { VideoTextTrack } from '#/platform/video/videoView';
 import { createSimulatedTime } from '../../tests/simulation/simulatedTime';
 import { cueTimesOf, dialogue, retimed } from '../../tests/support/subtitleFixtures';
+import { createChosenTracks } from './choice/chosenTracks';
 import type { TrackServices } from './session/trackServices';
+import { createStoredEntries } from './storedEntries';
 import { createSubtitleTimingMemory } from './timing/subtitleTimingMemory';
 import { createTrackSession } from './trackSession';
 import type { OnlineSubtitle, TrackInput, TrackState } from './trackTypes';
@@ -27,12 +29,10 @@ function createApp() {
   const crumbs: string[] = [];
   const reports: string[] = [];
   const searches: unknown[] = [];
-  let stored: unknown = null;
+  const stored = new Map<string, unknown>();
   const storage = {
-    getJSON: <Value>() => stored as Value,
-    setJSON(_: string, value: unknown) {
-      stored = value;
-    },
+    getJSON: <Value>(key: string) => (stored.get(key) ?? null) as Value,
+    setJSON: (key: string, value: unknown) => void stored.set(key, value),
   };
   const services: TrackServices = {
     clock,
@@ -51,7 +51,8 @@ function createApp() {
       return { cues: [...FILES[languageCode as 'eng']], textKey: languageCode };
     },
     syncMemory: new Map(),
-    timingMemory: createSubtitleTimingMemory(storage, clock.now),
+    timingMemory: createSubtitleTimingMemory(createStoredEntries(storage, 'timing', clock.now)),
+    chosenTracks: createChosenTracks(createStoredEntries(storage, 'tracks', clock.now)),
     breadcrumb: (text) => crumbs.push(text),
     log: () => {},
     reportTiming: (line) => reports.push(line),
@@ -67,8 +68,12 @@ function createApp() {
     };
     const session = createTrackSession(input, services);
     const { handlers, send } = session;
-    const listed = (languages: string[]) =>
-      languages.map((language, index) => ({ index, language, srcId: 7 + index, supported: true }) as VideoTextTrack);
+    /** "eng" or "eng Title". */
+    const listed = (tracks: string[]) =>
+      tracks.map((track, index) => {
+        const [language, title] = track.split(/ (.*)/);
+        return { index, language, title, srcId: 7 + index, supported: true } as VideoTextTrack;
+      });
     return {
       ...session,
       close: session.open(),
@@ -259,6 +264,28 @@ test('a correction of aligned lines comes on top of the alignment, the next time
   again.shift(0);
   again.at(last.start + 0.1);
   expect(again.text()).toBe(last.text);
+});
+
+test('of several tracks in one language the chosen one comes back, and elsewhere one with all of the dialogue', () => {
+  const { open } = createApp();
+  const texts = ['eng Signs & Songs', 'eng Full', 'eng Full (Studio)'];
+  const played = (app: typeof open, saved: Partial<TrackInput>) => {
+    const player = app(saved);
+    player.texts(...texts);
+    player.voices('fre VFF', 'fre VFQ');
+    return player;
+  };
+  const inUse = ({ state }: ReturnType<typeof played>) => [state().selectedSubtitleId, state().selectedAudioTrackId];
+  for (const id of ['0', '2']) {
+    const first = played(open, {});
+    first.send({ type: 'selectSubtitle', id });
+    first.send({ type: 'selectAudioTrack', id: '1' });
+    const { subtitleId: initialSubtitleId, audioTrackId: initialAudioTrackId } = first.savedChoices();
+    const saved = { initialSubtitleId, initialAudioTrackId };
+    expect(saved).toEqual({ initialSubtitleId: 'embedded:eng', initialAudioTrackId: 'audio:fre' });
+    expect(inUse(played(open, saved))).toEqual([id, '1']);
+    expect(inUse(played(createApp().open, saved))).toEqual(['1', '0']);
+  }
 });
 
 test('the timing of a track that the app has picked is kept', () => {

@@ -8,6 +8,8 @@ import {
   audioStartState,
   audioValueToSave,
 } from './choice/audioChoice';
+import { findSavedTrack } from './choice/chosenTracks';
+import { classifyEmbeddedSubtitleTrack } from './choice/embeddedTrackKind';
 import { playerAudioTrack } from './choice/playerTracks';
 import {
   chosenByViewer,
@@ -29,7 +31,14 @@ import { createOnlineSearch, streamKeyOf, titleKeyOf } from './session/onlineSea
 import { type TrackServices, trackServices } from './session/trackServices';
 import { changedMembers, trackStateOf } from './session/trackState';
 import { SUBTITLE_OFFSET_LIMIT } from './timing/subtitleOffset';
-import type { PlayerAudioTrack, TrackCommand, TrackInput, TrackSession } from './trackTypes';
+import type {
+  PlayerAudioTrack,
+  PlayerSubtitleTrack,
+  SavedTrackChoices,
+  TrackCommand,
+  TrackInput,
+  TrackSession,
+} from './trackTypes';
 
 /**
  * Every event, command and late answer changes its own record and then calls `update`. That takes the stages in their
@@ -63,13 +72,41 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     });
   const store = createStore(() => stateWith(NO_CUE_TEXT));
 
+  const titleId = () => input.catalogId || input.imdbId || '';
+  const recall = (saved: string) => services.chosenTracks.read(titleId(), saved);
+  const isFullText = (track: PlayerSubtitleTrack) =>
+    classifyEmbeddedSubtitleTrack(track, embedded.tracks(), playback.duration || null).kind === 'full';
+  const findText = (saved: string) =>
+    findSavedTrack(embedded.tracks(), saved.replace(/^embedded:/, ''), () => recall(saved), isFullText);
+
+  /** The saved choices name a language alone. */
+  function rememberTracks(): void {
+    const { subtitleId, audioTrackId } = savedChoices();
+    const { selection } = choice;
+    const text = embedded.tracks().find(({ id }) => selection.kind === 'embedded' && id === selection.id);
+    const voice = audioTracks.find(({ id }) => audio.byViewer && id === audio.id);
+    const remember = (saved: string, { title }: PlayerAudioTrack, isFull: boolean) =>
+      titleId() && services.chosenTracks.write(titleId(), saved, { title, isFull });
+    if (subtitleId && text) remember(subtitleId, text, isFullText(text));
+    if (audioTrackId && voice) remember(audioTrackId, voice, true);
+  }
+
+  function savedChoices(): SavedTrackChoices {
+    const subtitleId = subtitleValueToSave(choice, embedded.tracks());
+    const audioTrackId = audioValueToSave(audio, audioTracks);
+    return {
+      ...(subtitleId && { subtitleId, subtitleOffset: offsetInForce(choice) }),
+      ...(audioTrackId && { audioTrackId }),
+    };
+  }
+
   function update(): void {
     if (!isOpen) return;
     const { settings, engine, stream } = input;
     search.follow(input);
     embedded.follow(input);
     const { entries: addons, isFinished: isSearchFinished } = search.list();
-    choice = withRestored(withOnlineList(choice, addons), embedded.tracks(), addons);
+    choice = withRestored(withOnlineList(choice, addons), findText, addons);
     const { duration } = playback;
     choice = automaticChoice.follow(choice, {
       embedded: embedded.tracks(),
@@ -151,6 +188,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       case 'undoSubtitleSync':
         sync.undo();
     }
+    rememberTracks();
     update();
   }
 
@@ -179,20 +217,13 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
     handlers: {
       onAudioTracks({ nativeEvent }) {
         audioTracks = nativeEvent.audioTracks.map(playerAudioTrack);
-        audio = audioForTracks(audio, audioTracks, input.settings.audioLanguage);
+        audio = audioForTracks(audio, audioTracks, input.settings.audioLanguage, recall);
         update();
       },
       onTextTracks: ({ nativeEvent }) => embedded.takeTracks(nativeEvent.textTracks),
       onSubtitleCueTimes: ({ nativeEvent }) => embedded.takeCueTimes(nativeEvent),
       onTimedText: ({ nativeEvent }) => embeddedText.take(nativeEvent),
     },
-    savedChoices() {
-      const subtitleId = subtitleValueToSave(choice, embedded.tracks());
-      const audioTrackId = audioValueToSave(audio, audioTracks);
-      return {
-        ...(subtitleId && { subtitleId, subtitleOffset: offsetInForce(choice) }),
-        ...(audioTrackId && { audioTrackId }),
-      };
-    },
+    savedChoices,
   };
 }

@@ -1,6 +1,6 @@
 import { normLangCode } from '../languages/languageLookup';
 import type { PlayerAudioTrack } from '../trackTypes';
-import { trackMatchesSavedIdOrLanguage } from './playerTracks';
+import { type ChosenTracks, findSavedTrack } from './chosenTracks';
 
 export interface AudioChoice {
   /** Null leaves the choice to the video view. */
@@ -38,10 +38,11 @@ export function audioForTracks(
   choice: AudioChoice,
   tracks: readonly PlayerAudioTrack[],
   language: string,
+  recall: (saved: string) => ReturnType<ChosenTracks['read']>,
 ): AudioChoice {
   if (!choice.pending || tracks.length === 0) return choice;
-  const key = choice.pending === 'restore' ? (choice.saved ?? '').replace(/^audio:/, '') : '';
-  const restored = tracks.find((track) => trackMatchesSavedIdOrLanguage(track, key));
+  const saved = (choice.pending === 'restore' && choice.saved) || '';
+  const restored = findSavedTrack(tracks, saved.replace(/^audio:/, ''), () => recall(saved));
   if (restored) return audioByViewer(choice, restored.id);
   return { ...choice, id: autoSelectAudioTrack(tracks, language) ?? choice.id, pending: null };
 }

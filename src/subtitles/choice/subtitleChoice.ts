@@ -1,7 +1,6 @@
 import { subtitleLanguageMatches } from '../languages/languageLookup';
 import { offsetForSelection, type SubtitleOffsetState, savedSubtitleOffsetKey } from '../timing/subtitleOffset';
 import type { OnlineSubtitle, PlayerSubtitleTrack, TrackInput } from '../trackTypes';
-import { trackMatchesSavedIdOrLanguage } from './playerTracks';
 
 export type SubtitleSelection =
   { kind: 'none' } | { kind: 'off' } | { kind: 'embedded'; id: string } | { kind: 'online'; entry: OnlineSubtitle };
@@ -51,13 +50,16 @@ export const chosenByViewer = (choice: SubtitleChoice, selection: SubtitleSelect
   toRestore: null,
 });
 
+/** Finds the video's own track that a saved choice means. */
+type FindTrack = (saved: string) => PlayerSubtitleTrack | undefined;
+
 function findSaved(
   saved: string,
-  tracks: readonly PlayerSubtitleTrack[],
+  findTrack: FindTrack,
   online: readonly OnlineSubtitle[],
 ): SubtitleSelection | undefined {
   if (!saved.startsWith('addon:')) {
-    const track = tracks.find((one) => trackMatchesSavedIdOrLanguage(one, saved.replace(/^embedded:/, '')));
+    const track = findTrack(saved);
     if (track) return { kind: 'embedded', id: track.id };
     if (/^\d+$/.test(saved)) return undefined;
   }
@@ -72,10 +74,10 @@ function findSaved(
 /** Takes up the choice of the last time once it is on offer, also in the place of an automatic one. */
 export function withRestored(
   choice: SubtitleChoice,
-  tracks: readonly PlayerSubtitleTrack[],
+  findTrack: FindTrack,
   online: readonly OnlineSubtitle[],
 ): SubtitleChoice {
-  const selection = choice.toRestore && findSaved(choice.toRestore, tracks, online);
+  const selection = choice.toRestore && findSaved(choice.toRestore, findTrack, online);
   if (!selection) return choice;
   return withOffset({ ...choice, selection, origin: 'restored', toRestore: null }, choice.offset.value);
 }

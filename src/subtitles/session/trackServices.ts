@@ -5,9 +5,11 @@ import { sessionBreadcrumbs } from '#/core/reports/breadcrumbs';
 import { reportError } from '#/core/reports/telemetry';
 import { keyValueStorage } from '#/core/storage';
 import { openHttp } from '#/platform/http';
+import { type ChosenTracks, createChosenTracks } from '../choice/chosenTracks';
 import { loadSubtitleFile, type SubtitleFile } from '../files/subtitleDownload';
 import { createStreamProbe, type StreamProbe } from '../search/streamProbe';
 import { type SubtitleQuery, searchSubtitles } from '../search/subtitleSearch';
+import { createStoredEntries } from '../storedEntries';
 import type { SubtitleSyncResult } from '../sync/syncTypes';
 import { createSubtitleTimingMemory, type SubtitleTimingMemory } from '../timing/subtitleTimingMemory';
 import type { OnlineSubtitle } from '../trackTypes';
@@ -21,6 +23,7 @@ export interface TrackServices {
   /** Every alignment of this run of the app, so that none is made twice and an undone one stays undone. */
   syncMemory: Map<string, { result: SubtitleSyncResult; undone: boolean }>;
   timingMemory: SubtitleTimingMemory;
+  chosenTracks: ChosenTracks;
   breadcrumb(text: string): void;
   log(line: string): void;
   reportTiming(context: string): void;
@@ -28,6 +31,7 @@ export interface TrackServices {
 
 const byteSource = { openHttp, clock: systemClock };
 const addonHttp = createAddonHttp();
+const stored = (storageKey: string) => createStoredEntries(keyValueStorage, storageKey, systemClock.now);
 
 export const trackServices: TrackServices = {
   clock: systemClock,
@@ -35,7 +39,8 @@ export const trackServices: TrackServices = {
   search: (query) => searchSubtitles(query, addonService.getActiveAddons(), addonHttp),
   load: (entry, signal) => loadSubtitleFile(entry, signal, byteSource),
   syncMemory: new Map(),
-  timingMemory: createSubtitleTimingMemory(keyValueStorage, systemClock.now),
+  timingMemory: createSubtitleTimingMemory(stored('kinzo.subtitleTimingMemory.v1')),
+  chosenTracks: createChosenTracks(stored('kinzo.chosenTracks.v1')),
   breadcrumb: (text) => sessionBreadcrumbs.subtitlePick(text),
   log: (line) => console.log(`[Player] subtitle ${line}`),
   reportTiming: (context) =>

@@ -1,12 +1,9 @@
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
-import type { KeyValueStorage } from '#/core/storage';
-import { asRecord } from '#/core/values/records';
 import { sha256Hex } from '#/core/values/sha256';
 import type { Work } from '../slicedWork';
+import type { StoredEntries } from '../storedEntries';
 
-const STORAGE_KEY = 'kinzo.subtitleTimingMemory.v1';
-const CAPACITY = 300;
 const KEY_DIGITS = 16;
 const CHARACTERS_PER_TURN = 16_384;
 
@@ -34,25 +31,14 @@ export interface SubtitleCorrection {
 }
 
 /** The viewer's corrections on this device, by video file and subtitle text. */
-export function createSubtitleTimingMemory(storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>, now: () => number) {
-  const load = () => asRecord(storage.getJSON(STORAGE_KEY));
-  const writtenAt = ([, entry]: [string, unknown]) => Number(asRecord(entry).t) || 0;
-  return {
-    correction(fileKey: string, textKey: string): SubtitleCorrection {
-      const { man, hand } = asRecord(load()[`${fileKey}|${textKey}`]);
-      return { ms: typeof man === 'number' ? man : 0, byHand: hand === true };
-    },
-    putCorrection(fileKey: string, textKey: string, { ms, byHand }: SubtitleCorrection): void {
-      const entry = { man: ms, t: now(), ...(byHand && { hand: true }) };
-      const entries = Object.entries({ ...load(), [`${fileKey}|${textKey}`]: entry });
-      const newest = entries.sort((a, b) => writtenAt(a) - writtenAt(b)).slice(-CAPACITY);
-      try {
-        storage.setJSON(STORAGE_KEY, Object.fromEntries(newest));
-      } catch {
-        // The correction holds for this playback all the same.
-      }
-    },
-  };
-}
+export const createSubtitleTimingMemory = (entries: StoredEntries) => ({
+  correction(fileKey: string, textKey: string): SubtitleCorrection {
+    const { man, hand } = entries.read(`${fileKey}|${textKey}`);
+    return { ms: typeof man === 'number' ? man : 0, byHand: hand === true };
+  },
+  putCorrection(fileKey: string, textKey: string, { ms, byHand }: SubtitleCorrection): void {
+    entries.write(`${fileKey}|${textKey}`, { man: ms, ...(byHand && { hand: true }) });
+  },
+});
 
 export type SubtitleTimingMemory = ReturnType<typeof createSubtitleTimingMemory>;

@@ -1,0 +1,45 @@
+import { sha256Hex } from '#/core/values/sha256';
+import type { StoredEntries } from '../storedEntries';
+import type { PlayerAudioTrack } from '../trackTypes';
+import { trackMatchesSavedIdOrLanguage } from './playerTracks';
+
+/** What tells a chosen track from the others of its language. */
+interface ChosenTrack {
+  title: string;
+  /** It carries all of the dialogue, as every sound track does. */
+  isFull: boolean;
+}
+
+/**
+ * The tracks that were chosen on this device, by the film or the series and the saved choice. That names only a language,
+ * by which a track is found on other devices and in other releases.
+ */
+export const createChosenTracks = (entries: StoredEntries) => {
+  const keyOf = (titleId: string, saved: string) => sha256Hex(`${titleId}|${saved}`).slice(0, 16);
+  return {
+    read(titleId: string, saved: string): ChosenTrack {
+      const { title, isFull } = entries.read(keyOf(titleId, saved));
+      return { title: typeof title === 'string' ? title : '', isFull: isFull !== false };
+    },
+    write(titleId: string, saved: string, { title, isFull }: ChosenTrack): void {
+      entries.write(keyOf(titleId, saved), { title, isFull });
+    },
+  };
+};
+
+export type ChosenTracks = ReturnType<typeof createChosenTracks>;
+
+/** Among those that the saved choice fits, full dialogue comes first unless it was not chosen, and then the same title. */
+export function findSavedTrack<Track extends PlayerAudioTrack>(
+  tracks: readonly Track[],
+  saved: string,
+  recall: () => ChosenTrack,
+  isFull: (track: Track) => boolean = () => true,
+): Track | undefined {
+  const fitting = tracks.filter((track) => trackMatchesSavedIdOrLanguage(track, saved));
+  if (fitting.length < 2) return fitting[0];
+  const chosen = recall();
+  const alike = fitting.filter((track) => isFull(track) === chosen.isFull);
+  const candidates = alike.length > 0 ? alike : fitting;
+  return candidates.find(({ title }) => title === chosen.title) ?? candidates[0];
+}

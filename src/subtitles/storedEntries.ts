@@ -1,0 +1,28 @@
+import type { KeyValueStorage } from '#/core/storage';
+import { asRecord } from '#/core/values/records';
+
+const CAPACITY = 300;
+
+/** Entries that are kept on this device under one key of its storage, with the time of their writing. The oldest go. */
+export function createStoredEntries(
+  storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>,
+  storageKey: string,
+  now: () => number,
+) {
+  const load = () => asRecord(storage.getJSON(storageKey));
+  const writtenAt = ([, entry]: [string, unknown]) => Number(asRecord(entry).t) || 0;
+  return {
+    read: (key: string) => asRecord(load()[key]),
+    write(key: string, entry: Record<string, unknown>): void {
+      const entries = Object.entries({ ...load(), [key]: { ...entry, t: now() } });
+      const newest = entries.sort((a, b) => writtenAt(a) - writtenAt(b)).slice(-CAPACITY);
+      try {
+        storage.setJSON(storageKey, Object.fromEntries(newest));
+      } catch {
+        // What was chosen holds for this playback all the same.
+      }
+    },
+  };
+}
+
+export type StoredEntries = ReturnType<typeof createStoredEntries>;
