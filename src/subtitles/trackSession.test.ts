@@ -266,6 +266,18 @@ test('a correction of aligned lines comes on top of the alignment, the next time
   expect(again.text()).toBe(last.text);
 });
 
+test.each([
+  [0.5, true],
+  [-3, false],
+])('a correction of %d s that another device has made is aligned as well: %s', async (offset, isAligned) => {
+  const { open, pass } = createApp();
+  const player = open({ initialSubtitleId: 'addon:a:ger', initialSubtitleOffset: offset });
+  player.texts('ita');
+  player.times();
+  await pass(SEARCH_MS + LOAD_MS + 1000);
+  expect(player.state()).toMatchObject({ subtitleOffset: offset, subtitleSyncActive: isAligned });
+});
+
 test('of several tracks in one language the chosen one comes back, and elsewhere one with all of the dialogue', () => {
   const { open } = createApp();
   const texts = ['eng Signs & Songs', 'eng Full', 'eng Full (Studio)'];

@@ -124,6 +124,7 @@ export function createTrackSession(firstInput: TrackInput, services: TrackServic
       cues: file.cues(),
       reference: embedded.reference(),
       isOn: settings.subtitleAutoSync !== false,
+      offset: offsetInForce(choice),
       isTimedByHand: file.isTimedByHand(offsetInForce(choice)),
       engine,
     });

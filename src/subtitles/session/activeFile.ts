@@ -41,10 +41,10 @@ export function createActiveFile({ load, timingMemory, reportTiming }: TrackServ
     follow(entry: OnlineSubtitle | undefined, streamUrl: string): void {
       task.run([entry, streamUrl], (signal) => entry && start(entry, streamUrl, signal));
     },
-    /** Whether the offset in force was set on the lines as they came, and not on top of an alignment. */
-    isTimedByHand(offsetInForce: number): boolean {
-      const { ms, byHand } = active?.correction ?? { ms: 0, byHand: false };
-      return byHand && ms === Math.round(offsetInForce * 1000);
+    /** Whether an offset was set on the lines as they came, and not on top of an alignment. Undefined where this device did not see it. */
+    isTimedByHand(offset: number): boolean | undefined {
+      if (offset === 0) return false;
+      return active?.correction.ms === Math.round(offset * 1000) ? active.correction.byHand : undefined;
     },
     /** Only the viewer's own command comes here: a change of subtitle is no correction to 0. */
     noteCorrection(seconds: number, isAligned: boolean): void {

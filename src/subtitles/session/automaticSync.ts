@@ -15,8 +15,10 @@ interface SyncRequest {
   cues: readonly SubtitleCue[] | undefined;
   reference: SyncReference;
   isOn: boolean;
-  /** The viewer has brought the lines into step before there was an alignment: both together would be wrong. */
-  isTimedByHand: boolean;
+  /** The viewer's correction in force, in seconds. */
+  offset: number;
+  /** It was set on the lines as they came: together with an alignment it would be wrong. Undefined where nobody knows. */
+  isTimedByHand: boolean | undefined;
   engine: string;
 }
 
@@ -25,6 +27,12 @@ const UNDONE = 'sub_sync:undone';
 
 const referenceKey = (reference: SyncReference) =>
   typeof reference === 'string' ? reference : `${reference.starts.length}@${reference.starts[0]}`;
+
+/** Whether a correction moves the lines about as the alignment does, and so stands in its place. */
+function standsInFor(aligned: readonly SubtitleCue[], cues: readonly SubtitleCue[], offset: number): boolean {
+  const left = cues.reduce((sum, { start }, index) => sum + Math.abs(aligned[index]!.start - start - offset), 0);
+  return left < Math.abs(offset) * cues.length;
+}
 
 /** Brings the online subtitle into step with the video's own track. What the viewer corrects then comes on top. */
 export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: TrackServices, onChange: () => void) {
@@ -40,8 +48,10 @@ export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: Trac
     return crumb;
   }
 
-  function apply(key: string, cues: readonly SubtitleCue[], result: SubtitleSyncResult): void {
-    applied = { key, cues: applySyncToCues(cues, result) };
+  function apply(request: SyncRequest, key: string, cues: readonly SubtitleCue[], result: SubtitleSyncResult): void {
+    const aligned = applySyncToCues(cues, result);
+    if (request.isTimedByHand === undefined && standsInFor(aligned, cues, request.offset)) return;
+    applied = { key, cues: aligned };
     if (key !== notice.key) notice = { id: notice.id + 1, key };
   }
 
@@ -63,7 +73,7 @@ export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: Trac
         `busy=${Math.round(stats.busyMs)} slices=${stats.slices} maxSlice=${Math.round(stats.maxSliceMs)}`,
     );
     if (!result.apply) return;
-    apply(key, cues, result);
+    apply(request, key, cues, result);
     onChange();
   }
 
@@ -78,7 +88,7 @@ export function createAutomaticSync({ clock, syncMemory, breadcrumb, log }: Trac
     if (request.isTimedByHand) return skip('manual-offset');
     const key = `${subtitleKey}|${referenceKey(reference)}`;
     const known = syncMemory.get(key);
-    if (known) return known.result.apply && !known.undone && apply(key, cues, known.result);
+    if (known) return known.result.apply && !known.undone && apply(request, key, cues, known.result);
     return align(request, key, cues, reference, signal).catch(() => skip('error'));
   }
 

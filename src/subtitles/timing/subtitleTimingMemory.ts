@@ -26,18 +26,18 @@ export function* subtitleTimingSubKey(text: string): Work<string> {
 
 export interface SubtitleCorrection {
   ms: number;
-  /** It was made on the subtitle as it came, in the place of an automatic alignment. */
-  byHand: boolean;
+  /** It was made on the subtitle as it came, in the place of an automatic alignment. Older versions did not keep that. */
+  byHand: boolean | undefined;
 }
 
 /** The viewer's corrections on this device, by video file and subtitle text. */
 export const createSubtitleTimingMemory = (entries: StoredEntries) => ({
   correction(fileKey: string, textKey: string): SubtitleCorrection {
     const { man, hand } = entries.read(`${fileKey}|${textKey}`);
-    return { ms: typeof man === 'number' ? man : 0, byHand: hand === true };
+    return { ms: typeof man === 'number' ? man : 0, byHand: typeof hand === 'boolean' ? hand : undefined };
   },
   putCorrection(fileKey: string, textKey: string, { ms, byHand }: SubtitleCorrection): void {
-    entries.write(`${fileKey}|${textKey}`, { man: ms, ...(byHand && { hand: true }) });
+    entries.write(`${fileKey}|${textKey}`, { man: ms, hand: byHand });
   },
 });
 
