@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { holdTimers } from '../heldTimers';
 import { expect, test } from '../kinzo';
-import { signIn } from '../pages/enter';
+import { enterAsGuest, signIn } from '../pages/enter';
 import { press } from '../pages/locators';
 import { themeAccent as accent, chooseSetting, openSettings } from '../pages/settingsPage';
 
@@ -90,4 +90,15 @@ test('a season paints the app and lets it snow, says so once, and goes by choice
   await card.click();
   await expect(accent(page)).toHaveCSS('color', WINTER);
   await expect(page.getByRole('alert')).toHaveCount(0);
+});
+
+test('a contrast theme reaches the icons, and the ground of the tab bar', async ({ page }) => {
+  await page.emulateMedia({ forcedColors: 'active', colorScheme: 'light' });
+  await enterAsGuest(page);
+  const colors = await page.getByRole('tab', { name: 'Discover' }).evaluate((tab) => {
+    const bar = tab.closest('[role="navigation"]')!;
+    const [line, ground, text] = [tab.querySelector('path')!, bar, document.body].map((view) => getComputedStyle(view));
+    return { icon: line!.stroke, ground: ground!.backgroundColor, text: text!.color };
+  });
+  expect(colors).toEqual({ icon: colors.text, ground: 'rgb(255, 255, 255)', text: 'rgb(0, 0, 0)' });
 });
