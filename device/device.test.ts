@@ -1,4 +1,6 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
+import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 import { afterAll, expect, test } from 'vitest';
 import { askOutside } from './outside';
@@ -23,6 +25,18 @@ test.each([
 ])('%s: %#', async (_who, headers, status) => {
   expect((await device.app.request('/', { headers })).status).toBe(status);
 });
+
+// Only root can be somebody else, and only Linux tells who asks.
+test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+  'another user of the computer gets no page, and so not the secret in it',
+  async () => {
+    const program = `fetch('${companion}').then(async (answer) => console.log(answer.status, await answer.text()))`;
+    const askAs = async (uid: number) =>
+      (await promisify(execFile)(process.execPath, ['-e', program], { uid, cwd: '/' })).stdout;
+    expect(await askAs(0)).toMatch(/^200 .*"device":/s);
+    expect(await askAs(65_534)).toMatch(/^403 (?!.*"device":)/s);
+  },
+);
 
 test.each(['/%', '/dev.html'])('%s has no file, so it is the app itself', async (path) => {
   expect((await fetch(companion + path)).status).toBe(200);

@@ -1,7 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { extname, resolve, sep } from 'node:path';
+import type { HttpBindings } from '@hono/node-server';
 import type { Context, Handler } from 'hono';
 import { tryDecode } from 'hono/utils/url';
+import { isOfAnotherUser } from './owner';
 
 const TYPES: Record<string, string> = {
   '.js': 'text/javascript; charset=utf-8',
@@ -18,8 +20,17 @@ const TYPES: Record<string, string> = {
 /** Any address without a file is the app itself. */
 export const pageFileOf = (path: string) => (path === '/dev.html' ? 'dev.html' : 'index.html');
 
-/** Answers with the page, told how to reach the companion. */
-export function answerPage(context: Context, html: string, launch: unknown, scriptSources = "'self'"): Response {
+/** Answers with the page, told how to reach the companion: that is for the companion's owner alone. */
+export async function answerPage(
+  context: Context,
+  html: string,
+  launch: unknown,
+  scriptSources = "'self'",
+): Promise<Response> {
+  const { incoming } = (context.env ?? {}) as Partial<HttpBindings>;
+  if (incoming && (await isOfAnotherUser(incoming.socket))) {
+    return context.text('This Kinzo belongs to another user of this computer. Start one of your own.', 403);
+  }
   const launchText = JSON.stringify(launch).replaceAll('<', '\\u003c');
   return context.html(
     html.replace(
