@@ -1,6 +1,7 @@
 import { vi } from 'vitest';
 import { storage } from '#/core/storage';
 import type { Fields } from '#/core/values/records';
+import type { HttpAnswer } from '#/platform/http';
 import { createP2pService } from '#/sources/p2p/p2pService';
 
 /** The service over an engine that answers each torrent with the status that a test gives it, and else keeps searching. */
@@ -10,6 +11,8 @@ export function createTestP2p({ hasEngine = true, enabled = true } = {}) {
     open: new Set<string>(),
     isWifi: true,
     online: [] as string[],
+    /** By address, in place of what a server says when it is online. */
+    answers: {} as Record<string, Partial<HttpAnswer>>,
   };
   const engine = {
     available: async () => true,
@@ -35,8 +38,10 @@ export function createTestP2p({ hasEngine = true, enabled = true } = {}) {
     storage,
     report,
     readNetwork: async () => ({ isConnected: true, isWifi: world.isWifi }),
-    http: async ({ url }) =>
-      ({ status: world.online.some((server) => url === `${server}/heartbeat`) ? 200 : 502 }) as never,
+    async http({ url }) {
+      const status = world.online.some((server) => url.startsWith(`${server}/`)) ? 200 : 502;
+      return { status, url, headers: {}, body: new Uint8Array(), text: () => '', ...world.answers[url] };
+    },
   });
   return { service, engine, world, report };
 }

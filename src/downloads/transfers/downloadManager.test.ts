@@ -64,6 +64,9 @@ test('speed is smoothed, and a report that arrives after a pause does not undo i
     [0, 1000],
     [2, 5000],
     [1, 6000],
+    // Held back while the page was busy.
+    [0.03, 8000],
+    [1, 9600],
   ] as const) {
     await pass(seconds);
     report.progress(bytes, 22_000);
@@ -73,6 +76,8 @@ test('speed is smoothed, and a report that arrives after a pause does not undo i
     [0, undefined],
     [2000, 9],
     [1600, 10],
+    [1600, 9],
+    [1600, 8],
   ]);
 
   await manager.pauseDownload('ann', 'a::');

@@ -12,6 +12,9 @@ export function isPlaceholderTransfer(declaredBytes: number | undefined, actualB
   return actualBytes > 0 && actualBytes < declaredBytes * PLACEHOLDER_SIZE_RATIO;
 }
 
+/** Reports that a busy page hears late come all at once, and the time between them is none. */
+const SHORTEST_SAMPLE_MS = 500;
+
 export interface SpeedSample {
   bytes: number;
   at: number;
@@ -21,7 +24,7 @@ export interface SpeedSample {
 
 export function nextSpeedSample(last: SpeedSample | undefined, bytes: number, at: number): SpeedSample {
   // Fewer bytes than before: the transfer has gone back, which says nothing of its speed.
-  if (!last || at <= last.at || bytes < last.bytes) return { bytes, at, speed: last?.speed ?? 0 };
+  if (!last || at - last.at < SHORTEST_SAMPLE_MS || bytes < last.bytes) return { bytes, at, speed: last?.speed ?? 0 };
   const measured = ((bytes - last.bytes) / (at - last.at)) * 1000;
   return { bytes, at, speed: last.speed > 0 ? 0.6 * last.speed + 0.4 * measured : measured };
 }

@@ -7,7 +7,7 @@ import { pickNextSource, sourceKey } from '#/playback/failures/sourceFailover';
 import { classifyStreamSource, isPlayableInternally } from '#/playback/session/streamKinds';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
-import { canPlayP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
+import { canPlayP2p, offersP2p, type P2pState, wasNoSharers } from '../p2p/p2pService';
 import { computeMatchToken } from '../partySource';
 import { isOverSizeLimit, isTorrentOnly, rankFieldsForStream } from '../ranking/streamOrdering';
 import { type ScanState, shownRowsOf } from '../search/sourceScan';
@@ -31,6 +31,8 @@ export type AutoPick =
   | { kind: 'open'; row: AddonStream; byViewer?: boolean }
   /** The source to go on with is not among the answers. */
   | { kind: 'saved-source-missing' }
+  /** It is, but as a torrent, and the viewer has not agreed to share with peers. */
+  | { kind: 'saved-source-off' }
   /** Nothing listed can start by itself. A row that comes later still may. */
   | { kind: 'nothing-to-pick' }
   | { kind: 'leave-to-viewer' };
@@ -50,12 +52,17 @@ export const expectsPick = (facts: LaunchFacts): boolean =>
 const opening = (row: AddonStream | undefined): AutoPick | null => (row ? { kind: 'open', row } : null);
 const isExternal = (row: AddonStream) => classifyStreamSource(row) === 'external';
 
-function savedRow({ params, settings, scan, p2p }: PickFacts): AddonStream | undefined {
+function rowsOfTorrent({ scan }: PickFacts, infoHash: string): AddonStream[] {
+  const hash = extractInfoHash(infoHash) ?? infoHash.toLowerCase();
+  return scan.streamRows.filter((row) => streamInfoHash(row) === hash);
+}
+
+function savedRow(facts: PickFacts): AddonStream | undefined {
+  const { params, settings, scan, p2p } = facts;
   const { torrentInfoHash, torrentFileIdx, torrentTitle, partyMatchKey, partyMatchToken, failedStreamUrl } = params;
   const rows = scan.streamRows;
   if (torrentInfoHash) {
-    const hash = extractInfoHash(torrentInfoHash) ?? torrentInfoHash.toLowerCase();
-    const candidates = rows.filter((row) => streamInfoHash(row) === hash && (!isTorrentOnly(row) || canPlayP2p(p2p)));
+    const candidates = rowsOfTorrent(facts, torrentInfoHash).filter((row) => !isTorrentOnly(row) || canPlayP2p(p2p));
     return (
       candidates.find(({ fileIdx }) => fileIdx !== undefined && fileIdx === torrentFileIdx) ??
       (torrentTitle ? resumeTitleChoice(candidates, torrentTitle, settings.audioLanguage) : undefined) ??
@@ -72,7 +79,7 @@ function savedRow({ params, settings, scan, p2p }: PickFacts): AddonStream | und
 
 /** The release that was watched before, or the party host's. It opens as soon as it is there. */
 function savedSourcePick(facts: PickFacts): AutoPick | null {
-  const { params, scan, serverOptions, serverSearchDone } = facts;
+  const { params, scan, serverOptions, serverSearchDone, p2p } = facts;
   const onServer = serverOptions.find(
     (option) => params.torrentTitle && releaseTitleOf(option) === params.torrentTitle,
   );
@@ -80,7 +87,9 @@ function savedSourcePick(facts: PickFacts): AutoPick | null {
   const row = onServer ?? savedRow(facts);
   const wasViewersChoice = Boolean(params.torrentInfoHash || params.torrentTitle) && !params.savedPickByApp;
   if (row) return { kind: 'open', row, byViewer: wasViewersChoice };
-  return scan.scanning || !serverSearchDone ? null : { kind: 'saved-source-missing' };
+  if (scan.scanning || !serverSearchDone) return null;
+  const isOff = offersP2p(p2p) && params.torrentInfoHash && rowsOfTorrent(facts, params.torrentInfoHash).length > 0;
+  return { kind: isOff ? 'saved-source-off' : 'saved-source-missing' };
 }
 
 /** In the add-ons' order the first row is known once all add-ons before it have answered. */

@@ -8,7 +8,7 @@ import { searchKeyOf } from '../streamsRoute';
 import { type AutoPick, advanceRow, autoPick, expectsPick, type PickFacts } from './autoPicks';
 
 /** How far the automatic pick of this launch has come. It is tried while "open" and "nothing-to-pick". */
-type PickStatus = 'open' | 'nothing-to-pick' | 'saved-source-missing' | 'made' | 'viewer-chose';
+type PickStatus = 'open' | 'nothing-to-pick' | 'saved-source-missing' | 'saved-source-off' | 'made' | 'viewer-chose';
 
 export interface ScreenFacts extends PickFacts {
   isFocused: boolean;

@@ -43,6 +43,7 @@ test.each([
   ['HTTPS://Host/path//', 'https://Host/path'],
   ['ftp://host', null],
   ['a host', null],
+  ['javascript:alert(1)', null],
   [' ', null],
 ])('"%s" as a server is %s', (typed, address) => {
   expect(normalizeServerUrl(typed)).toBe(address);
@@ -56,6 +57,21 @@ test('the first server that answers plays it, without consent, and its address s
   expect(await pick.prepare({ infoHash: A, sources: ['tracker:udp://t'] })).toMatchObject({ stream: { url } });
   expect(isSecretUrl(url)).toBe(true);
   expect(service.store.getState().serverStatus).toEqual({ 'http://down': 'offline', 'http://up': 'online' });
+});
+
+test('what is no streaming server, or refuses the torrent, leaves it to the engine of this computer', async () => {
+  const { service, pick, world } = setUp();
+  for (const server of ['router', 'empty']) service.addServer(server);
+  Object.assign(world, {
+    online: ['http://router', 'http://empty'],
+    answers: {
+      'http://router/heartbeat': { text: () => '<!doctype html><title>Sign in' },
+      [`http://empty/${A}/-1`]: { status: 404 },
+    },
+    statuses: { [A]: READY },
+  });
+  expect(await pick.prepare({ infoHash: A })).toMatchObject({ kind: 'play', stream: { url: READY.url } });
+  expect(service.store.getState().serverStatus).toEqual({ 'http://router': 'offline', 'http://empty': 'online' });
 });
 
 test.each([

@@ -6,7 +6,7 @@ import { addSecretBases } from '#/core/servers/secretBases';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, type Fields, textOrNull } from '#/core/values/records';
 import { nativeModules } from '#/platform/device/nativeModules';
-import { type HttpFunction, httpRequest } from '#/platform/http';
+import { type HttpAnswer, type HttpFunction, httpRequest } from '#/platform/http';
 import type { P2pModule } from '#/platform/transfers/p2p';
 import { type P2pCancelToken, type P2pResolveOutcome, P2pSession } from './P2pSession';
 import {
@@ -21,6 +21,10 @@ import {
 const SETTINGS_KEY = 'kinzo.p2p.v1';
 const SERVERS_KEY = 'kinzo.streamingServers.v1';
 const HEARTBEAT_TIMEOUT_MS = 3000;
+/** Who refuses a torrent does so at once. Who looks for peers takes longer. */
+const REFUSAL_TIMEOUT_MS = 1500;
+/** More than a server says of itself. */
+const MAX_ANSWER_BYTES = 64 * 1024;
 
 /** Of the device, not of a profile. */
 interface P2pSettings {
@@ -105,6 +109,10 @@ interface P2pDependencies {
   report: typeof reportPlaybackError;
 }
 
+/** A router or any other site answers every address, often as a success. */
+const isWebPage = ({ headers, text }: HttpAnswer): boolean =>
+  /^text\/html\b/i.test(headers['content-type'] ?? '') || /^\s*</.test(text());
+
 /** The one place that talks to the torrent engine and to the user's streaming servers. */
 export function createP2pService({ engine, storage, http, readNetwork, report }: P2pDependencies) {
   const store = createStore<P2pState>(() => ({
@@ -147,10 +155,18 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
   }
 
   async function checkServer(server: string): Promise<StreamingServerStatus> {
-    const answer = await http({ url: `${server}/heartbeat`, timeoutMs: HEARTBEAT_TIMEOUT_MS }).catch(() => null);
-    const status = answer && answer.status >= 200 && answer.status < 300 ? 'online' : 'offline';
+    const request = { url: `${server}/heartbeat`, timeoutMs: HEARTBEAT_TIMEOUT_MS, maxBytes: MAX_ANSWER_BYTES };
+    const answer = await http(request).catch(() => null);
+    const isOnline = answer && answer.status >= 200 && answer.status < 300 && !isWebPage(answer);
+    const status = isOnline ? 'online' : 'offline';
     setState(({ serverStatus }) => ({ serverStatus: { ...serverStatus, [server]: status } }));
     return status;
+  }
+
+  async function isRefused(url: string): Promise<boolean> {
+    const beginning = { headers: { range: 'bytes=0-0' }, maxBytes: MAX_ANSWER_BYTES };
+    const answer = await http({ url, ...beginning, timeoutMs: REFUSAL_TIMEOUT_MS }).catch(() => null);
+    return answer !== null && (answer.status >= 400 || isWebPage(answer));
   }
 
   async function openInEngine(module: P2pModule, source: P2pSource): Promise<string> {
@@ -213,14 +229,15 @@ export function createP2pService({ engine, storage, http, readNetwork, report }:
       setServers(servers.filter((other) => other !== server));
     },
 
-    /** Where the first server that answers would play the stream. They are asked one after the other. */
+    /** Where the first server that takes the stream would play it. They are asked one after the other. */
     async reachableServerUrlFor(stream: AddonStream): Promise<string | null> {
       const source = p2pSourceOf(stream);
       if (!source) return null;
       for (const server of getState().servers) {
         if ((await checkServer(server)) === 'offline') continue;
         addSecretBases([server]);
-        return serverStreamUrl(server, source);
+        const url = serverStreamUrl(server, source);
+        if (!(await isRefused(url))) return url;
       }
       return null;
     },

@@ -75,7 +75,8 @@ export const cacheBytesFor = (cacheId: string): number => CACHE_BYTES.get(cacheI
 export function normalizeServerUrl(typed: string): string | null {
   const text = typed.trim();
   const [, scheme, rest = ''] = /^(https?):\/\/(.*?)\/*$/i.exec(text.includes('://') ? text : `http://${text}`) ?? [];
-  return scheme && /^[^/?\s]+(?:[/?]|$)/.test(rest) ? `${scheme.toLowerCase()}://${rest}` : null;
+  const address = `${scheme?.toLowerCase()}://${rest}`;
+  return scheme && /^[^/?\s]+(?:[/?]|$)/.test(rest) && URL.canParse(address) ? address : null;
 }
 
 export function serverStreamUrl(server: string, { infoHash, fileIdx, trackers }: P2pSource): string {

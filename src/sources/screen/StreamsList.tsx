@@ -52,6 +52,13 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
   const message = hasOnlyTorrents ? t('Nothing playable was found for this title.') : scanEndMessage(state.scan.end);
   const title = state.scan.end?.kind === 'offline' && !hasOnlyTorrents ? t('No connection') : emptyResultTitle(message);
 
+  const pickNotice = params.deadLinkFrom
+    ? t('This link no longer works. Pick another source.')
+    : pickStatus === 'saved-source-missing'
+      ? t('Your last source is not available. Pick another one.')
+      : pickStatus === 'saved-source-off' &&
+        t('Your last source is a P2P stream, and those are turned off. Pick it to turn them on, or another one.');
+
   const onOpenDownloads = () => navigation.navigate('Downloads');
   const onDownload = async (row: AddonStream, index: number) => {
     const network = await fetchNetworkState();
@@ -86,13 +93,7 @@ export function StreamsList({ streams, scan, gap, onScrolled }: StreamsListProps
             <NimboButton label={t('Play offline')} icon={Play} onPress={playOffline} style={styles.offline} />
           )}
           {serverProblem && serverOptions.length === 0 && <Notice text={serverProblem} />}
-          {params.deadLinkFrom ? (
-            <Notice text={t('This link no longer works. Pick another source.')} />
-          ) : (
-            pickStatus === 'saved-source-missing' && (
-              <Notice text={t('Your last source is not available. Pick another one.')} />
-            )
-          )}
+          {pickNotice && <Notice text={pickNotice} />}
         </View>
       }
       emptyBlock={message ? <ScanEndBlock title={title} message={message} onRetry={streams.retry} /> : null}

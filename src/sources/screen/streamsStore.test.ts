@@ -240,6 +240,16 @@ describe('automatic picks', () => {
     expect([alone.opened(), alone.isCovered(), alone.notices]).toEqual([[], false, []]);
   });
 
+  test.each([
+    ['saved-source-off', { enabled: false }],
+    ['saved-source-missing', { hasEngine: false }],
+  ])('a torrent to go on with that can not play is "%s" with %j', async (status, p2p) => {
+    const screen = openScreen({ params: { torrentInfoHash: A }, p2p });
+    await screen.answerAll([torrent, row('x')]);
+    await screen.servers([]);
+    expect(screen.state().pickStatus).toBe(status);
+  });
+
   test('a resumed torrent whose wait is ended by leaving opens nothing', async () => {
     const screen = openScreen({ params: { torrentInfoHash: A } });
     await screen.answerAll([torrent]);

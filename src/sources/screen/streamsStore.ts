@@ -187,7 +187,10 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     setState({ opening: { isAutomatic, reachedPlayer: true } });
     navigation.push('Player', {
       ...outcome.params,
-      fromAutoResume: (resumesSavedSource(params) || !!params.forceAutoPlay) && pickStatus !== 'saved-source-missing',
+      fromAutoResume:
+        (resumesSavedSource(params) || !!params.forceAutoPlay) &&
+        pickStatus !== 'saved-source-missing' &&
+        pickStatus !== 'saved-source-off',
       ...presentFields({ failedSources, sourcePick: index < 0 ? undefined : { index, total: rows.length, byViewer } }),
     });
   }
