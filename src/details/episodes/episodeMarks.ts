@@ -1,7 +1,8 @@
 import type { AddonMeta } from '#/addons/addonTypes';
-import { episodeDisplayTitle, hasAired, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
+import { episodeDisplayTitle, nextEpisodeKeyForHistory } from '#/library/episodes/episodeHelpers';
 import { type EpisodeMarkItem, episodeMarkItems } from '#/library/episodes/episodeMarkActions';
 import { bySeasonAndEpisode, type MarkEpisodesRequest, type MarkedEpisode } from '#/library/episodes/markedHistoryRows';
+import { ofWholeSeries } from '#/library/episodes/seriesMarks';
 import { parseRuntimeMinutes } from '#/library/items/yearAndRuntimeParsing';
 import type { EpisodeProgress, TitleEpisode, TitleEpisodes } from './titleEpisodes';
 
@@ -27,13 +28,11 @@ export function markOffers(episodes: TitleEpisodes, progress: EpisodeProgress, t
   return entry ? episodeMarkItems(candidates, entry) : [];
 }
 
-/** All that a series has shown so far, or all that was seen of it. Specials are left to be marked one by one. */
 export function wholeSeries(episodes: TitleEpisodes, progress: EpisodeProgress, watched: boolean): EpisodeMarks {
-  const listed = inPlayingOrder(episodes).map((episode, position) => ({ ...episode, position }));
-  const chosen = listed.filter((episode) =>
-    watched ? episode.season !== 0 && hasAired(episode.video) : progress.percentOf(episode) > 0,
-  );
-  return { watched, episodes: chosen };
+  const listed = inPlayingOrder(episodes)
+    .map((episode, position) => ({ ...episode, released: episode.video.released, position }))
+    .filter(({ key }) => key);
+  return { watched, episodes: ofWholeSeries(listed, watched, (episode) => progress.percentOf(episode) > 0) };
 }
 
 /** One request for each IMDb title: an anime catalogue's entry may span several. */

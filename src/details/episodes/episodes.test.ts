@@ -125,17 +125,23 @@ test("marks are written in IMDb's numbers, each with the episode after it", () =
   ]);
 });
 
-test('a whole series is marked as far as it is out, without its specials, and unmarked with them', () => {
+test('a whole series is marked as far as it is out, with its specials only when there is nothing else', () => {
   const released = '2999-01-01';
   const videos = [{ season: 0 }, { season: 1 }, { season: 2, released }].map((video) => ({
     ...video,
     id: '',
     episode: 1,
   }));
-  const episodes = titleEpisodes(videos, { catalogId: SHOW, titleImdbId: SHOW });
   const progress = episodeProgress([row(0, 1, 100), row(1, 1, 100)], new Set());
-  const seasons = (watched: boolean) => wholeSeries(episodes, progress, watched).episodes.map(({ season }) => season);
-  expect([seasons(true), seasons(false)]).toEqual([[1], [0, 1]]);
+  const seasons = (listed: typeof videos, watched: boolean) => {
+    const episodes = titleEpisodes([...listed, { id: 'trailer' }], { catalogId: SHOW, titleImdbId: SHOW });
+    return wholeSeries(episodes, progress, watched).episodes.map(({ season }) => season);
+  };
+  expect([seasons(videos, true), seasons(videos, false), seasons(videos.slice(0, 1), true)]).toEqual([
+    [1],
+    [0, 1],
+    [0],
+  ]);
 });
 
 test('a video without a place in a season is listed apart, and goes by the mark of the whole series', () => {

@@ -37,6 +37,8 @@ test('a whole series is marked as far as it is out, without its specials, and un
     { season: 0, episode: 1 },
     { season: 1, episode: 2 },
   ]);
+  const specials = videos.filter(({ season }) => season === 0);
+  expect(seriesMarks('tt1', true, specials, seen)).toEqual([{ season: 0, episode: 1, next: null }]);
 });
 
 test('episodes stand by season, each once, under whatever name there is', () => {

@@ -14,7 +14,22 @@ interface SeenEpisodes {
   watchedIndex: WatchedIndex;
 }
 
-/** What to mark with a whole series: all of its regular episodes that are out, or all that was seen of it. */
+/**
+ * Which episodes a mark on a whole series is about: all that was seen, or all that is out. Specials are left to be marked one
+ * by one, unless there is nothing else.
+ */
+export function ofWholeSeries<Episode extends { season: number; released?: string | undefined }>(
+  listed: readonly Episode[],
+  watched: boolean,
+  isSeen: (episode: Episode) => boolean,
+): Episode[] {
+  if (!watched) return listed.filter(isSeen);
+  const out = listed.filter((episode) => hasAired(episode));
+  const regular = out.filter(({ season }) => season !== 0);
+  return regular.length > 0 ? regular : out;
+}
+
+/** The marks of a series that is known by its list of episodes alone. */
 export function seriesMarks(
   imdbId: string,
   watched: boolean,
@@ -28,11 +43,11 @@ export function seriesMarks(
     );
     return (row?.progress ?? 0) > 0 || isEpisodeWatched(row, index, imdbId, season, episode);
   };
-  const chosen = listed
-    .flatMap(({ season, episode, released }) =>
-      season === undefined || episode === undefined || !hasAired({ released }) ? [] : [{ season, episode }],
-    )
-    .filter((entry) => (watched ? entry.season > 0 : isSeen(entry)))
+  const placed = listed.flatMap(({ season, episode, released }) =>
+    season === undefined || episode === undefined ? [] : [{ season, episode, released }],
+  );
+  const chosen = ofWholeSeries(placed, watched, isSeen)
+    .map(({ season, episode }) => ({ season, episode }))
     .sort(bySeasonAndEpisode);
   return chosen.map((entry, place) => ({ ...entry, ...(watched && { next: chosen[place + 1] ?? null }) }));
 }
