@@ -123,18 +123,20 @@ function EpisodePage({
   onPress,
   onLongPress,
 }: EpisodePageProps) {
-  const { episodes, season, progress, trackingId } = title;
+  const { episodes, season, progress, trackingId, isMapping } = title;
   const blursSpoilers = useSettings(({ settings }) => settings.blurUnwatchedEpisodes);
   const listed = episodes.seasons.get(season) ?? [];
   return listed.slice(start, start + EPISODE_PAGE_SIZE).map((episode, place) => {
     const { state, ...seen } = progress.viewStateOf(episode);
+    // What nothing can mark as seen would stay hidden for good.
+    const canBeSeen = episode.key !== undefined || isMapping;
     return (
       <View key={episode.episode} ref={start + place === focusedIndex ? focusedRow : undefined}>
         <Row
           {...rowFacts(title, episode, facts, heroUri)}
           {...seen}
           ep={episode}
-          blurred={blursSpoilers && isSpoiler(state, start + place, lastStarted)}
+          blurred={blursSpoilers && canBeSeen && isSpoiler(state, start + place, lastStarted)}
           untracked={trackingId !== null && !episode.key}
           onPress={onPress}
           onLongPress={onLongPress}

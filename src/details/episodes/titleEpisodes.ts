@@ -92,11 +92,10 @@ export function episodeProgress(
   };
 }
 
-/** The first of a season that is out and still to be seen, else its very first. */
+/** Of what is out of a season, the first that is still to be seen, else the very first. */
 export function startEpisodeOf(season: readonly TitleEpisode[], progress: EpisodeProgress): TitleEpisode | undefined {
-  const isNext = (episode: TitleEpisode) =>
-    hasAired(episode.video) && progress.percentOf(episode) < NEARLY_WATCHED_PERCENT;
-  return season.find(isNext) ?? season[0];
+  const out = season.filter(({ video }) => hasAired(video));
+  return out.find((episode) => progress.percentOf(episode) < NEARLY_WATCHED_PERCENT) ?? out[0];
 }
 
 /** The season that was asked for when the title has it, else the first regular one that the catalogue lists, if any. */

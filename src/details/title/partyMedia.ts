@@ -7,7 +7,7 @@ import { historyTitleFor } from '#/library/titles/animeTitles';
 import type { PartyMedia } from '#/party/partyProtocol';
 import { type ShownTitle, startEpisode } from './titleLaunch';
 
-/** What a party started on this page watches; null in a season without episodes. */
+/** What a party started on this page watches; null in a season of which nothing is out. */
 export async function partyMediaFor(
   title: ShownTitle,
   getMetadata: CatalogService['getMetadata'],

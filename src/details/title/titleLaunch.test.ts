@@ -21,7 +21,18 @@ function shown(type: string, history: HistoryItem[], more: Partial<AddonMeta> = 
   const meta = { id: ID, name: 'Name', ...(type === 'series' && { videos }), ...more };
   const episodes = titleEpisodes(meta.videos, { catalogId: meta.id, titleImdbId: ID });
   const progress = episodeProgress(history, new Set());
-  return { id: meta.id, type, meta, trackingId: ID, historyTitle: 'Name', episodes, season: 2, history, progress };
+  return {
+    id: meta.id,
+    type,
+    meta,
+    trackingId: ID,
+    historyTitle: 'Name',
+    episodes,
+    season: 2,
+    history,
+    progress,
+    isMapping: false,
+  };
 }
 const play = (title: ShownTitle) => playLaunch(title, resumeTargetOf(title));
 const choose = (title: ShownTitle) => chooseSourceLaunch(title, resumeTargetOf(title));
@@ -87,16 +98,21 @@ test("an add-on's default video, a channel, and a season without episodes", () =
     'Not out yet',
     'Not out yet',
   ]);
-  const due = (...days: (string | undefined)[]) => {
-    const dated = days.map((released, at) => ({ ...videos[at]!, ...(released && { released }) }));
-    return premiereOf({ episodes: titleEpisodes(dated, { catalogId: ID, titleImdbId: ID }) }, now);
-  };
-  expect([due('2027-01-09', '2027-01-02'), due('2020-01-01', '2027-01-02'), due(undefined), due()]).toEqual([
-    '2027-01-02',
-    undefined,
-    undefined,
-    undefined,
-  ]);
+});
+
+test('a season of which nothing is out has a first day instead of Play, whatever is out besides', () => {
+  const dated = (season: number, ...days: string[]) =>
+    days.map((released, at) => ({ id: `${ID}:${season}:${at + 1}`, season, episode: at + 1, released }));
+  const makingOf = dated(0, '2020-01-01');
+  const announced = dated(2, '2999-01-09', '2999-01-02');
+  const title = shown('series', [], { videos: [...makingOf, ...announced] });
+  expect([play(title), choose(title), premiereOf(title)]).toEqual([null, null, '2999-01-02']);
+  expect(play({ ...title, season: 0 })).toMatchObject({ episodeId: `${ID}:0:1` });
+  expect(play(shown('series', [], { videos: [...dated(1, '2020-01-01'), ...announced] }))).toBeNull();
+  const begun = shown('series', [episodeRow(1, 40, { season: 1 })], {
+    videos: [...dated(1, '2020-01-01'), ...announced],
+  });
+  expect(play(begun)).toMatchObject({ season: 1, resumeTime: 400 });
 });
 
 test("a party of an anime watches IMDb's episode under the show's name", async () => {

@@ -9,7 +9,6 @@ import { type HistoryItem, historyItemKey } from '#/library/history/historyItem'
 import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { resumeSourceParams } from '#/sources/autoPicks/resumeSource';
 import type { StreamsRouteParams } from '#/ui/navigation/routes';
-import { isUnaired } from '../episodes/episodeLabels';
 import {
   type EpisodeProgress,
   entryVideo,
@@ -30,6 +29,8 @@ export interface ShownTitle {
   /** The name under which the history and the library keep it. */
   historyTitle: string;
   episodes: TitleEpisodes;
+  /** Which of them can be tracked is still being looked up. */
+  isMapping: boolean;
   /** The season whose episodes are listed. */
   season: number;
   history: readonly HistoryItem[];
@@ -56,7 +57,10 @@ export function resumeTargetOf({ id, type, trackingId, episodes, history }: Show
 
 const seasonOf = ({ episodes, season }: ShownTitle) => episodes.seasons.get(season) ?? [];
 
-/** In the season where the profile stands, the episode with which it goes on, whatever it left out before. */
+/**
+ * In the season where the profile stands, the episode with which it goes on, whatever it left out before. None while
+ * nothing of the season is out.
+ */
 export function startEpisode(title: ShownTitle): TitleEpisode | undefined {
   const listed = seasonOf(title);
   const entry = entryVideo(title.episodes, title.history);
@@ -84,11 +88,11 @@ export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRo
   return { ...freshLaunch(title, episode), ...presentFields({ episodeTitle, resumeTime }) };
 }
 
-/** The first day of a series of which no episode is out yet. */
-export function premiereOf({ episodes }: Pick<ShownTitle, 'episodes'>, now: number): string | undefined {
-  const days = episodes.videos.map(({ video }) => video.released);
-  return days.every((day) => isUnaired(day, now)) ? days.sort()[0] : undefined;
-}
+/** The first day of the season that is listed. */
+export const premiereOf = (title: ShownTitle): string | undefined =>
+  seasonOf(title)
+    .map(({ video }) => video.released)
+    .sort()[0];
 
 /** Where Play leads; null while there is nothing to play. */
 export function playLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
@@ -104,12 +108,10 @@ export function playLaunch(title: ShownTitle, target: ResumeTarget | null): Stre
   if (target?.episode) return { ...episodeLaunch(title, target.episode), ...savedSource };
 
   const { directVideoId } = metaProtocol(meta);
-  if (directVideoId) {
-    const listed = episodes.videos.find(({ video }) => video.id === directVideoId);
-    return listed ? episodeLaunch(title, listed) : { ...freshLaunch(title), episodeId: directVideoId };
-  }
-  const episode = startEpisode(title);
-  return episode ? episodeLaunch(title, episode) : null;
+  const listed = episodes.videos.find(({ video }) => video.id === directVideoId);
+  if (directVideoId && !listed) return { ...freshLaunch(title), episodeId: directVideoId };
+  const episode = listed ?? startEpisode(title);
+  return episode && hasAired(episode.video) ? episodeLaunch(title, episode) : null;
 }
 
 export function chooseSourceLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {

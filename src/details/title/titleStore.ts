@@ -37,6 +37,7 @@ export interface TitleState {
   extra: DetailsExtra | null;
   /** Of an anime catalogue's entry: its episodes in IMDb's numbers, and the name of the whole show. */
   serverMap: ServerEpisodeMap | null;
+  mapPending: boolean;
   showName: string | null;
 }
 
@@ -72,6 +73,7 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
     lookupPending: false,
     extra: null,
     serverMap: null,
+    mapPending: false,
     showName: null,
   }));
 
@@ -111,9 +113,11 @@ export function createTitleStore(id: string, type: string, services: TitleStoreS
 
   async function loadEpisodeMap({ videos = [] }: AddonMeta): Promise<void> {
     if (type !== 'series' || !needsServerEpisodeMap(videos, id)) return;
+    set({ mapPending: true });
     try {
-      set({ serverMap: await catalog.getEpisodeMap(id) });
+      set({ serverMap: await catalog.getEpisodeMap(id), mapPending: false });
     } catch {
+      set({ mapPending: false });
       console.warn(`[Metadata] episode map for ${id} unavailable; unmapped episodes will not be tracked this visit`);
     }
   }

@@ -26,7 +26,7 @@ export function useShownTitle(
   meta: AddonMeta,
   state: TitleState,
 ): { title: ShownTitle; setSeason: (season: number) => void } {
-  const { trackingId, serverMap, showName } = state;
+  const { trackingId, serverMap, showName, lookupPending, mapPending } = state;
   const history = useHistoryOfAllTitles();
   const isMarkedWatched = useLibrary(({ library }) => library.find(({ imdbId }) => imdbId === trackingId)?.watched);
   const progress = episodeProgress(history, useWatchedIndexSet(), isMarkedWatched);
@@ -53,7 +53,10 @@ export function useShownTitle(
     if (episodes.seasons.has(picked)) setSeason(picked);
   };
   return {
-    title: { id, type, meta, trackingId, historyTitle, episodes, season, history, progress },
+    title: {
+      ...{ id, type, meta, trackingId, historyTitle, episodes, season, history, progress },
+      isMapping: lookupPending || mapPending,
+    },
     setSeason: pickSeason,
   };
 }

@@ -89,21 +89,19 @@ describe('after an episode', () => {
   });
 });
 
-test('the picker hides only what lies beyond the furthest started episode, and never the playing one', () => {
-  const rows = pickerRows(
-    [1, 2, 3, 4, 5].map((episode) => video(1, episode)),
-    {
-      context: { catalogId: ID, titleImdbId: ID },
-      history: [{ imdbId: ID, season: 1, episode: 3, progress: 40, watchedAt: '2026-01-01' }],
-      watchedIndex: new Set([`${ID}:1:1`]),
-      isCurrent: ({ episode }) => episode === 5,
-    },
-  );
+test('the picker hides only what lies beyond the furthest started episode, and neither the playing one nor what nothing marks', () => {
+  const rows = pickerRows([...[1, 2, 3, 4, 5].map((episode) => video(1, episode)), { id: 'without-numbers' }], {
+    context: { catalogId: ID, titleImdbId: ID },
+    history: [{ imdbId: ID, season: 1, episode: 3, progress: 40, watchedAt: '2026-01-01' }],
+    watchedIndex: new Set([`${ID}:1:1`]),
+    isCurrent: ({ episode }) => episode === 5,
+  });
   expect(rows.map(({ progress, watched, spoiler }) => [progress, watched, spoiler])).toEqual([
     [100, true, false],
     [0, false, false],
     [40, false, false],
     [0, false, true],
+    [0, false, false],
     [0, false, false],
   ]);
 });

@@ -31,8 +31,10 @@ export function pickerRows(videos: readonly AddonVideo[], facts: PickerFacts): P
     const row = key && history.get(historyItemKey(key));
     const watched = key ? isEpisodeWatched(row, facts.watchedIndex, key.imdbId, key.season, key.episode) : false;
     const progress = row ? (row.progress ?? 0) : watched ? 100 : 0;
-    return { video, progress, watched, current: facts.isCurrent(video), unaired: !hasAired(video) };
+    const current = facts.isCurrent(video);
+    // What nothing can mark as seen would stay hidden for good.
+    return { video, progress, watched, current, unaired: !hasAired(video), spoiler: key !== undefined && !current };
   });
   const lastStarted = rows.findLastIndex(({ progress }) => progress > 0);
-  return rows.map((row, index) => ({ ...row, spoiler: index > lastStarted && !row.current }));
+  return rows.map((row, index) => ({ ...row, spoiler: row.spoiler && index > lastStarted }));
 }

@@ -36,11 +36,10 @@ export function TitleActions({ title }: { title: ShownTitle }) {
   const [isMenuOpen, setMenuOpen] = useState(false);
   const shapes = actionShapes(hasFreeLine);
   const target = resumeTargetOf(title);
-  const premiere = premiereOf(title, Date.now());
-  const launch = premiere ? null : playLaunch(title, target);
+  const launch = playLaunch(title, target);
   const playLabel = launch
     ? playButtonLabel(target?.row, target?.episode?.video)
-    : notOutLabel({ released: premiere ?? title.meta.released }, Date.now());
+    : notOutLabel({ released: premiereOf(title) ?? title.meta.released }, Date.now());
   const { width } = useWindowDimensions();
   const leavesRoom = width >= LEAST_WIDTH_BESIDE_PILLS && playLabel.length <= MOST_LETTERS_BESIDE_PILLS;
   const takesWholeLine = !hasFreeLine && (Boolean(target) || !leavesRoom);

@@ -47,9 +47,8 @@ export function TitleMenu({ title, target, saved, visible, onClose }: TitleMenuP
   const isWatched = saved?.watched === true || (isFilm && trackingId !== null && finished.has(trackingId));
   const canBeMarked = isMovieOrSeriesType(type) || trackingId !== null;
 
-  const launch = (params: StreamsRouteParams | null) => {
-    if (params) navigation.navigate('Streams', params);
-  };
+  const chosen = chooseSourceLaunch(title, target);
+  const launch = (params: StreamsRouteParams) => navigation.navigate('Streams', params);
   const toggleFavorite = () => {
     const entry = libraryEntryOf(title, isoTime(Date.now()));
     if (entry) library.getState().toggleFavorite(entry.imdbId, entry);
@@ -71,7 +70,7 @@ export function TitleMenu({ title, target, saved, visible, onClose }: TitleMenuP
 
   const actions = [
     ...offer(canBeMarked, saved?.isFavorite ? t('Remove from favorites') : t('Add to favorites'), Star, toggleFavorite),
-    { label: t('Choose source'), icon: Sources, onPress: () => launch(chooseSourceLaunch(title, target)) },
+    ...offer(chosen, t('Choose source'), Sources, () => chosen && launch(chosen)),
     ...offer(target, t('Start from beginning'), RotateCcw, startOver),
     ...offer(isFilm && isWatched && !target, t('Watch again'), RotateCcw, watchAgain),
     ...offer(canBeMarked, isWatched ? t('Mark as unwatched') : t('Mark as watched'), CheckCircle, toggleWatched),
