@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { backendClient } from '../backend';
 import { expect, test } from '../kinzo';
+import { setAddons } from '../pages/addonsPage';
 import { enterAsGuest, signIn } from '../pages/enter';
 import {
   card,
@@ -11,9 +12,10 @@ import {
   saveFromHome,
   watchPartOf,
 } from '../pages/libraryPage';
-import { button, openTab } from '../pages/locators';
+import { button, described, openTab } from '../pages/locators';
 import { expectPlaying, pauseAt, pressPlay, sourceRow } from '../pages/playerPage';
 import { accountCard, openSettings } from '../pages/settingsPage';
+import { planSample } from '../samples';
 
 /** A device asks for news at most every ten seconds, and a title is sent two seconds after its edit. */
 const AFTER_SYNC = { timeout: 25_000 };
@@ -123,4 +125,27 @@ test('once an episode is finished, wherever that was, the next one is ready on H
   await expect(card).toHaveAccessibleDescription(/S1 E1 · 30m left/, AFTER_SYNC);
   await watchUntil(durationSeconds);
   await expect(card).toHaveAccessibleDescription(/S1 E2 · Ready to watch/, AFTER_SYNC);
+});
+
+test('a series that nobody knows yet goes on, and stands in the calendar, once an add-on that knows it has come', async ({
+  page,
+  world,
+}) => {
+  test.slow();
+  const account = await backendClient(world.backend).createAccount();
+  const [series] = await sampleTitles(world, 'Wild Latitudes');
+  const { imdbId, title } = series!;
+  await account.ask('POST', '/user/history/mark', {
+    ...{ imdbId, title, watched: true, poster: '' },
+    episodes: [{ season: 1, episode: 1 }],
+  });
+  await planSample(world, { path: '/cinemeta/meta/', status: 404, times: 1000 });
+  await signIn(page, account);
+  await openTab(page, 'Releases');
+  const failure = page.getByText('Check your connection and try again.');
+  await expect(failure).toBeVisible();
+  await setAddons(account, [`${world.samples}/lantern/manifest.json`]);
+  await expect(failure).toBeHidden();
+  await openTab(page, 'Home');
+  await expect(described(page, /S1 E2 · Ready to watch/, title)).toBeVisible();
 });

@@ -19,9 +19,8 @@ export async function addAddons(page: Page, ...manifestUrls: string[]): Promise<
   await openTab(page, 'Home');
 }
 
-/** A new account that has these add-ons alone. */
-export async function accountWithAddons(backend: string, manifestUrls: readonly string[]): Promise<AccountDevice> {
-  const account = await backendClient(backend).createAccount();
+/** Gives an account these add-ons alone, as another device does it. */
+export async function setAddons(account: AccountDevice, manifestUrls: readonly string[]): Promise<void> {
   const addons = await Promise.all(
     manifestUrls.map(async (manifestUrl) => {
       const manifest = await (await fetch(manifestUrl)).json();
@@ -29,5 +28,10 @@ export async function accountWithAddons(backend: string, manifestUrls: readonly 
     }),
   );
   await account.ask('PUT', '/sync/addons', { addons });
+}
+
+export async function accountWithAddons(backend: string, manifestUrls: readonly string[]): Promise<AccountDevice> {
+  const account = await backendClient(backend).createAccount();
+  await setAddons(account, manifestUrls);
   return account;
 }

@@ -52,7 +52,7 @@ export interface ServerEpisodeMap {
 }
 
 interface CatalogServiceServices {
-  addons: Pick<AddonService, 'resolveMeta' | 'metaCacheHints' | 'declaresMetaType'>;
+  addons: Pick<AddonService, 'resolveMeta' | 'metaCacheHints' | 'declaresMetaType' | 'getInstalledAddons'>;
   publicMeta: PublicClient;
   api: ApiClient;
   profiles: Pick<ProfileService, 'getActiveProfileIsKid'>;
@@ -85,12 +85,15 @@ export function createCatalogService({ addons, publicMeta, api, profiles }: Cata
 
   async function loadMeta(type: string, id: string): Promise<Loaded<AddonMeta>> {
     const isUsual = isMovieOrSeriesType(type);
+    const asked = addons.getInstalledAddons();
     for (const candidate of metaTypeCandidates(type, !isUsual && addons.declaresMetaType(type))) {
       const meta = await addons.resolveMeta(candidate, id);
       if (meta)
         return { value: normalizeMetaLists(meta), policy: cachePolicy(addons.metaCacheHints(meta), DEFAULT_TTL) };
     }
     const meta = isUsual ? await askPublicAddon(type, id) : null;
+    // Whoever asks right after a change of the list shares this load, and means the add-ons that are there now.
+    if (!meta && asked !== addons.getInstalledAddons()) return loadMeta(type, id);
     return meta && { value: normalizeMetaLists(meta), policy: cachePolicy(undefined, DEFAULT_TTL) };
   }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { AddonMeta } from '../addonTypes';
+import type { AddonMeta, InstalledAddon } from '../addonTypes';
 import { createCatalogService } from './catalogService';
 import { isKidSafeMeta } from './kidSafe';
 import { metaList, normalizeMetaLists } from './metaLists';
@@ -12,6 +12,7 @@ function start() {
   const asked: string[] = [];
   const world = {
     isKid: false,
+    list: [] as InstalledAddon[],
     addons: (_type: string, _id: string): AddonMeta | null => null,
     publicAddon: (_path: string): unknown => ({}),
     api: (_path: string, _body?: unknown): unknown => ({ success: true, data: {} }),
@@ -28,6 +29,7 @@ function start() {
       },
       metaCacheHints: (found) => (found as { hints?: object }).hints ?? {},
       declaresMetaType: (type) => type === 'anime',
+      getInstalledAddons: () => world.list,
     },
     publicMeta: { get: (path) => answer(path, () => world.publicAddon(path)) },
     api: {
@@ -66,6 +68,16 @@ test('a title is looked for under the types that it may have, and a film at the 
     'series/a/b',
     '/meta/series/a%2Fb.json',
   ]);
+});
+
+test('whoever asks while the list of add-ons changes hears of the new ones', async () => {
+  const { getMetadata, world } = start();
+  world.publicAddon = () => {
+    world.list = [];
+    world.addons = (_, id) => meta(id);
+    return {};
+  };
+  expect((await getMetadata('series', 'tt1'))?.id).toBe('tt1');
 });
 
 test('a title is kept for its time, and for longer while nobody knows better', async () => {

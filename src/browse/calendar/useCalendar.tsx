@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useProfiles } from '#/account/ProfileProvider';
+import { useAddons } from '#/addons/AddonProvider';
 import { catalogService } from '#/addons/titles/catalogService';
 import { useWhenReached } from '#/core/requests/useWhenReached';
 import { keyValueStorage } from '#/core/storage';
@@ -46,11 +47,12 @@ export function useCalendar() {
     mergeSeriesSet(library, history).filter(({ imdbId }) => !hidden.includes(imdbId)),
   );
   const followedKey = followed.map(({ imdbId }) => imdbId).join('\n');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a reload is the event
+  const addons = useAddons(({ activeAddons }) => activeAddons);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a reload is an event, and so are add-ons that may know more
   useLayoutEffect(() => {
     // The list grows with every check, and each of its states would start a load and replace what is stored.
     if (!isChecking) void episodes.load(followedKey ? followedKey.split('\n') : []);
-  }, [episodes, followedKey, isChecking, reloads]);
+  }, [episodes, followedKey, isChecking, reloads, addons]);
   useEffect(() => episodes.end, [episodes]);
 
   const reload = () => {

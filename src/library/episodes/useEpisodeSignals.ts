@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { useAddons } from '#/addons/AddonProvider';
 import type { AddonVideo } from '#/addons/addonTypes';
 import { timeOf } from '#/core/values/times';
 import type { HistoryItem } from '../history/historyItem';
@@ -67,6 +68,8 @@ const NO_DATES: Dates = {};
 export function useEpisodeSignals(history: readonly HistoryItem[], saved?: SavedSeries): Summaries {
   const followed = followedSeries(history, saved?.seriesIds).join('|');
   const [lists, setLists] = useState(() => heldLists(idsIn(followed)));
+  const addons = useAddons(({ activeAddons }) => activeAddons);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other add-ons may know series that nobody knew before
   useEffect(() => {
     const ids = idsIn(followed);
     let isWanted = true;
@@ -78,7 +81,7 @@ export function useEpisodeSignals(history: readonly HistoryItem[], saved?: Saved
     return () => {
       isWanted = false;
     };
-  }, [followed]);
+  }, [followed, addons]);
 
   const addedAt = saved?.addedAt ?? NO_DATES;
   // The rows of a whole library are worked out anew for another answer.

@@ -9,7 +9,7 @@ import { createTitleMetaCache } from './titleMetaCache';
 
 const DAY = 24 * 60 * 60 * 1000;
 
-test('names are asked for a few at a time, once, and kept; titles without one are left alone until the next start', async () => {
+test('names are asked for a few at a time, once, and kept; titles without one are left alone until there are other add-ons', async () => {
   const storage = createStorage(createMemoryStore());
   const TITLES = 1000;
   const asked: string[] = [];
@@ -18,7 +18,8 @@ test('names are asked for a few at a time, once, and kept; titles without one ar
     if (id === 'tt3') throw new Error('offline');
     return id === 'tt2' ? null : { id, type, name: `Name of ${id}`, releaseInfo: '2014–', runtime: '1h 30min' };
   };
-  const open = () => createTitleMetaCache({ storage, getMetadata });
+  let addons = {};
+  const open = () => createTitleMetaCache({ storage, getMetadata, getInstalledAddons: () => addons });
   const titles = Array.from({ length: TITLES }, (_, index) => ({ type: 'movie', imdbId: `tt${index}` }));
 
   const cache = open();
@@ -40,6 +41,16 @@ test('names are asked for a few at a time, once, and kept; titles without one ar
   expect(open().peek('tt0')).toEqual({ name: 'Name of tt0', year: 2014, runtimeMinutes: 90 });
   expect(Object.keys(open().entriesOf(titles))).toHaveLength(TITLES - 2);
   expect(Object.keys(cache.entriesOf(titles.slice(0, 5)))).toEqual(['tt0', 'tt1', 'tt4']);
+
+  addons = {};
+  for (const _ of [1, 2]) {
+    await cache.fetchMissing(
+      titles,
+      () => true,
+      () => {},
+    );
+  }
+  expect(asked.slice(TITLES)).toEqual(['tt2', 'tt3']);
 });
 
 function setUpResolver() {

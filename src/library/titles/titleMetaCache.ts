@@ -1,4 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
+import { useAddons } from '#/addons/AddonProvider';
+import { addonService } from '#/addons/addonService';
 import type { AddonMeta } from '#/addons/addonTypes';
 import { type CatalogService, catalogService } from '#/addons/titles/catalogService';
 import { type KeyValueStorage, keyValueStorage } from '#/core/storage';
@@ -27,12 +29,18 @@ const STEP = 60;
 interface TitleMetaServices {
   storage: Pick<KeyValueStorage, 'getJSON' | 'setJSON'>;
   getMetadata: CatalogService['getMetadata'];
+  /** The same object until the list changes. */
+  getInstalledAddons(): object;
 }
 
-/** Names don't change, so they are asked for once. Titles that nobody knows are left alone until the next start. */
-export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices) {
+/**
+ * Names don't change, so they are asked for once. Titles that nobody knows are left alone until there are other add-ons,
+ * or the next start.
+ */
+export function createTitleMetaCache({ storage, getMetadata, getInstalledAddons }: TitleMetaServices) {
   let table: Map<string, TitleMeta> | undefined;
-  const misses = new Set<string>();
+  /** By title: the add-ons that did not know it. */
+  const misses = new Map<string, object>();
 
   function known(): Map<string, TitleMeta> {
     const stored = table ? {} : (storage.getJSON<Record<string, TitleMeta | null>>(CACHE_KEY) ?? {});
@@ -48,9 +56,10 @@ export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices
   const save = () => storage.setJSON(CACHE_KEY, Object.fromEntries(known()));
 
   async function ask({ type, imdbId }: TitleId): Promise<void> {
+    const addons = getInstalledAddons();
     const meta = await getMetadata(type, imdbId).catch(() => null);
     if (meta?.name) note(imdbId, meta);
-    else misses.add(imdbId);
+    else misses.set(imdbId, addons);
   }
 
   return {
@@ -70,7 +79,8 @@ export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices
 
     /** Tells that there is more to see: at first after every few titles, in a long list then after every sixty. */
     async fetchMissing(titles: readonly TitleId[], isWanted: () => boolean, onMore: () => void): Promise<void> {
-      const missing = titles.filter(({ imdbId }) => !known().has(imdbId) && !misses.has(imdbId));
+      const addons = getInstalledAddons();
+      const missing = titles.filter(({ imdbId }) => !known().has(imdbId) && misses.get(imdbId) !== addons);
       let asked = 0;
       await inGroups(missing, isWanted, async (group) => {
         await Promise.all(group.map(ask));
@@ -87,6 +97,7 @@ export function createTitleMetaCache({ storage, getMetadata }: TitleMetaServices
 const titleMetaCache = createTitleMetaCache({
   storage: keyValueStorage,
   getMetadata: catalogService.getMetadata,
+  getInstalledAddons: addonService.getInstalledAddons,
 });
 
 export const { peek: peekTitleMeta, keep: keepTitleMeta } = titleMetaCache;
@@ -105,6 +116,8 @@ function titlesOf(key: string): TitleId[] {
 export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
   const key = keyOf(items);
   const [held, setHeld] = useState({ key: '', found: {} as TitleMetas });
+  const addons = useAddons(({ activeAddons }) => activeAddons);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other add-ons may know titles that nobody knew before
   useEffect(() => {
     const titles = titlesOf(key);
     let isWanted = true;
@@ -113,7 +126,7 @@ export function useTitleMeta(items: readonly TitleId[]): TitleMetas {
     return () => {
       isWanted = false;
     };
-  }, [key]);
+  }, [key, addons]);
   // The rows of a whole library are worked out anew for another answer.
   return useMemo(() => (held.key === key ? held.found : titleMetaCache.entriesOf(titlesOf(key))), [held, key]);
 }
