@@ -6,9 +6,11 @@ import { accountReach } from '#/core/requests/accountReach';
 import { onActiveProfileGone } from '#/core/requests/profileGone';
 import { wipeProfileMediaServerSecrets } from '#/core/servers/mediaServerSecrets';
 import { useAuthStore } from '#/core/session/AuthProvider';
+import { clearProfileStorage } from '#/core/session/userScopedKeys';
+import { keyValueStorage } from '#/core/storage';
 import { subscribeProfileSync } from '#/core/syncBuses';
 import { useTheme } from '#/ui/theme/useThemedStyles';
-import { notifyActiveProfileLost } from './profileLost';
+import { notifyActiveProfileLost, notifyProfileDeleted } from './profileLost';
 import { profileService } from './profileService';
 import { createProfileStore, type ProfilesState } from './profileStore';
 
@@ -30,7 +32,11 @@ export function ProfileProvider({ children }: { children: ReactNode }) {
       subscribeProfileSync,
       refreshTheme,
       report: reportError,
-      wipeMediaServerSecrets: wipeProfileMediaServerSecrets,
+      onProfileDeleted(profileId) {
+        void wipeProfileMediaServerSecrets(profileId);
+        clearProfileStorage(keyValueStorage, profileId);
+        notifyProfileDeleted(profileId);
+      },
       onActiveProfileLost: notifyActiveProfileLost,
     }),
   );

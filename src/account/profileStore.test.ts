@@ -47,6 +47,7 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
   let tellGone: (id: string, route: string) => void = () => {};
   let tellSync: (event: ProfileSyncEvent) => Promise<void> = async () => {};
   const onActiveProfileLost = vi.fn();
+  const onProfileDeleted = vi.fn();
   const report = vi.fn();
   const service = createProfileService(api, storage);
   const network = createTestReach();
@@ -65,7 +66,7 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
     },
     refreshTheme: vi.fn(),
     report,
-    wipeMediaServerSecrets: vi.fn(async () => {}),
+    onProfileDeleted,
     onActiveProfileLost,
   });
   connect();
@@ -78,6 +79,7 @@ async function start(handlers: Parameters<typeof createFakeBackend>[0], options:
     storage,
     account,
     onActiveProfileLost,
+    onProfileDeleted,
     report,
     store,
     settle,
@@ -266,6 +268,21 @@ test('what waits for the account is sent before another profile takes its place'
   app.reach.addUnsent({ name: 'library', isThere: () => true, send: async () => senders.push(app.activeId()) });
   app.state().switchProfile('second');
   expect([senders, app.activeId()]).toEqual([['main'], 'second']);
+});
+
+test('what the device keeps of a deleted profile goes, wherever it was deleted', async () => {
+  const answers = [lists(main, second, kid), lists(main, kid), lists(main), lists(second)];
+  const app = await start({ 'GET /profiles': () => answers.shift()!() }, { stored: { activeProfileId: 'main' } });
+  const gone = app.onProfileDeleted.mock.calls;
+  await app.profilesChanged();
+  expect(gone).toEqual([['second']]);
+  app.state().switchProfile('kid');
+  app.profileGone('kid');
+  await app.settle();
+  expect(gone).toEqual([['second'], ['kid']]);
+  // A main profile can't be deleted, so this is about something else.
+  await app.profilesChanged();
+  expect(gone).toHaveLength(2);
 });
 
 test('from a kid’s profile no profile is managed', async () => {

@@ -48,7 +48,8 @@ interface ProfileStoreServices extends AccountTaskServices {
   subscribeProfileSync(listener: (event: ProfileSyncEvent) => Promise<void>): Unsubscribe;
   refreshTheme(): void;
   report(event: TelemetryEvent): void;
-  wipeMediaServerSecrets(profileId: string): Promise<void>;
+  /** Nobody watches with it any more. What the device keeps for it goes. */
+  onProfileDeleted(profileId: string): void;
   /** The active profile was deleted elsewhere. */
   onActiveProfileLost(): void;
 }
@@ -157,6 +158,12 @@ export function createProfileStore(services: ProfileStoreServices) {
     activate(profiles, profiles[0]!);
   }
 
+  /** The main profile can't be deleted: a list without it is no news of this kind. */
+  function tellDeleted(before: readonly Profile[], after: readonly Profile[]): void {
+    if (before[0]?.id !== after[0]?.id) return;
+    for (const { id } of before) if (!after.some((profile) => profile.id === id)) services.onProfileDeleted(id);
+  }
+
   async function load(): Promise<void> {
     const own = generation;
     const isCurrent = () => own === generation;
@@ -178,6 +185,7 @@ export function createProfileStore(services: ProfileStoreServices) {
     // Only the account itself can say that it has none.
     else if (isFromAccount) await createFirst(isCurrent);
     if (isLost && isCurrent()) services.onActiveProfileLost();
+    if (isFromAccount && isCurrent()) tellDeleted(known, profiles);
     if (!isFromAccount) throw new Error('The account has not told its profiles');
   }
 
@@ -278,13 +286,14 @@ export function createProfileStore(services: ProfileStoreServices) {
     requireGrownUp();
     const own = generation;
     await service.deleteProfile(id);
-    void services.wipeMediaServerSecrets(id);
-    if (own !== generation) return;
-    const { profiles, activeProfile } = store.getState();
-    const others = withoutProfile(profiles, id);
-    const next = activeProfile?.id === id ? others[0] : activeProfile;
-    if (next && next !== activeProfile) service.setActiveProfileId(next.id, next.isKid);
-    holdEdited(others, next?.id);
+    if (own === generation) {
+      const { profiles, activeProfile } = store.getState();
+      const others = withoutProfile(profiles, id);
+      const next = activeProfile?.id === id ? others[0] : activeProfile;
+      if (next && next !== activeProfile) service.setActiveProfileId(next.id, next.isKid);
+      holdEdited(others, next?.id);
+    }
+    services.onProfileDeleted(id);
   }
 
   function switchProfile(id: string): void {
@@ -300,10 +309,12 @@ export function createProfileStore(services: ProfileStoreServices) {
     if (service.getActiveProfileId() !== profileId) return;
     console.warn('[Profile] active profile no longer exists, choosing again');
     if (reported.take(profileId)) services.report(profileGoneReport(route));
+    const isMain = mainProfile()?.id === profileId;
     service.forgetCachedProfile(profileId);
     service.forgetActiveProfile();
     hold(withoutProfile(store.getState().profiles, profileId), null);
     services.onActiveProfileLost();
+    if (!isMain) services.onProfileDeleted(profileId);
     void loadProfiles();
   }
 

@@ -1,5 +1,6 @@
-import { type ReactNode, useLayoutEffect, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
+import { onProfileDeleted } from '#/account/profileLost';
 import { useAddonsStore } from '#/addons/AddonProvider';
 import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
@@ -22,7 +23,7 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
   const profiles = useProfilesStore();
   const addons = useAddonsStore();
   const settings = useSettingsStore();
-  const [{ store, setProfile, adoptGuestDownloads }] = useState(() =>
+  const [{ store, setProfile, adoptGuestDownloads, removeAllOf }] = useState(() =>
     createDownloadsState({
       records: createDownloadStore(keyValueStorage, systemClock),
       isAvailable: hasDownloadEngine,
@@ -40,5 +41,6 @@ export function DownloadProvider({ children }: { children: ReactNode }) {
   }, [profiles, setProfile]);
   // Before the library's own effect, which tells of it when the app starts with the new profile.
   useLayoutEffect(() => onGuestAdopted(adoptGuestDownloads), [adoptGuestDownloads]);
+  useEffect(() => onProfileDeleted(removeAllOf), [removeAllOf]);
   return <holder.HolderProvider store={store}>{children}</holder.HolderProvider>;
 }

@@ -18,7 +18,7 @@ function setUp() {
   const device = createTestDevice();
   const network = { isConnected: true, isWifi: true };
   const queryStreams = vi.fn(async (_type: string, _id: string): Promise<AddonStream[]> => [FRESH]);
-  const { store, setProfile, adoptGuestDownloads } = createDownloadsState({
+  const { store, setProfile, adoptGuestDownloads, removeAllOf } = createDownloadsState({
     records: device.records,
     isAvailable: true,
     loadManager: async () => device.runApp(),
@@ -27,7 +27,7 @@ function setUp() {
     fetchNetworkState: async () => network,
   });
   setProfile('ann');
-  return { device, network, queryStreams, store, setProfile, adoptGuestDownloads, ...store.getState() };
+  return { device, network, queryStreams, store, setProfile, adoptGuestDownloads, removeAllOf, ...store.getState() };
 }
 
 async function setUpFailed() {
@@ -67,6 +67,16 @@ test("a new account gets the guest's downloads, and a later guest does not write
   setProfile('guest');
   await startDownload(testRequest('a'));
   expect(device.record('a', 'guest').filePath).not.toBe(device.record('a').filePath);
+});
+
+test('what was saved by a profile that is gone leaves the disk, and only that', async () => {
+  const { device, setProfile, removeAllOf, startDownload } = setUp();
+  await startDownload(testRequest('a'));
+  setProfile('bob');
+  await startDownload(testRequest('b'));
+  removeAllOf('ann');
+  await vi.waitFor(() => expect(device.states('ann')).toEqual([]));
+  expect([device.states('bob'), device.tasks.size]).toEqual([['queued'], 1]);
 });
 
 test('a retry takes a fresh address for the profile that it began with, and obeys "Wi-Fi only"', async () => {

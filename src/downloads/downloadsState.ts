@@ -104,5 +104,11 @@ export function createDownloadsState(services: DownloadsServices) {
       run<void>(undefined, (manager) => manager.moveDownloads(GUEST_PROFILE_ID, newOwner), newOwner);
   }
 
-  return { store, setProfile, adoptGuestDownloads };
+  /** Of a profile that is gone: no screen would lead to them any more. */
+  function removeAllOf(owner: string): void {
+    const keys = records.list(owner).map(({ key }) => key);
+    if (keys.length > 0) run<void>(undefined, (manager) => manager.removeDownloads(owner, keys), owner);
+  }
+
+  return { store, setProfile, adoptGuestDownloads, removeAllOf };
 }

@@ -66,7 +66,10 @@ export function LibraryProvider({ children }: { children: ReactNode }) {
   // In the same moment as the profile itself: no screen shows one profile with the films of another, and nothing is
   // written for a profile that has just left the device.
   useLayoutEffect(() => {
-    const follow = () => setProfile(profiles.getState().activeProfile?.id ?? null);
+    const follow = () => {
+      const { activeProfile, profiles: all } = profiles.getState();
+      setProfile(activeProfile?.id ?? null, all[0]?.id);
+    };
     follow();
     return profiles.subscribe(follow);
   }, [profiles, setProfile]);

@@ -57,9 +57,11 @@ for (const [size, viewport] of Object.entries(sizes)) {
 test('back leads from the code to the form, after a question, and from there to signing in', async ({ page }) => {
   await startNewAccount(page, 'mistyped@example.org');
   await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
+  await page.reload();
   await page.goBack();
   await press(page, 'Sign out');
   await expect(heading(page, 'Create account')).toBeVisible();
+  await expect(field(page, 'Main profile name')).toHaveValue('Anna');
   await page.goBack();
   await expect(heading(page, 'Welcome back')).toBeVisible();
 });
@@ -255,6 +257,7 @@ test('whose kid profile was deleted on another device gets to no other one witho
   await expect(home(page)).toBeVisible();
   await account.ask('DELETE', `/profiles/${profile.id}`);
   await page.reload();
+  await press(page.getByRole('dialog', { name: /^Profile deleted/ }), 'OK');
   await press(page, 'Use Anna');
   const question = page.getByRole('dialog', { name: 'Enter parental PIN' });
   await question.getByRole('button', { name: 'Close' }).click();

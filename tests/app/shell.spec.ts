@@ -182,6 +182,10 @@ test('a profile deleted on another device leads to the choice of who is watching
   await account.ask('DELETE', `/profiles/${second}`);
   await loseNetworkBriefly(page);
   await expect(page.getByRole('tablist')).toHaveCount(0);
+  await page
+    .getByRole('dialog', { name: /deleted on another device\.$/ })
+    .getByRole('button', { name: 'OK' })
+    .click();
   await expect(page.getByRole('heading')).toBeVisible();
 });
 
@@ -214,6 +218,10 @@ test('so does one that is found deleted in the very moment in which Home is firs
   await page.route(/HomeScreen.*\.js/, (route) => answered.then(() => route.continue()));
   await page.goto('/');
   await answered;
+  await page
+    .getByRole('dialog', { name: /^Profile deleted/ })
+    .getByRole('button', { name: 'OK' })
+    .click();
   await expect(page.getByRole('heading', { name: "Who's watching?" })).toBeVisible();
 });
 

@@ -199,9 +199,9 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
   addons.connect();
   library.connect();
 
-  function show(profileId: string | null): void {
+  function show(profileId: string | null, mainId = profileId): void {
     settings.setProfile(profileId);
-    library.setProfile(profileId);
+    library.setProfile(profileId, mainId);
   }
 
   return {
@@ -218,11 +218,11 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
       if (!isOnline()) socket?.drop();
       if (!guest.isGuest()) signIn();
     },
-    /** A guest makes the account, whose first profile takes over what they gathered. */
-    async signUp(profileId: string): Promise<void> {
+    /** A guest makes the account, whose main profile takes over what they gathered. */
+    async signUp(profileId: string, mainId: string): Promise<void> {
       await session.store.getState().register({ email: '', password: '', username: '' });
       show(null);
-      show(profileId);
+      show(profileId, mainId);
     },
   };
 }

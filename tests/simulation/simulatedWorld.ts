@@ -129,9 +129,9 @@ export function createSimulatedWorld(random: Random) {
         app.end();
         app = startApp();
       },
-      async signUp(firstProfileId: string): Promise<void> {
+      async signUp(firstProfileId: string, mainId = firstProfileId): Promise<void> {
         profileId = firstProfileId;
-        await app.signUp(profileId);
+        await app.signUp(profileId, mainId);
       },
       show(nextProfileId: string): void {
         profileId = nextProfileId;

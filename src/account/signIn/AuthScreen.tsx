@@ -14,13 +14,14 @@ import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { Mail, TriangleAlert, User } from '#/ui/icons/icons';
-import { type RootRoute, type RootRoutes, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { type RootRoute, useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { authErrorMessage } from '../failureText';
 import { type AuthForm, describeFormProblem, describeUsernameProblem } from './authFieldRules';
 import { ExplainedField } from './ExplainedField';
+import { noteTypedProfileName } from './emailVerification';
 import { PasswordField } from './PasswordField';
 
 export function AuthScreen() {
@@ -45,8 +46,7 @@ export function AuthScreen() {
   // The form that was asked for from another screen leads back there.
   useBackStep({ has: () => isNewAccount !== (mode === 'signup' && navigation.canGoBack()), run: switchMode });
 
-  const enter = (name: RootRoute, params?: RootRoutes['EmailVerification']) =>
-    navigation.reset({ index: 0, routes: [{ name, params }] });
+  const enter = (name: RootRoute) => navigation.reset({ index: 0, routes: [{ name }] });
   const typed = (field: keyof AuthForm) => ({
     value: form[field],
     onChangeText: (text: string) => setForm((before) => ({ ...before, [field]: text })),
@@ -63,8 +63,8 @@ export function AuthScreen() {
             profileName: form.profileName.trim() || undefined,
           })
         : await login(credentials);
-      if (user.emailVerified === false) enter('EmailVerification', { profileName: form.profileName });
-      else enter('ProfileSelect');
+      noteTypedProfileName(form.profileName);
+      enter(user.emailVerified === false ? 'EmailVerification' : 'ProfileSelect');
     } catch (failure) {
       setError(authErrorMessage(failure));
     }

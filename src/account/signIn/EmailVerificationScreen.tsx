@@ -10,13 +10,13 @@ import { FIELD_HEIGHT, FormField } from '#/ui/form/FormField';
 import { FormNotice } from '#/ui/form/FormNotice';
 import { FormScreen } from '#/ui/form/FormScreen';
 import { LogOut, Mail, RefreshCw } from '#/ui/icons/icons';
-import { useRootNavigation, useRouteParams } from '#/ui/navigation/routes';
+import { useRootNavigation } from '#/ui/navigation/routes';
 import { useBackStep } from '#/ui/navigation/useBackStep';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
 import { accountFailureText } from '../failureText';
 import { useProfiles } from '../ProfileProvider';
-import { cleanVerificationCode, VERIFICATION_CODE_LENGTH } from './emailVerification';
+import { cleanVerificationCode, typedProfileName, VERIFICATION_CODE_LENGTH } from './emailVerification';
 import { cooldownAfterSend, cooldownFromError, resendButtonLabel, resendCooldownMessage } from './resendCooldown';
 import { useResendCooldown } from './useResendCooldown';
 
@@ -52,11 +52,11 @@ export function EmailVerificationScreen() {
   const [wasTooSoon, setTooSoon] = useState(false);
   const { showDialog } = useDialog();
   const navigation = useRootNavigation();
-  const typed = useRouteParams<'EmailVerification'>();
   /** Back to the form, with what was typed there: the address may have been mistyped. */
   const leave = async () => {
     await logout();
-    const params = { mode: 'signup' as const, ...typed, ...(user && { email: user.email, username: user.username }) };
+    const names = user && { email: user.email, username: user.username };
+    const params = { mode: 'signup' as const, profileName: typedProfileName(), ...names };
     navigation.reset({ index: 0, routes: [{ name: 'Auth', params }] });
   };
   // The way back ends the session, so it asks.

@@ -1,5 +1,5 @@
 import { DarkTheme, NavigationContainer, type Theme } from '@react-navigation/native';
-import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
+import { type ComponentType, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useProfiles } from '#/account/ProfileProvider';
 import { onActiveProfileLost } from '#/account/profileLost';
@@ -7,8 +7,11 @@ import { retryFailedArt } from '#/cards/artwork/artEnv';
 import { setCrashScreen } from '#/core/reports/telemetry';
 import { useAuth } from '#/core/session/AuthProvider';
 import { useFeedbackReplyCount } from '#/feedback/feedbackUi';
+import { t } from '#/i18n/messages';
 import { createScreenStack } from '#/platform/views/navigation/screenStack';
 import { createScreenTabs } from '#/platform/views/navigation/screenTabs';
+import { useDialog } from '#/ui/dialogs/DialogProvider';
+import { UserMinus } from '#/ui/icons/icons';
 import { APP_FONT_FAMILY } from '#/ui/layout/GlobalTextDefaults';
 import { navigationRef, resetToAuth, resetToProfileSelect } from '#/ui/navigation/navigationRef';
 import type { RootRoute, RootRoutes, TabRoutes } from '#/ui/navigation/routes';
@@ -69,7 +72,17 @@ function useNavigationTheme(): Theme {
 function useRedirectOnLoss(hasSession: boolean): void {
   // Counted, and followed in an effect: a stack that has only just been drawn takes no action before its own have run.
   const [lostProfiles, setLostProfiles] = useState(0);
-  useEffect(() => onActiveProfileLost(() => setLostProfiles((count) => count + 1)), []);
+  const { showDialog } = useDialog();
+  const onLost = useEffectEvent(() => {
+    setLostProfiles((count) => count + 1);
+    showDialog({
+      title: t('Profile deleted'),
+      message: t('The profile that was in use here was deleted on another device.'),
+      icon: UserMinus,
+      waitsForTurn: true,
+    });
+  });
+  useEffect(() => onActiveProfileLost(() => onLost()), []);
   useEffect(() => {
     if (lostProfiles > 0) resetToProfileSelect();
   }, [lostProfiles]);

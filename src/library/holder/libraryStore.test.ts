@@ -236,6 +236,16 @@ test('whoever makes an account takes along all marks, also of rows that the hist
   expect(guest.library().watchedIndex).toHaveLength(3);
 });
 
+test('what a guest had is the main profile’s, also when a kid is the first to watch with the new account', async () => {
+  const guest = world.addDevice('guest', 'guest');
+  add(guest, 'tt1');
+  await world.pass(1000);
+  await guest.signUp('kid', 'carl');
+  await world.pass(60_000);
+  expect(guest.library().library).toEqual([]);
+  expect(['kid', 'carl'].map((id) => world.account.library.list(id).length)).toEqual([0, 1]);
+});
+
 test('a cleared history is the one of whoever asked, and stays when the account refuses', async () => {
   play(phone, 'tt1', 600);
   await world.pass(1000);

@@ -4,6 +4,7 @@ import type { TelemetryEvent } from '#/core/reports/telemetryTypes';
 import type { AccountReach } from '#/core/requests/accountReach';
 import { GUEST_PROFILE_ID, serverProfileId } from '#/core/session/guestProfile';
 import type { GuestSession } from '#/core/session/guestSession';
+import { loadSettingsForProfile } from '#/core/settings/loadSettings';
 import type { KeyValueStorage } from '#/core/storage';
 import type { Unsubscribe } from '#/platform/subscription';
 import { createLibraryQueues } from '../queues/libraryQueues';
@@ -99,17 +100,26 @@ export function createLibraryStore(services: LibraryStoreServices) {
     ...historyEdits,
   }));
 
-  function setProfile(profileId: string | null): void {
+  function takeOverGuestData(profileId: string): void {
+    // What the guest chose goes to the profile whose settings are read first.
+    loadSettingsForProfile(profileId, storage);
+    lists.load(profileId);
+    adoptGuestData(dependencies, profileId);
+    guest.clearData();
+  }
+
+  /** What a guest had becomes the main profile's, whoever of the new account is shown first. */
+  function setProfile(profileId: string | null, mainId = profileId): void {
     const before = lists.loadedId();
     if (profileId === before) return;
     push.cancel();
     pull.cancel();
+    if (profileId && mainId && profileId !== GUEST_PROFILE_ID && guest.consumePendingAdoption()) {
+      takeOverGuestData(mainId);
+    }
     lists.load(profileId);
     if (!profileId) return;
-    if (profileId !== GUEST_PROFILE_ID && guest.consumePendingAdoption()) {
-      adoptGuestData(dependencies, profileId);
-      guest.clearData();
-    }
+    if (profileId !== mainId) sendForOthers();
     pull.begin(before !== null);
   }
 

@@ -156,7 +156,7 @@ export type RootRoutes = {
   /** With what the form is to begin with. */
   Auth: { mode?: 'signup'; email?: string; username?: string; profileName?: string } | undefined;
   /** With what the account does not tell, for the way back to the form. */
-  EmailVerification: { profileName: string } | undefined;
+  EmailVerification: undefined;
   /** Without a mode it asks who is watching, on the way into the app. */
   ProfileSelect: { mode?: 'switch' | 'manage' } | undefined;
   MainTabs: NavigatorScreenParams<TabRoutes> | undefined;
