@@ -58,6 +58,7 @@ test('back leads from the code to the form, after a question, and from there to 
   await startNewAccount(page, 'mistyped@example.org');
   await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
   await page.reload();
+  await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
   await page.goBack();
   await press(page, 'Sign out');
   await expect(heading(page, 'Create account')).toBeVisible();
