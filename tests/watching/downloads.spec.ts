@@ -15,7 +15,7 @@ import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
 import { enterAsGuest } from '../pages/enter';
 import { button, described, press } from '../pages/locators';
-import { openTitle, pressPlay } from '../pages/playerPage';
+import { expectPlaying, openTitle, pauseAt, pressPlay, showControls } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
 import { pictureTime, teachClock } from '../pages/videoPage';
 
@@ -224,6 +224,29 @@ async function expectPlayingFrom(page: Page, second: number): Promise<void> {
   }).toPass({ timeout: 30_000 });
 }
 
+/** Long enough for an episode to have a next one offered. */
+async function longFilm(computer: Computer, folder: string, ending: string): Promise<Buffer> {
+  const long = join(computer.home, `long.${ending}`);
+  const looped = ['-stream_loop', String(LOOPS - 1), '-i', join(folder, `film.${ending}`)];
+  await promisify(execFile)(findProgram('ffmpeg')!, [...looped, '-map', '0:v', '-map', '0:a:0', '-c', 'copy', long]);
+  return readFile(long);
+}
+
+test('with their host gone the next saved episode follows the one before', async ({ page, computer, films }) => {
+  const host = await computer.enterWith(await longFilm(computer, films.folder, 'mp4'));
+  await saveEpisodes(page, [undefined, undefined]);
+  await openDownloads(page);
+  await expect(page.getByRole('status')).toHaveText(/^2 files saved/);
+  host.stop();
+  await rowOf(page, 'E1 ·').getByRole('button', { name: /^Play/ }).click();
+  await expectPlaying(page);
+  await pauseAt(page, LOOPS * FILM_S - 10);
+  await press(page, 'Play Now');
+  await expectPlaying(page);
+  await showControls(page);
+  await expect(page.getByText('S1 E2 · Low Water')).toBeVisible();
+});
+
 for (const [engine, ending] of [
   ['exo', 'mp4'],
   ['mpv', 'mkv'],
@@ -233,10 +256,7 @@ for (const [engine, ending] of [
     computer,
     films,
   }) => {
-    const long = join(computer.home, `long.${ending}`);
-    const looped = ['-stream_loop', String(LOOPS - 1), '-i', join(films.folder, `film.${ending}`)];
-    await promisify(execFile)(findProgram('ffmpeg')!, [...looped, '-map', '0:v', '-map', '0:a:0', '-c', 'copy', long]);
-    const host = await computer.enterWith(await readFile(long), ending);
+    const host = await computer.enterWith(await longFilm(computer, films.folder, ending), ending);
     await pressPlay(page, FILM.title);
     await saveSource(page);
     await expect(button(page, 'Play offline')).toBeVisible();
