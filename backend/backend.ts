@@ -146,7 +146,17 @@ export function createBackend({
   // One line for each family of calls; a new one gets its own file and its line here.
   app.route(
     '/auth',
-    authRoutes({ accounts, sessions, emailCodes, profiles, allowance, addressOf, requireSession, forgetAccount }),
+    authRoutes({
+      clock,
+      accounts,
+      sessions,
+      emailCodes,
+      profiles,
+      allowance,
+      addressOf,
+      requireSession,
+      forgetAccount,
+    }),
   );
   app.route('/sites/password', passwordSite({ clock, accounts, emailCodes, sessions, addressOf }));
   app.route('/profiles', profileRoutes(profiles, pin, requireSession, requireAccount));

@@ -67,6 +67,26 @@ test('a stranger keeps nobody from signing in, from a new password or from a lin
   expect([await lookUp(elsewhere), await lookUp()]).toEqual([429, 200]);
 });
 
+test('a proxy may tell the port of a caller, and makes accounts for a school but not for a script', async () => {
+  const statuses: number[] = [];
+  for (let port = 1000; port < 1101; port++) {
+    const headers = { 'X-Forwarded-For': port % 2 ? `203.0.113.9:${port}` : '203.0.113.9' };
+    statuses.push((await client.call('POST', '/auth/register', { email: 'none', password: 'x' }, headers)).status);
+  }
+  expect([statuses.indexOf(429), statuses.at(-1)]).toEqual([100, 429]);
+  await client.createAccount();
+});
+
+test('whoever asks for a new password gets a code, however many are still valid', async () => {
+  const { email } = await client.createAccount();
+  for (let asker = 1; asker <= 21; asker++) {
+    await postForm('/sites/password/code', { email }, { 'X-Forwarded-For': `[2001:db8:0:${asker}::1]:80` });
+  }
+  const mails = await (await fetch(`${address}/test/emails?to=${email}`)).json();
+  // The first one confirmed the address.
+  expect(mails.data).toHaveLength(1 + 21);
+});
+
 test('two secrets of a refresh are no access token', async () => {
   const { tokens } = await client.createAccount();
   const [, sessionId, secret] = tokens.refreshToken.split('.');
@@ -123,6 +143,19 @@ test('strangers fill no more than their share, and keep nobody from making an ac
   const { email, password } = await client.createAccount({ confirmed: false });
   await client.signIn(email, password);
   await expect(stranger.another()).rejects.toThrow('401');
+});
+
+test('an account that long notes have filled has room again once they are emptied', async () => {
+  const device = await client.createAccount();
+  const save = async (imdbId: string, notes: string, updatedAt: string) => {
+    const library = [{ imdbId, type: 'movie', notes, updatedAt }];
+    return (await device.call('POST', '/sync/library', { profileId: device.profileId, library })).status;
+  };
+  const long = 'x'.repeat(4_000_000);
+  let saved = 0;
+  while ((await save(`tt${saved}`, long, '2026-01-01T00:00:00Z')) === 200) saved += 1;
+  for (const title of [0, 1, 2]) expect(await save(`tt${title}`, '', '2026-01-02T00:00:00Z')).toBe(200);
+  expect(await save(`tt${saved}`, long, '2026-01-02T00:00:00Z')).toBe(200);
 });
 
 test('a body too large for its call is refused before it is read', async () => {

@@ -1,10 +1,12 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
+import type { Clock } from '../clock';
 import { answer } from '../http/answer';
 import { readBody, Text } from '../http/body';
 import type { CallerAddress } from '../http/callerAddress';
 import { refusal } from '../http/refusal';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
+import { createThrottle } from '../http/throttle';
 import type { Profiles } from '../profiles/profiles';
 import { type Account, type Accounts, publicAccount } from './accounts';
 import type { Allowance } from './allowance';
@@ -12,6 +14,7 @@ import type { EmailCodes } from './emailCodes';
 import type { Sessions } from './sessions';
 
 interface AccountServices {
+  clock: Clock;
   accounts: Accounts;
   sessions: Sessions;
   emailCodes: EmailCodes;
@@ -23,6 +26,10 @@ interface AccountServices {
   forgetAccount: (accountId: string) => void;
 }
 
+/** Room for a household or a school that signs up together. Whoever runs Kinzo on this computer needs no limit. */
+const REGISTRATIONS = { limit: 100, windowMs: 3_600_000 };
+const THIS_COMPUTER = '127.0.0.1';
+
 const Credentials = v.object({ email: Text, password: Text });
 const Registration = v.object({
   ...Credentials.entries,
@@ -33,7 +40,9 @@ const Registration = v.object({
 const WithRefreshToken = v.object({ refreshToken: Text });
 
 export function authRoutes(services: AccountServices) {
-  const { accounts, sessions, emailCodes, profiles, allowance, addressOf, requireSession, forgetAccount } = services;
+  const { clock, accounts, sessions, emailCodes, profiles, allowance, addressOf, requireSession, forgetAccount } =
+    services;
+  const registrations = createThrottle(clock, REGISTRATIONS);
   const routes = new Hono<SignedIn>();
   const signedIn = (account: Account) => ({ user: publicAccount(account), tokens: sessions.start(account.id) });
 
@@ -43,6 +52,8 @@ export function authRoutes(services: AccountServices) {
   }
 
   routes.post('/register', async (context) => {
+    const from = addressOf(context);
+    if (from !== THIS_COMPUTER) registrations.take(from);
     allowance.makeRoom(remove);
     const { uiLanguage, ...body } = await readBody(context, Registration);
     const account = await accounts.register({ ...body, language: uiLanguage });

@@ -12,6 +12,8 @@ const OF_ONE_ACCOUNT = 128 * MEGABYTE;
 const OF_ALL_UNCONFIRMED = 32 * MEGABYTE;
 /** Removing something leaves a note of it, and must still be possible after the largest list went beyond the limit. */
 const FOR_REMOVALS = 32 * MEGABYTE;
+/** Long texts are emptied by writing short ones in their place. */
+const FOR_SMALL_CHANGES = 16 * MEGABYTE;
 
 export type Allowance = ReturnType<typeof createAllowance>;
 
@@ -43,12 +45,15 @@ export function createAllowance(store: Store, accounts: Accounts, profiles: Prof
           const { method } = context.req;
           const { accountId } = context.var.caller;
           if (method !== 'GET') {
-            const margin = method === 'DELETE' ? FOR_REMOVALS : 0;
-            if (sizeOf(accountId) > OF_ONE_ACCOUNT + margin) throw refusal(507, 'thisAccountIsFullRemoveSomething');
+            const isSmall = hasUsualSize(context);
+            const forRemovals = method === 'DELETE' ? FOR_REMOVALS : 0;
+            const most = OF_ONE_ACCOUNT + (forRemovals || (isSmall ? FOR_SMALL_CHANGES : 0));
+            if (sizeOf(accountId) > most) throw refusal(507, 'thisAccountIsFullRemoveSomething');
             if (!accounts.get(accountId).emailVerified) {
               // Many large ones that never end would fill the memory too.
-              if (!hasUsualSize(context)) throw refusal(413, 'requestBodyTooLarge');
-              if (sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + margin) throw refusal(507, 'theServerCouldNotSaveThis');
+              if (!isSmall) throw refusal(413, 'requestBodyTooLarge');
+              if (sizeOfUnconfirmed() > OF_ALL_UNCONFIRMED + forRemovals)
+                throw refusal(507, 'theServerCouldNotSaveThis');
             }
           }
           await next();

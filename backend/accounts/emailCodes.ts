@@ -74,10 +74,9 @@ export function createEmailCodes(store: Store, clock: Clock, sendMail: SendMail)
     sendForPassword(accountId: string, to: string) {
       const sent = passwordCodes.of(accountId);
       for (const [code, sentAt] of [...sent]) if (isOld(sentAt)) passwordCodes.delete(accountId, code);
-      // The owner has one of them by now.
-      if (sent.size >= MOST_PASSWORD_CODES) return;
-      const code = randomCode(8);
-      passwordCodes.set(accountId, code, clock.now());
+      const latest = [...sent.keys()].at(-1);
+      const code = latest && sent.size >= MOST_PASSWORD_CODES ? latest : randomCode(8);
+      if (code !== latest) passwordCodes.set(accountId, code, clock.now());
       sendMail({ to, code });
     },
 

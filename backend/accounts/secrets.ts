@@ -1,4 +1,5 @@
-import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
+import { createHash, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto';
+import { promisify } from 'node:util';
 
 /** A password or PIN as it is kept: slow to guess from, and different for two who chose the same. */
 export interface KeptSecret {
@@ -6,12 +7,27 @@ export interface KeptSecret {
   hash: string;
 }
 
-const derive = (secret: string, salt: string) =>
-  new Promise<Buffer>((resolve, reject) => {
-    scrypt(secret.normalize('NFKC'), Buffer.from(salt, 'base64'), 32, { N: 16384, r: 8, p: 1 }, (error, key) =>
-      error ? reject(error) : resolve(key),
+/** Files are written by the same few threads: many sign-ins at once must leave some for what others save. */
+const MOST_AT_ONCE = 2;
+let atWork = 0;
+const waiting: (() => void)[] = [];
+
+async function derive(secret: string, salt: string): Promise<Buffer> {
+  if (atWork === MOST_AT_ONCE) await new Promise<void>((begin) => waiting.push(begin));
+  else atWork += 1;
+  try {
+    return await promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)(
+      secret.normalize('NFKC'),
+      Buffer.from(salt, 'base64'),
+      32,
+      { N: 16384, r: 8, p: 1 },
     );
-  });
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else atWork -= 1;
+  }
+}
 
 export async function keepSecret(secret: string): Promise<KeptSecret> {
   const salt = randomBytes(16).toString('base64');

@@ -8,9 +8,12 @@ export function createCallerAddress(publicUrl: string | undefined): CallerAddres
   return (context) => {
     const forwarded = publicUrl && context.req.header('x-forwarded-for')?.split(',').at(-1)?.trim();
     const address = forwarded || (context.env as HttpBindings).incoming.socket.remoteAddress || '';
-    return networkOf(address.replace(/^::ffff:(?=\d+\.)/i, ''));
+    return networkOf(withoutPort(address).replace(/^::ffff:(?=\d+\.)/i, ''));
   };
 }
+
+/** Some proxies also tell the caller's port, which is another one each time. */
+const withoutPort = (address: string) => address.replace(/^(?:\[(.*)\]|([\d.]+))(?::\d+)?$/, '$1$2');
 
 /** A single home has billions of addresses of the longer kind. Only their first half is not its own choice. */
 function networkOf(address: string): string {
