@@ -53,16 +53,7 @@ function demand(holds: boolean, reason: UnpackReason = 'corrupt'): void {
 
 const GZIP_FLAGS = { headerCheck: 2, extra: 4, name: 8, comment: 16 };
 
-/** The size of the text follows the packed one, and then comes whatever the host sends behind it. */
-function isSizeWritten(size: number, bytes: Uint8Array): boolean {
-  const [first, ...others] = new Uint8Array(Uint32Array.of(size).buffer);
-  for (let at = bytes.indexOf(first!); at >= 0; at = bytes.indexOf(first!, at + 1)) {
-    if (others.every((byte, place) => bytes[at + 1 + place] === byte)) return true;
-  }
-  return false;
-}
-
-/** The first member alone, and without its check sum: a file with a wrong one is still worth showing. */
+/** The first member alone, and without the check sum and size behind it: a file with wrong ones is still worth showing. */
 function* gunzip(bytes: Uint8Array): Work<Uint8Array> {
   demand(bytes.length >= 18 && bytes[2] === 8);
   const flags = bytes[3]!;
@@ -73,10 +64,7 @@ function* gunzip(bytes: Uint8Array): Work<Uint8Array> {
   if (flags & GZIP_FLAGS.comment) at = afterText(at);
   if (flags & GZIP_FLAGS.headerCheck) at += 2;
   demand(at < bytes.length);
-  const text = yield* inflateRaw(bytes.subarray(at));
-  // A damaged one unpacks too, to something else.
-  demand(isSizeWritten(text.length, bytes.subarray(at)));
-  return text;
+  return yield* inflateRaw(bytes.subarray(at));
 }
 
 const ZIP = { local: 0x04034b50, entry: 0x02014b50, end: 0x06054b50 };
