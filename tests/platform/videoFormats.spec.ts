@@ -31,6 +31,7 @@ for (const [name, engines, way = 'films'] of [
   ['offset.mp4', 'exo'],
   ['odd-height.mp4', 'exo, mpv'],
   ['no-duration.mkv', 'exo, mpv'],
+  ['late-sound.mkv', 'exo'],
   ['late-sound.mkv', 'mpv'],
   ['sound-gap.mkv', 'mpv'],
   ['large.mp4', 'exo', 'whole'],

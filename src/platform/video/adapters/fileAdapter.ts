@@ -17,7 +17,15 @@ import type { SourceAdapter } from './adapter';
 import { Feed } from './feed';
 import { FileTexts } from './fileTexts';
 import type { OpenFilm, UnreadableFilm } from './film';
-import { bestVideo, browserDecodes, canPlayAudio, hasLateClock, isPlainToBrowser, planFeed } from './formats';
+import {
+  bestVideo,
+  browserDecodes,
+  canPlayAudio,
+  hasLateClock,
+  isPlainToBrowser,
+  LATE_SOUND_S,
+  planFeed,
+} from './formats';
 
 /** The first engine waits no longer than this for the probe of the file once the browser can play it. */
 const PROBE_WAIT_MS = 3000;
@@ -173,9 +181,15 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
   }
 
   async function onLoadedData(): Promise<void> {
+    // The browser skips the beginning of some Matroska files, up to where their sound begins.
+    const hasJumpedAhead = method === 'browser' && element.currentTime > requestedTime + LATE_SOUND_S;
     // What the probe finds can still call for another way to play, or end in a failure; both come before the picture.
     await Promise.race([probe, new Promise((resolve) => setTimeout(resolve, PROBE_WAIT_MS))]);
     if (ends.signal.aborted || element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
+    if (hasJumpedAhead && method === 'browser' && probed) {
+      controller.restartAt(requestedTime);
+      return restart('copy');
+    }
     if (hasLoaded) return;
     if (requestedTime > 0 && cannotSeek()) return restart('copy');
     // Firefox has the film's first picture before it goes to where the film is to begin.
@@ -223,7 +237,10 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     seekToLive() {
       const { seekable } = element;
       if (feed) feed.seekToLive();
-      else if (seekable.length > 0) element.currentTime = Math.max(0, seekable.end(seekable.length - 1) - 1);
+      else if (seekable.length > 0) {
+        requestedTime = Math.max(0, seekable.end(seekable.length - 1) - 1);
+        element.currentTime = requestedTime;
+      }
     },
     applyTracks,
     async recover(fault) {
