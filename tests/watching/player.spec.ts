@@ -62,8 +62,19 @@ test('a guest plays a film from Home, and finds it in Continue Watching at its m
   await page.touchscreen.tap(206, 600);
   await expect(button(page, 'Pause')).toBeHidden();
   await button(page, 'Close player').click();
+
+  const films = '**/film/**';
+  let letThrough = () => {};
+  const isLetThrough = new Promise<void>((resolve) => {
+    letThrough = resolve;
+  });
+  await page.route(films, (route) => isLetThrough.then(() => route.continue()));
   await sourceRow(page, 'KITE').click();
+  await expect(opening).toBeVisible();
+  await page.keyboard.press('Space');
+  letThrough();
   await expectPlaying(page);
+  await page.unroute(films);
 
   await expect(seekTrack(page)).toBeHidden();
   const isFull = () => page.evaluate(() => document.fullscreenElement !== null);

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { systemClock } from '#/core/clock';
+import { armingOf, dueStart } from '#/party/rules/startGate';
 import { useWatchPartyStore } from '#/party/WatchPartyProvider';
 import { onShortcut } from '#/platform/input/keys';
 import { onMediaKey } from '#/platform/input/mediaKeys';
@@ -8,6 +9,7 @@ import { isRunning } from '#/playback/engine/engineTransitions';
 import type { PlayerEngineState } from '#/playback/engineTypes';
 import { toggleFullScreen } from '#/playback/view/systemUi';
 import { hasOpenOverlay } from '#/ui/overlay/openOverlays';
+import { isCovered } from '../loading/LoadingCover';
 import { playsWithParty } from '../party/partyRole';
 import type { Playback } from '../playback';
 import { createControlsStore } from './controlsStore';
@@ -45,6 +47,12 @@ export function useControls(playback: Playback) {
     };
     // The error overlay has buttons of its own, and the pointer stays for them.
     const hasFailed = () => Boolean(playback.store.getState().error);
+    /** As on screen, where a party waits for its start with the controls in sight. */
+    const areControlsCovered = () => {
+      const room = party.getState();
+      const isGated = playsWithParty(room) && (armingOf(room.gate) ?? dueStart(room.gate)) !== null;
+      return isCovered(playback.store.getState()) && !isGated;
+    };
     const isStill = ({ paused, ended }: PlayerEngineState) => paused || ended;
     const followPointer = () =>
       hidePointer(controls.getState().visibility === 'hidden' && !hasFailed() && !hasOpenOverlay());
@@ -70,7 +78,8 @@ export function useControls(playback: Playback) {
       }),
       onShortcut((key) => {
         if (key === 'Tab' || key === 'Enter') showControls();
-        const shortcut = hasOpenOverlay() || hasFailed() ? undefined : shortcuts[key];
+        const isTaken = !hasOpenOverlay() && !hasFailed() && !areControlsCovered();
+        const shortcut = isTaken ? shortcuts[key] : undefined;
         if (shortcut && controls.getState().visibility === 'shown') showControls();
         shortcut?.();
         return shortcut !== undefined;
