@@ -164,8 +164,8 @@ export function createFilms({ downloads, ownAddress }: FilmsOptions): Films {
     );
     if (!film) {
       const [, start = '0'] = /^bytes=(\d+)/.exec(context.req.header('range') ?? '') ?? [];
-      // It only asks again when the refusal speaks of the same place in the file.
-      // At its start no place is named, or ffmpeg would take it for granted that the host can seek.
+      // It only asks again when the refusal speaks of the same place in the file. Whoever names one at the start is
+      // taken for a host that can seek.
       if (start !== '0') context.header('content-range', `bytes ${start}-`);
       return context.body(null, 407, { 'proxy-authenticate': 'Basic realm="film"' });
     }

@@ -44,11 +44,14 @@ const leaveElsewhereAt = (account: AccountDevice, currentTime: number) =>
 
 const continueCard = (page: Page) => described(page, /m left/, FILM.title);
 
-async function pressPlayOnTitlePage(page: Page): Promise<void> {
-  await page
+const openTitlePage = (page: Page) =>
+  page
     .getByRole('button', { name: new RegExp(`^${FILM.title} \\d{4}`) })
     .first()
     .click();
+
+async function pressPlayOnTitlePage(page: Page): Promise<void> {
+  await openTitlePage(page);
   await page.getByTestId('title-play-button').click();
 }
 
@@ -127,6 +130,18 @@ test('a film left at ten minutes goes on there without asking the add-on, and wi
     .poll(async () => (await playbackReports(world)).at(-1))
     .toMatchObject({ errorType: 'recovered', context: expect.stringContaining('recover=link_refresh') });
   expect(await errorTexts.evaluate((seen) => [...seen])).toEqual([]);
+});
+
+test('a film left at ten minutes goes on there from a source that is chosen anew', async ({ page, world, host }) => {
+  host.state.files = [MP4];
+  const account = await createViewer(world, host);
+  await leaveElsewhereAt(account, 600);
+  await signIn(page, account);
+  await openTitlePage(page);
+  await page.getByRole('button', { name: 'More title actions' }).click();
+  await page.getByRole('button', { name: 'Choose source' }).click();
+  await page.getByTestId('source-row').click();
+  await expectPlayingFrom(page, 600);
 });
 
 const THREE = [

@@ -9,6 +9,7 @@ import { hostFilms, makeFilms } from '../hosts/films';
 import { expect, test, type World } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
 import { enterAsGuest, signIn } from '../pages/enter';
+import { sampleTitles } from '../pages/libraryPage';
 import { button } from '../pages/locators';
 import {
   expectPlaying,
@@ -28,6 +29,7 @@ declare const device: Device;
 test.use({ viewport: { width: 915, height: 412 } });
 
 const FILM = 'The Quiet Machine';
+const SERIES = 'Static Bloom';
 const WITHOUT_TEXT = '/films/test-card/card.mp4';
 const WITH_TEXT = '/films/tt9910025/film.mkv';
 const ENGINES = { exo: 'Exo', mpv: 'MPV' };
@@ -115,12 +117,25 @@ test('a picture subtitle is shown by the engine that can draw it, from the same 
   });
 });
 
-test('no subtitles and the German sound stay so with another source', async ({ page, world }) => {
+test('no subtitles and the German sound stay so with another source, and with an episode that goes on where it was left', async ({
+  page,
+  world,
+}) => {
   await hostFilms(await makeFilms(), async ({ address }) => {
-    await enterAsGuest(page);
+    const account = await backendClient(world.backend).createAccount();
+    const [series] = await sampleTitles(world, SERIES);
+    await account.ask('POST', '/user/history', {
+      ...{ imdbId: series!.imdbId, title: SERIES, mediaType: 'series', profileId: account.profileId },
+      ...{ season: 1, episode: 2, currentTime: 9, progressSeconds: 9, durationSeconds: 90 },
+      clientUpdatedAt: new Date().toISOString(),
+    });
+    await signIn(page, account);
     const streams = ['first', 'second'].map((title) => ({ name: 'Test', title, url: `${address}/${title}/film.mkv` }));
     await planSample(world, { path: '/cinemeta/stream/', body: { streams }, times: 100 });
-    await pressPlay(page, FILM);
+    await button(page, new RegExp(`^${SERIES} \\d{4}`))
+      .first()
+      .click();
+    await button(page, /^S1 · E1 /).click();
     await sourceRow(page, 'first').click();
     await expectPlaying(page);
     await pauseAt(page, 3);
@@ -133,14 +148,28 @@ test('no subtitles and the German sound stay so with another source', async ({ p
     await radio(page, /^German/).click();
     await expect(page.getByRole('dialog')).toBeHidden();
 
+    const expectSameTracks = async () => {
+      await expect(page.getByRole('dialog')).toBeHidden();
+      await pressControl(page, 'Audio');
+      await expect(radio(page, /^German/)).toBeChecked();
+      await page.keyboard.press('Escape');
+      await pressControl(page, 'Subtitles');
+      await expect(subtitles).not.toBeChecked();
+      await page.keyboard.press('Escape');
+    };
     await pressControl(page, 'Change source');
     await page.getByRole('dialog').getByTestId('source-row').filter({ hasText: 'second' }).click();
-    await expect(page.getByRole('dialog')).toBeHidden();
-    await pressControl(page, 'Audio');
-    await expect(radio(page, /^German/)).toBeChecked();
-    await page.keyboard.press('Escape');
-    await pressControl(page, 'Subtitles');
-    await expect(subtitles).not.toBeChecked();
+    await expectSameTracks();
+
+    await pressControl(page, 'Episodes');
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: /S1 · E2 / })
+      .click();
+    await sourceRow(page, 'first').click();
+    await expectPlaying(page);
+    expect(await shownPosition(page)).toBeGreaterThanOrEqual(9);
+    await expectSameTracks();
   });
 });
 

@@ -1,6 +1,8 @@
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import type { CatalogItem } from '#/addons/addonTypes';
 import { getBackgroundUrl, getLogoUrl, getPosterUrl } from '#/cards/artwork/imageAddresses';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
+import { useLibraryStore } from '#/library/LibraryProvider';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { type RootNavigation, useRootNavigation } from '#/ui/navigation/routes';
 import { WinterSnow } from '#/ui/winter/WinterSnow';
@@ -11,10 +13,10 @@ import { openTitle } from './homePresses';
 import { homeRowWidth } from './homeRowWidth';
 import type { HomeFeed } from './useHomeData';
 
-function play(navigation: RootNavigation, item: CatalogItem): void {
+function play(navigation: RootNavigation, item: CatalogItem, resumeTime: number | undefined): void {
   const { id, type = 'movie', name } = item;
   const art = { poster: getPosterUrl(item), backdrop: getBackgroundUrl(item), logo: getLogoUrl(item) };
-  const known = Object.fromEntries(Object.entries({ title: name, ...art }).filter(([, value]) => value));
+  const known = Object.fromEntries(Object.entries({ title: name, ...art, resumeTime }).filter(([, value]) => value));
   navigation.navigate('Streams', { id, type, ...known });
 }
 
@@ -26,9 +28,12 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
   const isLandscape = width > height;
   const heroHeight = compactHeroHeight(width, height);
   const { entries, open } = useSharedContinueFeed();
+  const library = useLibraryStore();
   const [item] = feed.featuredItems;
-  // From its beginning it would lose the place at which it was left.
-  const begun = item && entries.find(({ imdbId }) => imdbId === (item.imdb_id ?? item.id));
+  const ownId = item?.imdb_id ?? item?.id ?? '';
+  // From its beginning it would lose the place at which it was left, which a title keeps that was taken off the row.
+  const begun = entries.find(({ imdbId }) => imdbId === ownId);
+  const placeOf = () => resumeSecondsFor(library.getState().getProgress(ownId));
   const hero = item ? (
     <CompactHero
       item={item}
@@ -40,7 +45,7 @@ export function HomeTablet({ feed }: { feed: HomeFeed }) {
       enrichPending={feed.heroEnrichPending}
       snow={<WinterSnow fill />}
       onInfo={(title) => openTitle(navigation, title)}
-      onPlay={(title) => (begun ? void open(begun) : play(navigation, title))}
+      onPlay={(title) => (begun ? void open(begun) : play(navigation, title, placeOf()))}
     />
   ) : null;
   return (

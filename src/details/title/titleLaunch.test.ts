@@ -46,6 +46,7 @@ test.each([
   const title = shown('movie', [given]);
   expect(playButtonLabel(resumeTargetOf(title)?.row)).toBe(label);
   expect(play(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime });
+  expect(choose(title)).toEqual({ id: ID, type: 'movie', title: 'Name', resumeTime, chooseSource: true });
 });
 
 test('a series goes on with the episode left last, at its position and with its source', () => {

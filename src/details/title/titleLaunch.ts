@@ -88,6 +88,13 @@ export function episodeLaunch(title: ShownTitle, episode: KeyedVideo): StreamsRo
   return { ...freshLaunch(title, episode), ...presentFields({ episodeTitle, resumeTime }) };
 }
 
+/** The film from where it was left. */
+function filmLaunch(title: ShownTitle): StreamsRouteParams {
+  const { id, trackingId, history } = title;
+  const row = history.find(({ imdbId, season }) => imdbId === (trackingId ?? id) && season == null);
+  return { ...freshLaunch(title), ...presentFields({ resumeTime: resumeSecondsFor(row) }) };
+}
+
 /** The first day of the season that is listed. */
 export const premiereOf = (title: ShownTitle): string | undefined =>
   seasonOf(title)
@@ -96,14 +103,13 @@ export const premiereOf = (title: ShownTitle): string | undefined =>
 
 /** Where Play leads; null while there is nothing to play. */
 export function playLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
-  const { id, type, meta, trackingId, episodes, history } = title;
+  const { type, meta, episodes } = title;
   if (usesChannelLayout(type, meta)) return freshLaunch(title);
   const savedSource = target && resumeSourceParams(target.row);
 
   if (type === 'movie') {
-    const titleRow = history.find((row) => row.imdbId === (trackingId ?? id) && row.season == null);
-    const resumeTime = resumeSecondsFor(titleRow);
-    return { ...freshLaunch(title), ...(resumeTime ? { resumeTime, ...savedSource } : {}) };
+    const launch = filmLaunch(title);
+    return { ...launch, ...(launch.resumeTime && savedSource) };
   }
   if (target?.episode) return { ...episodeLaunch(title, target.episode), ...savedSource };
 
@@ -116,7 +122,8 @@ export function playLaunch(title: ShownTitle, target: ResumeTarget | null): Stre
 
 export function chooseSourceLaunch(title: ShownTitle, target: ResumeTarget | null): StreamsRouteParams | null {
   const { type, meta } = title;
-  if (type === 'movie' || usesChannelLayout(type, meta)) return { ...freshLaunch(title), chooseSource: true };
+  if (usesChannelLayout(type, meta)) return { ...freshLaunch(title), chooseSource: true };
+  if (type === 'movie') return { ...filmLaunch(title), chooseSource: true };
   const episode = target?.episode ?? startEpisode(title);
   return episode ? { ...episodeLaunch(title, episode), chooseSource: true } : null;
 }

@@ -20,6 +20,9 @@ export function useDownloadActions() {
   const navigation = useRootNavigation();
   const { showDialog } = useDialog();
 
+  const placeOf = ({ imdbId, season, episode }: DownloadRecord) =>
+    resumeSecondsFor(library.getState().getProgress(imdbId, season, episode));
+
   async function play({ key }: DownloadRecord): Promise<void> {
     const saved = await downloads.getState().getExistingDownload(key);
     if (!navigation.isFocused()) return;
@@ -33,10 +36,10 @@ export function useDownloadActions() {
       return;
     }
     const { filePath: uri, imdbId, type, title, season, episode, episodeTitle, poster } = saved;
-    const resumeTime = resumeSecondsFor(library.getState().getProgress(imdbId, season, episode));
     navigation.navigate('Player', {
       ...{ uri, id: imdbId, imdbId, type, title, videoType: 'progressive' },
-      ...presentFields({ episodeId: episodeIdOf(saved), season, episode, episodeTitle, poster, resumeTime }),
+      ...presentFields({ episodeId: episodeIdOf(saved), season, episode, episodeTitle, poster }),
+      ...presentFields({ resumeTime: placeOf(saved) }),
       ...presentFields({ torrentInfoHash: saved.infoHash, torrentFileIdx: saved.fileIdx }),
     });
   }
@@ -61,7 +64,8 @@ export function useDownloadActions() {
         icon: WifiOff,
       });
     else {
-      const ofTitle = presentFields({ episodeId: episodeIdOf(record), episodeTitle, poster });
+      const resumeTime = placeOf(record);
+      const ofTitle = presentFields({ episodeId: episodeIdOf(record), episodeTitle, poster, resumeTime });
       // The user has come to choose another source, so none may start by itself.
       navigation.navigate('Streams', { id, type, title, ...ofTitle, chooseSource: true });
     }

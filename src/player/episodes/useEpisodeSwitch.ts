@@ -1,8 +1,11 @@
 import type { AddonVideo } from '#/addons/addonTypes';
 import { getPosterUrl } from '#/cards/artwork/imageAddresses';
 import { publicUrlOrUndefined } from '#/core/servers/secretBases';
+import { presentFields } from '#/core/values/records';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
-import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import { titleIdentity } from '#/sources/streamsRoute';
+import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
 import type { Playback } from '../playback';
 import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
@@ -42,16 +45,31 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
     library.getState().updateProgress({ ...row, ...whatPlayed }, false, 'exit');
   }
 
+  /** From where that episode was left, with the sound and subtitles that are on now. Their offset was set for this file. */
+  function sourcesOf(video: AddonVideo): StreamsRouteParams {
+    const params = episodeSourcesParams(video, episodes, route);
+    const { imdbId, season, episode } = titleIdentity(params);
+    const { subtitleId, audioTrackId } = playback.savedChoices();
+    return {
+      ...params,
+      ...presentFields({
+        resumeTime: resumeSecondsFor(library.getState().getProgress(imdbId, season, episode)),
+        initialSubtitleId: subtitleId,
+        initialAudioTrackId: audioTrackId,
+      }),
+    };
+  }
+
   return {
     /** This one is over: the next goes on with the same kind of source. */
     advance(video: AddonVideo): void {
       saveAsFinished();
       exit.switchEpisode({
-        ...episodeSourcesParams(video, episodes, route),
+        ...sourcesOf(video),
         continuityOnly: true,
         ...(source.mediaServer && { preferServer: true }),
       });
     },
-    pick: (video: AddonVideo): void => exit.switchEpisode(episodeSourcesParams(video, episodes, route)),
+    pick: (video: AddonVideo): void => exit.switchEpisode(sourcesOf(video)),
   };
 }

@@ -3,6 +3,8 @@ import type { MediaServerEntry } from '#/core/servers/mediaServerTypes';
 import { useSettingsStore } from '#/core/settings/SettingsProvider';
 import { presentFields } from '#/core/values/records';
 import { t } from '#/i18n/messages';
+import { resumeSecondsFor } from '#/library/history/historyProgressRules';
+import { useLibraryStore } from '#/library/LibraryProvider';
 import { resolvePlayerSession } from '#/playback/session/playerSession';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
 import { TriangleAlert } from '#/ui/icons/icons';
@@ -10,7 +12,7 @@ import { useRootNavigation } from '#/ui/navigation/routes';
 import type { MediaServerClient } from '../../client/mediaServerClient';
 import { stopActiveServerPlay } from '../../play/serverPlay';
 import { type ServerStreamOption, serverStreamOptions } from '../../play/streamOptions';
-import { type ServerItem, ticksToMs } from '../../rules/serverItems';
+import { type ServerItem, serverResumeSeconds, ticksToMs } from '../../rules/serverItems';
 import { MS_TEXT, playbackErrorMessage } from '../../rules/serverTexts';
 
 /** What the player is told of a server's item. Without an IMDb id the play is not tracked. */
@@ -33,10 +35,11 @@ export interface Opening {
 
 type ChooseVersion = (options: ServerStreamOption[], play: (option: ServerStreamOption) => void) => void;
 
-/** From a server's item straight to the player, where the server left off. */
+/** From a server's item straight to the player, where it was last left. */
 export function useServerPlay(chooseVersion: ChooseVersion) {
   const navigation = useRootNavigation();
   const settings = useSettingsStore();
+  const library = useLibraryStore();
   const { showDialog } = useDialog();
 
   async function playStream(option: ServerStreamOption, title: ServerPlayTitle, resumeSec: number) {
@@ -78,7 +81,11 @@ export function useServerPlay(chooseVersion: ChooseVersion) {
     const info = await client.playbackInfo(item.Id).catch(fail);
     if (!info || !isCurrent()) return;
     const options = serverStreamOptions(client, entry, info);
-    const resumeSec = ticksToMs(item.UserData?.PlaybackPositionTicks) / 1000;
+    const { imdbId, season, episode } = title;
+    const local = imdbId ? library.getState().getProgress(imdbId, season, episode) : undefined;
+    const serverSec = ticksToMs(item.UserData?.PlaybackPositionTicks) / 1000;
+    // It may have been watched on from another source since.
+    const resumeSec = serverResumeSeconds(item.UserData, local) ?? resumeSecondsFor(local) ?? serverSec;
     if (!options[0]) fail('NO_SOURCE', info.errorCode);
     else if (options.length > 1) chooseVersion(options, (option) => playStream(option, title, resumeSec));
     else await playStream(options[0], title, resumeSec);
