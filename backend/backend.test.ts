@@ -392,8 +392,7 @@ test('the history keeps to what was watched, in whatever order the saves arrive'
 test('a list of add-ons from before the last one was taken does not undo it, and a removed default stays removed', async () => {
   const phone = await client.createAccount();
   const cinemeta = { id: 'com.linvo.cinemeta', manifestUrl: 'https://a/manifest.json', manifest: '{"id":"c"}' };
-  const put = (addons: object[], clientUpdatedAt: string) =>
-    phone.ask('PUT', '/sync/addons', { addons, clientUpdatedAt });
+  const put = (addons: object[], readAt: string) => phone.ask('PUT', '/sync/addons', { addons, readAt });
   expect(await phone.ask('GET', '/sync/addons')).toMatchObject({ addons: [], addonsSeededAt: null });
   await put([cinemeta, { id: 'b' }], ago(0));
   await put([{ id: 'b' }], ago(-1));
@@ -408,11 +407,19 @@ test('a list of add-ons from before the last one was taken does not undo it, and
   });
 });
 
+test('an older app, which only says when it changed its add-ons, can do so again by a clock that is behind', async () => {
+  const phone = await client.createAccount();
+  for (const id of ['a', 'b']) {
+    await phone.ask('PUT', '/sync/addons', { addons: [{ id }], clientUpdatedAt: ago(180) });
+    expect((await phone.ask('GET', '/sync/addons')).addons).toMatchObject([{ id }]);
+  }
+});
+
 test("after the backend's clock was set back a list of add-ons can be changed, by one of two who read it at once", async () => {
   const phone = await client.createAccount();
   const read = async () => (await phone.ask('GET', '/sync/addons')).serverTime;
-  const put = async (id: string, clientUpdatedAt: string) =>
-    (await phone.ask('PUT', '/sync/addons', { addons: [{ id }], clientUpdatedAt })).data.applied;
+  const put = async (id: string, readAt: string) =>
+    (await phone.ask('PUT', '/sync/addons', { addons: [{ id }], readAt })).data.applied;
   await client.advanceClock(600_000);
   await put('a', await read());
   await client.advanceClock(-600_000);

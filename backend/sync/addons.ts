@@ -36,7 +36,7 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
     list,
     get: (accountId: string, id: string) => addons.get(accountId, id) ?? null,
 
-    /** The list as a device reads it. With the time of the answer it tells what it knew when it sends its own. */
+    /** The list as a device reads it. With the time of the answer it tells what it knew when it sends its own, as `readAt`. */
     read(accountId: string) {
       const state = states.get(accountId, 'list');
       return {
@@ -49,11 +49,11 @@ export function createAddons(store: Store, clock: Clock, changes: Changes) {
     },
 
     /** Takes a device's whole list, unless the one that stands is newer than what the device had read. */
-    replace(writer: Writer, rows: SentAddon[], clientUpdatedAt: unknown): boolean {
+    replace(writer: Writer, rows: SentAddon[], readAt: unknown): boolean {
       const { accountId } = writer;
       const now = clock.now();
       const state = states.get(accountId, 'list');
-      if (state && (timeOf(clientUpdatedAt) ?? now) < state.changedAt) return false;
+      if (state && (timeOf(readAt) ?? Number.POSITIVE_INFINITY) < state.changedAt) return false;
 
       const before = addons.of(accountId);
       const after = new Map(rows.map((row, index) => [row.id, { ...row, sortOrder: row.sortOrder ?? index }]));

@@ -96,4 +96,5 @@ const SentAddon = v.object({
 });
 export type SentAddon = v.InferOutput<typeof SentAddon>;
 
-export const AddonList = v.object({ ...Dated.entries, addons: v.optional(v.array(SentAddon), []) });
+/** `readAt` names the list that the device has changed. Older apps do not say it. */
+export const AddonList = v.object({ addons: v.optional(v.array(SentAddon), []), readAt: OptionalText });

@@ -5,7 +5,7 @@ import { readBody } from '../http/body';
 import { countOf } from '../http/query';
 import type { RequireAccount, SignedIn } from '../http/signedIn';
 import type { ProfileOfCall } from '../profiles/profileOfCall';
-import { AddonList, Dated, LibraryPush, SettingsPush } from './syncBodies';
+import { AddonList, LibraryPush, SettingsPush } from './syncBodies';
 import { createSyncReads, type SyncReadServices } from './syncReads';
 
 /** A thousand titles, or dozens of add-ons with all their catalogues. */
@@ -51,11 +51,11 @@ export function syncRoutes(services: SyncServices) {
   routes.get('/addons', (context) => answerFlat(context, addons.read(context.var.caller.accountId)));
   routes.put('/addons', async (context) => {
     const body = await readBody(context, AddonList, LIST_BYTES);
-    return answer(context, { applied: addons.replace(context.var.caller, body.addons, body.clientUpdatedAt) });
+    return answer(context, { applied: addons.replace(context.var.caller, body.addons, body.readAt) });
   });
   routes.delete('/addons', async (context) => {
-    const body = await readBody(context, Dated);
-    return answer(context, { applied: addons.replace(context.var.caller, [], body.clientUpdatedAt) });
+    const { readAt } = await readBody(context, AddonList);
+    return answer(context, { applied: addons.replace(context.var.caller, [], readAt) });
   });
 
   routes.get('/addons/tracking-consent', (context) =>

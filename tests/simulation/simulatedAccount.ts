@@ -79,10 +79,10 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
       settings.push(writer, profileId, checked(SettingsPush, body)),
     'GET /sync/addons': ({ writer }) => addons.read(writer.accountId),
     'PUT /sync/addons': ({ writer, body }) => ({
-      data: { applied: addons.replace(writer, checked(AddonList, body).addons, body.clientUpdatedAt) },
+      data: { applied: addons.replace(writer, checked(AddonList, body).addons, body.readAt) },
     }),
     'DELETE /sync/addons': ({ writer, body }) => ({
-      data: { applied: addons.replace(writer, [], body.clientUpdatedAt) },
+      data: { applied: addons.replace(writer, [], body.readAt) },
     }),
     'GET /user/continue-watching/dismissals': ({ profileId }) => ({
       data: { dismissals: dismissals.list(profileId) },

@@ -46,8 +46,10 @@ export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) 
   return {
     /** Fails when the account's list was changed after `readAt`, when it was read. */
     async pushAddons(addons: readonly SyncedAddon[], readAt: string): Promise<void> {
+      // When the list was changed here. By this alone an account can't tell what the device knew.
+      const times = { clientUpdatedAt: isoTime(clock.now()), readAt };
       if (addons.length === 0) {
-        checkApplied(await api.delete('/sync/addons', { data: { clientUpdatedAt: readAt } }));
+        checkApplied(await api.delete('/sync/addons', { data: times }));
         return;
       }
       const rows = addons.map((addon, position) => ({
@@ -58,7 +60,7 @@ export function createAddonListSync(api: ApiClient, clock: Clock = systemClock) 
         sortOrder: addon.sortOrder ?? position,
         disabledCapabilities: addon.disabledCapabilities ?? [],
       }));
-      checkApplied(await api.put('/sync/addons', { addons: rows, clientUpdatedAt: readAt }));
+      checkApplied(await api.put('/sync/addons', { addons: rows, ...times }));
     },
 
     async pullAddons(): Promise<PulledAddons> {
