@@ -151,37 +151,28 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
 
     /**
      * Takes a title out of the library, as someone did at a time that may lie back. It stays known while it is a favourite,
-     * watched, rated, noted or tagged, unless that was taken back before, and stays altogether when it was saved anew since.
+     * watched, rated, noted or tagged, and stays altogether when it was saved anew since.
      */
-    remove(
-      writer: Writer,
-      profileId: string,
-      imdbId: string,
-      at = clock.now(),
-      takenBack: LibraryTitle['changed'] = undefined,
-    ) {
-      const kept = library.get(profileId, imdbId);
+    remove(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
+      const row = library.get(profileId, imdbId);
       dismissals.dismiss(writer, profileId, imdbId, at);
-      const savedAt =
-        kept?.isInLibrary === false ? 0 : (timesOf(profileId, imdbId).isInLibrary ?? timeOf(kept?.savedAt));
-      if (kept && Math.min(savedAt ?? 0, changes.heardAt(writer, profileId, 'library', imdbId)) > at) {
+      const savedAt = row?.isInLibrary === false ? 0 : (timesOf(profileId, imdbId).isInLibrary ?? timeOf(row?.savedAt));
+      if (row && Math.min(savedAt ?? 0, changes.heardAt(writer, profileId, 'library', imdbId)) > at) {
         // The device that removed it lacks it, and has to learn that it is back.
-        save(writer, profileId, [kept]);
+        save(writer, profileId, [row]);
         return;
       }
-      const marks = newerMarks(profileId, imdbId, takenBack);
-      const row = kept && withMarksOf(kept, {}, Object.keys(marks) as LibraryMark[]);
       const deletedAt = changes.deletedAt(writer.accountId, profileId, 'library', imdbId) ?? 0;
       const changedAt = Math.max(deletionTime(clock, at), deletedAt, row ? changeTime(row) : 0);
       if (row && holdsMore(row)) {
         const { savedAt: _savedAt, watchlistedAt: _watchlistedAt, ...rest } = row;
         const updatedAt = isoTime(Math.max(changedAt, at));
-        noteTimes(profileId, imdbId, { ...marks, isInLibrary: at, watchlist: at });
+        noteTimes(profileId, imdbId, { isInLibrary: at, watchlist: at });
         save(writer, profileId, [{ ...rest, isInLibrary: false, watchlist: false, updatedAt }]);
         return;
       }
       library.delete(profileId, imdbId);
-      noteTimes(profileId, imdbId, { ...marks, isInLibrary: 0, watchlist: 0 });
+      noteTimes(profileId, imdbId, { isInLibrary: 0, watchlist: 0 });
       removals.note(writer, profileId, imdbId, at);
       // Also for a title that is not here yet: a device that was away may still send one from before.
       changes.record(writer, { profileId, resource: 'library', resourceId: imdbId, deleted: true, changedAt });

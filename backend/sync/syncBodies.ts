@@ -33,8 +33,6 @@ export const LibraryPush = v.object({
   profileId: Text,
   library: v.pipe(v.optional(v.array(LibraryTitle), []), v.maxLength(1000)),
 });
-/** Marks that were taken back just before may still be on their way. */
-export const LibraryRemoval = v.object({ ...Dated.entries, changed: LibraryTitle.entries.changed });
 export const WatchlistChange = v.object({ ...Dated.entries, value: v.boolean() });
 export const WatchedChange = v.object({ ...Dated.entries, watched: v.boolean(), mediaType: Text });
 

@@ -11,16 +11,7 @@ import type { Dismissals } from './dismissals';
 import type { History } from './history';
 import { exportFormats } from './historyExport';
 import type { Library } from './library';
-import {
-  Dated,
-  EpisodeMarks,
-  HistorySave,
-  LibraryRemoval,
-  NowPlaying,
-  TitleId,
-  WatchedChange,
-  WatchlistChange,
-} from './syncBodies';
+import { Dated, EpisodeMarks, HistorySave, NowPlaying, TitleId, WatchedChange, WatchlistChange } from './syncBodies';
 
 /** Series with thousands of episodes can be marked at once. */
 const MARKS_BYTES = 1024 * 1024;
@@ -47,9 +38,8 @@ export function userRoutes(services: UserServices) {
     answer(context, { imdbIds: library.calendarHidden(profileOf(context)) }),
   );
   routes.delete('/library/:imdbId', async (context) => {
-    const { clientUpdatedAt, changed } = await readBody(context, LibraryRemoval);
-    const madeAt = clientTime(clock, clientUpdatedAt);
-    library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'), madeAt, changed);
+    const madeAt = clientTime(clock, (await readBody(context, Dated)).clientUpdatedAt);
+    library.remove(context.var.caller, profileOf(context), context.req.param('imdbId'), madeAt);
     return answer(context);
   });
   routes.patch('/library/:imdbId/watchlist', async (context) => {

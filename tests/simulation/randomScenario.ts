@@ -6,6 +6,7 @@ import { type HistoryItem, historyItemKey } from '#/library/history/historyItem'
 import { isVisibleContinueWatchingItem, resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { isWatchedRow } from '#/library/history/watchedRule';
 import type { LibraryItem } from '#/library/items/libraryItem';
+import type { createSimulatedAccount } from './simulatedAccount';
 import { ACCOUNT, createPeople, PROFILES, SETTING_NAMES } from './simulatedPeople';
 import { createRandom } from './simulatedTime';
 import { createSimulatedWorld, RELIABLE, type SimulatedDevice, type SimulatedWorld } from './simulatedWorld';
@@ -81,11 +82,14 @@ function statesOf(device: SimulatedDevice, { account }: SimulatedWorld, hasShort
   };
 }
 
-/** A few people with two profiles on two or three devices. Answers all that came out wrong, after the log of how. */
-export async function runScenario(seed: number): Promise<string[]> {
+/**
+ * A few people with two profiles on two or three devices. Answers all that came out wrong, after the log of how. With an
+ * account that knows no dates there is one device with the right time, on a line that brings each request once.
+ */
+export async function runScenario(seed: number, createAccount?: typeof createSimulatedAccount): Promise<string[]> {
   const random = createRandom(seed);
-  const world = createSimulatedWorld(random);
-  const clockErrorMs = random.pick(CLOCK_ERRORS_MS);
+  const world = createSimulatedWorld(random, createAccount);
+  const clockErrorMs = createAccount ? 0 : random.pick(CLOCK_ERRORS_MS);
   const devices: SimulatedDevice[] = [];
   const people = createPeople(world, devices, random, clockErrorMs);
   const hasShortHistory = random.happens(0.3);
@@ -94,8 +98,8 @@ export async function runScenario(seed: number): Promise<string[]> {
       isOnline: random.happens(0.8),
       ...(hasShortHistory && { historyLimit: SHORT_HISTORY }),
     });
-  const names = ['phone', 'tablet', 'couch'].slice(0, random.between(2, 3));
-  const pass = () => world.pass(random.pick([3, 300, 3000, 15_000, 70_000]));
+  const names = ['phone', 'tablet', 'couch'].slice(0, createAccount ? 1 : random.between(2, 3));
+  const pass = () => world.pass(random.pick(createAccount ? [3000, 15_000, 70_000] : [3, 300, 3000, 15_000, 70_000]));
   const happened = (device: SimulatedDevice, what: string) =>
     people.log.push(`${isoTime(world.clock.now()).slice(11, 23)} ${device.id} ${what}`);
 
@@ -110,12 +114,15 @@ export async function runScenario(seed: number): Promise<string[]> {
     happened(guest, 'signs up');
     devices.push(guest);
     await world.pass(5000);
-  } else world.account.addons.replace({ accountId: ACCOUNT, deviceId: null }, FIRST_ADDONS, undefined);
+  } else {
+    const request = { method: 'PUT', path: '/sync/addons', body: { addons: FIRST_ADDONS }, options: {} };
+    world.account.answer('', request);
+  }
   devices.push(...names.map((name) => addDevice(name)));
   world.setNetwork({
     lost: random.pick([0, 0.05, 0.2]),
-    repeated: random.pick([0, 0.1]),
-    slow: random.pick([0, 0.1, 0.3]),
+    repeated: createAccount ? 0 : random.pick([0, 0.1]),
+    slow: createAccount ? 0 : random.pick([0, 0.1, 0.3]),
   });
 
   for (let step = random.between(5, 40); step > 0; step--) {

@@ -6,21 +6,14 @@ import { checked } from '../../backend/http/body';
 import { countOf } from '../../backend/http/query';
 import { Refusal } from '../../backend/http/refusal';
 import { createStore } from '../../backend/store/store';
-import { createAddons } from '../../backend/sync/addons';
+import { type Addons, createAddons } from '../../backend/sync/addons';
 import { createChanges, type Writer } from '../../backend/sync/changes';
-import { createDismissals } from '../../backend/sync/dismissals';
-import { createHistory } from '../../backend/sync/history';
-import { createLibrary } from '../../backend/sync/library';
+import { createDismissals, type Dismissals } from '../../backend/sync/dismissals';
+import { createHistory, type History } from '../../backend/sync/history';
+import { createLibrary, type Library } from '../../backend/sync/library';
 import type { LiveSockets } from '../../backend/sync/liveSockets';
-import { createSettings } from '../../backend/sync/settings';
-import {
-  AddonList,
-  EpisodeMarks,
-  HistorySave,
-  LibraryPush,
-  LibraryRemoval,
-  SettingsPush,
-} from '../../backend/sync/syncBodies';
+import { createSettings, type Settings } from '../../backend/sync/settings';
+import { AddonList, EpisodeMarks, HistorySave, LibraryPush, SettingsPush } from '../../backend/sync/syncBodies';
 import { createSyncReads } from '../../backend/sync/syncReads';
 
 interface Call {
@@ -32,11 +25,21 @@ interface Call {
   body: Record<string, unknown>;
 }
 
+/** What the app asks, and what there is on the account then. */
+export interface SimulatedAccount {
+  answer(deviceId: string, request: SimulatedRequest): SimulatedAnswer;
+  library: Pick<Library, 'list' | 'get'>;
+  history: Pick<History, 'list' | 'get'>;
+  dismissals: Pick<Dismissals, 'list'>;
+  settings: Pick<Settings, 'get'>;
+  addons: Pick<Addons, 'list' | 'get'>;
+}
+
 /** Small, so that news often comes on several pages. */
 const PAGE_SIZE = 4;
 
 /** The account backend's own library and history, without a server around them. */
-export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) {
+export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']): SimulatedAccount {
   const store = createStore();
   const changes = createChanges(store, clock, { send: tell } as LiveSockets);
   const dismissals = createDismissals(store, clock, changes);
@@ -55,8 +58,7 @@ export function createSimulatedAccount(clock: Clock, tell: LiveSockets['send']) 
     'GET /sync/changes': ({ writer, profileId, query }) => reads.changes(writer, profileId, query.since),
     'POST /sync/library': ({ writer, profileId, body }) =>
       library.push(writer, profileId, checked(LibraryPush, body).library),
-    'DELETE /user/library/': ({ writer, profileId, id, body }) =>
-      library.remove(writer, profileId, id, madeAt(body), checked(LibraryRemoval, body).changed),
+    'DELETE /user/library/': ({ writer, profileId, id, body }) => library.remove(writer, profileId, id, madeAt(body)),
     'PATCH /user/library/watchlist': ({ writer, profileId, id, body }) =>
       library.setWatchlist(writer, profileId, id, body.value === true, madeAt(body)),
     'PATCH /user/library/watched': ({ writer, profileId, id, body }) => {

@@ -28,6 +28,9 @@ const DURATION = 6000;
 /** Nobody can tell which of two devices was first. Episodes that are marked at once are dated a moment after each other. */
 const SAME_MOMENT_MS = 50;
 
+/** Not every account keeps more. */
+const isSameSecond = (a: string, b: string) => a.slice(0, 19) === b.slice(0, 19);
+
 const rowKeysOf = (id: string) => (SERIES.includes(id) ? EPISODES.map((episode) => `${id}:1:${episode}`) : [`${id}::`]);
 
 /** What someone did, and what must be left of it unless something later was done to the same. */
@@ -105,7 +108,7 @@ export function createPeople(
       // Of what a guest's short history has dropped the account only hears that it was watched.
       if (wasGuest && isEnd) return isWatchedRow(kept as HistoryItem | undefined);
       // A short history may have dropped it at once.
-      const isSame = kept?.currentTime === currentTime && kept.watchedAt === (savedAt ?? kept.watchedAt);
+      const isSame = kept?.currentTime === currentTime && (!savedAt || isSameSecond(kept.watchedAt, savedAt));
       return isSame && (!isEnd || isWatchedRow(kept));
     });
   }

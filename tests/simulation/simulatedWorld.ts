@@ -27,7 +27,7 @@ export type SimulatedWorld = ReturnType<typeof createSimulatedWorld>;
 export type SimulatedDevice = ReturnType<SimulatedWorld['addDevice']>;
 
 /** One account, its devices and the network between them. */
-export function createSimulatedWorld(random: Random) {
+export function createSimulatedWorld(random: Random, createAccount = createSimulatedAccount) {
   const time = createSimulatedTime(Date.parse('2026-03-01T12:00:00.000Z'));
   const { clock } = time;
   let network = RELIABLE;
@@ -39,7 +39,7 @@ export function createSimulatedWorld(random: Random) {
   const delay = () => (random.happens(network.slow) ? random.between(500, 25_000) : random.between(5, 80));
   const arrives = () => !random.happens(network.lost);
 
-  const account = createSimulatedAccount(clock, (_accountId, event, payload, options) => {
+  const account = createAccount(clock, (_accountId, event, payload, options) => {
     for (const device of devices) {
       if (device.id === options?.except) continue;
       for (let copies = random.happens(network.repeated) ? 2 : 1; copies > 0; copies--) {

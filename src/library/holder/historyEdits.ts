@@ -3,7 +3,7 @@ import { type MarkEpisodesRequest, type MarkedEpisode, markedHistoryRows } from 
 import { isUnanswered } from '../failureStatus';
 import { isFinishedForCwRemove, removeUnfinishedRowsOf, upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
-import { applyLocalRewatchSave } from '../history/historyProgressRules';
+import { applyLocalRewatchSave, isPushableHistoryItem } from '../history/historyProgressRules';
 import { withNextMetadataOf } from '../history/historyWireBodies';
 import {
   applyRowsToKeys,
@@ -15,7 +15,7 @@ import {
   watchedKey,
 } from '../history/watchedIndexRules';
 import { wireTitle } from '../items/wireTitle';
-import { queueHistoryDeletes, settleHistoryDeletes } from '../queues/pendingHistoryDeletes';
+import { cancelTitleDelete, queueHistoryDeletes, settleHistoryDeletes } from '../queues/pendingHistoryDeletes';
 import { EVERY_TITLE } from './editClock';
 import type { LibraryDelivery } from './libraryDelivery';
 import type { LibraryDependencies } from './libraryDependencies';
@@ -63,6 +63,9 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
       });
       const accountId = accountProfileId();
       if (!accountId) return;
+      if (isPushableHistoryItem(saved)) {
+        queues.historyDeletes.change(accountId, (deletes) => cancelTitleDelete(deletes, saved));
+      }
       queues.queueSaves(accountId, [saved], updateSource);
       const source = queues.history.read(accountId)[historyItemKey(saved)]?.updateSource ?? updateSource;
       if (!deferPush) void delivery.deliverSave(accountId, saved, source);
@@ -104,13 +107,18 @@ export function createHistoryEdits(dependencies: LibraryDependencies, delivery: 
         imdbId,
         timesOf((row) => row.imdbId === imdbId),
       );
+      const isTakenOff = (row: HistoryItem) => row.imdbId === imdbId && !isFinishedForCwRemove(row);
+      const episodes = lists
+        .of(profileId)
+        .history.filter(isTakenOff)
+        .flatMap(({ season, episode }) => (season == null || episode == null ? [] : [{ season, episode }]));
       lists.change(profileId, ({ history, cwDismissals }) => ({
         history: removeUnfinishedRowsOf(history, imdbId),
         cwDismissals: upsertDismissal(cwDismissals, { imdbId, dismissedAt: at }),
       }));
       if (!profileId) return;
       listeners.tellTitleForgotten(profileId, imdbId);
-      delivery.deleteOnAccount({ imdbId, at }, (row) => row.imdbId === imdbId && !isFinishedForCwRemove(row));
+      delivery.deleteOnAccount({ imdbId, at, ...(episodes.length > 0 && { episodes }) }, isTakenOff);
     },
 
     /** Fails when the account refuses, with everything as it was before. Without an answer the marks wait to be sent. */

@@ -1,7 +1,12 @@
 import { failureWords } from '#/core/requests/requestClient';
 import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
-import { type HistoryDelete, isHistoryDeleteSettled, queueHistoryDeletes } from '../queues/pendingHistoryDeletes';
+import {
+  type HistoryDelete,
+  isHistoryDeleteSettled,
+  isPlayedSince,
+  queueHistoryDeletes,
+} from '../queues/pendingHistoryDeletes';
 import { isLibraryDeleteSettled, type LibraryDelete } from '../queues/pendingLibraryDeletes';
 import { isSimklWriteSettled, queueSimklWrite, type SimklWrite, settleSimklWrite } from '../queues/simklWriteQueue';
 import { isHistoryNotAppliedError } from '../sync/historyWriteCheck';
@@ -14,14 +19,33 @@ interface SaveDelivery {
   failure?: unknown;
 }
 
-/** Sends what is queued. What does not arrive stays queued, and a later pull of its profile sends it again. */
+/** Requests that the account has not answered yet, by profile and title. */
+function createUnanswered() {
+  const requests = new Map<string, Promise<unknown>>();
+  return {
+    answered: async (title: string) => void (await requests.get(title)),
+    add<Answer>(title: string, request: Promise<Answer>): Promise<Answer> {
+      const all = Promise.allSettled([requests.get(title), request]);
+      requests.set(title, all);
+      void all.then(() => requests.get(title) === all && requests.delete(title));
+      return request;
+    },
+  };
+}
+
+/**
+ * Sends what is queued. What does not arrive stays queued, and a later pull of its profile sends it again. An account may
+ * know nothing of when a deletion was made, and take along what was done since: that is sent once more.
+ */
 export function createLibraryDelivery(dependencies: LibraryDependencies, retryLater: () => void) {
-  const { queues, snapshots, sync, listeners, accountProfileId } = dependencies;
-  /** Deletions that the account has not answered yet, by profile and title. */
-  const deletesInFlight = new Map<string, Promise<unknown>>();
+  const { lists, queues, snapshots, sync, listeners, accountProfileId } = dependencies;
+  const deletes = createUnanswered();
+  const saves = createUnanswered();
 
   async function tryHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
     const { imdbId, season, episode, isUnwatched, at } = entry;
+    // Else one that is slower would bring the row back.
+    await saves.answered(`${profileId} ${imdbId}`);
     try {
       if (isUnwatched) await sync.unwatchMovie(imdbId, profileId, at);
       else await sync.deleteHistoryItem(imdbId, season, episode, profileId, at);
@@ -33,6 +57,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
       }
     }
     queues.settleHistoryDeletes(profileId, [entry]);
+    const playedSince = lists.of(profileId).history.filter((row) => isPlayedSince(row, entry));
+    queues.queueSaves(profileId, playedSince, 'autosave');
     return true;
   }
 
@@ -42,13 +68,8 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
   }
 
   /** Whether nothing is left to do. */
-  async function deliverHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
-    const key = `${profileId} ${entry.imdbId}`;
-    const delivery = tryHistoryDelete(profileId, entry);
-    deletesInFlight.set(key, delivery);
-    const isSettled = await delivery;
-    if (deletesInFlight.get(key) === delivery) deletesInFlight.delete(key);
-    return isSettled;
+  function deliverHistoryDelete(profileId: string, entry: HistoryDelete): Promise<boolean> {
+    return deletes.add(`${profileId} ${entry.imdbId}`, tryHistoryDelete(profileId, entry));
   }
 
   async function sendSimklWrite(write: SimklWrite): Promise<void> {
@@ -72,8 +93,9 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
 
   /** A save goes out after the answer to a deletion that is under way, which else might take it along. */
   async function trySave(profileId: string, row: HistoryItem, source: HistoryUpdateSource | undefined): Promise<void> {
-    await deletesInFlight.get(`${profileId} ${row.imdbId}`);
-    const isKept = await sync.pushHistoryItem(row, profileId, source);
+    const title = `${profileId} ${row.imdbId}`;
+    await deletes.answered(title);
+    const isKept = await saves.add(title, sync.pushHistoryItem(row, profileId, source));
     queues.settleSaves(profileId, [row]);
     if (!isKept) snapshots.require(profileId);
   }
@@ -86,7 +108,10 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     /** All that wait, one after the other. */
     async deliverSaves(profileId: string): Promise<SaveDelivery> {
       const delivery: SaveDelivery = { isAccepted: false };
-      for (const queued of Object.values(queues.history.read(profileId)).filter(isPushableHistoryItem)) {
+      for (const key of Object.keys(queues.history.read(profileId))) {
+        // It may have been removed or sent meanwhile.
+        const queued = queues.history.read(profileId)[key];
+        if (!queued || !isPushableHistoryItem(queued)) continue;
         const { updateSource, ...row } = queued;
         try {
           await trySave(profileId, row, updateSource);
@@ -116,15 +141,20 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     },
 
     async deliverLibraryDelete(profileId: string, entry: LibraryDelete, wasOnWatchlist = false): Promise<void> {
-      const { imdbId, at, changed } = entry;
+      const { imdbId, at, unsent } = entry;
       try {
         // Else the account would keep the title for its watchlist. What fails here is made good by the deletion.
         if (wasOnWatchlist) await sync.leaveWatchlist(imdbId, profileId, at).catch(() => {});
-        await sync.removeFromLibrary(imdbId, profileId, at, changed);
+        if (unsent) await sync.pushLibrary([unsent], profileId);
+        await sync.removeFromLibrary(imdbId, profileId, at);
       } catch (error) {
         if (!isLibraryDeleteSettled(error)) return retryLater();
       }
       queues.settleRemoval(profileId, entry);
+      const savedSince = lists.of(profileId).library.find((row) => row.imdbId === imdbId && row.isInLibrary !== false);
+      if (!savedSince) return;
+      queues.noteEdits(profileId, { [imdbId]: { isInLibrary: savedSince.savedAt ?? savedSince.addedAt } });
+      retryLater();
     },
 
     deliverSimklWrite,

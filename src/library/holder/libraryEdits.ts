@@ -78,7 +78,9 @@ export function createLibraryEdits(
       const profileId = lists.loadedId();
       const { imdbId } = item;
       const at = dates.editTime(imdbId, timesOf(imdbId));
-      lists.change(profileId, ({ library }) => {
+      const accountId = accountProfileId();
+      const cancelled = accountId ? queues.cancelRemoval(accountId, imdbId) : undefined;
+      lists.change(profileId, ({ library, cwDismissals }) => {
         const known = library.find((row) => row.imdbId === imdbId);
         const isNewOnWatchlist = item.watchlist === true && known?.watchlist !== true;
         const row: LibraryItem = {
@@ -98,9 +100,17 @@ export function createLibraryEdits(
           watchlistedAt: isNewOnWatchlist ? (item.watchlistedAt ?? at) : known?.watchlistedAt,
           updatedAt: at,
         };
-        return { library: [...library.filter((other) => other !== known), row] };
+        return {
+          library: [...library.filter((other) => other !== known), row],
+          // The account never hears of this one.
+          cwDismissals: cwDismissals.filter(({ dismissedAt }) => dismissedAt !== cancelled?.at),
+        };
       });
-      push.schedule(imdbId, { isInLibrary: at, ...(item.watchlist && { watchlist: at }) });
+      push.schedule(imdbId, {
+        ...cancelled?.unsent?.changed,
+        isInLibrary: at,
+        ...(item.watchlist && { watchlist: at }),
+      });
       if (mirror) mirrorWatchlist(imdbId, item.type, false);
     },
 
@@ -124,7 +134,9 @@ export function createLibraryEdits(
       if (rowOf(imdbId)) push.schedule(imdbId, { isInLibrary: at, watchlist: at });
       if (accountId && imdbId) {
         const changed = rowOf(imdbId) ? undefined : queues.takeEdit(accountId, imdbId);
-        const removal = { imdbId, at, ...(changed && { changed }) };
+        const left = { isInLibrary: false, savedAt: null, watchlist: false, watchlistedAt: null, updatedAt: at };
+        const unsent = removed && changed && { ...removed, ...left, changed };
+        const removal = { imdbId, at, ...(unsent && { unsent }) };
         queues.libraryDeletes.change(accountId, (deletes) => queuePendingDelete(deletes, removal));
         const deliver = () => delivery.deliverLibraryDelete(accountId, removal, removed?.watchlist === true);
         void Promise.resolve(edits).then(deliver);

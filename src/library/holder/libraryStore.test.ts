@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isoTime, newestFirst } from '#/core/values/times';
+import { createPlainAccount } from '../../../tests/simulation/plainAccount';
 import { createRandom } from '../../../tests/simulation/simulatedTime';
 import {
   createSimulatedWorld,
@@ -336,7 +337,7 @@ test('an account that takes no deletion holds up nothing else', async () => {
   await world.pass(1000);
   world.refuseWhen(({ method }) => (method === 'DELETE' ? 500 : undefined));
   play(tablet, 'tt5', 100, { type: 'series', season: 1, episode: 1 });
-  await world.pass(1);
+  await world.pass(15_000);
   phone.library().removeFromContinueWatching('tt5');
   await world.pass(30_000);
   expect(phone.library().history).toEqual([]);
@@ -563,5 +564,34 @@ test('what a new device does to a title before it has heard of the account chang
       tt1: { isInLibrary: true, isFavorite: true },
       tt2: { isInLibrary: true, isFavorite: true, watched: true },
     });
+  }
+});
+
+test('what is watched and saved again before its removal was sent is kept by an account that knows no dates', async () => {
+  world = createSimulatedWorld(createRandom(1), createPlainAccount);
+  phone = world.addDevice('phone', 'anna');
+  play(phone, 'tt1', 600);
+  for (const { episode } of episodes) play(phone, 'tt5', 600, { type: 'series', season: 1, episode });
+  add(phone, 'tt2');
+  await world.pass(40_000);
+  phone.goOnline(false);
+  for (const imdbId of ['tt1', 'tt5']) phone.library().removeFromContinueWatching(imdbId);
+  phone.library().removeFromLibrary('tt2');
+  await world.pass(3000);
+  play(phone, 'tt1', 900);
+  play(phone, 'tt5', 900, { type: 'series', season: 1, episode: 2 });
+  add(phone, 'tt2');
+  await world.pass(3000);
+  phone.goOnline(true);
+  await world.pass(60_000);
+  for (const { library, history } of [
+    phone.library(),
+    { library: world.account.library.list('anna'), history: world.account.history.list('anna') },
+  ]) {
+    expect(library).toMatchObject([{ imdbId: 'tt2', isInLibrary: true }]);
+    expect(history.map(({ imdbId, episode, currentTime }) => [imdbId, episode, currentTime]).sort()).toEqual([
+      ['tt1', undefined, 900],
+      ['tt5', 2, 900],
+    ]);
   }
 });

@@ -14,6 +14,9 @@ export const LIBRARY_MARKS = Object.keys(FIELDS) as LibraryMark[];
 /** When each of them was changed, as ISO times. */
 export type ChangedMarks = Readonly<Partial<Record<LibraryMark, string>>>;
 
+/** A title as it is sent. */
+export type EditedTitle = LibraryItem & { changed?: ChangedMarks | undefined };
+
 /** Some accounts keep whole seconds. */
 const STEP_MS = 1000;
 

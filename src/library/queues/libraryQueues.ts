@@ -4,7 +4,7 @@ import { asRecord, isRecord, textsIn } from '#/core/values/records';
 import { type HistoryItem, type HistoryUpdateSource, historyItemKey } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import type { LibraryItem } from '../items/libraryItem';
-import type { ChangedMarks } from '../items/libraryMarks';
+import type { ChangedMarks, EditedTitle } from '../items/libraryMarks';
 import type { KnownRecords } from '../sync/accountNews';
 import { type HistoryDelete, keysCovering, parseHistoryDeletes, settleHistoryDeletes } from './pendingHistoryDeletes';
 import { type LibraryDelete, parseLibraryDeletes, settlePendingDelete } from './pendingLibraryDeletes';
@@ -51,9 +51,6 @@ const parseEdits = (value: unknown): Edits =>
   isRecord(value)
     ? (value as Edits)
     : Object.fromEntries((value === 1 ? [EVERY_TITLE] : textsIn(value)).map((id) => [id, null]));
-
-/** A title as it is sent. */
-export type EditedTitle = LibraryItem & { changed?: ChangedMarks | undefined };
 
 /** The profile in a queue's key. */
 const OWNER = /^pending_(?:history_deletes|history|library_deletes|library_dirty)_(.+)$/;
@@ -138,6 +135,13 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     settleHistoryDeletes(profileId: string, entries: readonly HistoryDelete[]): void {
       for (const entry of entries) note(profileId, historyItemKey(entry));
       historyDeletes.change(profileId, (deletes) => settleHistoryDeletes(deletes, entries));
+    },
+
+    /** For a title that is saved again. Answers what waited, if it did. */
+    cancelRemoval(profileId: string, imdbId: string): LibraryDelete | undefined {
+      const waiting = libraryDeletes.read(profileId).find((entry) => entry.imdbId === imdbId);
+      if (waiting) libraryDeletes.change(profileId, (deletes) => settlePendingDelete(deletes, waiting));
+      return waiting;
     },
 
     settleRemoval(profileId: string, removal: LibraryDelete): void {

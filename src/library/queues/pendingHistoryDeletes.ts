@@ -1,6 +1,13 @@
+import { isRecord } from '#/core/values/records';
 import { timeOf } from '#/core/values/times';
 import { settledBy } from '../failureStatus';
-import { historyItemKey } from '../history/historyItem';
+import { isFinishedForCwRemove } from '../history/continueWatchingDismissals';
+import { type HistoryItem, historyItemKey } from '../history/historyItem';
+
+interface EpisodeId {
+  season: number;
+  episode: number;
+}
 
 /** Rows taken out of the history that the account does not know about yet: a title's, a season's or one episode's. */
 export interface HistoryDelete {
@@ -9,6 +16,8 @@ export interface HistoryDelete {
   episode?: number;
   /** A film that is no longer watched. Without this only an unfinished one is taken out. */
   isUnwatched?: true;
+  /** Of a whole series, the episodes that were taken out here. */
+  episodes?: readonly EpisodeId[];
   /** ISO: when they were taken out. What was watched later stays. */
   at?: string;
 }
@@ -34,16 +43,41 @@ export function settleHistoryDeletes(deletes: Deletes, entries: Deletes): Delete
   return deletes.filter((entry) => !settled.has(timedKeyOf(entry)));
 }
 
+/**
+ * Once the row is played again. The deletion of its title does not wait any longer: an account may know nothing of when it
+ * was made. Other episodes that went with it stay deleted.
+ */
+export function cancelTitleDelete(deletes: Deletes, row: HistoryItem): Deletes {
+  const entry = deletes.find((other) => keyOf(other) === keyOf({ imdbId: row.imdbId }));
+  if (!entry) return deletes;
+  const { imdbId, at, episodes = [] } = entry;
+  const others = episodes.filter(({ season, episode }) => season !== row.season || episode !== row.episode);
+  return queueHistoryDeletes(
+    deletes.filter((other) => other !== entry),
+    others.map((episode) => ({ imdbId, ...episode, ...(at && { at }) })),
+  );
+}
+
 /** The keys under which a deletion of the row may be queued: the row's own, and those of its season and title. */
 export function keysCovering(rowKey: string): string[] {
   const [, imdbId = '', season = '', episode = ''] = /^(.*):(\d*):(\d*)$/.exec(rowKey) ?? [];
   return [rowKey, `${imdbId}:${season}:`, `${imdbId}::${episode}`, `${imdbId}::`];
 }
 
+/** Whether an account that knows nothing of times would delete the row too, though it was played later. */
+export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
+  const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));
+  const isKept = entry.season === undefined && !entry.isUnwatched && isFinishedForCwRemove(row);
+  return isCovered && !isKept && (timeOf(row.watchedAt) ?? 0) > (timeOf(entry.at) ?? 0);
+}
+
 export const isHistoryDeleteSettled = settledBy(404, 400);
 
+const isEpisodeId = (value: unknown): value is EpisodeId =>
+  isRecord(value) && typeof value.season === 'number' && typeof value.episode === 'number';
+
 function readDelete(value: unknown): HistoryDelete[] {
-  const { imdbId, season, episode, isUnwatched, at } = (value ?? {}) as Record<string, unknown>;
+  const { imdbId, season, episode, isUnwatched, episodes, at } = (value ?? {}) as Record<string, unknown>;
   const isNumberOrAbsent = (part: unknown) => part === undefined || typeof part === 'number';
   if (typeof imdbId !== 'string' || !imdbId || !isNumberOrAbsent(season) || !isNumberOrAbsent(episode)) return [];
   return [
@@ -52,6 +86,7 @@ function readDelete(value: unknown): HistoryDelete[] {
       ...(typeof season === 'number' && { season }),
       ...(typeof episode === 'number' && { episode }),
       ...(isUnwatched === true && { isUnwatched }),
+      ...(Array.isArray(episodes) && { episodes: episodes.filter(isEpisodeId) }),
       ...(timeOf(at) !== undefined && { at: at as string }),
     },
   ];

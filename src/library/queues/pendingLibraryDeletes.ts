@@ -1,14 +1,14 @@
 import { timeOf } from '#/core/values/times';
 import { settledBy } from '../failureStatus';
-import type { ChangedMarks } from '../items/libraryMarks';
+import type { EditedTitle } from '../items/libraryMarks';
 
 /** A title taken out of the library that the account does not know about yet. */
 export interface LibraryDelete {
   imdbId: string;
   /** ISO: when it was taken out. */
   at: string;
-  /** Marks that were taken back before, and of which the account has not heard. For them it would keep the title. */
-  changed?: ChangedMarks;
+  /** As it was when marks were taken back of which the account has not heard. For them it would keep the title. */
+  unsent?: EditedTitle;
 }
 
 type Deletes = readonly LibraryDelete[];

@@ -121,7 +121,7 @@ test('the account’s list of add-ons: an empty one removes it, and an answer wi
   await service.pushAddons([], '2026-01-01T00:00:00.000Z');
   expect(backend.requests.at(-1)).toMatchObject({
     method: 'DELETE',
-    body: { clientUpdatedAt: '2026-01-01T00:00:00.000Z' },
+    body: { readAt: '2026-01-01T00:00:00.000Z' },
   });
   await expect(service.pushAddons([{ manifestUrl: '', manifest: {} }], '')).rejects.toThrow('changed meanwhile');
   body = {};

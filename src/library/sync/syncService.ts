@@ -7,7 +7,6 @@ import type { HistoryItem, HistoryUpdateSource } from '../history/historyItem';
 import { isPushableHistoryItem } from '../history/historyProgressRules';
 import { historyWriteBody, nowPlayingBody } from '../history/historyWireBodies';
 import type { LibraryItem } from '../items/libraryItem';
-import type { ChangedMarks } from '../items/libraryMarks';
 import { isPushableLibraryRow } from '../items/libraryRowRules';
 import { libraryWireRow } from '../items/libraryWireRow';
 import { syncableLibraryItems } from '../items/syncableLibraryItems';
@@ -78,14 +77,8 @@ export function createSyncService(api: ApiClient, clock: Clock = systemClock) {
       return mergeLibraryPushReplies(replies);
     },
 
-    async removeFromLibrary(
-      imdbId: string,
-      profileId: string,
-      clientUpdatedAt?: string,
-      changed?: ChangedMarks,
-    ): Promise<void> {
-      const data = { clientUpdatedAt, ...(changed && { changed }) };
-      await api.delete(pathOf('user', 'library', imdbId), { params: { profileId }, data });
+    async removeFromLibrary(imdbId: string, profileId: string, clientUpdatedAt?: string): Promise<void> {
+      await api.delete(pathOf('user', 'library', imdbId), { params: { profileId }, data: { clientUpdatedAt } });
     },
 
     async leaveWatchlist(imdbId: string, profileId: string, clientUpdatedAt: string): Promise<void> {
