@@ -9,9 +9,13 @@ function withScheme(link: string): string {
   return `${hostClass(host) === 'public' ? 'https' : 'http'}://${link}`;
 }
 
+/** As documents and mails put around a link. */
+const QUOTES = `"'<>“”„‘’‚«»‹›`;
+const AROUND_LINK = new RegExp(`^[\\s${QUOTES}]+|(?<![\\s${QUOTES}])[\\s${QUOTES}]+$`, 'g');
+
 /** The address of an add-on's manifest from a link as people type, copy and share it; empty for nothing. */
 export function normalizeAddonInput(input: string | null | undefined): string {
-  const link = (input ?? '').replace(/^[\s"']+|[\s"']+$/g, '');
+  const link = (input ?? '').replace(AROUND_LINK, '');
   if (!link) return '';
   // An install link opens an add-on store elsewhere; behind its own scheme stands the same address.
   const address = /^https?:\/\//i.test(link)
@@ -52,10 +56,13 @@ function jsonPieces(text: string): string[] | undefined {
 /**
  * White space parts links, and nothing that may stand in one: a configured link can hold another address or a ";". A
  * field of one line takes out the breaks of a pasted list, and its links then come apart where the next one begins
- * right after a letter or digit.
+ * right after a letter or digit, or after the signs that follow a whole one.
  */
+const BETWEEN_LINKS = new RegExp(`\\s+|(?=https?://)(?<=[a-z\\d]|/manifest\\.json[;,${QUOTES}]+)`, 'i');
+const AFTER_LINK = new RegExp(`(?<![;,${QUOTES}])[;,${QUOTES}]+$`);
+
 const pastedPieces = (text: string): string[] =>
-  text.split(/\s+|(?<=[a-z\d])(?=https?:\/\/)/i).map((piece) => piece.replace(/[;,]+$/, ''));
+  text.split(BETWEEN_LINKS).map((piece) => piece.replace(AFTER_LINK, ''));
 
 export interface ParsedAddonList {
   /** Manifest addresses, each once. */

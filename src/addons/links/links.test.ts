@@ -30,6 +30,18 @@ test.each<[string, string, string[], string[]]>([
     [],
   ],
   ['in quotes', ' "https://a.test/manifest.json" ', ['https://a.test/manifest.json'], []],
+  ...[';', ',', '>,<', '”; “'].map((sign): [string, string, string[], string[]] => [
+    `parted by ${sign}`,
+    `https://a.test/manifest.json${sign}https://b.test/x=1;y=2/manifest.json`,
+    ['https://a.test/manifest.json', 'https://b.test/x=1;y=2/manifest.json'],
+    [],
+  ]),
+  [
+    'in curly quotes',
+    '“https://a.test/manifest.json”, <b.test>',
+    ['https://a.test/manifest.json', 'https://b.test/manifest.json'],
+    [],
+  ],
   ['an address in the query', 'a.test/manifest.json?s=http://h/x', ['https://a.test/manifest.json?s=http://h/x'], []],
   ['a semicolon in the path', 'https://a.test/x=1;y=2/manifest.json', ['https://a.test/x=1;y=2/manifest.json'], []],
   [
