@@ -15,6 +15,7 @@ function setUp(handlers: Parameters<typeof createFakeBackend>[0], flavor: MediaS
 }
 
 const timeout = new HttpFailure('timeout', 'late');
+const page = { headers: { 'content-type': 'text/html; charset=utf-8' }, body: '<html>' };
 const elsewhere = { status: 307, headers: { location: 'http://other' } };
 
 test.each<['GET' | 'POST', (FakeAnswer | HttpFailure)[], string]>([
@@ -22,6 +23,8 @@ test.each<['GET' | 'POST', (FakeAnswer | HttpFailure)[], string]>([
   ['GET', [offline(), offline()], 'media server OFFLINE'],
   ['GET', [timeout], 'media server OFFLINE'],
   ['GET', [{ status: 503 }, { status: 503 }], 'media server STARTING 503'],
+  ['GET', [page], 'media server OFFLINE 200'],
+  ['POST', [page], 'media server OFFLINE 200'],
   ['GET', [elsewhere], 'media server FORBIDDEN 307'],
   ['GET', [new HttpFailure('too_large', 'large')], 'media server ERROR'],
   ['POST', [offline()], 'media server OFFLINE'],
@@ -69,6 +72,7 @@ test.each<[FakeAnswer | HttpFailure, FakeAnswer | HttpFailure, object]>([
   [{ body: { ProductName: 'Jellyfin', StartupWizardCompleted: false } }, {}, { error: 'NOT_SET_UP' }],
   [{ status: 503 }, offline(), { error: 'STARTING' }],
   [timeout, offline(), { error: 'OFFLINE' }],
+  [page, page, { error: 'UNSUPPORTED' }],
   [{ body: '<html>' }, offline(), { error: 'UNSUPPORTED' }],
 ])('detection %#', async (jellyfin, emby, wanted) => {
   const { http } = setUp({ 'GET /System/Info/Public': () => jellyfin, 'GET /emby/System/Info/Public': () => emby });

@@ -3,7 +3,7 @@ import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { type Fields, isRecord } from '#/core/values/records';
 import { serverText } from '../rules/serverItems';
 import { detectFlavor, type MediaServerStatus } from '../rules/serverStatus';
-import { statusOf } from './mediaServerError';
+import { MediaServerError, statusOf } from './mediaServerError';
 import { PUBLIC_INFO_PATH, ServerTransport, type TransportOptions } from './serverTransport';
 
 export type ServerDetection =
@@ -20,7 +20,11 @@ export async function detectServer(
   const failures: MediaServerStatus[] = [];
   async function ask(flavor: MediaServerFlavor): Promise<Fields | undefined> {
     const transport = new ServerTransport({ ...options, flavor, identity: IDENTITY, timeoutMs: TIMEOUT_MS });
-    const answer = await transport.call('GET', PUBLIC_INFO_PATH).catch((error) => void failures.push(statusOf(error)));
+    const answer = await transport.call('GET', PUBLIC_INFO_PATH).catch((error) => {
+      // A web site is up, and no media server.
+      const isSite = error instanceof MediaServerError && error.http === 200;
+      failures.push(isSite ? 'UNSUPPORTED' : statusOf(error));
+    });
     return isRecord(answer) ? answer : undefined;
   }
 

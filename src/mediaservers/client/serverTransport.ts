@@ -69,6 +69,15 @@ const failureKind = (error: unknown) => (error instanceof HttpFailure ? error.ki
 /** Redirects on the same host have been followed; one that is left leads to another host, where token and password must not go. */
 const leadsElsewhere = ({ status, headers }: HttpAnswer) => status >= 300 && status < 400 && !!headers.location;
 
+/** Servers speak JSON: a page comes from a network that wants a login, or from another site at the address. */
+const isWebPage = ({ headers }: HttpAnswer) => /^text\/html\b/i.test(headers['content-type'] ?? '');
+
+function judge(answer: HttpAnswer): MediaServerStatus {
+  if (leadsElsewhere(answer)) return 'FORBIDDEN';
+  const status = statusFromResult(answer.status);
+  return status === 'ONLINE' && isWebPage(answer) ? 'OFFLINE' : status;
+}
+
 /** Addresses, sends and judges the requests to one address of a server, and holds the session that they carry. */
 export class ServerTransport {
   readonly flavor: MediaServerFlavor;
@@ -146,7 +155,7 @@ export class ServerTransport {
       this.tell(request.url, 'OFFLINE');
       throw new MediaServerError('OFFLINE');
     }
-    const status = leadsElsewhere(answer) ? 'FORBIDDEN' : statusFromResult(answer.status);
+    const status = judge(answer);
     if (status === 'ONLINE') return answer;
     this.tell(request.url, status);
     throw new MediaServerError(status, answer.status);
