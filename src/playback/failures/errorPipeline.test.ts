@@ -222,6 +222,23 @@ describe('a film that stops', () => {
     },
   );
 
+  test('because its channel is slow stays where it is when it goes on before the add-on answers', async () => {
+    const { world, pass, state } = scriptedPlayback({ torrentTitle: 'News' });
+    world.duration = undefined;
+    await pass(10);
+    world.host = () => 'silent';
+    let answer = (_streams: AddonStream[]) => {};
+    world.streams = () => new Promise((resolve) => (answer = resolve));
+    await pass(65);
+    expect(world.streamQueries).toBe(1);
+    world.host = () => 'plays';
+    await pass(3);
+    const opened = world.opened.length;
+    answer([{ addonId: 'addon', title: 'News', url: 'https://host.test/other' }]);
+    await pass(3);
+    expect([world.opened.length, state().reconnecting]).toEqual([opened, false]);
+  });
+
   test.each([
     ['while it plays', 10],
     ['just before the device notices, before its start', 0],
