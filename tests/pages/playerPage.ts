@@ -1,12 +1,29 @@
 import type { Page } from '@playwright/test';
+import type { Device } from '../../src/dev/DevicePage';
 import { expect, type World } from '../kinzo';
 import { planSample } from '../samples';
 import { button } from './locators';
 
 // What the journeys do on the way to the player, and in it.
 
+declare const device: Device;
+
 /** The first picture may have to wait for a sample film to be made. */
 const PATIENCE = { timeout: 40_000 };
+
+/** For whoever is signed in, or for the guest. Ends on Home. */
+export async function chooseEngine(page: Page, engine: string, profileId = 'guest'): Promise<void> {
+  await page.goto('/dev.html?page=device');
+  await page.getByRole('heading', { name: 'Device' }).waitFor();
+  await page.evaluate(
+    ({ key, videoPlayerEngine }) => {
+      const stored = JSON.parse(device.keyValueStore.getString(key) ?? '{}');
+      return device.keyValueStore.set(key, JSON.stringify({ ...stored, videoPlayerEngine }));
+    },
+    { key: `settings_${profileId}`, videoPlayerEngine: engine },
+  );
+  await page.goto('/');
+}
 
 /** From Home to the page of a title that stands in one of its first rows. */
 export const openTitle = (page: Page, name: string) =>

@@ -4,7 +4,15 @@ import { startChannelHost } from '../hosts/channelHost';
 import { test as base, expect, type World } from '../kinzo';
 import { signIn } from '../pages/enter';
 import { button } from '../pages/locators';
-import { expectPlaying, pressControl, pressPlay, seekTrack, sourceRow } from '../pages/playerPage';
+import {
+  chooseEngine,
+  expectPlaying,
+  pressControl,
+  pressPlay,
+  seekTrack,
+  showControls,
+  sourceRow,
+} from '../pages/playerPage';
 import { resetSamples } from '../samples';
 
 const test = base.extend<{ host: Awaited<ReturnType<typeof startChannelHost>> }>({
@@ -19,13 +27,13 @@ test.use({ viewport: { width: 915, height: 412 } });
 /** What is in store plays out first. */
 const AFTER_THE_BUFFER = { timeout: 90_000 };
 
-async function watchChannel(page: Page, world: World, settings: object = {}): Promise<void> {
+async function watchChannel(page: Page, world: World, engine?: string): Promise<void> {
   const manifestUrl = `${world.samples}/lantern/manifest.json`;
   const manifest = await (await fetch(manifestUrl)).json();
   const account = await backendClient(world.backend).createAccount();
   await account.ask('PUT', '/sync/addons', { addons: [{ id: manifest.id, manifestUrl, manifest }] });
-  await account.ask('POST', '/sync/settings', { profileId: account.profileId, settings });
   await signIn(page, account);
+  if (engine) await chooseEngine(page, engine, account.profileId);
   // The channels are the last row.
   await expect(async () => {
     await page.keyboard.press('End');
@@ -56,18 +64,16 @@ test('a channel goes on under its new address once the old one has run out', asy
   await expectPlaying(page);
 });
 
-for (const videoPlayerEngine of ['exo', 'mpv']) {
-  test(`${videoPlayerEngine} asks for a channel again whose host has ended the connection`, async ({
-    page,
-    world,
-    host,
-  }) => {
+for (const [engine, badge] of Object.entries({ exo: 'Exo', mpv: 'MPV' })) {
+  test(`${engine} asks for a channel again whose host has ended the connection`, async ({ page, world, host }) => {
     await host.offer('channel.ts');
-    await watchChannel(page, world, { videoPlayerEngine });
+    await watchChannel(page, world, engine);
     host.requests.length = 0;
     host.hangUp();
     await expect.poll(() => host.requests.length, AFTER_THE_BUFFER).toBeGreaterThan(0);
     await expectPlaying(page);
+    await showControls(page);
+    await expect(page.getByText(badge, { exact: true })).toBeVisible();
   });
 }
 

@@ -3,7 +3,6 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from '@playwright/test';
 import { zipSync } from 'fflate';
-import type { Device } from '../../src/dev/DevicePage';
 import { backendClient } from '../backend';
 import { hostFilms, makeFilms } from '../hosts/films';
 import { expect, test, type World } from '../kinzo';
@@ -12,6 +11,7 @@ import { enterAsGuest, signIn } from '../pages/enter';
 import { sampleTitles } from '../pages/libraryPage';
 import { button } from '../pages/locators';
 import {
+  chooseEngine,
   expectPlaying,
   offerSources,
   pauseAt,
@@ -24,8 +24,6 @@ import { openSettings } from '../pages/settingsPage';
 import { hasPictureSubtitle } from '../pages/videoPage';
 import { planSample } from '../samples';
 
-declare const device: Device;
-
 test.use({ viewport: { width: 915, height: 412 } });
 
 const FILM = 'The Quiet Machine';
@@ -36,20 +34,6 @@ const ENGINES = { exo: 'Exo', mpv: 'MPV' };
 
 const bottomText = (page: Page) => page.getByTestId('subtitle-bottom');
 const radio = (page: Page, name: string | RegExp) => page.getByRole('radio', { name, exact: true });
-
-/** Ends on Home. */
-async function chooseEngine(page: Page, engine: string, profileId = 'guest'): Promise<void> {
-  await page.goto('/dev.html?page=device');
-  await page.getByRole('heading', { name: 'Device' }).waitFor();
-  await page.evaluate(
-    ({ key, videoPlayerEngine }) => {
-      const stored = JSON.parse(device.keyValueStore.getString(key) ?? '{}');
-      return device.keyValueStore.set(key, JSON.stringify({ ...stored, videoPlayerEngine }));
-    },
-    { key: `settings_${profileId}`, videoPlayerEngine: engine },
-  );
-  await page.goto('/');
-}
 
 async function play(page: Page, world: World, path: string): Promise<void> {
   await offerSources(world, { Release: path });
