@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { useProfilesStore } from '#/account/ProfileProvider';
+import { profileService } from '#/account/profileService';
 import { steadyClock, systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { reportError } from '#/core/reports/telemetry';
@@ -50,6 +51,7 @@ const createStore = () =>
         noteConnected: accountReach.noteSocketConnected,
         appVersion: deviceFacts.appVersion,
       }),
+    profileIds: () => profileService.getCachedProfiles().map(({ id }) => id),
     isSignedIn: authService.isAuthenticated,
     subscribeAccessToken,
     onAppStateChange,

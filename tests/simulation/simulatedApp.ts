@@ -182,6 +182,8 @@ export function startSimulatedApp(surroundings: Surroundings, firstProfileId: st
         noteConnected: reach.noteSocketConnected,
         openSocket,
       }),
+    // Those that were shown here; nobody else's changes wait.
+    profileIds: () => storage.getAllKeys().flatMap((key) => /^watched_index_(.+)/.exec(key)?.[1] ?? []),
     isSignedIn: () => isSignedIn,
     subscribeAccessToken: tokens.listen,
     onAppStateChange: appStates.listen,

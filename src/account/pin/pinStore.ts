@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { withinBudget } from '#/core/clock';
 import { type AccountTaskServices, createAccountTask } from '#/core/requests/accountTask';
 import type { AuthState } from '#/core/session/authStore';
 import { t } from '#/i18n/messages';
@@ -36,6 +37,9 @@ interface Readable<State> {
   getState(): State;
   subscribe(listener: () => void): Unsubscribe;
 }
+
+/** Whoever wants to leave a kid's profile does not wait longer for an account that keeps silent. */
+const ANSWER_MS = 10_000;
 
 interface PinStoreServices extends AccountTaskServices {
   service: PinService;
@@ -100,7 +104,7 @@ export function createPinStore(services: PinStoreServices) {
     // Only an account has a PIN.
     if (!user) return true;
     // Always anew: another device may have set one since.
-    const answer = await askAccount().catch(() => undefined);
+    const answer = await withinBudget(askAccount(), ANSWER_MS, services.clock);
     if (account.getState().user?.id !== user.id) return false;
     if (answer) return question.ask(reason);
     // Without an answer the last one counts, lest a family without a PIN be locked in a kid's profile.

@@ -38,6 +38,8 @@ interface LibraryStoreServices extends SyncEmitters {
   listeners: EditListeners;
   /** Asked for the active profile each time it is needed. */
   createEngine(getProfileId: () => string | null): SyncEngine;
+  /** Of all profiles of the account. */
+  profileIds(): string[];
   isSignedIn(): boolean;
   subscribeAccessToken(listener: (isHeld: boolean) => void): Unsubscribe;
   /** Told "active" when the user comes back and "background" when they leave. */
@@ -134,10 +136,12 @@ export function createLibraryStore(services: LibraryStoreServices) {
     pull.pullAtOnce();
   }
 
+  const unsentProfiles = () => services.profileIds().filter(queues.hasUnsent);
+
   /** The pull sees to the profile that is shown. */
   function sendForOthers(): void {
     if (!isSignedIn()) return;
-    for (const id of queues.unsentProfiles()) if (id !== accountProfileId()) void pull.deliverAll(id);
+    for (const id of unsentProfiles()) if (id !== accountProfileId()) void pull.deliverAll(id);
   }
 
   /** Follows the account, the device's network and the user's presence until the answer is called. */
@@ -153,8 +157,8 @@ export function createLibraryStore(services: LibraryStoreServices) {
       services.reach.subscribe(sendForOthers),
       services.reach.addUnsent({
         name: 'library',
-        isThere: () => queues.unsentProfiles().length > 0,
-        send: () => Promise.all(queues.unsentProfiles().map(pull.deliverAll)),
+        isThere: () => unsentProfiles().length > 0,
+        send: () => Promise.all(unsentProfiles().map(pull.deliverAll)),
       }),
     ];
     return () => {

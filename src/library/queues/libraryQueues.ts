@@ -52,9 +52,6 @@ const parseEdits = (value: unknown): Edits =>
     ? (value as Edits)
     : Object.fromEntries((value === 1 ? [EVERY_TITLE] : textsIn(value)).map((id) => [id, null]));
 
-/** The profile in a queue's key. */
-const OWNER = /^pending_(?:history_deletes|history|library_deletes|library_dirty)_(.+)$/;
-
 /** The writes that the account has not accepted yet, for each profile. They outlive the app's run. */
 export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   const history = createQueue(storage, 'pending_history_', parseEntries);
@@ -67,9 +64,6 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
   /** The time of the last save of each row that it answered. */
   const answeredSaves = new Map<string, string>();
   const note = (profileId: string, record: string) => answeredAt.set(`${profileId} ${record}`, clock.now());
-
-  const hasUnsent = (profileId: string) =>
-    [history, historyDeletes, libraryDeletes, edits].some((queue) => Object.keys(queue.read(profileId)).length > 0);
 
   return {
     historyDeletes,
@@ -202,12 +196,8 @@ export function createLibraryQueues(storage: KeyValueStorage, clock: Clock) {
     },
 
     /** Whether the account has not heard of all yet. Trackers do not count. */
-    hasUnsent,
-    /** Those of whom the account has not heard all, whoever watches now. */
-    unsentProfiles(): string[] {
-      const owners = storage.getAllKeys().flatMap((key) => OWNER.exec(key)?.[1] ?? []);
-      return [...new Set(owners)].filter(hasUnsent);
-    },
+    hasUnsent: (profileId: string) =>
+      [history, historyDeletes, libraryDeletes, edits].some((queue) => Object.keys(queue.read(profileId)).length > 0),
   };
 }
 
