@@ -280,6 +280,15 @@ describe('a film that stops', () => {
     expect(state().error).not.toBeNull();
   });
 
+  test('in a download whose file is gone says so', async () => {
+    const session = sessionOf({ uri: 'file:///downloads/film.mkv', addonId: undefined });
+    const { world, pass, state } = await running({ session });
+    const failure = { cause: 'address', isFilm: true, loadMs: 1 } as const;
+    world.host = ({ engine }) => hostFailure(engine, { bytes: 0, rate: 0, failure })!;
+    await pass(5);
+    expect(state()).toMatchObject({ reconnecting: false, error: { message: 'File missing' } });
+  });
+
   test('by a link that runs out after the device was offline is reported as that', async () => {
     const { world, pass, state, setNetwork } = await running();
     world.host = () => LOST;

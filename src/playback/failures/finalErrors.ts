@@ -3,7 +3,7 @@ import type { PlaybackErrorReport } from '#/core/reports/telemetryTypes';
 import { t } from '#/i18n/messages';
 import type { VideoFailure } from '#/platform/video/videoView';
 import { type EngineContext, reportedEngine } from '../engine/engineContext';
-import { hasStarted } from '../engine/engineTransitions';
+import { hasStarted, isFileUrl } from '../engine/engineTransitions';
 import type { PlayerError } from '../engineTypes';
 import { engineFallbackVerdict, failureFields, mpvErrorToken, urlPathExtension } from '../reports/failureTokens';
 import type { PlaybackContextFields } from '../reports/playbackContext';
@@ -13,7 +13,13 @@ import { afterFailure, gaveUpReason, otherPlayerOffer, reportedTypeAfterFailure 
 import { isDeadLinkAtStart } from './deadLink';
 import type { Failure } from './errorPlan';
 import { playbackErrorCode } from './errorTokens';
-import { isConnectionCategory, isDeadLinkCategory, isFileCategory, type PlayerErrorCode } from './playerErrors';
+import {
+  FILE_NOT_FOUND,
+  isConnectionCategory,
+  isDeadLinkCategory,
+  isFileCategory,
+  type PlayerErrorCode,
+} from './playerErrors';
 import { noSourceLeftText } from './sourceFailover';
 import { canOfferReport, isOurPlayerErrorCategory, playerErrorText } from './sourceFailureDiagnosis';
 
@@ -91,14 +97,15 @@ export function createFinalErrors(engine: EngineContext, reports: PlaybackReport
     });
     reports.noteFailure(reportedType);
     if (next === 'markedInList') sessionBreadcrumbs.deadLinkPicker();
+    const ownText = () => {
+      if (reportedType === 'link_failed') return t('This source could not be opened. Try another source.');
+      const isMissingFile = error.errorCode === FILE_NOT_FOUND && isFileUrl(input.session.primary.url);
+      return isMissingFile ? t('File missing') : playerErrorText(category, failure.message);
+    };
     const wrap = (text: string) => (next === 'toldNoneLeft' ? noSourceLeftText(text) : text);
     const shown: PlayerError = {
       code: category,
-      message: wrap(
-        reportedType === 'link_failed'
-          ? t('This source could not be opened. Try another source.')
-          : playerErrorText(category, failure.message),
-      ),
+      message: wrap(ownText()),
       next,
       bothEnginesFailed,
       reportedType,

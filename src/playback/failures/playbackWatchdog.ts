@@ -1,5 +1,5 @@
 import type { EngineName } from '../session/playerSession';
-import { type CategorizedPlayerError, isConnectionCategory } from './playerErrors';
+import { type CategorizedPlayerError, FILE_NOT_FOUND, isConnectionCategory } from './playerErrors';
 
 export type RecoveryReason = 'stuck_reconnect' | 'offline_wait' | 'link_refresh';
 /** The link has run out, the connection has broken, or it is not the watchdog's business. */
@@ -209,6 +209,7 @@ export function watchdogErrorKind(
   errorCode: string,
 ): WatchdogErrorKind {
   if (category === 'http' && ['403', '404', '410'].includes(httpStatus ?? '')) return 'expired';
+  if (errorCode === FILE_NOT_FOUND) return 'expired';
   if (isConnectionCategory(category)) return 'connection';
   if (category === 'unknown' && (telemetryType === 'stall' || engine === 'mpv')) return 'connection';
   return engine === 'exo' && category !== 'codec' && errorCode.startsWith('ERROR_CODE_IO_') ? 'connection' : 'other';

@@ -20,10 +20,13 @@ export interface CategorizedPlayerError {
 
 type StructuredKind = 'source_gone' | 'http' | 'timeout' | 'network' | 'codec';
 
+/** There is nothing at the address: a deleted download, or a host that leads nowhere. */
+export const FILE_NOT_FOUND = 'ERROR_CODE_IO_FILE_NOT_FOUND';
+
 const KINDS_BY_CODE = new Map<string, StructuredKind>([
   ['ERROR_CODE_IO_BAD_HTTP_STATUS', 'http'],
   ['ERROR_CODE_IO_INVALID_HTTP_CONTENT_TYPE', 'http'],
-  ['ERROR_CODE_IO_FILE_NOT_FOUND', 'source_gone'],
+  [FILE_NOT_FOUND, 'source_gone'],
   ['ERROR_CODE_IO_NETWORK_CONNECTION_TIMEOUT', 'timeout'],
   ['ERROR_CODE_TIMEOUT', 'timeout'],
   ['ERROR_CODE_IO_NETWORK_CONNECTION_FAILED', 'network'],
