@@ -216,6 +216,10 @@ test('a film whose host is gone says what it waits for, and goes on by itself on
   const tryNow = page.getByRole('button', { name: 'Try now' });
   await expect(page.getByText('Waiting for the source to answer')).toBeVisible(SLOWLY);
   await tryNow.click();
+  // It may have gone for good.
+  await page.getByRole('status').getByRole('button', { name: 'Change source' }).click(SLOWLY);
+  await expect(page.getByRole('dialog', { name: 'Change source' })).toBeVisible();
+  await page.keyboard.press('Escape');
   const stoppedAt = await position(page);
   Object.assign(host.state, { isDown: false, silentFrom: Number.POSITIVE_INFINITY });
   await expectPlayingFrom(page, stoppedAt);

@@ -20,6 +20,7 @@ const WAIT_AFTER_LOAD_MS = 180;
 
 type LoadingCoverProps = Pick<PlayerLoadingOverlayProps, 'title' | 'imageUri' | 'logoUri'> & {
   playback: Playback;
+  onChangeSource: () => void;
   onClose: () => void;
 };
 
@@ -28,7 +29,7 @@ export const isCovered = ({ buffering, loaded, switchCoverHeld, error }: PlayerE
   !error && (switchCoverHeld || (buffering && !loaded));
 
 /** The title's art until the film has started, and a ring over the picture for every wait after that. */
-export function LoadingCover({ playback, onClose, ...art }: LoadingCoverProps) {
+export function LoadingCover({ playback, onChangeSource, onClose, ...art }: LoadingCoverProps) {
   const waiting = useEngineState(playback, (state) => state.buffering || state.switchCoverHeld);
   const opening = useEngineState(playback, (state) => !state.loaded || state.switchCoverHeld);
   const failed = useEngineState(playback, (state) => Boolean(state.error));
@@ -71,7 +72,7 @@ export function LoadingCover({ playback, onClose, ...art }: LoadingCoverProps) {
           </View>
         )}
       </View>
-      {waiting && cover === 'ring' && <WaitNotice playback={playback} />}
+      {waiting && cover === 'ring' && <WaitNotice playback={playback} onChangeSource={onChangeSource} />}
     </>
   );
 }

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import { useWindowDimensions } from 'react-native';
 import { t } from '#/i18n/messages';
 import { useEngineState } from '#/playback/usePlayerEngine';
@@ -6,18 +7,35 @@ import type { Playback } from '../playback';
 
 /** Between the ring, in the middle of the screen, and the words. */
 const BELOW_RING = 36;
+/** Some tries. A host that is still silent then may have gone for good. */
+const OFFERS_OTHERS_AFTER_MS = 20_000;
+
+interface WaitNoticeProps {
+  playback: Playback;
+  onChangeSource: () => void;
+}
 
 /** Says what a film that has stopped waits for, where that is more than a moment's data. */
-export function WaitNotice({ playback }: { playback: Playback }) {
+export function WaitNotice({ playback, onChangeSource }: WaitNoticeProps) {
   const { height } = useWindowDimensions();
   const offline = useEngineState(playback, (state) => state.offline);
   const reconnecting = useEngineState(playback, (state) => state.reconnecting);
+  const [isLong, setLong] = useState(false);
+  useEffect(() => {
+    if (!reconnecting) return;
+    const timer = setTimeout(() => setLong(true), OFFERS_OTHERS_AFTER_MS);
+    return () => {
+      clearTimeout(timer);
+      setLong(false);
+    };
+  }, [reconnecting]);
   const place = { top: height / 2 + BELOW_RING };
   if (offline) return <NoticePill text={t('Waiting for connection')} place={place} />;
   if (!reconnecting) return null;
   return (
     <NoticePill text={t('Waiting for the source to answer')} place={place}>
       <NoticeButton text={t('Try now')} onPress={() => playback.sendCommand({ type: 'reconnect' })} />
+      {isLong && <NoticeButton text={t('Change source')} onPress={onChangeSource} />}
     </NoticePill>
   );
 }
