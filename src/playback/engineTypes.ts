@@ -108,7 +108,8 @@ export type PlayerCommand =
   | { type: 'pause' }
   | { type: 'reconnect' }
   | { type: 'goLive' }
-  | { type: 'seek'; time: number; exact?: boolean }
+  /** `settled` where nobody can have slipped: the film counts as having played on there. */
+  | { type: 'seek'; time: number; exact?: boolean; settled?: boolean }
   | { type: 'setPlaybackRate'; rate: number }
   | { type: 'setSyncRate'; rate: number }
   | { type: 'setAspectMode'; mode: AspectMode }

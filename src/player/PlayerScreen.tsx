@@ -46,6 +46,7 @@ export function PlayerScreen() {
   const exit = usePlayerExit(playback, route.fromAutoResume === true);
   const { controls, transport, gestures } = useControls(playback);
   const serverThumbAt = useServerThumbnails(source.mediaServer);
+  const panel = useStore(controls, (state) => state.panel);
   const episodes = useEpisodeList(route, identity);
   const { advance, pick } = useEpisodeSwitch({ route, identity, episodes, source, playback, exit });
   const { prompts, autoNext, choosesSource } = usePrompts({
@@ -53,7 +54,8 @@ export function PlayerScreen() {
     segments,
     episodes,
     source,
-    onSeek: transport.seekTo,
+    isPanelOpen: panel !== null,
+    onSeek: transport.skipTo,
     onAdvance: advance,
     onEnd: exit.requestClose,
   });
@@ -67,7 +69,6 @@ export function PlayerScreen() {
 
   const isInParty = useWatchParty(playsWithParty);
   const areControlsHidden = useStore(controls, (state) => state.visibility === 'hidden');
-  const panel = useStore(controls, (state) => state.panel);
   const closePanel = useStore(controls, (state) => state.closePanel);
   const rate = useEngineState(playback, (state) => state.playbackRate);
   const offline = useEngineState(playback, (state) => state.offline);
@@ -109,6 +110,7 @@ export function PlayerScreen() {
           title={playingTitle(route)}
           imageUri={background}
           logoUri={getLogoUrl(art)}
+          onChangeSource={() => controls.getState().openPanel('sources')}
           onClose={exit.requestClose}
         />
       )}
@@ -128,7 +130,7 @@ export function PlayerScreen() {
         autoNext={autoNext}
         choosesSource={choosesSource}
         downloadKeyFor={(next) => downloadKeyOf(episodeSourcesParams(next, episodes, route))}
-        onSeek={transport.seekTo}
+        onSeek={transport.skipTo}
       />
       <PartyOverlays
         playback={playback}

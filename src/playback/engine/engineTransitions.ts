@@ -183,13 +183,14 @@ export function afterBuffer(cells: EngineCells, isBuffering: boolean, now: Momen
 }
 
 /** The viewer has sent the film to another moment. */
-export function forSeek(cells: EngineCells, time: number, now: Moment): CellChanges {
+export function forSeek(cells: EngineCells, time: number, now: Moment, isSettled: boolean): CellChanges {
   const jump = time - cells.time;
+  const settledFrom = Math.abs(jump) > SETTLING_S ? time + SETTLING_S : cells.settledFrom + jump;
   return {
     time,
     tick: { position: time, at: now.monotonic },
     pendingSeek: time,
-    settledFrom: Math.abs(jump) > SETTLING_S ? time + SETTLING_S : cells.settledFrom + jump,
+    settledFrom: isSettled ? time : settledFrom,
     // Only this ends a resume, not a seek that the view reports: it also seeks by itself, to its first picture.
     pendingResume: undefined,
     resumeGuard: undefined,

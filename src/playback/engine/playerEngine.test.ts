@@ -104,6 +104,17 @@ describe('finishing', () => {
     expect(world.library).toContainEqual(['watched', 'tt0000001']);
   });
 
+  test('whoever skips the credits right after a seek has finished', async () => {
+    const { world, pass, send, state } = scriptedPlayback({ resumeTime: 3000 });
+    await pass(6);
+    send({ type: 'seek', time: 5200 });
+    await pass(1);
+    send({ type: 'seek', time: FILM_S, settled: true });
+    await pass(1);
+    expect(state().time).toBeGreaterThanOrEqual(state().settledFrom);
+    expect(world.library).toContainEqual(['watched', 'tt0000001']);
+  });
+
   test('a place behind the end of a shorter file starts that file anew', async () => {
     const { world, pass } = scriptedPlayback({ resumeTime: FILM_S + 600 });
     await pass(20);

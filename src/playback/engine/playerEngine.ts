@@ -203,10 +203,10 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
     }
   }
 
-  function seek(time: number, exact = false): void {
+  function seek({ time, exact = false, settled = false }: Extract<PlayerCommand, { type: 'seek' }>): void {
     if (!Number.isFinite(time)) return;
     cancel('resumeSeek');
-    change(forSeek(engine.cells, time, engine.now()));
+    change(forSeek(engine.cells, time, engine.now(), settled));
     // A view that failed in the last seconds takes no more commands, and one whose channel is over knows only its end.
     const { ended, recovery } = engine.cells;
     if (ended && (recovery.state === 'stopped' || isLive(engine.cells)))
@@ -234,7 +234,7 @@ export function createPlayerEngine(firstInput: PlayerEngineInput, services: Engi
         change({ liveBehindSec: 0, paused: false });
         break;
       case 'seek':
-        seek(command.time, command.exact);
+        seek(command);
         break;
       case 'setPlaybackRate':
         change({ playbackRate: command.rate });

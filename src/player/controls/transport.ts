@@ -22,14 +22,16 @@ export type Transport = ReturnType<typeof createTransport>;
 export function createTransport({ playback, party, clock, showJump }: TransportServices) {
   const resumeFallback = createTimer(clock);
 
-  function seekTo(time: number): void {
+  function seekTo(time: number, settled = false): void {
     if (isPartyGuest(party())) return;
-    playback.sendCommand({ type: 'seek', time });
+    playback.sendCommand({ type: 'seek', time, ...(settled && { settled }) });
     if (playsWithParty(party())) party().emitSeek(time);
   }
 
   return {
-    seekTo,
+    seekTo: (time: number): void => seekTo(time),
+    /** Over an intro or the credits. */
+    skipTo: (time: number): void => seekTo(time, true),
 
     seekBy(seconds: number): void {
       const { time, duration, isLive } = playback.store.getState();

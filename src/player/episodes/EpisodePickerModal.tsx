@@ -6,7 +6,7 @@ import { getStillSources, STILL_LOAD_TIMEOUT_MS } from '#/cards/artwork/imageAdd
 import { NimboImage } from '#/cards/artwork/NimboImage';
 import { BADGE, CORNER_BADGE } from '#/cards/badges/BadgePlate';
 import { useSettings } from '#/core/settings/SettingsProvider';
-import { episodeDateLabel } from '#/details/episodes/episodeLabels';
+import { episodeDateLabel, seasonLabel } from '#/details/episodes/episodeLabels';
 import { t } from '#/i18n/messages';
 import { isStartedPercent, WATCHED_PROGRESS_PERCENT } from '#/library/history/historyProgressRules';
 import { useLibrary } from '#/library/LibraryProvider';
@@ -63,7 +63,7 @@ export function EpisodePickerModal({
         <SegmentedPills
           dense
           scrollWhenCrowded
-          options={seasons.map((number) => ({ value: String(number), label: t('Season {s}', { s: String(number) }) }))}
+          options={seasons.map((number) => ({ value: String(number), label: seasonLabel(number) }))}
           value={String(season)}
           onChange={(value) => setChosenSeason(Number(value))}
           style={styles.seasons}
@@ -83,7 +83,7 @@ export function EpisodePickerModal({
             row={item}
             blurred={blurUnwatched && item.spoiler}
             frostUri={frostUri}
-            onPress={() => onSelectEpisode(item.video)}
+            onPress={() => (item.current ? onClose() : onSelectEpisode(item.video))}
           />
         )}
       />

@@ -66,6 +66,20 @@ describe('skipping', () => {
 });
 
 describe('the end', () => {
+  test('waits beneath an open panel, and the count begins anew once that is closed', () => {
+    const facts = { segments: [OUTRO], isPanelOpen: false };
+    const { at, done } = episode(facts);
+    expect(at(2555).upNext).not.toBeNull();
+    facts.isPanelOpen = true;
+    expect([at(2556).upNext, at(2580).upNext, at(2590).upNext]).toEqual([null, null, null]);
+    facts.isPanelOpen = false;
+    expect(at(2591).upNext).not.toBeNull();
+    at(2600);
+    expect(done).toEqual([]);
+    at(2601);
+    expect(done).toEqual(['next at 2601']);
+  });
+
   test.each<[string, Partial<PromptFacts>, string[]]>([
     ['without known credits the next episode follows at the very end', {}, ['next at 2698.5']],
     ['with them ten seconds into them', { segments: [OUTRO] }, ['next at 2560']],

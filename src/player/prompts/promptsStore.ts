@@ -39,6 +39,8 @@ export interface PromptFacts {
   isInParty: boolean;
   /** Only the host moves a party's film. */
   isPartyGuest?: boolean;
+  /** It lies over the card, and whoever uses it is not taken away. */
+  isPanelOpen?: boolean;
 }
 
 export interface UpNext {
@@ -133,7 +135,8 @@ export function createPromptsStore(clock: Clock, actions: PromptActions): Prompt
       update(facts) {
         if (ending === 'left') return;
         decideSkip(facts);
-        if (facts.isLive || facts.time > facts.duration + PAST_END_TOLERANCE) return;
+        if (facts.isPanelOpen && get().upNext) set({ upNext: null });
+        if (facts.isPanelOpen || facts.isLive || facts.time > facts.duration + PAST_END_TOLERANCE) return;
         decideUpNext(facts);
         decideEnd(facts);
       },

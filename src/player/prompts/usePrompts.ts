@@ -17,13 +17,15 @@ interface PromptInputs {
   segments: SkipSegments;
   episodes: EpisodeList;
   source: CurrentSource;
+  isPanelOpen: boolean;
   onSeek(time: number): void;
   onAdvance(video: AddonVideo): void;
   onEnd(): void;
 }
 
 /** Feeds the position to the prompts without redrawing the screen. */
-export function usePrompts({ playback, segments, episodes, source, onSeek, onAdvance, onEnd }: PromptInputs) {
+export function usePrompts(inputs: PromptInputs) {
+  const { playback, segments, episodes, source, isPanelOpen, onSeek, onAdvance, onEnd } = inputs;
   const advance = useSteadyCallback(onAdvance);
   const close = useSteadyCallback(onEnd);
   const [prompts] = useState(() => createPromptsStore(systemClock, { advance, close, seek: onSeek }));
@@ -43,7 +45,7 @@ export function usePrompts({ playback, segments, episodes, source, onSeek, onAdv
       if (resuming) return;
       prompts.getState().update({
         ...{ time, duration, settledFrom, isLive, segments, skipIntro, next, autoNext, isInParty },
-        isPartyGuest: isGuest,
+        ...{ isPartyGuest: isGuest, isPanelOpen },
       });
     };
     update();
@@ -57,7 +59,7 @@ export function usePrompts({ playback, segments, episodes, source, onSeek, onAdv
       isCurrent = false;
       end();
     };
-  }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty, isGuest]);
+  }, [prompts, playback, segments, episodes, skipIntro, autoNext, isInParty, isGuest, isPanelOpen]);
   useEffect(() => prompts.getState().stop, [prompts]);
 
   // What comes from a media server goes on from there.
