@@ -98,13 +98,13 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
 
   /**
    * A save that was on its way while its row was deleted must not bring it back. Deleting a title's unfinished rows never
-   * stops a finished one: at the end of a film the app sends both at once.
+   * stops a finished one: at the end of a film the app sends both at once. A film that is unwatched keeps its place.
    */
   function wasDeletedSince(writer: Writer, profileId: string, row: HistoryRow): boolean {
     const deletedAt = Math.max(
       deletions.timeOf(writer, profileId, 'all'),
       deletions.timeOf(writer, profileId, `row ${keyOf(row)}`),
-      isWatched(row) ? 0 : deletions.timeOf(writer, profileId, `unfinished ${row.imdbId}`),
+      deletions.timeOf(writer, profileId, `${isWatched(row) ? 'finished' : 'unfinished'} ${row.imdbId}`),
     );
     return (timeOf(row.watchedAt) ?? 0) < deletedAt;
   }
@@ -220,7 +220,7 @@ export function createHistory(store: Store, clock: Clock, changes: Changes, dism
 
     unwatchMovie(writer: Writer, profileId: string, imdbId: string, at = clock.now()) {
       const row = history.get(profileId, rowKey(imdbId));
-      deletions.note(writer, profileId, `row ${rowKey(imdbId)}`, at);
+      deletions.note(writer, profileId, `finished ${imdbId}`, at);
       if (!row || !isWatched(row)) return;
       // Begun again since, the film has a place to go on.
       const { currentTime, duration = 1 } = row;

@@ -141,10 +141,7 @@ export function createPeople(
       );
     } else {
       const watched = !known?.watched;
-      const isBegun = library.history.some((row) => row.imdbId === id && !isWatchedRow(row));
-      const at = device.now();
       library.setWatched(id, watched, type, item);
-      if (watched && isBegun && type === 'movie') noteOffList(device, id, at);
       note(device, `${id} watched`, `watched ${id} ${watched}`, () => (title()?.watched ?? false) === watched);
       if (!watched && type === 'movie') {
         const isUnwatched = () => !isWatchedRow(rowOf(profileId, `${id}::`) as HistoryItem | undefined);
@@ -154,13 +151,9 @@ export function createPeople(
   }
 
   function takeOff(device: SimulatedDevice, id: string): void {
+    const profileId = ownerOf(device);
     const at = device.now();
     device.library().removeFromContinueWatching(id);
-    noteOffList(device, id, at);
-  }
-
-  function noteOffList(device: SimulatedDevice, id: string, at: number): void {
-    const profileId = ownerOf(device);
     if (device.profileId() === GUEST_PROFILE_ID) touch(device, [`${id} saved`, `${id} favourite`, `${id} watched`]);
     note(device, `off ${id}`, `takes ${id} off the list`, () =>
       account.history

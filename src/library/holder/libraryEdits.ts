@@ -1,5 +1,5 @@
 import { timeOf } from '#/core/values/times';
-import { isFinishedForCwRemove, upsertDismissal } from '../history/continueWatchingDismissals';
+import { upsertDismissal } from '../history/continueWatchingDismissals';
 import { type HistoryItem, historyItemKey } from '../history/historyItem';
 import { isFinishedRow } from '../history/watchedIndexRules';
 import type { LibraryItem } from '../items/libraryItem';
@@ -17,12 +17,7 @@ const titleTypeOf = (type: string | undefined): TitleType | undefined =>
   type === 'movie' || type === 'series' ? type : undefined;
 
 /** What people do with whole titles. Each edit shows at once, and goes to the account a moment later. */
-export function createLibraryEdits(
-  dependencies: LibraryDependencies,
-  push: LibraryPush,
-  delivery: LibraryDelivery,
-  removeFromContinueWatching: (imdbId: string) => void,
-) {
+export function createLibraryEdits(dependencies: LibraryDependencies, push: LibraryPush, delivery: LibraryDelivery) {
   const { lists, queues, listeners, dates, accountProfileId } = dependencies;
   const rowOf = (imdbId: string) => lists.of(lists.loadedId()).library.find((row) => row.imdbId === imdbId);
 
@@ -32,9 +27,10 @@ export function createLibraryEdits(
   }
 
   /** Changes the title's row, or puts it first when it is not known yet. `mark` names what is changed, unless it is a name. */
-  function editRow(imdbId: string, change: Partial<LibraryItem>, mark?: LibraryMark, item?: LibraryItem): void {
+  function editRow(imdbId: string, edit: Partial<LibraryItem>, mark?: LibraryMark, item?: LibraryItem): void {
     const profileId = lists.loadedId();
     const at = dates.editTime(imdbId, timesOf(imdbId));
+    const change = mark === 'watched' ? { ...edit, watchedAt: edit.watched ? at : undefined } : edit;
     lists.change(profileId, ({ library }) => {
       if (library.some((row) => row.imdbId === imdbId)) {
         return {
@@ -52,9 +48,6 @@ export function createLibraryEdits(
     const titleType = titleTypeOf(type);
     if (titleType) delivery.mirrorToSimkl({ kind: 'watchlist', imdbId, type: titleType, remove });
   }
-
-  const hasUnfinishedRow = (imdbId: string) =>
-    lists.of(lists.loadedId()).history.some((row) => row.imdbId === imdbId && !isFinishedForCwRemove(row));
 
   /** What was finished of a film goes with its mark. */
   function unwatchMovie(imdbId: string): void {
@@ -158,8 +151,6 @@ export function createLibraryEdits(
       delivery.mirrorToSimkl({ kind: 'watched', imdbId, type, watched });
       if (type !== 'movie') return;
       if (!watched) unwatchMovie(imdbId);
-      // Nobody goes on with a film that they have called watched.
-      else if (hasUnfinishedRow(imdbId)) removeFromContinueWatching(imdbId);
       listeners.tellTitleMarked({ imdbId, type }, watched);
     },
 

@@ -7,8 +7,10 @@ import {
   type SimulatedDevice,
   type SimulatedWorld,
 } from '../../../tests/simulation/simulatedWorld';
+import { buildContinueWatchingList } from '../continue/continueWatchingList';
 import type { HistoryItem } from '../history/historyItem';
 import { historyOfAllTitles } from '../history/historyLimit';
+import { withMarkedFilms } from '../history/markedFilms';
 
 let world: SimulatedWorld;
 let phone: SimulatedDevice;
@@ -289,17 +291,33 @@ test('a film that is unwatched while the account can not be had stays so, and wh
   }
 });
 
-test('a film that is marked as watched half-way is gone on with nowhere', async () => {
-  const tablet = world.addDevice('tablet', 'anna');
-  add(phone, 'tt1');
-  play(phone, 'tt1', 600);
-  await world.pass(40_000);
-  phone.library().setWatched('tt1', true, 'movie');
-  await world.pass(40_000);
-  for (const device of [phone, tablet]) {
-    expect(device.library()).toMatchObject({ library: [{ watched: true }], history: [] });
-  }
-});
+test.each([true, false])(
+  'a film that is marked as watched half-way leaves the list, and has its place when the mark is taken back, online: %s',
+  async (isOnline) => {
+    const tablet = world.addDevice('tablet', 'anna');
+    const goesOn = ({ library, history }: ReturnType<typeof phone.library>) =>
+      buildContinueWatchingList(withMarkedFilms(history, library), {}).map(({ currentTime }) => currentTime);
+    add(phone, 'tt1');
+    await world.pass(40_000);
+    phone.goOnline(isOnline);
+    play(phone, 'tt1', 600);
+    await world.pass(40_000);
+    phone.library().setWatched('tt1', true, 'movie');
+    await world.pass(40_000);
+    expect(goesOn(phone.library())).toEqual([]);
+    if (isOnline) expect(goesOn(tablet.library())).toEqual([]);
+    phone.library().setWatched('tt1', false, 'movie');
+    await world.pass(1000);
+    phone.goOnline(true);
+    await world.pass(60_000);
+    for (const device of [phone, tablet]) expect(goesOn(device.library())).toEqual([600]);
+    expect(world.account.history.list('anna')).toMatchObject([{ currentTime: 600 }]);
+    phone.library().setWatched('tt1', true, 'movie');
+    await world.pass(1000);
+    play(phone, 'tt1', 900);
+    expect(goesOn(phone.library())).toEqual([900]);
+  },
+);
 
 test('a film that was finished offline stays unwatched when its mark is taken back before the account has heard of it', async () => {
   const tablet = world.addDevice('tablet', 'anna');

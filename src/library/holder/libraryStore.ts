@@ -94,12 +94,11 @@ export function createLibraryStore(services: LibraryStoreServices) {
     report,
   });
 
-  const historyEdits = createHistoryEdits(dependencies, delivery);
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
     isLoading: false,
-    ...createLibraryEdits(dependencies, push, delivery, historyEdits.removeFromContinueWatching),
-    ...historyEdits,
+    ...createLibraryEdits(dependencies, push, delivery),
+    ...createHistoryEdits(dependencies, delivery),
   }));
 
   function takeOverGuestData(profileId: string): void {
