@@ -41,7 +41,7 @@ export function LibraryItemMenu({ item, onClose }: { item: LibraryItem | null; o
     if (type === 'movie') return;
     const episodes = seriesMarks(imdbId, watched, seriesEpisodeCache.peek(imdbId)?.videos ?? [], lists);
     lists
-      .markEpisodes({ imdbId, watched, episodes, title, ...(poster && { poster }) })
+      .markSeries({ imdbId, watched, episodes, title, ...(poster && { poster }) })
       .catch(() => showSystemToast(t('Could not update. Try again.')));
   };
 

@@ -25,6 +25,7 @@ const PREFIXES = [
   'history_',
   'watched_index_',
   'last_seen_',
+  'series_marks_',
   'cw_dismissals_',
   'settings_',
   'pending_history_',

@@ -8,11 +8,12 @@ export function markEpisodes(
   library: ReturnType<typeof useLibraryStore>,
   title: ShownTitle,
   marks: EpisodeMarks,
+  mark: 'markEpisodes' | 'markSeries' = 'markEpisodes',
 ): void {
   for (const request of markRequests(marks, title.episodes, title.meta, title.historyTitle)) {
     library
       .getState()
-      .markEpisodes(request)
+      [mark](request)
       .catch(() => showSystemToast(t('Could not update. Try again.')));
   }
 }

@@ -613,3 +613,24 @@ test('what is watched and saved again before its removal was sent is kept by an 
     ]);
   }
 });
+
+test('a series that is marked by mistake keeps what was really seen of it, and the place in an episode', async () => {
+  const tablet = world.addDevice('tablet', 'anna');
+  const playEpisode = (episode: number, currentTime: number) =>
+    play(phone, 'tt5', currentTime, { type: 'series', season: 1, episode });
+  playEpisode(1, 6000);
+  playEpisode(2, 600);
+  await world.pass(40_000);
+  void phone.library().markSeries({ imdbId: 'tt5', watched: true, episodes });
+  await world.pass(40_000);
+  expect(tablet.library().watchedIndex).toEqual(['tt5:1:1', 'tt5:1:2', 'tt5:1:3']);
+  playEpisode(3, 6000);
+  await world.pass(1000);
+  void phone.library().markSeries({ imdbId: 'tt5', watched: false, episodes });
+  await world.pass(60_000);
+  for (const device of [phone, tablet]) {
+    const { history, watchedIndex } = device.library();
+    expect(watchedIndex).toEqual(['tt5:1:1', 'tt5:1:3']);
+    expect(history.find(({ episode }) => episode === 2)).toMatchObject({ currentTime: 600, progress: 10 });
+  }
+});

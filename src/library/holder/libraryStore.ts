@@ -20,9 +20,12 @@ import { createLibraryLists, NO_LISTS, type ProfileLists } from './libraryLists'
 import { createLibraryPull } from './libraryPull';
 import { createLibraryPush } from './libraryPush';
 import { createSyncEventHandler, type SyncEmitters } from './librarySyncEvents';
+import { createSeriesMarkEdits } from './seriesMarkEdits';
 import { createSnapshotNeed } from './snapshotNeed';
 
-type Edits = ReturnType<typeof createLibraryEdits> & ReturnType<typeof createHistoryEdits>;
+type Edits = ReturnType<typeof createLibraryEdits> &
+  ReturnType<typeof createHistoryEdits> &
+  ReturnType<typeof createSeriesMarkEdits>;
 
 export interface LibraryState extends ProfileLists, Edits {
   /** While the profile and the account are being brought together. */
@@ -94,11 +97,13 @@ export function createLibraryStore(services: LibraryStoreServices) {
     report,
   });
 
+  const historyEdits = createHistoryEdits(dependencies, delivery);
   const store = createStore<LibraryState>(() => ({
     ...NO_LISTS,
     isLoading: false,
     ...createLibraryEdits(dependencies, push, delivery),
-    ...createHistoryEdits(dependencies, delivery),
+    ...historyEdits,
+    ...createSeriesMarkEdits(dependencies, historyEdits),
   }));
 
   function takeOverGuestData(profileId: string): void {

@@ -56,7 +56,7 @@ export function TitleMenu({ title, target, saved, visible, onClose }: TitleMenuP
   const toggleWatched = () => {
     const entry = libraryEntryOf(title, isoTime(Date.now()));
     if (entry) library.getState().setWatched(entry.imdbId, !isWatched, isFilm ? 'movie' : 'series', entry);
-    if (!isFilm) markEpisodes(library, title, wholeSeries(title.episodes, title.progress, !isWatched));
+    if (!isFilm) markEpisodes(library, title, wholeSeries(title.episodes, title.progress, !isWatched), 'markSeries');
   };
   const startOver = () => {
     clearRewatchIntent();
