@@ -97,11 +97,13 @@ test('the row of an add-on that fails is absent, and the others are there', asyn
   await expect(row(page, 'Popular TV Shows')).toHaveCount(0);
 });
 
-test('with all add-ons out of reach Home says so, and shows its rows once they are back', async ({ page, world }) => {
+test('with all add-ons out of reach Home says so, and shows its rows by itself once they are back', async ({
+  page,
+  world,
+}) => {
   for (const addon of ['cinemeta', 'lantern']) await fail(world, `/${addon}/catalog`);
   await enterAsGuest(page);
   await expect(page.getByRole('heading', { name: "Couldn't reach your addons" })).toBeVisible();
   await resetSamples(world);
-  await press(page, 'Try again');
   await expect(row(page, 'Popular Movies')).toBeVisible();
 });
