@@ -6,6 +6,7 @@ import { resumeSecondsFor } from '#/library/history/historyProgressRules';
 import { useLibraryStore } from '#/library/LibraryProvider';
 import { titleIdentity } from '#/sources/streamsRoute';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
+import { tracksForNextEpisode } from '#/ui/navigation/trackParams';
 import type { Playback } from '../playback';
 import type { CurrentSource } from '../playerSource';
 import type { PlayerExit } from '../usePlayerExit';
@@ -45,19 +46,12 @@ export function useEpisodeSwitch({ route, identity, episodes, source, playback, 
     library.getState().updateProgress({ ...row, ...whatPlayed }, false, 'exit');
   }
 
-  /** From where that episode was left, with the sound and subtitles that are on now. Their offset was set for this file. */
+  /** From where that episode was left, with the sound and subtitles that are on now. */
   function sourcesOf(video: AddonVideo): StreamsRouteParams {
     const params = episodeSourcesParams(video, episodes, route);
     const { imdbId, season, episode } = titleIdentity(params);
-    const { subtitleId, audioTrackId } = playback.savedChoices();
-    return {
-      ...params,
-      ...presentFields({
-        resumeTime: resumeSecondsFor(library.getState().getProgress(imdbId, season, episode)),
-        initialSubtitleId: subtitleId,
-        initialAudioTrackId: audioTrackId,
-      }),
-    };
+    const resumeTime = resumeSecondsFor(library.getState().getProgress(imdbId, season, episode));
+    return { ...params, ...presentFields({ resumeTime }), ...tracksForNextEpisode(playback.savedChoices()) };
   }
 
   return {

@@ -5,6 +5,7 @@ import { removeCachedLink } from '#/playback/linkCache';
 import { useEngineState } from '#/playback/usePlayerEngine';
 import { rememberBingeGroup } from '#/sources/ranking/streamOrdering';
 import type { PlayerRouteParams } from '#/ui/navigation/routes';
+import { trackParams } from '#/ui/navigation/trackParams';
 import { type Playback, positionToCarry } from '../playback';
 import { routeIdentity } from '../playerRoute';
 import type { CurrentSource } from '../playerSource';
@@ -35,7 +36,9 @@ export function PlayerFailure({ playback, route, source, serverMessage, exit }: 
     if (way === 'nextSource') {
       sessionBreadcrumbs.rotationRequested(error?.bothEnginesFailed ? 'both_engines_failed' : 'source_unavailable');
     } else removeCachedLink(profileId, contentId, season, episode);
-    exit.backToSources(streamsReturnParams(way, route, source, positionToCarry(playback, source.resumeTime), error));
+    const position = positionToCarry(playback, source.resumeTime);
+    const params = streamsReturnParams(way, route, source, position, error);
+    exit.backToSources({ ...params, ...trackParams(playback.savedChoices()) });
   }
 
   const goBackByItself = useEffectEvent(goBack);

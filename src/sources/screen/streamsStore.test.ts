@@ -289,8 +289,8 @@ describe('back from the player', () => {
     expect(screen.opened()).toEqual(['old', 'new']);
   });
 
-  test('another source goes on from where the last one was left', async () => {
-    const screen = openScreen({ params: { resumeTime: 60 } });
+  test('another source goes on from where the last one was left, with its subtitles', async () => {
+    const screen = openScreen({ params: { resumeTime: 60, initialSubtitleId: 'off' } });
     await screen.answerAll([row('1'), row('2')]);
     await screen.tap('1');
     await screen.tap('2');
@@ -299,10 +299,14 @@ describe('back from the player', () => {
       currentTime: 900,
       duration: 6000,
       watchedAt: new Date(Date.now() + 1).toISOString(),
+      subtitleId: 'embedded:en',
     });
     await screen.back();
     await screen.tap('2');
-    expect(screen.players.map(({ resumeTime }) => resumeTime)).toEqual([60, 900]);
+    expect(screen.players).toMatchObject([
+      { resumeTime: 60, initialSubtitleId: 'off' },
+      { resumeTime: 900, initialSubtitleId: 'embedded:en' },
+    ]);
   });
 });
 

@@ -16,6 +16,7 @@ import { getCachedLink } from '#/playback/linkCache';
 import { startTiming } from '#/playback/startTiming';
 import type { FailedSources } from '#/ui/navigation/failedSources';
 import type { PlayerRouteParams, StreamsRouteParams } from '#/ui/navigation/routes';
+import { trackParams } from '#/ui/navigation/trackParams';
 import { expectsPick } from '../autoPicks/autoPicks';
 import { needsP2p, nextStep, type ScanReason, type ScreenFacts, type Step } from '../autoPicks/nextStep';
 import { type OpenStreamServices, openStream } from '../opening/openStream';
@@ -161,10 +162,13 @@ export function createStreamsStore(firstParams: StreamsRouteParams, dependencies
     stopOpening();
     const isCurrent = openings.begin();
     setState({ opening: { isAutomatic, reachedPlayer: false } });
-    // Whoever has watched on since this screen was opened does not go back to where they were then.
+    // Whoever has watched on since this screen was opened does not go back to where they were then, or to other tracks.
     const historyRow = dependencies.historyRow(titleIdentity(params));
     const hasWatchedOn = (timeOf(historyRow?.watchedAt) ?? 0) > paramsGivenAt;
-    const launch = hasWatchedOn ? { ...params, resumeTime: resumeSecondsFor(historyRow) } : params;
+    const launch =
+      historyRow && hasWatchedOn
+        ? { ...params, ...trackParams(historyRow), resumeTime: resumeSecondsFor(historyRow) }
+        : params;
     const request = { row, params: launch, settings: getState().settings, historyRow, quiet: !byViewer };
     const outcome = await openStream(request, dependencies);
 

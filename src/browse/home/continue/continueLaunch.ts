@@ -8,6 +8,7 @@ import type {
   RootNavigation,
   StreamsRouteParams,
 } from '#/ui/navigation/routes';
+import { trackParams } from '#/ui/navigation/trackParams';
 import { episodeToOpen } from './continueFeed';
 
 /** A finished download of what an entry opens. */
@@ -42,8 +43,7 @@ export function continueTarget(
   const isEpisode = type === 'series' && season !== undefined && episode !== undefined;
   const episodeId = isEpisode ? `${imdbId}:${season}:${episode}` : undefined;
   const source = { torrentInfoHash, torrentFileIdx, torrentTitle };
-  const subtitles = { initialSubtitleId: entry.subtitleId, initialSubtitleOffset: entry.subtitleOffset };
-  const tracks = { ...subtitles, initialAudioTrackId: entry.audioTrackId };
+  const tracks = trackParams(entry);
 
   const ofPlayer = {
     ...{ id: imdbId, imdbId, type, title: title ?? '' },

@@ -1,0 +1,19 @@
+import { presentFields } from '#/core/values/records';
+
+interface SavedTracks {
+  subtitleId?: string | null | undefined;
+  subtitleOffset?: number | null | undefined;
+  audioTrackId?: string | null | undefined;
+}
+
+/** The sound and subtitles of a film that was left, for the one that begins with them. */
+export const trackParams = ({ subtitleId, subtitleOffset, audioTrackId }: SavedTracks) =>
+  presentFields({
+    initialSubtitleId: subtitleId,
+    initialSubtitleOffset: subtitleOffset,
+    initialAudioTrackId: audioTrackId,
+  });
+
+/** An offset was set for one file, and is wrong for the next. */
+export const tracksForNextEpisode = ({ subtitleId, audioTrackId }: SavedTracks) =>
+  trackParams({ subtitleId, audioTrackId });
