@@ -6,9 +6,9 @@ import { CloudOff } from '#/ui/icons/icons';
 import { useMayLeaveKidProfile } from './pin/useMayLeaveKidProfile';
 
 const NAMES: Record<UnsentWork['name'], Message> = {
-  library: message('Library and history'),
-  settings: message('Settings'),
-  addons: message('Addons'),
+  library: message('library and history'),
+  settings: message('settings'),
+  addons: message('addons'),
 };
 
 /** Every way to sign out asks here first: a kid needs the PIN, and what the account has not got is lost. */

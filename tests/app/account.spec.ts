@@ -124,6 +124,7 @@ test('a guest whose new account can’t tell its profiles gets back to all they 
   await press(page, 'No account? Sign up');
   await fill(page, { Username: 'stranded', Email: email, Password: 'Password1' });
   await press(page, 'Create Account');
+  await expect(heading(page, 'Enter your sign-in code')).toBeVisible();
   await backend.planAnswer({ path: '/profiles', status: 500, times: 1000 });
   await field(page, 'Enter your sign-in code').fill(await backend.lastCode(email));
   await page.keyboard.press('Enter');
@@ -146,7 +147,7 @@ test('signing out first sends what waits, and says what would be lost when it ca
   await openSettings(page, 'Account', 'Sign out');
   await press(page.getByRole('dialog'), 'Sign out');
   const question = page.getByRole('dialog', { name: /^Sign out and lose changes\?/ });
-  await expect(question).toContainText('signing out deletes them: Library and history.');
+  await expect(question).toContainText('signing out deletes them: library and history.');
   await press(question, 'Cancel');
   await backend.reset();
   await expect.poll(saved).toBe(1);

@@ -8,12 +8,13 @@ import { promisify } from 'node:util';
 import type { Page } from '@playwright/test';
 import { findProgram } from '../../server/findProgram.mjs';
 import type { Device } from '../../src/dev/DevicePage';
+import { backendClient } from '../backend';
 import { type DownloadHost, startDownloadHost } from '../hosts/downloadHost';
 import { expect, FILM_S, test as withFilms } from '../hosts/films';
 import { startCompanion } from '../hosts/ownCompanion';
 import { expectAccessible } from '../pages/accessibility';
 import { addAddons } from '../pages/addonsPage';
-import { enterAsGuest } from '../pages/enter';
+import { enterAsGuest, signIn } from '../pages/enter';
 import { button, described, press } from '../pages/locators';
 import { expectPlaying, openTitle, pauseAt, pressPlay, showControls } from '../pages/playerPage';
 import { openSettings } from '../pages/settingsPage';
@@ -35,8 +36,8 @@ interface Computer {
   folder: string;
   /** Kills the companion and starts it again. With `isCutOff`, nobody answers at any outside service's address. */
   restart(isCutOff?: boolean): Promise<void>;
-  /** Enters as a guest who has an add-on that offers this file for every title. */
-  enterWith(file: Buffer, ending?: string): Promise<DownloadHost>;
+  /** Enters, as a guest if nothing else is said, and adds an add-on that offers this file for every title. */
+  enterWith(file: Buffer, ending?: string, enter?: (page: Page) => Promise<void>): Promise<DownloadHost>;
 }
 
 const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer: Computer }>({
@@ -62,9 +63,9 @@ const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer
     let host: DownloadHost | undefined;
     await use({
       ...companion,
-      async enterWith(file, ending) {
+      async enterWith(file, ending, enter = enterAsGuest) {
         host = await startDownloadHost(file, ending);
-        await enterAsGuest(page);
+        await enter(page);
         await addAddons(page, host.manifestUrl);
         return host;
       },
@@ -173,6 +174,23 @@ test('a download outlives its page and the companion, and its file is missed whe
   await expect(page.getByTestId('source-row').first()).toBeVisible();
   await press(page, 'Back');
   await expect(row).toContainText('Source no longer available. Pick another one.');
+});
+
+test('a profile that is deleted on another device takes what it saved off the disk', async ({
+  page,
+  computer,
+  world,
+}) => {
+  const account = await backendClient(world.backend).createAccount();
+  const { profile } = await account.ask('POST', '/profiles', { name: 'Ben' });
+  await computer.enterWith(BYTES, 'mp4', () => signIn(page, account, 'Ben'));
+  await pressPlay(page, FILM.title);
+  await saveSource(page);
+  await expect(button(page, 'Play offline')).toBeVisible();
+  const saved = () => readdir(join(computer.folder, '..', profile.id.replaceAll('-', '_')));
+  expect(await saved()).toEqual([`${FILM.id}__.mp4`]);
+  await account.ask('DELETE', `/profiles/${profile.id}`);
+  await expect.poll(saved).toEqual([]);
 });
 
 test('a full disk and a page in place of the film each say so, and leave no file', async ({ page, computer }) => {
