@@ -79,9 +79,9 @@ export function hostFailure(engine: Engine, traffic: FilmTraffic): VideoFailure 
   };
 }
 
-/** The host has let go of a film or of a channel, and can be asked again. */
-export const lostConnection = (engine: Engine): VideoFailure =>
-  hostFailure(engine, { bytes: 0, rate: 0, failure: { cause: 'reset', isFilm: true, loadMs: 0 } })!;
+/** Of a film of which no request has failed. A lost connection, "reset", is worth another try. */
+export const connectionFailure = (engine: Engine, cause: 'reset' | 'address'): VideoFailure =>
+  hostFailure(engine, { bytes: 0, rate: 0, failure: { cause, isFilm: true, loadMs: 0 } })!;
 
 /** The file is none that can be opened: no known container, or a page in a film's place. */
 export function containerFailure(engine: Engine, traffic: FilmTraffic): VideoFailure {

@@ -2,7 +2,7 @@ import type { SourceAdapter } from './adapters/adapter';
 import { playAdaptive } from './adapters/adaptiveAdapter';
 import { playFile } from './adapters/fileAdapter';
 import { type OpenFilm, openFilm, UnreadableFilm } from './adapters/film';
-import { type Engine, hostFailure } from './failures';
+import { connectionFailure, type Engine } from './failures';
 import { createMediaController } from './mediaController';
 import type { EmitVideoEvent, VideoProps } from './videoView';
 
@@ -45,15 +45,14 @@ export function createPlayer(
     const own = run;
     const { uri, headers = {}, sharesHeaders = false, type, startPositionSeconds = 0 } = controller.props.source;
     startAt = startPositionSeconds;
+    // A companion that does not answer reads as a lost connection.
     const opening = openFilm({ url: uri, headers, sharesHeaders, isPlaylist: type !== undefined }).catch(
       (error: unknown) => (error instanceof UnreadableFilm ? 'address' : 'reset'),
     );
     const [opened] = await Promise.all([opening, left]);
     if (typeof opened === 'string') {
       if (own !== run) return;
-      // A companion that does not answer reads as a lost connection, which is worth another try.
-      const failure = { cause: opened, isFilm: true, loadMs: 0 } as const;
-      return emit('onError', { error: hostFailure(engine, { bytes: 0, rate: 0, failure })! });
+      return emit('onError', { error: connectionFailure(engine, opened) });
     }
     if (own !== run) return opened.close();
     film = opened;

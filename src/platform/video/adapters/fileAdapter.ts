@@ -1,10 +1,10 @@
 import { type CueTimes, type FilmContents, type FilmTraffic, isEndless } from '../../../../device/films/wire';
 import {
+  connectionFailure,
   containerFailure,
   decodingFailure,
   type Engine,
   hostFailure,
-  lostConnection,
   missingDecoder,
   startFailure,
   stoppedFailure,
@@ -126,7 +126,7 @@ export function playFile(controller: MediaController, film: OpenFilm, engine: En
     else controller.failed(decodingFailure());
   }
 
-  const onDisconnected = () => controller.failed(lostConnection(engine));
+  const onDisconnected = () => controller.failed(connectionFailure(engine, 'reset'));
 
   async function onBrokenFeed(): Promise<void> {
     const broken = feed;
