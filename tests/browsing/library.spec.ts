@@ -149,3 +149,32 @@ test('a series that nobody knows yet goes on, and stands in the calendar, once a
   await openTab(page, 'Home');
   await expect(described(page, /S1 E2 · Ready to watch/, title)).toBeVisible();
 });
+
+test('of more titles than a history holds, each stands in the Library, and a series goes on where it was left', async ({
+  page,
+  world,
+}) => {
+  test.slow();
+  const account = await backendClient(world.backend).createAccount();
+  const [series] = await sampleTitles(world, 'Wild Latitudes');
+  const { imdbId, title } = series!;
+  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+  await account.ask('POST', '/user/history/mark', {
+    ...{ imdbId, title, watched: true, poster: '', clientUpdatedAt: daysAgo(1000) },
+    episodes: [1, 2, 3].map((episode) => ({ season: 1, episode })),
+  });
+  for (let film = 1; film <= 520; film++) {
+    await account.ask('POST', '/user/history', {
+      ...{ profileId: account.profileId, imdbId: `tt${8_000_000 + film}`, mediaType: 'movie', title: `Film ${film}` },
+      ...{ progressSeconds: 6000, durationSeconds: 6000, clientUpdatedAt: daysAgo(600 - film) },
+    });
+  }
+  await signIn(page, account);
+  await openTab(page, 'Library');
+  await button(page, 'View all Watched').click();
+  await expect(page.getByRole('status')).toHaveText('520');
+  await page.goBack();
+  await card(page, title).click();
+  await button(page, 'Play').click();
+  await expect(page.getByText(/^S1 E4/).filter({ visible: true }).first()).toBeVisible();
+});
