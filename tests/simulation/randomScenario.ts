@@ -123,6 +123,7 @@ export async function runScenario(seed: number, createAccount?: typeof createSim
     lost: random.pick([0, 0.05, 0.2]),
     repeated: createAccount ? 0 : random.pick([0, 0.1]),
     slow: createAccount ? 0 : random.pick([0, 0.1, 0.3]),
+    intercepted: random.pick([0, 0, 0.1]),
   });
 
   for (let step = random.between(5, 40); step > 0; step--) {

@@ -14,9 +14,11 @@ interface NetworkConditions {
   lost: number;
   repeated: number;
   slow: number;
+  /** How likely something in between answers with a page of its own. */
+  intercepted: number;
 }
 
-export const RELIABLE: NetworkConditions = { lost: 0, repeated: 0, slow: 0 };
+export const RELIABLE: NetworkConditions = { lost: 0, repeated: 0, slow: 0, intercepted: 0 };
 
 interface DeviceOptions {
   isOnline?: boolean;
@@ -64,6 +66,7 @@ export function createSimulatedWorld(random: Random, createAccount = createSimul
       new Promise<SimulatedAnswer>((resolve, reject) => {
         const back = (settle: () => void, ms = delay()) => void after(ms, settle);
         if (!isOnline) return back(() => reject('offline'), 5);
+        if (random.happens(network.intercepted)) return back(() => reject('answered by something else'));
         if (!arrives()) return back(() => reject('lost'), 30_000);
         const process = () => {
           requests.push(request);

@@ -15,7 +15,7 @@ export function createLibraryPush(
   delivery: LibraryDelivery,
   { pullAtOnce, retryLater }: Pick<LibraryPull, 'pullAtOnce' | 'retryLater'>,
 ) {
-  const { lists, queues, sync, clock, accountProfileId } = dependencies;
+  const { lists, queues, snapshots, sync, clock, accountProfileId } = dependencies;
   const underWay = new Set<Promise<void>>();
   let endWait: Unsubscribe = () => {};
 
@@ -50,7 +50,8 @@ export function createLibraryPush(
     const profileId = accountProfileId();
     if (!profileId) return;
     try {
-      await pushLibrary(profileId);
+      // An account may take titles as a whole, so what it has of them must be known. The pull asks first, and sends them then.
+      if (!snapshots.isNeeded(profileId)) await pushLibrary(profileId);
     } catch (error) {
       console.warn('[Library] Push library failed:', failureWords(error));
       retryLater();

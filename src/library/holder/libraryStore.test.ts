@@ -561,29 +561,38 @@ test('a clock that is set back while the app is open holds up nothing', async ()
   expect(world.account.history.list('anna')).toMatchObject([{ imdbId: 'tt1', currentTime: 3000 }]);
 });
 
-test('what a new device does to a title before it has heard of the account changes nothing else of it', async () => {
-  add(phone, 'tt1');
-  add(phone, 'tt2');
-  phone.library().toggleFavorite('tt2');
-  phone.library().setWatched('tt2', true, 'movie');
-  phone.library().removeFromLibrary('tt2');
-  await world.pass(20_000);
-  world.refuseWhen(({ path }) => (path === '/sync/snapshot' ? 503 : undefined));
-  const tablet = world.addDevice('tablet', 'anna');
-  await world.pass(1000);
-  const item = { type: 'movie', title: 'tt', addedAt: isoTime(world.clock.now()) };
-  tablet.library().toggleFavorite('tt1', { ...item, imdbId: 'tt1' });
-  tablet.library().addToLibrary({ ...item, imdbId: 'tt2' });
-  await world.pass(20_000);
-  world.refuseWhen(() => undefined);
-  await world.pass(60_000);
-  for (const device of [phone, tablet]) {
-    expect(Object.fromEntries(device.library().library.map((row) => [row.imdbId, row]))).toMatchObject({
-      tt1: { isInLibrary: true, isFavorite: true },
-      tt2: { isInLibrary: true, isFavorite: true, watched: true },
-    });
-  }
-});
+test.each([
+  ['marks', undefined],
+  ['whole titles', createPlainAccount],
+])(
+  'what a new device does before it has heard of an account that takes %s changes nothing else',
+  async (_, account) => {
+    world = createSimulatedWorld(createRandom(1), account);
+    phone = world.addDevice('phone', 'anna');
+    await world.pass(1000);
+    add(phone, 'tt1');
+    add(phone, 'tt2');
+    phone.library().toggleFavorite('tt2');
+    phone.library().setWatched('tt2', true, 'movie');
+    phone.library().removeFromLibrary('tt2');
+    await world.pass(20_000);
+    world.refuseWhen(({ path }) => (path === '/sync/snapshot' ? 503 : undefined));
+    const tablet = world.addDevice('tablet', 'anna');
+    await world.pass(1000);
+    const item = { type: 'movie', title: 'tt', addedAt: isoTime(world.clock.now()) };
+    tablet.library().toggleFavorite('tt1', { ...item, imdbId: 'tt1' });
+    tablet.library().addToLibrary({ ...item, imdbId: 'tt2' });
+    await world.pass(20_000);
+    world.refuseWhen(() => undefined);
+    await world.pass(60_000);
+    for (const device of [phone, tablet]) {
+      expect(Object.fromEntries(device.library().library.map((row) => [row.imdbId, row]))).toMatchObject({
+        tt1: { isInLibrary: true, isFavorite: true },
+        tt2: { isInLibrary: true, isFavorite: true, watched: true },
+      });
+    }
+  },
+);
 
 test('what is watched and saved again before its removal was sent is kept by an account that knows no dates', async () => {
   world = createSimulatedWorld(createRandom(1), createPlainAccount);

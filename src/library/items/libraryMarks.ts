@@ -26,7 +26,7 @@ export function withMarksOf<Row extends object>(row: Row, other: object, marks: 
   return { ...row, ...Object.fromEntries(fields.map((field) => [field, (other as LibraryItem)[field]])) };
 }
 
-/** The other row with those marks of this one, and the rest as it was said last. It is later than both. */
+/** The other row with those marks of this one, and the rest as it was said last. It is older than neither. */
 export function withMarksChanged<Row extends object>(
   row: Row,
   marks: readonly LibraryMark[],
@@ -34,6 +34,6 @@ export function withMarksChanged<Row extends object>(
   timeOf: (row: Row) => number,
 ): Row {
   const at = timeOf(other);
-  const last = timeOf(row) > at ? row : { ...other, updatedAt: new Date(at + STEP_MS).toISOString() };
+  const last = timeOf(row) >= at ? row : { ...other, updatedAt: new Date(at + STEP_MS).toISOString() };
   return withMarksOf(withMarksOf(last, other, LIBRARY_MARKS), row, marks);
 }

@@ -72,6 +72,10 @@ const mayBeGone = ({ imdbId, type }: LibraryItem) => isImdbTitleId(imdbId) && is
 const isSameTitle = (a: LibraryItem, b: LibraryItem): boolean =>
   libraryRowTime(a) === libraryRowTime(b) && LIBRARY_MARKS.every((mark) => a[mark] === b[mark]);
 
+/** Whether the account has what was changed here already, though its answer to that is still on its way. */
+const hasEdits = (title: LibraryItem, own: LibraryItem, marks: readonly LibraryMark[]): boolean =>
+  title.title === own.title && marks.every((mark) => (title[mark] ?? false) === (own[mark] ?? false));
+
 /**
  * The profile's lists once the account has been heard. Each record is as the account has it, whatever its time, unless
  * something was done to it here that the account did not know of: then it stays, and the account decides when it knows.
@@ -87,9 +91,10 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
     const before = library.get(imdbId);
     const isSame = title && before ? isSameTitle(title, before) : !title && !before;
     const changed = known.changedMarks(imdbId);
+    const marks = Object.keys(changed ?? {}) as LibraryMark[];
     if (!isSame && (!known.hasTitle(imdbId) || (changed && !title))) isAnySetAside = true;
-    else if (title && before && changed) {
-      library.set(imdbId, withMarksChanged(before, Object.keys(changed) as LibraryMark[], title, libraryRowTime));
+    else if (title && before && changed && !hasEdits(title, before, marks)) {
+      library.set(imdbId, withMarksChanged(before, marks, title, libraryRowTime));
     } else if (title) library.set(imdbId, title);
     else if (before && mayBeGone(before)) library.delete(imdbId);
   }
