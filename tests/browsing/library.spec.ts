@@ -176,5 +176,10 @@ test('of more titles than a history holds, each stands in the Library, and a ser
   await page.goBack();
   await card(page, title).click();
   await button(page, 'Play').click();
-  await expect(page.getByText(/^S1 E4/).filter({ visible: true }).first()).toBeVisible();
+  await expect(
+    page
+      .getByText(/^S1 E4/)
+      .filter({ visible: true })
+      .first(),
+  ).toBeVisible();
 });
