@@ -70,6 +70,7 @@ export interface WatchPartyState extends RoomState, FriendsState, Forwarded {
   knockingAt: string | null;
 
   guestCanControl(): boolean;
+  setChatDraft(text: string): void;
   sendChat(text: string): void;
   emitReaction(emote: string): void;
   markChatRead(): void;
@@ -122,13 +123,14 @@ export function createWatchPartyStore(services: PartyStoreServices) {
 
     guestCanControl: () => get().settings.pauseMode === 'everyone',
 
+    setChatDraft: (chatDraft) => set({ chatDraft }),
     sendChat(typed) {
       const text = typed.trim().slice(0, MAX_CHAT_LENGTH).trim();
       if (!text || !user) return;
       service.sendChat(text);
       localMessages += 1;
       const echo = { id: LOCAL_ID_PREFIX + localMessages, userId: user.id, username: user.username, text };
-      set({ chatMessages: withMessage(get().chatMessages, normalizeChat(echo, clock.now())) });
+      set({ chatMessages: withMessage(get().chatMessages, normalizeChat(echo, clock.now())), chatDraft: '' });
     },
     emitReaction(emote) {
       service.emitReaction(emote);

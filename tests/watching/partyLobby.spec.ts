@@ -123,7 +123,11 @@ test('a guest knocks, is admitted and chats; an invite reaches them in a film; t
   await tab(ben, /^Chat/).click();
   const field = ben.getByRole('textbox', { name: 'Type a message…' });
   await field.fill('Popcorn is ready');
-  await field.press('Enter');
+  await tab(ben, /^Room/).click();
+  await tab(ben, /^Chat/).click();
+  await field.focus();
+  await button(ben, 'Send').click();
+  await expect(field).toHaveValue('');
   await expect(field).toBeFocused();
   await button(ben, '😂').click();
   await anna.getByRole('tab', { name: 'Chat', description: /\d new/ }).click();

@@ -57,7 +57,7 @@ test('two people on different engines start, pause, seek and chat together, and 
   await pressControl(ben.page, 'Watch party chat');
   const field = ben.page.getByRole('textbox', { name: 'Message the watch party' });
   await field.fill('Did you see that?');
-  await field.press('Enter');
+  await button(ben.page, 'Send message').click();
   await expect(field).toBeFocused();
   await button(ben.page, 'React 🔥').click();
   await expect(anna.page.getByText('🔥')).toBeVisible();

@@ -1,4 +1,4 @@
-import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ComponentRef, type ReactNode, useEffect, useRef } from 'react';
 import { ScrollView, StyleSheet } from 'react-native';
 import { t } from '#/i18n/messages';
 import { FormField } from '#/ui/form/FormField';
@@ -44,18 +44,14 @@ export function ChatLog({ children }: { children: ReactNode }) {
 }
 
 export function ChatInput({ placeholder }: { placeholder: string }) {
-  const sendChat = useWatchParty((party) => party.sendChat);
-  const [text, setText] = useState('');
-  const send = () => {
-    if (!text.trim()) return;
-    sendChat(text.trim());
-    setText('');
-  };
+  const draft = useWatchParty((party) => party.chatDraft);
+  const { setChatDraft, sendChat } = useWatchPartyStore().getState();
+  const send = () => sendChat(draft);
   return (
     <FormField
       label={placeholder}
-      value={text}
-      onChangeText={setText}
+      value={draft}
+      onChangeText={setChatDraft}
       maxLength={MAX_CHAT_LENGTH}
       returnKeyType="send"
       onSubmitEditing={send}

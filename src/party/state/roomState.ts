@@ -28,6 +28,8 @@ export interface RoomState {
   participants: PartyMember[];
   /** Oldest first. */
   chatMessages: PartyChatMessage[];
+  /** Typed and not yet sent, wherever the chat is open. */
+  chatDraft: string;
   /** The messages that the user has seen, wherever the chat was open. */
   readIds: ReadonlySet<string>;
   media: PartyMedia | null;
@@ -51,6 +53,7 @@ export const NO_ROOM: RoomState = {
   roomCode: null,
   participants: [],
   chatMessages: [],
+  chatDraft: '',
   readIds: new Set(),
   media: null,
   place: 'elsewhere',

@@ -107,6 +107,9 @@ export function borrowFocus(view: unknown): Unsubscribe {
     });
 }
 
+/** Props of a view: a press on it leaves the focus in the text field, and so a phone's keyboard where it is. */
+export const KEEPS_FOCUS: object = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
+
 /** Brings what the keyboard has reached wholly into its row: browsers leave what is half seen at the side as it is. */
 export function revealFocused(target: unknown): void {
   if (!(target instanceof Element) || !target.matches(':focus-visible')) return;

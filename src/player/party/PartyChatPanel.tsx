@@ -4,7 +4,8 @@ import { t } from '#/i18n/messages';
 import { useChatRead } from '#/party/controls/Chat';
 import { REACTION_EMOTES } from '#/party/partyDefaults';
 import { MAX_CHAT_LENGTH, type PartyChatMessage } from '#/party/state/partyChat';
-import { useWatchParty } from '#/party/WatchPartyProvider';
+import { useWatchParty, useWatchPartyStore } from '#/party/WatchPartyProvider';
+import { KEEPS_FOCUS } from '#/platform/input/focus';
 import { hasFinePointer } from '#/platform/input/pointer';
 import { NimboPressable } from '#/ui/controls/NimboPressable';
 import { Send } from '#/ui/icons/icons';
@@ -18,21 +19,15 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   const count = useWatchParty((party) => party.participants.length);
-  const sendChat = useWatchParty((party) => party.sendChat);
-  const emitReaction = useWatchParty((party) => party.emitReaction);
+  const draft = useWatchParty((party) => party.chatDraft);
+  const { setChatDraft, sendChat, emitReaction } = useWatchPartyStore().getState();
+  const send = () => sendChat(draft);
   const compact = useKeyboardHeight(visible) > 0;
-  const [typed, setTyped] = useState('');
   const [field, setField] = useState<ComponentRef<typeof TextInput> | null>(null);
   // Beside a mouse lies a keyboard. On a touch screen one would come up over the film unasked.
   useEffect(() => {
     if (visible && hasFinePointer()) field?.focus();
   }, [visible, field]);
-
-  const send = () => {
-    if (!typed.trim()) return;
-    sendChat(typed);
-    setTyped('');
-  };
 
   const footer = (
     <View style={styles.footer}>
@@ -58,15 +53,21 @@ export function PartyChatPanel({ visible, onClose }: { visible: boolean; onClose
           aria-label={t('Message the watch party')}
           placeholder={t('Type a message…')}
           placeholderTextColor={colors.textSecondary}
-          value={typed}
+          value={draft}
           maxLength={MAX_CHAT_LENGTH}
           returnKeyType="send"
           submitBehavior="submit"
-          onChangeText={setTyped}
+          onChangeText={setChatDraft}
           onSubmitEditing={send}
           style={styles.field}
         />
-        <NimboPressable role="button" aria-label={t('Send message')} onPress={send} style={styles.send}>
+        <NimboPressable
+          {...KEEPS_FOCUS}
+          role="button"
+          aria-label={t('Send message')}
+          onPress={send}
+          style={styles.send}
+        >
           <Send size={18} color={colors.textDark} />
         </NimboPressable>
       </View>

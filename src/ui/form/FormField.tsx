@@ -1,5 +1,6 @@
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import { TextInput, View } from 'react-native';
+import { KEEPS_FOCUS } from '#/platform/input/focus';
 import { withAlpha } from '#/ui/theme/colors';
 import { radius, spacing } from '#/ui/theme/layoutTokens';
 import { themed, useThemeColors, useThemedStyles } from '#/ui/theme/useThemedStyles';
@@ -66,7 +67,11 @@ export function FormField({
         </View>
       )}
       {cover}
-      {trailing !== undefined && <View style={styles.trailing}>{trailing}</View>}
+      {trailing !== undefined && (
+        <View {...KEEPS_FOCUS} style={styles.trailing}>
+          {trailing}
+        </View>
+      )}
     </View>
   );
 }
