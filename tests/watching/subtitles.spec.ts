@@ -53,6 +53,10 @@ async function pick(page: Page, row: string, language?: string): Promise<void> {
   await pressControl(page, 'Subtitles');
   if (language) {
     await button(page, /^Language: /).click();
+    // Back closes the list alone.
+    await page.goBack();
+    await expect(radio(page, new RegExp(`^${language} \\d`))).toBeHidden();
+    await button(page, /^Language: /).click();
     await radio(page, new RegExp(`^${language} \\d`)).click();
   }
   await radio(page, new RegExp(`^${row} `)).click();

@@ -1,6 +1,7 @@
-import { type ComponentRef, type ReactNode, useRef } from 'react';
+import { type ComponentRef, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { Pressable, ScrollView, Text, useWindowDimensions, View } from 'react-native';
 import { t } from '#/i18n/messages';
+import { onBackPress } from '#/platform/input/back';
 import type { PanelChip } from '#/subtitles/panel/trackPanelModel';
 import { Check, ChevronDown } from '#/ui/icons/icons';
 import { radius } from '#/ui/theme/layoutTokens';
@@ -51,17 +52,24 @@ export function ChipRow({ languages, shownId, onChoose, menuOpen, onMenuOpen, ch
             onChoose(id);
             onMenuOpen(false);
           }}
+          onClose={() => onMenuOpen(false)}
         />
       )}
     </View>
   );
 }
 
-function LanguageMenu({ languages, shownId, onChoose }: LanguageProps) {
+function LanguageMenu({ languages, shownId, onChoose, onClose }: LanguageProps & { onClose: () => void }) {
   const styles = useThemedStyles(themedStyles);
   const colors = useThemeColors();
   const { height } = useWindowDimensions();
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
+  const close = useEffectEvent(() => {
+    onClose();
+    return true;
+  });
+  // It opened later than the panel that it lies in, and is asked first.
+  useEffect(() => onBackPress(() => close()), []);
   const showChosenThird = () => {
     const index = languages.findIndex(({ id }) => id === shownId);
     scroller.current?.scrollTo({ y: Math.max(0, index - 2) * ROW_HEIGHT, animated: false });
