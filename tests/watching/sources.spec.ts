@@ -1,9 +1,9 @@
 import type { Page } from '@playwright/test';
 import { BADGE_RULES } from '../../samples/badgeRules';
 import { parseBadgeRuleset } from '../../src/core/settings/values/badgeRules';
-import { holdTimers } from '../heldTimers';
 import { expect, test } from '../kinzo';
 import { expectAccessible } from '../pages/accessibility';
+import { centreOf, tapAt } from '../pages/finger';
 import { button, described } from '../pages/locators';
 import { expectPlaying, openTitle, pauseAt, pressControl, pressPlay, sourceRow } from '../pages/playerPage';
 import { enterWith, planStreams } from '../pages/sourcesPage';
@@ -11,8 +11,6 @@ import { planSample } from '../samples';
 
 const FILM = 'The Last Lamplighter';
 const CARD = '/films/test-card/card.mp4';
-/** As long as the list takes no press after its rows have moved. */
-const REACTION_MS = 350;
 const NO_STREAMS = { status: 404, times: 100 };
 /** A sample film is made when it is first asked for. */
 const PATIENCE = { timeout: 40_000 };
@@ -55,14 +53,14 @@ test('a tap opens nothing while a late answer has only just moved the rows under
   world,
 }) => {
   const answer = (name: string) => ({ body: { streams: [{ name, url: `${world.samples}${CARD}?${name}` }] } });
-  await holdTimers(page, REACTION_MS);
   await enterWith(page, world, ['cinemeta', 'attic']);
   await planStreams(world, 'cinemeta', answer('Early 720p'));
   await planStreams(world, 'attic', { ...answer('Late 2160p'), delayMs: 1500 });
   await pressPlay(page, FILM);
-  const aim = (await sourceRow(page, 'Early').boundingBox())!;
+  const place = await centreOf(sourceRow(page, 'Early'));
+  const aimed = Date.now();
   await expect(sourceRow(page, 'Late')).toBeVisible();
-  await page.touchscreen.tap(aim.x + aim.width / 2, aim.y + aim.height / 2);
+  await tapAt(page, place, aimed);
   await described(page, 'The Attic, 1 source').click();
   await expect(rows(page)).toHaveCount(1);
   await expect(page.locator('video')).toHaveCount(0);

@@ -1,8 +1,9 @@
-import type { ReactNode } from 'react';
+import { type ComponentRef, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { useStore } from 'zustand';
 import { useReducedMotion } from '#/platform/device/motion';
+import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { transition } from '#/platform/views/transitions';
 import { fadeIn } from '#/ui/motion/fadeAndSpin';
 import { motion } from '#/ui/theme/motion';
@@ -45,16 +46,23 @@ export function ControlShades({ controls }: { controls: ControlsStore }) {
 
 /**
  * Comes and goes with the controls. Hidden ones are not drawn at all, so a film that just plays redraws nothing.
- * They give way to subtitles that are being set.
+ * They give way to subtitles that are being set. The second tap of two is for the picture, as the first was.
  */
 function FadingLayer({ controls, children }: { controls: ControlsStore; children: ReactNode }) {
   const visibility = useStore(controls, (state) => state.visibility);
   const givesWay = useStore(controls, isSettingSubtitles);
   const still = useReducedMotion();
-  if (visibility === 'hidden') return null;
+  const layer = useRef<ComponentRef<typeof View>>(null);
+  const isDrawn = visibility !== 'hidden';
+  useLayoutEffect(() => (isDrawn ? ignoreEarlyPresses(layer.current) : undefined), [isDrawn]);
+  if (!isDrawn) return null;
   const isShown = visibility === 'shown' && !givesWay;
   const fading = transition(isShown ? CONTROLS_FADE_IN_MS : CONTROLS_FADE_OUT_MS, { opacity: motion.ease });
-  return <View style={[styles.layer, { opacity: isShown ? 1 : 0 }, !still && [appearing, fading]]}>{children}</View>;
+  return (
+    <View ref={layer} style={[styles.layer, { opacity: isShown ? 1 : 0 }, !still && [appearing, fading]]}>
+      {children}
+    </View>
+  );
 }
 
 const appearing = fadeIn(CONTROLS_FADE_IN_MS);

@@ -28,8 +28,8 @@ export function TapSurface({ gestures, controls }: { gestures: Gestures; control
         role="button"
         aria-label={t('Show or hide the controls')}
         delayLongPress={HOLD_SPEED_DELAY_MS}
-        onPress={(event) => gestures.tap(event.nativeEvent.pageX, width)}
-        onLongPress={(event) => gestures.longPress(event.nativeEvent.pageX, width)}
+        onPress={(event) => gestures.tap(event.nativeEvent.pageX, width, event.timeStamp)}
+        onLongPress={(event) => gestures.longPress(event.nativeEvent.pageX, width, event.timeStamp)}
         onPressOut={gestures.release}
         style={styles.surface}
       />

@@ -39,7 +39,6 @@ function player(film: Partial<PlayerEngineState> = {}, inParty: Partial<PartyCon
   const gestures = createGestures({
     playback,
     controls,
-    clock,
     seekBy: transport.seekBy,
     isInParty: () => party.isInParty,
   });
@@ -53,7 +52,7 @@ function player(film: Partial<PlayerEngineState> = {}, inParty: Partial<PartyCon
     film: store.getState,
     controls: controls.getState,
     tap: (...places: number[]) => {
-      for (const x of places) gestures.tap(x, WIDTH);
+      for (const x of places) gestures.tap(x, WIDTH, clock.now());
     },
   };
 }
@@ -142,7 +141,7 @@ describe('holding on', () => {
       gestures.checkHold();
     };
     for (const end of [gestures.release, pause]) {
-      gestures.longPress(RIGHT, WIDTH);
+      gestures.longPress(RIGHT, WIDTH, 0);
       gestures.checkHold();
       rates.push(film().playbackRate);
       end();
@@ -159,7 +158,7 @@ describe('holding on', () => {
   ])('is a tap %s', async (_, state, party, x) => {
     const { gestures, controls, pass } = player(state, party);
     await pass(5000);
-    gestures.longPress(x, WIDTH);
+    gestures.longPress(x, WIDTH, 0);
     expect([gestures.hold.getState().phase, controls().visibility]).toEqual(['idle', 'shown']);
   });
 });

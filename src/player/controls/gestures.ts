@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import type { Clock } from '#/core/clock';
+import { DOUBLE_TAP_MS } from '#/platform/input/earlyPresses';
 import type { Playback } from '../playback';
 import type { ControlsStore } from './controlsStore';
 import {
@@ -13,7 +13,6 @@ import {
 } from './holdSpeed';
 import type { Side } from './skipFeedback';
 
-const DOUBLE_TAP_MS = 350;
 export const DOUBLE_TAP_SECONDS = { left: -10, right: 10 } as const;
 
 function sideAt(x: number, width: number): Side | null {
@@ -24,7 +23,6 @@ function sideAt(x: number, width: number): Side | null {
 interface GestureServices {
   playback: Playback;
   controls: ControlsStore;
-  clock: Clock;
   seekBy(seconds: number): void;
   isInParty(): boolean;
 }
@@ -32,7 +30,7 @@ interface GestureServices {
 export type Gestures = ReturnType<typeof createGestures>;
 
 /** What a touch on the picture does: a tap shows or hides the controls, two at a side jump, holding on doubles the speed. */
-export function createGestures({ playback, controls, clock, seekBy, isInParty }: GestureServices) {
+export function createGestures({ playback, controls, seekBy, isInParty }: GestureServices) {
   const hold = createStore(() => HOLD_SPEED_IDLE);
   let firstTap: { side: Side; at: number } | null = null;
 
@@ -55,9 +53,9 @@ export function createGestures({ playback, controls, clock, seekBy, isInParty }:
     return setRate !== undefined;
   }
 
-  function tap(x: number, width: number): void {
+  /** `at` is when the finger tapped: a busy phone may hear of both taps much later. */
+  function tap(x: number, width: number, at: number): void {
     const side = sideAt(x, width);
-    const at = clock.now();
     if (side && firstTap?.side === side && at - firstTap.at < DOUBLE_TAP_MS) {
       firstTap = null;
       seekBy(DOUBLE_TAP_SECONDS[side]);
@@ -74,9 +72,9 @@ export function createGestures({ playback, controls, clock, seekBy, isInParty }:
     hold,
     tap,
     release,
-    longPress(x: number, width: number): void {
+    longPress(x: number, width: number, at: number): void {
       const boosts = isHoldSpeedSide(x, width) && apply(beginHoldSpeed(hold.getState(), rate(), holdContext()));
-      if (!boosts) tap(x, width);
+      if (!boosts) tap(x, width, at);
     },
     /** Whatever would have refused a hold also ends one. */
     checkHold(): void {

@@ -32,7 +32,7 @@ export function useControls(playback: Playback) {
       showJump: controls.getState().showJump,
     });
     const isInParty = () => playsWithParty(party.getState());
-    const gestures = createGestures({ playback, controls, clock, seekBy: transport.seekBy, isInParty });
+    const gestures = createGestures({ playback, controls, seekBy: transport.seekBy, isInParty });
     return { controls, transport, gestures };
   });
 

@@ -118,7 +118,7 @@ export function SeekTrack({ playback, segments, serverThumbAt, canSeek, onScrubb
 
 const themedStyles = themed((colors) => ({
   // Time runs from left to right in every language.
-  row: { flexDirection: 'row', alignItems: 'center', gap: 10, direction: 'ltr' },
+  row: { flexDirection: 'row', alignItems: 'center', gap: 10, direction: 'ltr', pointerEvents: 'box-none' },
   time: {
     minWidth: 46,
     color: '#fff',
@@ -126,6 +126,7 @@ const themedStyles = themed((colors) => ({
     fontWeight: '600',
     fontVariant: ['tabular-nums'],
     textAlign: 'center',
+    pointerEvents: 'none',
   },
   strip: { flex: 1, height: 44, justifyContent: 'center', borderRadius: radius.sm },
   pointer: { cursor: 'pointer' },

@@ -1,11 +1,12 @@
-import { LegendList } from '@legendapp/list/react-native';
-import { type ReactElement, useEffect, useState } from 'react';
+import { LegendList, type LegendListRef } from '@legendapp/list/react-native';
+import { type ReactElement, useLayoutEffect, useRef, useState } from 'react';
 import { type NativeScrollEvent, type NativeSyntheticEvent, StyleSheet, Text, View } from 'react-native';
 import type { AddonStream } from '#/addons/addonTypes';
 import { countryHiddenLine } from '#/addons/protocol/addonProtocolHelpers';
 import { showSkeletonRows } from '#/addons/streams/addonLoadStates';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { useStoreInSight } from '#/core/useStoreInSight';
+import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { fadingEdges } from '#/platform/views/fadingEdges';
 import { OWN_LAYER } from '#/platform/views/viewStyles';
 import { NimboSkeleton } from '#/ui/motion/skeletons';
@@ -21,8 +22,6 @@ const EDGE_FADE = 20;
 const TOP_SLACK = 2;
 /** As many as the highest window shows. */
 const MOST_IN_SIGHT = 15;
-/** Nobody takes back a tap in less. */
-const REACTION_MS = 350;
 
 const SKELETONS = { screen: { rows: [1, 2, 3, 4], height: 92 }, panel: { rows: [1, 2, 3], height: 72 } };
 
@@ -51,21 +50,15 @@ function keyOf(stream: AddonStream): string {
   return rowKeys.get(stream)!;
 }
 
-/** True for a moment after the rows at the top have changed places: a press was still aimed at what stood there before. */
-function useJustMoved(rows: readonly AddonStream[], isScrolled: boolean): boolean {
+/** How often the rows at the top have changed places. */
+function useMovesAtTop(rows: readonly AddonStream[], isScrolled: boolean): number {
   const [top, setTop] = useState<{ rows: readonly AddonStream[]; moves: number }>({ rows: [], moves: 0 });
-  const [settledMoves, setSettledMoves] = useState(0);
-  const { moves } = top;
   const now = rows.slice(0, MOST_IN_SIGHT);
   const haveMoved = top.rows.some((row, place) => row !== now[place]);
   if (haveMoved || now.length !== top.rows.length) {
-    setTop({ rows: now, moves: haveMoved && !isScrolled ? moves + 1 : moves });
+    setTop({ rows: now, moves: haveMoved && !isScrolled ? top.moves + 1 : top.moves });
   }
-  useEffect(() => {
-    const timer = setTimeout(() => setSettledMoves(moves), REACTION_MS);
-    return () => clearTimeout(timer);
-  }, [moves]);
-  return moves !== settledMoves;
+  return top.moves;
 }
 
 /**
@@ -87,7 +80,9 @@ export function SourceList({
   const hiddenLine = countryHiddenLine(useStoreInSight(scan.store, (state) => state.countryHiddenCount));
   const [isScrolled, setScrolled] = useState(false);
   const [isAtEnd, setAtEnd] = useState(false);
-  const justMoved = useJustMoved(rows, isScrolled);
+  const list = useRef<LegendListRef>(null);
+  const moves = useMovesAtTop(rows, isScrolled);
+  useLayoutEffect(() => (moves > 0 ? ignoreEarlyPresses(list.current?.getScrollableNode()) : undefined), [moves]);
 
   const onScroll = ({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
     const { contentOffset, contentSize, layoutMeasurement } = nativeEvent;
@@ -108,6 +103,7 @@ export function SourceList({
 
   return (
     <LegendList
+      ref={list}
       data={rows}
       extraData={renderItem}
       keyExtractor={keyOf}
@@ -120,12 +116,7 @@ export function SourceList({
       scrollEventThrottle={16}
       onScroll={onScroll}
       style={[styles.list, fadingEdges(isScrolled ? EDGE_FADE : 0, isAtEnd ? 0 : EDGE_FADE)]}
-      contentContainerStyle={{
-        paddingLeft: 16,
-        paddingRight: 16,
-        paddingBottom: bottomInset + 24,
-        pointerEvents: justMoved ? 'none' : 'auto',
-      }}
+      contentContainerStyle={{ paddingLeft: 16, paddingRight: 16, paddingBottom: bottomInset + 24 }}
       ListHeaderComponent={header}
       ListEmptyComponent={
         awaitsOthers ? (

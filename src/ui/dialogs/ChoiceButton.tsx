@@ -1,4 +1,5 @@
 import { Pressable, type StyleProp, StyleSheet, Text, type ViewStyle } from 'react-native';
+import { keepFromFinger } from '#/platform/input/earlyPresses';
 import { colors } from '#/ui/theme/colors';
 import { radius } from '#/ui/theme/layoutTokens';
 import { useThemeColors } from '#/ui/theme/useThemedStyles';
@@ -44,6 +45,7 @@ export function ChoiceButton({
   const look = destructive ? danger : looks[kind];
   return (
     <Pressable
+      ref={kind === 'confirm' && destructive ? keepFromFinger : undefined}
       role="button"
       disabled={disabled}
       onPress={onPress}

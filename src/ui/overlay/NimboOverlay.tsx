@@ -1,5 +1,6 @@
-import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ComponentRef, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import { holdFocus } from '#/platform/input/focus';
 import { onTransitionEnd, transition } from '#/platform/views/transitions';
 import { POPUP_SHADOW } from '#/ui/theme/glassTokens';
@@ -11,6 +12,9 @@ import { type OverlayLook, overlayMaterial } from './overlayMaterial';
 import { isOpenPhase, type OverlayPhase, type OverlayVariant, scrimMotion, surfaceMotion } from './overlayMotion';
 import { type ContentFrame, useContentFrame } from './useContentFrame';
 import { useOverlayPhase } from './useOverlayPhase';
+
+/** After so long a finger answers what it has read. */
+const READING_MS = 500;
 
 export interface NimboOverlayProps {
   visible: boolean;
@@ -90,14 +94,16 @@ function OverlayBody({
 }: OverlayBodyProps) {
   const look = overlayMaterial({ blurBehind, blurScope, material }, useThemeColors(), useCanBlur());
   const isOpen = isOpenPhase(phase);
+  const layer = useRef<ComponentRef<typeof View>>(null);
   const surface = useRef<ComponentRef<typeof View>>(null);
+  useLayoutEffect(() => (isOpen ? ignoreEarlyPresses(layer.current, READING_MS) : undefined), [isOpen]);
   useEffect(() => (isOpen ? holdFocus(surface.current) : undefined), [isOpen]);
   useEffect(() => onTransitionEnd(surface.current, onMoved), [onMoved]);
   // On each layer: one that passes touches through hands them to its children, whatever lies around it.
   const touches = isOpen ? styles.passThrough : styles.untouchable;
 
   return (
-    <View style={[styles.fill, touches]}>
+    <View ref={layer} style={[styles.fill, touches]}>
       <View style={[styles.fill, dismissOnScrimPress ? touches : styles.untouchable, scrimMotion(variant, phase)]}>
         {look.blursScreen && <BackdropBlur />}
         <View

@@ -1,0 +1,72 @@
+import { backendClient } from '../backend';
+import { expect, test } from '../kinzo';
+import { enterAsGuest, signIn } from '../pages/enter';
+import { centreOf, doubleTap, slowDown } from '../pages/finger';
+import { button } from '../pages/locators';
+import { expectPlaying, film, pressPlay, seekTrack, showControls, sourceRow } from '../pages/playerPage';
+import { openSettings } from '../pages/settingsPage';
+
+const FILM = 'The Last Lamplighter';
+
+test('a question comes up with no answer under the finger, and takes none from a double tap', async ({
+  page,
+  world,
+}) => {
+  await signIn(page, await backendClient(world.backend).createAccount());
+  await openSettings(page, 'Account');
+  const clear = button(page, 'Clear watch history');
+  const question = page.getByRole('dialog', { name: /^Clear watch history/ });
+  const confirm = question.getByRole('button', { name: 'Clear watch history' });
+  await clear.scrollIntoViewIfNeeded();
+  const box = (await clear.boundingBox())!;
+  for (const y of [box.y + 4, box.y + box.height / 2, box.y + box.height - 4]) {
+    await doubleTap(page, { x: 206, y }, () => question.waitFor());
+    await confirm.click({ trial: true });
+    const answer = (await confirm.boundingBox())!;
+    expect(Math.abs(answer.y + answer.height / 2 - y)).toBeGreaterThan(answer.height / 2);
+    await page.goBack();
+    await expect(question).toBeHidden();
+  }
+  await clear.tap();
+  await confirm.tap();
+  await expect(button(page, 'Watch history cleared')).toBeDisabled();
+});
+
+test('on a slow phone a tap that waited presses nothing on the page that has come meanwhile', async ({ page }) => {
+  await enterAsGuest(page);
+  const play = page.getByTestId('title-play-button');
+  await button(page, new RegExp(`^${FILM}`))
+    .first()
+    .click();
+  const place = await centreOf(play);
+  await page.goBack();
+  await expect(play).toBeHidden();
+  await slowDown(page);
+  await doubleTap(page, place, () => play.waitFor());
+  await play.tap();
+  await expect(sourceRow(page, 'KITE')).toBeVisible();
+});
+
+test('at the side of a film a double tap jumps, also where the controls come up', async ({ page }) => {
+  await page.setViewportSize({ width: 915, height: 412 });
+  await enterAsGuest(page);
+  await pressPlay(page, FILM);
+  await sourceRow(page, 'KITE').click();
+  await expectPlaying(page);
+  await showControls(page);
+  const { x, y, width, height } = (await seekTrack(page).boundingBox())!;
+  const places = [{ x: x + width - 10, y: y + height / 2 }, await centreOf(button(page, 'Close player'))];
+  await slowDown(page);
+  for (const place of places) {
+    // Where this very machine is so busy that the second tap comes too late, it does nothing.
+    await expect(async () => {
+      await expect(seekTrack(page)).toBeHidden();
+      const before = (await film(page)).time;
+      await doubleTap(page, place, () => page.waitForTimeout(150));
+      await expect(seekTrack(page)).toBeVisible();
+      const jump = (await film(page)).time - before;
+      expect(Math.abs(jump)).toBeGreaterThan(5);
+      expect(Math.abs(jump)).toBeLessThan(20);
+    }).toPass({ timeout: 90_000 });
+  }
+});
