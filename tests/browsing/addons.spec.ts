@@ -106,8 +106,13 @@ test('an add-on from a pasted link has its rows on Home, and its sources until t
   await addonCards(page).last().click();
   await page.getByRole('switch', { name: 'Use this addon for sources' }).click();
   await expectAccessible(page);
-  await press(page, /Move Addon 0 up$/);
-  await expect(addonCards(page).nth(1)).toHaveAccessibleDescription('Addon 0, position 2. Catalog. Hides the options');
+  for (const place of [2, 1]) {
+    await press(page, /Move Addon 0 up$/);
+    await expect(described(page, new RegExp(`^Addon 0, position ${place}`))).toBeVisible();
+  }
+  // The row stays under the finger, which would else switch off a part of it.
+  await button(page, /Move Addon 0 down$/).dblclick();
+  await expect(addonCards(page).nth(2)).toHaveAccessibleDescription('Addon 0, position 3. Catalog. Hides the options');
   await page.goto('/');
   await pressPlay(page, FILM);
   await expect(page.getByText('Nothing playable was found for this title.')).toBeVisible();

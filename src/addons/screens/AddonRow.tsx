@@ -29,7 +29,8 @@ interface AddonRowProps {
   onToggleEnabled: (id: string, isOn: boolean) => void;
   onToggleCapability: (id: string, capability: string) => void;
   onToggleProfile: (id: string, isOn: boolean) => void;
-  onMove: (id: string, step: -1 | 1) => void;
+  /** `button` is what was pressed. */
+  onMove: (id: string, step: -1 | 1, button: unknown) => void;
   onConfigure: (item: InstalledAddon) => void;
   onUpdate: (item: InstalledAddon) => void;
   onRemove: (item: InstalledAddon) => void;
@@ -126,8 +127,8 @@ function Panel({
         canMoveDown={index < count - 1}
         configurable={manifest.behaviorHints?.configurable === true}
         updating={updating}
-        onMoveUp={() => on.onMove(id, -1)}
-        onMoveDown={() => on.onMove(id, 1)}
+        onMoveUp={(event) => on.onMove(id, -1, event.currentTarget)}
+        onMoveDown={(event) => on.onMove(id, 1, event.currentTarget)}
         onConfigure={() => on.onConfigure(item)}
         onUpdate={() => on.onUpdate(item)}
         onRemove={() => on.onRemove(item)}

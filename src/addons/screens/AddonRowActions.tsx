@@ -1,4 +1,4 @@
-import { Pressable, Text, View } from 'react-native';
+import { type GestureResponderEvent, Pressable, Text, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { labelWith } from '#/ui/controls/labelWith';
 import type { Icon } from '#/ui/icons/drawnIcon';
@@ -12,8 +12,8 @@ interface AddonRowActionsProps {
   canMoveDown: boolean;
   configurable: boolean;
   updating: boolean;
-  onMoveUp: () => void;
-  onMoveDown: () => void;
+  onMoveUp: (event: GestureResponderEvent) => void;
+  onMoveDown: (event: GestureResponderEvent) => void;
   onConfigure: () => void;
   onUpdate: () => void;
   onRemove: () => void;
@@ -63,7 +63,7 @@ interface ActionProps {
   spoken: string;
   disabled?: boolean;
   danger?: boolean;
-  onPress: () => void;
+  onPress: (event: GestureResponderEvent) => void;
 }
 
 function Action({ icon: ActionIcon, label, spoken, disabled = false, danger = false, onPress }: ActionProps) {

@@ -1,7 +1,8 @@
-import { useState } from 'react';
+import { type ComponentRef, useLayoutEffect, useRef, useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { type Message, message, t } from '#/i18n/messages';
+import { holdPlace } from '#/platform/views/scrolling';
 import { EmptyList } from '#/ui/controls/EmptyList';
 import { labelWith } from '#/ui/controls/labelWith';
 import { Info, Package } from '#/ui/icons/icons';
@@ -55,6 +56,12 @@ export function AddonsScreen() {
   const list = useInstalledList();
   const [opened, setOpened] = useState<'menu' | 'import' | 'export'>();
   const close = () => setOpened(undefined);
+  const scroller = useRef<ComponentRef<typeof ScrollView>>(null);
+  const followMoved = useRef<() => void>(undefined);
+  useLayoutEffect(() => {
+    followMoved.current?.();
+    followMoved.current = undefined;
+  });
 
   const { consents } = adding;
   const isEmpty = addons.length === 0;
@@ -91,6 +98,7 @@ export function AddonsScreen() {
         />
       </View>
       <ScrollView
+        ref={scroller}
         keyboardShouldPersistTaps="handled"
         contentContainerStyle={[styles.body, styles.column, { paddingBottom: insets.bottom + 32 }]}
       >
@@ -152,7 +160,10 @@ export function AddonsScreen() {
                 onToggleEnabled={toggleAddon}
                 onToggleCapability={toggleAddonCapability}
                 onToggleProfile={list.toggleProfile}
-                onMove={list.move}
+                onMove={(id, step, button) => {
+                  followMoved.current = holdPlace(scroller.current, button);
+                  list.move(id, step);
+                }}
                 onConfigure={list.openSettings}
                 onUpdate={updates.update}
                 onRemove={list.remove}

@@ -1,6 +1,7 @@
 import { type ComponentRef, useEffect, useRef } from 'react';
 import { View, type ViewProps, type ViewStyle } from 'react-native';
 import { prefersReducedMotion } from '#/platform/device/motion';
+import { ignoreEarlyPresses } from '#/platform/input/earlyPresses';
 import type { Unsubscribe } from '#/platform/subscription';
 import { elementOf } from './elementOf';
 
@@ -80,6 +81,23 @@ export function scrollViewTo(scroller: unknown, view: unknown, top: number): voi
   const source = elementOf(scroller);
   const distance = elementOf(view).getBoundingClientRect().top - source.getBoundingClientRect().top;
   source.scrollBy({ top: distance - top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
+}
+
+/**
+ * For a control that goes elsewhere in its list when it is pressed, but may be pressed again at once. The returned
+ * function scrolls the list until the control is back under the finger.
+ */
+export function holdPlace(scroller: unknown, view: unknown): () => void {
+  const source = elementOf(scroller);
+  const distance = () => elementOf(view).getBoundingClientRect().top - top;
+  const top = elementOf(view).getBoundingClientRect().top;
+  return () => {
+    const content = source.firstElementChild as HTMLElement;
+    // A list that ends too soon gets the room.
+    content.style.minHeight = `${source.scrollTop + source.clientHeight + distance()}px`;
+    source.scrollBy({ top: distance(), behavior: 'instant' });
+    if (Math.abs(distance()) > 1) ignoreEarlyPresses(source);
+  };
 }
 
 /** Told when the view is at most `margin` below what is seen of the scroll view, or anywhere above that. */
