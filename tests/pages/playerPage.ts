@@ -77,8 +77,11 @@ export async function showControls(page: Page): Promise<void> {
 export async function pressControl(page: Page, name: string | RegExp): Promise<void> {
   await expect(async () => {
     await showControls(page);
-    await button(page, name).click({ timeout: 3000 });
+    await button(page, name).click({ trial: true, timeout: 3000 });
   }).toPass(PATIENCE);
+  // The press itself is not tried again: on a busy machine it may have been heard all the same.
+  await showControls(page);
+  await button(page, name).click();
 }
 
 export const seekTrack = (page: Page) => page.getByRole('slider', { name: 'Position' });
