@@ -5,6 +5,8 @@ export interface SettingsSyncEvent {
   type: 'changed';
   /** The settings as the account has them now, when the message carried them. */
   values: Readonly<Record<string, unknown>> | null;
+  /** They are no older than this. */
+  askedAt: number;
 }
 export type ProfileSyncEvent = { type: 'changed' } | { type: 'deleted'; id: string };
 

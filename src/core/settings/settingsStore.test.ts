@@ -72,7 +72,8 @@ function createWorld(profileId: string | null, stored: Record<string, unknown> =
       clearUserScopedStorage(storage);
       setProfile(null);
     },
-    receive: (values: StoredSettings | null) => onEvent({ type: 'changed', values }),
+    receive: (values: StoredSettings | null, askedAt = Number.POSITIVE_INFINITY) =>
+      onEvent({ type: 'changed', values, askedAt }),
   };
 }
 
@@ -190,6 +191,17 @@ test('an answer from before the last news does not take them back', async () => 
   await receive({ subtitleLanguage: 'sv' });
   answer.resolve({ subtitleLanguage: 'de' });
   await settle();
+  expect(state().settings.subtitleLanguage).toBe('sv');
+});
+
+test('news from before the account took a change do not take it back', async () => {
+  const { state, connect, receive } = createWorld('p1');
+  connect();
+  await settle();
+  const askedAt = Date.now();
+  state().updateSettings({ subtitleLanguage: 'sv' });
+  await vi.advanceTimersByTimeAsync(2000);
+  await receive({ subtitleLanguage: 'en' }, askedAt);
   expect(state().settings.subtitleLanguage).toBe('sv');
 });
 

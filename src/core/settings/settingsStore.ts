@@ -55,6 +55,8 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
   const pushes = new Map<string, Promise<void>>();
   /** How often the account has told its values of its own accord. */
   let timesHeard = 0;
+  /** When the account last took something from here. */
+  let takenAt = Number.NEGATIVE_INFINITY;
   /** How often another profile was shown. */
   let timesLoaded = 0;
 
@@ -109,6 +111,7 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
       push.catch(() => {}),
     );
     await push;
+    takenAt = services.clock.now();
     if (!isCurrent()) return;
     const changedSince = changedNames({ ...recordOf(id) }, { ...sent });
     unsent.keep(id, (name) => changedSince.includes(name));
@@ -172,12 +175,13 @@ export function createSettingsStore(services: SettingsStoreServices, firstProfil
     if (profileId) void task.run();
     const ends = [
       task.connect(),
-      services.subscribeSettingsSync(async ({ values }) => {
+      services.subscribeSettingsSync(async ({ values, askedAt }) => {
         const id = serverProfileId(profileId);
         if (!id) return;
-        // A message may name no value at all. That says nothing about what the account holds.
+        // A message may name no value at all. That says nothing about what the account holds, and neither do values from
+        // before it took the last change.
         const synced = syncedSettingsFrom(values);
-        if (synced && Object.keys(synced).length > 0) {
+        if (synced && Object.keys(synced).length > 0 && askedAt > takenAt) {
           timesHeard += 1;
           take(id, synced);
         } else await task.run();

@@ -32,9 +32,9 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
     if (taken.isAnySetAside) snapshots.require(profileId, { isAfterSending: true });
   }
 
-  function takeSettings(data: SyncEvent['data']): Promise<void> | undefined {
-    if (!data) return emitSettingsSync({ type: 'changed', values: {} });
-    if (isRecord(data.values)) return emitSettingsSync({ type: 'changed', values: data.values });
+  function takeSettings(data: SyncEvent['data'], askedAt: number): Promise<void> | undefined {
+    if (!data) return emitSettingsSync({ type: 'changed', values: {}, askedAt });
+    if (isRecord(data.values)) return emitSettingsSync({ type: 'changed', values: data.values, askedAt });
     pullRevisions().catch((error) => console.warn('[Library] settings revisions pull failed:', failureWords(error)));
     return undefined;
   }
@@ -54,7 +54,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
         const values = snapshot.settings?.values ?? null;
         return Promise.all([
           emitAddonSync({ type: 'changed' }),
-          emitSettingsSync({ type: 'changed', values }),
+          emitSettingsSync({ type: 'changed', values, askedAt }),
           emitProfileSync({ type: 'changed' }),
         ]).then(() => {});
       }
@@ -67,7 +67,7 @@ export function createSyncEventHandler(dependencies: LibraryDependencies, servic
         return emitProfileSync(change);
       case 'settings':
         // Another profile's settings are that profile's matter.
-        return profileId == null || isActive ? takeSettings(data) : undefined;
+        return profileId == null || isActive ? takeSettings(data, askedAt) : undefined;
       case 'cwDismissal': {
         const dismissal = isActive && parseDismissal(data);
         if (dismissal) {

@@ -161,7 +161,7 @@ export function createSyncEngine(services: SyncEngineServices) {
       if (answer.code === 'full_snapshot_required') return takeSnapshot();
       const { data: revisions, nextRevision, hasMore = false } = readRevisions(answer);
       const changes = revisions.filter(({ resource }) => LIST_RESOURCES.includes(resource));
-      const events = accountEvents(profileId, revisions);
+      const events = accountEvents(profileId, revisions).map((event) => ({ ...event, askedAt }));
       if (changes.length > 0) events.unshift({ resource: 'revisions', profileId, data: { changes }, askedAt });
       await dispatch(events);
       storage.setItem(cursorKey(profileId), String(nextRevision));
