@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
-import { accountReach } from '#/core/requests/accountReach';
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
+import { useWhenReached } from '#/core/requests/useWhenReached';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import { deviceTimeZone } from '#/platform/device/locales';
@@ -57,30 +57,23 @@ function Recap() {
   /** Undefined until the first answer. It stays while another is asked for. */
   const [report, setReport] = useState<InsightsReport | null>();
   const [failure, setFailure] = useState<string | null>(null);
+  const [tries, setTries] = useState(0);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another try is the event
   useEffect(() => {
     let isCurrent = true;
-    let hasFailed = false;
-    const load = () => {
-      hasFailed = false;
-      setFailure(null);
-      backendReads.insights(range, deviceTimeZone()).then(
-        (data) => isCurrent && setReport(readInsightsReport(data)),
-        (error) => {
-          hasFailed = true;
-          if (isCurrent) setFailure(apiErrorMessage(error, t('Failed to load your recap')));
-        },
-      );
-    };
-    load();
-    const stopFollowing = accountReach.subscribe(() => {
-      if (hasFailed) load();
-    });
+    setFailure(null);
+    backendReads.insights(range, deviceTimeZone()).then(
+      (data) => isCurrent && setReport(readInsightsReport(data)),
+      (error) => isCurrent && setFailure(apiErrorMessage(error, t('Failed to load your recap'))),
+    );
     return () => {
       isCurrent = false;
-      stopFollowing();
     };
-  }, [range]);
+  }, [range, tries]);
+  useWhenReached(() => {
+    if (failure) setTries(tries + 1);
+  });
 
   return (
     <View style={styles.cards}>
