@@ -1,5 +1,6 @@
 import { isRecord } from '#/core/values/records';
 import type { Answer } from './requestClient';
+import { isWebPage } from './webPage';
 
 /** The backend marks its own answers; one without the mark was made by something in front of it. */
 export const hasAccountMark = (headers: Readonly<Record<string, string>>): boolean =>
@@ -23,9 +24,7 @@ const PROXY_REFUSALS: readonly number[] = [401, 403, 407];
 export function isAccountAnswer({ status, headers, data }: Answer, wantsText: boolean): boolean {
   if (status >= 500) return true;
   const isMarked = hasAccountMark(headers);
-  const isPage = wantsText
-    ? /^text\/html\b/i.test(headers['content-type'] ?? '')
-    : typeof data !== 'object' && data !== '';
+  const isPage = wantsText ? isWebPage({ headers }) : typeof data !== 'object' && data !== '';
   if (isPage) return isMarked && status >= 300 && !PROXY_REFUSALS.includes(status);
   return isMarked || wantsText || (isRecord(data) && ('success' in data || 'data' in data || 'messageKey' in data));
 }

@@ -1,3 +1,4 @@
+import { isWebPage } from '#/core/requests/webPage';
 import type { MediaServerFlavor } from '#/core/servers/mediaServerTypes';
 import { type HttpAnswer, HttpFailure, type HttpFunction, type HttpRequest } from '#/platform/http';
 import { breadcrumbFor, isUnderBase, withoutTrailingSlashes } from '../rules/serverAddresses';
@@ -68,9 +69,6 @@ const failureKind = (error: unknown) => (error instanceof HttpFailure ? error.ki
 
 /** Redirects on the same host have been followed; one that is left leads to another host, where token and password must not go. */
 const leadsElsewhere = ({ status, headers }: HttpAnswer) => status >= 300 && status < 400 && !!headers.location;
-
-/** Servers speak JSON: a page comes from a network that wants a login, or from another site at the address. */
-const isWebPage = ({ headers }: HttpAnswer) => /^text\/html\b/i.test(headers['content-type'] ?? '');
 
 function judge(answer: HttpAnswer): MediaServerStatus {
   if (leadsElsewhere(answer)) return 'FORBIDDEN';

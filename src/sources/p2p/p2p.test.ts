@@ -65,7 +65,7 @@ test('what is no streaming server, or refuses the torrent, leaves it to the engi
   Object.assign(world, {
     online: ['http://router', 'http://empty'],
     answers: {
-      'http://router/heartbeat': { text: () => '<!doctype html><title>Sign in' },
+      'http://router/heartbeat': { headers: { 'content-type': 'text/html; charset=utf-8' } },
       [`http://empty/${A}/-1`]: { status: 404 },
     },
     statuses: { [A]: READY },

@@ -2,11 +2,12 @@ import { createStore } from 'zustand';
 import type { AddonStream } from '#/addons/addonTypes';
 import { fetchNetworkState, type NetworkState } from '#/core/network';
 import { reportPlaybackError } from '#/core/reports/telemetry';
+import { isWebPage } from '#/core/requests/webPage';
 import { addSecretBases } from '#/core/servers/secretBases';
 import { type KeyValueStorage, storage } from '#/core/storage';
 import { asRecord, type Fields, textOrNull } from '#/core/values/records';
 import { nativeModules } from '#/platform/device/nativeModules';
-import { type HttpAnswer, type HttpFunction, httpRequest } from '#/platform/http';
+import { type HttpFunction, httpRequest } from '#/platform/http';
 import type { P2pModule } from '#/platform/transfers/p2p';
 import { type P2pCancelToken, type P2pResolveOutcome, P2pSession } from './P2pSession';
 import {
@@ -108,10 +109,6 @@ interface P2pDependencies {
   readNetwork(): Promise<NetworkState>;
   report: typeof reportPlaybackError;
 }
-
-/** A router or any other site answers every address, often as a success. */
-const isWebPage = ({ headers, text }: HttpAnswer): boolean =>
-  /^text\/html\b/i.test(headers['content-type'] ?? '') || /^\s*</.test(text());
 
 /** The one place that talks to the torrent engine and to the user's streaming servers. */
 export function createP2pService({ engine, storage, http, readNetwork, report }: P2pDependencies) {
