@@ -143,7 +143,8 @@ export function createLibrary(store: Store, clock: Clock, changes: Changes, dism
           changes.record(writer, { profileId, resource: 'library', ...deletion });
         } else if (!kept || isLater || Object.keys(marks).length > 0) {
           noteTimes(profileId, imdbId, marks);
-          if (!isDeepStrictEqual(row, kept)) rows.push(row);
+          // What was said once more counts as later than a removal that is still on its way.
+          if (Object.keys(marks).length > 0 || !isDeepStrictEqual(row, kept)) rows.push(row);
         }
       }
       save(writer, profileId, rows);

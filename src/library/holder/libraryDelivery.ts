@@ -58,7 +58,10 @@ export function createLibraryDelivery(dependencies: LibraryDependencies, retryLa
     }
     queues.settleHistoryDeletes(profileId, [entry]);
     const playedSince = lists.of(profileId).history.filter((row) => isPlayedSince(row, entry));
-    queues.queueSaves(profileId, playedSince, 'autosave');
+    if (playedSince.length > 0) {
+      queues.queueSaves(profileId, playedSince, 'autosave');
+      retryLater();
+    }
     return true;
   }
 

@@ -95,6 +95,8 @@ export function takeNews(own: ProfileLists, { titles, rows }: AccountNews, known
     if (!isSame && (!known.hasTitle(imdbId) || (changed && !title))) isAnySetAside = true;
     else if (title && before && changed && !hasEdits(title, before, marks)) {
       library.set(imdbId, withMarksChanged(before, marks, title, libraryRowTime));
+      // It may have heard of the change and know a later one.
+      isAnySetAside = true;
     } else if (title) library.set(imdbId, title);
     else if (before && mayBeGone(before)) library.delete(imdbId);
   }
