@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import * as v from 'valibot';
 import type { CreatedRoom, HostedParty, InviteAnswer, RoomJoinAnswer } from '../../src/party/partyProtocol';
 import { randomCode } from '../friends/friendCodes';
-import { Refusal } from '../http/refusal';
+import { Refusal, refusal } from '../http/refusal';
+import type { Caller } from '../http/signedIn';
 import { createThrottle } from '../http/throttle';
 import { MESSAGES, type Message, type NewRoom } from './partyMessages';
 import type { Connection, People, TimerClock } from './partyTypes';
@@ -11,6 +12,7 @@ import { createRoom, MOST_MEMBERS, type Room } from './room';
 
 const CODE_LENGTH = 6;
 const NOT_FOUND = 'Room not found or expired';
+const seatElsewhere = () => refusal(409, 'thisAccountIsInAWatchParty', { isSeatElsewhere: true });
 
 type EventName = keyof typeof MESSAGES;
 type Seat = { room: Room; member: NonNullable<ReturnType<Room['member']>> };
@@ -38,6 +40,21 @@ export function createParties(clock: TimerClock, people: People) {
     return room && member && { room, member };
   }
 
+  /** Whether another device of the account is in a party. One that has lost its line is not. */
+  function isElsewhere({ userId, sessionId }: Pick<Connection, 'userId' | 'sessionId'>): boolean {
+    const connection = seatOf(userId)?.member.connection;
+    return !!connection && connection.sessionId !== sessionId;
+  }
+
+  /** An account sits in one room at a time. */
+  function leaveSeat(userId: string, by?: Connection): void {
+    const { room, member } = seatOf(userId) ?? {};
+    if (!room || !member) return;
+    const { connection } = member;
+    if (connection !== by) connection?.tell('room:closed', { code: room.code, reason: 'You joined another party.' });
+    room.leave(userId);
+  }
+
   function withdrawKnock(userId: string): void {
     rooms.get(knockingAt.get(userId) ?? '')?.withdrawKnock(userId);
     knockingAt.delete(userId);
@@ -62,25 +79,23 @@ export function createParties(clock: TimerClock, people: People) {
     hosted.delete(hostId);
   }
 
-  function join(from: Connection, code: string, reply: Reply): void {
+  function join(from: Connection, { code, takesSeat }: Message<'room:join'>, reply: Reply): void {
     const { userId } = from;
     limits.joins.take(userId);
     const room = rooms.get(code);
     if (knockingAt.get(userId) !== code) withdrawKnock(userId);
-    const before = seatOf(userId);
-    const answer: RoomJoinAnswer = room?.join(from) ?? { error: NOT_FOUND };
+    const isRefused = isElsewhere(from) && !takesSeat;
+    const objection = isRefused ? { error: seatElsewhere().message, isSeatElsewhere: true } : undefined;
+    const answer: RoomJoinAnswer = room?.join(from, objection) ?? { error: NOT_FOUND };
     reply(answer);
     if ('error' in answer) {
       // A device that comes back to a room which it has lost, by a restart for one, heeds no refusal but this.
-      const reason = room ? 'You are no longer in this party.' : 'This party is no longer running.';
-      from.tell('room:closed', { code, reason });
+      const lost = answer.isSeatElsewhere
+        ? 'You are in a party on another device now.'
+        : 'You are no longer in this party.';
+      from.tell('room:closed', { code, reason: room ? lost : 'This party is no longer running.' });
     } else if ('room' in answer) {
-      if (before && before.room !== room) {
-        const { connection } = before.member;
-        const reason = 'You joined another party.';
-        if (connection !== from) connection?.tell('room:closed', { code: before.room.code, reason });
-        before.room.leave(userId);
-      }
+      if (seatedAt.get(userId) !== code) leaveSeat(userId, from);
       seatedAt.set(userId, code);
       room?.catchUp(from);
     } else knockingAt.set(userId, code);
@@ -131,11 +146,12 @@ export function createParties(clock: TimerClock, people: People) {
     'activity:update': presence.setActivity,
     'activity:clear': (from) => presence.setActivity(from, null),
     'watchparty:invite': (from, message, reply) => reply(invite(from, message)),
-    'room:join': (from, { code }, reply) => join(from, code, reply),
-    'room:leave'({ userId }, named) {
+    'room:join': join,
+    'room:leave'(from, named) {
+      const { userId } = from;
       withdrawKnock(userId);
       const room = seatOf(userId)?.room;
-      if (room && room.code === named?.code) room.leave(userId);
+      if (room && room.code === named?.code && !isElsewhere(from)) room.leave(userId);
     },
     'room:chat': by(
       'member',
@@ -202,9 +218,11 @@ export function createParties(clock: TimerClock, people: People) {
     },
 
     /** A user hosts one room at a time. */
-    open(userId: string, profileId: string | null, wanted: NewRoom): CreatedRoom {
+    open({ accountId: userId, sessionId, profileId }: Omit<Caller, 'deviceId'>, wanted: NewRoom): CreatedRoom {
       limits.rooms.take(userId);
+      if (isElsewhere({ userId, sessionId }) && !wanted.takesSeat) throw seatElsewhere();
       hosted.get(userId)?.room.close('The host started another party.');
+      leaveSeat(userId);
       let code = randomCode(CODE_LENGTH);
       while (rooms.has(code)) code = randomCode(CODE_LENGTH);
       const room: Room = createRoom(code, userId, wanted, { clock, people, onClosed: () => forget(room) });

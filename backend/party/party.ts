@@ -77,18 +77,18 @@ export function createParty(needs: Needs) {
   privacy.onChange(parties.tellAgain);
 
   const routes = new Hono<SignedIn>();
-  routes.post('/rooms', requireAccount, async (context) => {
-    const { accountId, profileId } = context.var.caller;
-    return answer(context, parties.open(accountId, profileId, await readBody(context, NewRoom)));
-  });
+  routes.post('/rooms', requireAccount, async (context) =>
+    answer(context, parties.open(context.var.caller, await readBody(context, NewRoom))),
+  );
 
   return {
     routes,
     preview: parties.preview,
 
     serve(socket: LiveSocket): void {
-      const userId = socket.data.accountId;
-      const { receive, end } = parties.connect({ userId, tell: (event, ...payload) => socket.emit(event, ...payload) });
+      const { accountId: userId, sessionId } = socket.data;
+      const tell = (event: string, ...payload: unknown[]) => socket.emit(event, ...payload);
+      const { receive, end } = parties.connect({ userId, sessionId, tell });
       friends.markActive(userId);
       socket.onAny(receive);
       socket.on('disconnect', (reason) => {

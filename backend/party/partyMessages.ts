@@ -23,7 +23,11 @@ const Source = v.object({
 const At = v.object({ position: Seconds });
 const Nothing = v.unknown();
 
+/** The user knows that the account is in a party on another device, and goes on here. */
+const TakesSeat = v.optional(v.boolean(), false);
+
 export const NewRoom = v.object({
+  takesSeat: TakesSeat,
   mediaImdbId: Id,
   mediaType: Kind,
   mediaTitle: Title,
@@ -49,7 +53,7 @@ export type NewRoom = v.InferOutput<typeof NewRoom>;
 export const MESSAGES = {
   keepalive: Nothing,
   'time:sync': Nothing,
-  'room:join': v.object({ code: Code }),
+  'room:join': v.object({ code: Code, takesSeat: TakesSeat }),
   'room:leave': v.nullish(v.object({ code: v.optional(Code) })),
   'room:chat': v.object({ text: v.pipe(words(500), v.nonEmpty()) }),
   'room:reaction': v.object({ emote: v.picklist(REACTION_EMOTES) }),

@@ -9,6 +9,8 @@ export type Tell = <Event extends keyof PartyServerEvents>(
 /** One device's party socket. */
 export interface Connection {
   userId: string;
+  /** The device's sign-in. It stays the same when the device comes back with another socket. */
+  sessionId: string;
   tell: Tell;
 }
 

@@ -3,6 +3,7 @@ import type {
   PartyMedia,
   PartyMember,
   RoomJoinAnswer,
+  RoomRefusal,
   WatchPartyRoom,
   WireChatMessage,
   WireSource,
@@ -205,7 +206,8 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
     leave,
     close,
 
-    join(connection: Connection): RoomJoinAnswer {
+    /** Whoever is let in gets a seat, unless something else speaks against that. */
+    join(connection: Connection, objection?: RoomRefusal): RoomJoinAnswer {
       if (removedWhileAway.delete(connection.userId)) {
         connection.tell('room:kicked');
         return { error: 'You were removed from this party.' };
@@ -213,6 +215,7 @@ export function createRoom(code: string, hostId: string, wanted: NewRoom, { cloc
       const error = objectionTo(connection.userId);
       if (error) return { error };
       if (settings.approveJoins && !admitted.has(connection.userId)) return knock(connection);
+      if (objection) return objection;
       seat(connection);
       return { room: snapshot(connection.userId) };
     },

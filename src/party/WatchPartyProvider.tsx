@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { useProfilesStore } from '#/account/ProfileProvider';
 import { systemClock } from '#/core/clock';
 import { createHolder } from '#/core/holder';
 import { useAuthStore } from '#/core/session/AuthProvider';
@@ -21,6 +22,7 @@ export const useWatchPartyStore = holder.useHolderStore;
 
 export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const auth = useAuthStore();
+  const profiles = useProfilesStore();
   const { showDialog } = useDialog();
   const [party] = useState(() => {
     // What happens in a party must not take away what the user is typing or deciding.
@@ -30,6 +32,20 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
       clock: systemClock,
       openLobby,
       showMessage: (title, message) => tell({ title, message }),
+      askToGoOnHere(answer) {
+        // A child does not decide what the grown-ups watch.
+        if (profiles.getState().isKidMode) return answer(false);
+        showDialog({
+          title: t('Go on here?'),
+          message: t('This account is in a watch party on another device. It leaves that party when you go on here.'),
+          icon: Users,
+          actions: [
+            { label: t('Cancel'), onPress: () => answer(false) },
+            { label: t('Go on here'), onPress: () => answer(true) },
+          ],
+          onUnanswered: () => answer(false),
+        });
+      },
       showPartyStarting: (title, signal) =>
         tell({
           // It may be read long after it has come.

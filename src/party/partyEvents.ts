@@ -15,6 +15,8 @@ export interface JoinedRoom extends Omit<WatchPartyRoom, 'source'> {
 interface PartyNotices {
   ROOM_JOINED: JoinedRoom;
   ROOM_LEFT: { wasHost: boolean };
+  /** The account is in a party on another device. Whoever hears it answers whether the user goes on here. */
+  SEAT_ELSEWHERE: { answer(goesOn: boolean): void };
   /** Whatever the backend said to the wish to join. */
   JOIN_ANSWERED: { code: string };
   /** The room whose host has still to let the user in. Null once that is settled. */

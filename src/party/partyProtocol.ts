@@ -82,10 +82,14 @@ export interface WatchPartyRoom {
   stalledUserIds: string[];
 }
 
+export interface RoomRefusal {
+  error: string | { code: string };
+  /** The account is in a party on another device, which `takesSeat` would take it out of. */
+  isSeatElsewhere?: boolean;
+}
+
 export type RoomJoinAnswer =
-  | { error: string | { code: string } }
-  | { pendingApproval: true; approvalTimeoutMs?: number }
-  | { room: WatchPartyRoom };
+  RoomRefusal | { pendingApproval: true; approvalTimeoutMs?: number } | { room: WatchPartyRoom };
 
 export interface FriendActivity {
   imdbId: string;
@@ -172,7 +176,10 @@ export interface PartyHandshake {
 
 export interface PartyClientEvents {
   keepalive(): void;
-  'room:join'(request: { code: string; caps: ['v3'] }, answer: (answer: RoomJoinAnswer) => void): void;
+  'room:join'(
+    request: { code: string; caps: ['v3']; takesSeat?: boolean },
+    answer: (answer: RoomJoinAnswer) => void,
+  ): void;
   /** Without a payload it withdraws a request to join. */
   'room:leave'(room?: { code?: string }): void;
   'room:chat'(message: { text: string }): void;

@@ -257,3 +257,39 @@ test('who is away is told to the others: in another film, without a connection, 
   await pass(5000);
   expect([guest.state().connectionLost, isThere()]).toEqual([false, false]);
 });
+
+test('what a second device of the account starts or joins ends no party on the first, unless the user says so', async () => {
+  const { pass, arrive, answered, host, guest, code } = await lobby();
+  const FILM = { imdbId: 'tt2', type: 'movie', title: 'Other' };
+  const cleo = arrive('cleo');
+  const tablets = [arrive('anna'), arrive('ben')];
+  await pass(3000);
+  const other = await answered(cleo.state().createRoom(FILM));
+  for (const tablet of tablets) {
+    const { createRoom, joinRoom } = tablet.state();
+    await expect(answered(createRoom(FILM))).rejects.toMatchObject({ response: { status: 409 } });
+    await expect(answered(joinRoom(other))).rejects.toThrow('in a watch party on another device');
+    expect(tablet.shown).toEqual(['in a party elsewhere', 'in a party elsewhere']);
+  }
+  expect([host, guest].map(({ state, shown }) => [state().roomCode, shown])).toEqual([
+    [code, []],
+    [code, []],
+  ]);
+
+  tablets[1]!.goOnHere();
+  await answered(tablets[1]!.state().joinRoom(other));
+  expect(guest.shown).toEqual([expect.stringContaining('You joined another party.')]);
+  expect([host, cleo].map(({ state }) => state().participants.length)).toEqual([1, 2]);
+});
+
+test('a device that has died keeps nobody from the next one, and takes nothing back when it returns', async () => {
+  const { pass, arrive, answered, guest, host } = await lobby();
+  const tablet = arrive('ben');
+  await pass(3000);
+  guest.setNetwork(false);
+  await answered(tablet.state().createRoom({ imdbId: 'tt2', type: 'movie', title: 'Other' }));
+  guest.setNetwork(true);
+  await pass(5000);
+  expect([tablet, guest, host].map(({ state }) => state().isInParty)).toEqual([true, false, true]);
+  expect([tablet.shown, guest.shown]).toEqual([[], [expect.stringContaining('another device')]]);
+});

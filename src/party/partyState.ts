@@ -97,6 +97,8 @@ interface PartyStoreServices {
   openLobby(): void;
   showMessage(title: string, message: string): void;
   showPartyEnded(notice: PartyEndedNotice): void;
+  /** The account is in a party on another device, which ends there when the user goes on here. */
+  askToGoOnHere(answer: (goesOn: boolean) => void): void;
   /** For a member who is elsewhere while the others start. The signal ends it once it is no news any more. */
   showPartyStarting(title: string, signal: AbortSignal): void;
 }
@@ -237,6 +239,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       }),
       // An invite is used up by an answer. Without a connection nothing is wrong with it.
       on('JOIN_ANSWERED', ({ code }) => get().dismissInvite(code)),
+      on('SEAT_ELSEWHERE', ({ answer }) => services.askToGoOnHere(answer)),
       on('KNOCKING', ({ code }) => set({ knockingAt: code })),
       on('ROOM_LEFT', ({ wasHost }) => exit('left', wasHost)),
       on('ROOM_CLOSED', ({ reason }) => {

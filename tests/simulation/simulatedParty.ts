@@ -12,6 +12,7 @@ import { createTransport } from '#/player/controls/transport';
 import { IN_STEP, startPartySync } from '#/player/party/partySync';
 import { createEngineLatencies } from '#/player/party/syncCore';
 import type { Playback } from '#/player/playback';
+import { Refusal } from '../../backend/http/refusal';
 import { createParties } from '../../backend/party/parties';
 import { NewRoom } from '../../backend/party/partyMessages';
 import { createRandom, createSimulatedTime } from './simulatedTime';
@@ -51,7 +52,12 @@ export function createSimulatedParty(seed = 1) {
   const drops = new Set<() => void>();
 
   /** Keeps the order of what it carries, loses what is on its way when it drops, and queues while it is down. */
-  function createSocket(handlers: SocketHandlers, { delayMs = 30, jitterMs = 0 }: Device, network: { up: boolean }) {
+  function createSocket(
+    handlers: SocketHandlers,
+    { delayMs = 30, jitterMs = 0 }: Device,
+    network: { up: boolean },
+    sessionId: string,
+  ) {
     let line: ReturnType<typeof backend.connect> | null = null;
     let isWanted = false;
     let generation = 0;
@@ -74,7 +80,7 @@ export function createSimulatedParty(seed = 1) {
       if (line || !isWanted) return;
       if (!network.up) return void clock.after(3000, attempt);
       const tell = (event: string, payload?: unknown) => carry('down', () => handlers.onEvent(event, wire(payload)));
-      line = backend.connect({ userId: handlers.handshake().token, tell });
+      line = backend.connect({ userId: handlers.handshake().token, sessionId, tell });
       for (const [event, ...values] of queue.splice(0)) send(event, ...values);
       handlers.onConnect();
     }
@@ -149,17 +155,24 @@ export function createSimulatedParty(seed = 1) {
     return { playback, film };
   }
 
+  /** A second time with one id: another device of that account. */
   function arrive(userId: string, device: Device = {}) {
-    userIds.push(userId);
+    const sessionId = `session-${userIds.push(userId)}`;
     const network = { up: true };
     const ownClock = { ...clock, now: () => clock.now() + (device.clockAheadMs ?? 0) };
     const shown: string[] = [];
     const reports: string[] = [];
     let token = userId;
+    let goesOnHere = false;
     let drop = () => {};
-    const post = async (_path: string, body: unknown) => ({
-      data: { data: backend.open(token, null, parse(NewRoom, body)) },
-    });
+    const post = async (_path: string, body: unknown) => {
+      try {
+        const caller = { accountId: token, sessionId, profileId: null };
+        return { data: { data: backend.open(caller, parse(NewRoom, body)) } };
+      } catch (error) {
+        throw error instanceof Refusal ? { response: { status: error.status, data: error.body } } : error;
+      }
+    };
     const service = createWatchPartyService({
       clock: ownClock,
       monotonicNow,
@@ -167,7 +180,7 @@ export function createSimulatedParty(seed = 1) {
       getAccessToken: () => token,
       reportConnectFailure() {},
       createSocket(handlers) {
-        const made = createSocket(handlers, device, network);
+        const made = createSocket(handlers, device, network, sessionId);
         drop = made.drop;
         drops.add(drop);
         return made.socket;
@@ -178,6 +191,10 @@ export function createSimulatedParty(seed = 1) {
       clock: ownClock,
       openLobby: () => shown.push('lobby'),
       showMessage: (title, message) => shown.push(`${title}: ${message}`),
+      askToGoOnHere(answer) {
+        shown.push('in a party elsewhere');
+        answer(goesOnHere);
+      },
       showPartyStarting(title, signal) {
         shown.push(`starting: ${title}`);
         signal.addEventListener('abort', () => shown.push('no longer starting'));
@@ -198,6 +215,10 @@ export function createSimulatedParty(seed = 1) {
       shown,
       reports,
       signIn,
+      /** What the user answers when the account is in a party on another device. */
+      goOnHere() {
+        goesOnHere = true;
+      },
       setNetwork(up: boolean) {
         network.up = up;
         if (!up) drop();

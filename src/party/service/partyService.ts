@@ -44,6 +44,9 @@ interface PartyServices extends ConnectionServices {
   api: Pick<ApiClient, 'get' | 'post'>;
 }
 
+const isSeatElsewhere = (error: unknown): boolean =>
+  [error, asRecord(asRecord(error).response).data].some((said) => asRecord(said).isSeatElsewhere === true);
+
 export type WatchPartyService = ReturnType<typeof createWatchPartyService>;
 
 /** The app's one client of the party socket: rooms, friends, invites and activity. What it hears, it tells through `on`. */
@@ -164,7 +167,20 @@ export function createWatchPartyService(services: PartyServices) {
     });
   }
 
-  async function join(code: string): Promise<PartyJoinResult> {
+  /** What would take the account out of a party on another device does so only when the user has agreed. */
+  async function withSeat<Result>(run: (takesSeat?: true) => Promise<Result>): Promise<Result> {
+    const asker = myUserId;
+    try {
+      return await run();
+    } catch (error) {
+      if (!isSeatElsewhere(error)) throw error;
+      const goesOn = await new Promise<boolean>((answer) => emit('SEAT_ELSEWHERE', { answer }));
+      if (!goesOn || asker !== myUserId) throw error;
+      return run(true);
+    }
+  }
+
+  async function join(code: string, takesSeat?: true): Promise<PartyJoinResult> {
     const asker = myUserId;
     await connection.whenConnected();
     stopKnocking();
@@ -176,7 +192,7 @@ export function createWatchPartyService(services: PartyServices) {
         reject(connectionError('Connection timeout'));
       });
       // Taken in at once: the events that follow the answer must find the user in the room.
-      send('room:join', { code, caps: ['v3'] }, (answer) => {
+      send('room:join', { code, caps: ['v3'], ...(takesSeat && { takesSeat }) }, (answer) => {
         if (isLate || asker !== myUserId) return;
         cancel();
         const result = takeAnswer(code, answer);
@@ -188,7 +204,7 @@ export function createWatchPartyService(services: PartyServices) {
 
   function takeAnswer(code: string, answer: RoomJoinAnswer): PartyJoinResult | Error {
     emit('JOIN_ANSWERED', { code });
-    const { error, pendingApproval, approvalTimeoutMs, room: snapshot } = asRecord(answer);
+    const { error, isSeatElsewhere, pendingApproval, approvalTimeoutMs, room: snapshot } = asRecord(answer);
     if (pendingApproval === true) {
       knockAt(code);
       const waitMs = numberOrNull(approvalTimeoutMs) ?? APPROVAL_TIMEOUT_MS;
@@ -201,13 +217,15 @@ export function createWatchPartyService(services: PartyServices) {
       return { media: answer.room.media };
     }
     const fields = ackErrorFields(error);
-    return Object.assign(new Error(fields.serverError ?? fields.serverCode ?? 'Join failed'), fields);
+    const message = fields.serverError ?? fields.serverCode ?? 'Join failed';
+    return Object.assign(new Error(message), { ...fields, isSeatElsewhere });
   }
 
   /** Whoever asks for a code that is being joined shares that join. */
   function joinRoom(typed: string): Promise<PartyJoinResult> {
     const code = typed.toUpperCase();
-    const running = runningJoins.get(code) ?? join(code).finally(() => runningJoins.delete(code));
+    const running =
+      runningJoins.get(code) ?? withSeat((takesSeat) => join(code, takesSeat)).finally(() => runningJoins.delete(code));
     runningJoins.set(code, running);
     return running;
   }
@@ -308,7 +326,10 @@ export function createWatchPartyService(services: PartyServices) {
         hostTags: source?.tags,
         settings,
       });
-      const created = (await api.post<CreatedRoom>('/watchparty/rooms', body)).data.data;
+      const { data } = await withSeat((takesSeat) =>
+        api.post<CreatedRoom>('/watchparty/rooms', { ...body, ...(takesSeat && { takesSeat }) }),
+      );
+      const created = data.data;
       if (!created?.roomCode) throw new Error('Join failed');
       matchKey = created.matchKey || matchKey;
       await joinRoom(created.roomCode);

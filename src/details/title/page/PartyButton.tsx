@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { catalogService } from '#/addons/titles/catalogService';
+import { describeFriendsFailure, friendsErrorText } from '#/core/reports/friendsFailures';
 import { useAuth } from '#/core/session/AuthProvider';
 import { t } from '#/i18n/messages';
 import type { PartySettings } from '#/party/partyProtocol';
@@ -40,11 +41,14 @@ export function PartyButton({ title }: { title: ShownTitle }) {
       await party.getState().createRoom(media, { settings });
       setSheet('closed');
       navigation.navigate('WatchPartyLobby');
-    } catch {
+    } catch (error) {
       setSheet('open');
       showDialog({
         title: t('Could not start party'),
-        message: t('Something went wrong starting the party. Please try again.'),
+        message: friendsErrorText(
+          describeFriendsFailure(error),
+          t('Something went wrong starting the party. Please try again.'),
+        ),
         destructive: true,
       });
     }
