@@ -10,6 +10,7 @@ import { onConnectivityChange } from '#/platform/device/connectivity';
 import { type DialogRequest, useDialog } from '#/ui/dialogs/DialogProvider';
 import { Users } from '#/ui/icons/icons';
 import { navigationRef, resetToHome } from '#/ui/navigation/navigationRef';
+import { endPartyQuestion } from './endPartyQuestion';
 import { openLobby } from './openLobby';
 import { createWatchPartyStore, type WatchPartyState } from './partyState';
 import { placeAfter } from './rules/partyPlace';
@@ -27,11 +28,12 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
   const [party] = useState(() => {
     // What happens in a party must not take away what the user is typing or deciding.
     const tell = (notice: DialogRequest) => showDialog({ ...notice, icon: Users, waitsForTurn: true });
-    return createWatchPartyStore({
+    const created = createWatchPartyStore({
       service: watchPartyService,
       clock: systemClock,
       openLobby,
       showMessage: (title, message) => tell({ title, message }),
+      askToEnd: () => showDialog(endPartyQuestion(created.store, openLobby)),
       askToGoOnHere(answer) {
         // A child does not decide what the grown-ups watch.
         if (profiles.getState().isKidMode) return answer(false);
@@ -56,6 +58,7 @@ export function WatchPartyProvider({ children }: { children: ReactNode }) {
         }),
       showPartyEnded: (notice) => tell({ ...notice, actions: [{ label: t('Back to home'), onPress: resetToHome }] }),
     });
+    return created;
   });
 
   useEffect(() => {

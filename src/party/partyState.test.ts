@@ -106,14 +106,27 @@ test.each<[string, (party: Lobby) => void, string, boolean]>([
   expect(guest.state().recentParty !== null).toBe(keepsCard);
 });
 
-test('an open player shows the end itself, and what it leaves unshown becomes a dialog', async () => {
+test.each(['film', 'elsewhere'] as const)('with the player open, a party that ends waits there: %s', async (place) => {
   const { pass, host, guest } = await lobby();
+  guest.state().setPlace(place);
   guest.state().setPlayerHandlesNotices(true);
   host.state().leaveRoom();
   await pass(1000);
-  expect([guest.shown, guest.state().partyEndedNotice?.title]).toEqual([[], 'Watch party ended']);
+  expect([guest.shown, guest.state().partyEndedNotice]).toMatchObject([
+    [],
+    { title: 'Watch party ended', endsFilm: place === 'film' },
+  ]);
   guest.state().setPlayerHandlesNotices(false);
   expect([guest.shown.length, guest.state().partyEndedNotice]).toEqual([1, null]);
+});
+
+test('a host who closes the film or its sources is asked, and a guest is not', async () => {
+  const { host, guest } = await lobby();
+  for (const { state } of [host, guest]) {
+    state().setPlace('film');
+    state().setPlace('elsewhere');
+  }
+  expect([host.shown, guest.shown]).toEqual([['End the watch party?'], []]);
 });
 
 test('the next user of a device has nothing of the former one', async () => {

@@ -99,6 +99,8 @@ interface PartyStoreServices {
   showPartyEnded(notice: PartyEndedNotice): void;
   /** The account is in a party on another device, which ends there when the user goes on here. */
   askToGoOnHere(answer: (goesOn: boolean) => void): void;
+  /** The host has closed the film's sources, or a film that failed, and the others still wait for them. */
+  askToEnd(): void;
   /** For a member who is elsewhere while the others start. The signal ends it once it is no news any more. */
   showPartyStarting(title: string, signal: AbortSignal): void;
 }
@@ -188,6 +190,7 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       if (!get().isInParty || place === before) return;
       set({ place, joinedInProgressAt: place === 'lobby' ? get().getFilmPosition() : null });
       if ([place, before].includes('elsewhere')) service.emitPresent(place !== 'elsewhere');
+      if (get().isHost && before === 'film' && place === 'elsewhere') services.askToEnd();
     },
     getFilmPosition: () => positionInProgress(service.getInitialState(), get().hostSource, service.serverNow()),
     clearRecentParty: () => set({ recentParty: null }),
@@ -221,11 +224,12 @@ export function createWatchPartyStore(services: PartyStoreServices) {
     clock.after(REACTION_SHOWN_MS, () => set({ reactions: get().reactions.filter((shown) => shown.id !== id) }));
   }
 
-  function exit(outcome: ExitOutcome, wasHost = false): void {
-    const { roomCode: code, media } = get();
+  function exit(outcome: ExitOutcome, wasHost = false): Pick<PartyEndedNotice, 'endsFilm'> {
+    const { roomCode: code, media, place } = get();
     const recentParty = recentPartyAfterExit({ outcome, code, title: media?.title ?? null, wasHost, now: clock.now() });
     publisher.reset();
     set({ ...NO_ROOM, ...(code && { recentParty }) });
+    return { endsFilm: place === 'film' };
   }
 
   function listenToRoom({ on } = service): Unsubscribe[] {
@@ -241,14 +245,11 @@ export function createWatchPartyStore(services: PartyStoreServices) {
       on('JOIN_ANSWERED', ({ code }) => get().dismissInvite(code)),
       on('SEAT_ELSEWHERE', ({ answer }) => services.askToGoOnHere(answer)),
       on('KNOCKING', ({ code }) => set({ knockingAt: code })),
-      on('ROOM_LEFT', ({ wasHost }) => exit('left', wasHost)),
-      on('ROOM_CLOSED', ({ reason }) => {
-        exit('ended');
-        tell(endedNotice(reason));
-      }),
+      on('ROOM_LEFT', ({ wasHost }) => void exit('left', wasHost)),
+      on('ROOM_CLOSED', ({ reason }) => tell({ ...endedNotice(reason), ...exit('ended') })),
       on('KICKED', () => {
-        exit('kicked');
         tell({
+          ...exit('kicked'),
           title: t('Removed from the party'),
           message: t('The host removed you from the watch party. Your place in what you were watching is saved.'),
         });

@@ -191,6 +191,7 @@ export function createSimulatedParty(seed = 1) {
       clock: ownClock,
       openLobby: () => shown.push('lobby'),
       showMessage: (title, message) => shown.push(`${title}: ${message}`),
+      askToEnd: () => shown.push('End the watch party?'),
       askToGoOnHere(answer) {
         shown.push('in a party elsewhere');
         answer(goesOnHere);

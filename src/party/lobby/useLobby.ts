@@ -4,12 +4,12 @@ import { useAddons } from '#/addons/AddonProvider';
 import { hasStreamSource } from '#/addons/streams/streamAvailability';
 import { systemClock } from '#/core/clock';
 import { useAuth } from '#/core/session/AuthProvider';
-import { signalWhile } from '#/core/signalWhile';
 import { t } from '#/i18n/messages';
 import { partyStreamId } from '#/library/episodes/partyEpisodes';
 import { useDialog } from '#/ui/dialogs/DialogProvider';
-import { ShieldAlert, Users } from '#/ui/icons/icons';
+import { ShieldAlert } from '#/ui/icons/icons';
 import { useRootNavigation } from '#/ui/navigation/routes';
+import { endPartyQuestion } from '../endPartyQuestion';
 import type { PartyMedia } from '../partyProtocol';
 import { dueStart, isStartMissed } from '../rules/startGate';
 import { useKidVerdict } from '../screens/useKidVerdict';
@@ -102,15 +102,7 @@ export function useLobby() {
       leaveRoom();
       return;
     }
-    showDialog({
-      title: t('End the watch party?'),
-      message: t(
-        "You're hosting. Closing the room ends the party for everyone and the chat goes with it. Everyone keeps their place in what they were watching.",
-      ),
-      icon: Users,
-      signal: signalWhile(party, (room) => room.isInParty),
-      actions: [{ label: t('Keep it open') }, { label: t('End party'), destructive: true, onPress: leaveRoom }],
-    });
+    showDialog(endPartyQuestion(party));
   }
 
   useEffect(() => {

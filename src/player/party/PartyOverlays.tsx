@@ -28,7 +28,8 @@ export function PartyOverlays(props: PartyOverlaysProps) {
   const { playback, backToHome } = props;
   const party = useWatchPartyStore();
   const isInParty = useWatchParty(playsWithParty);
-  const notice = useWatchParty((room) => room.partyEndedNotice);
+  // Whoever watches something else reads it when that is closed.
+  const notice = useWatchParty(({ partyEndedNotice }) => (partyEndedNotice?.endsFilm ? partyEndedNotice : null));
 
   useEffect(() => {
     party.getState().setPlayerHandlesNotices(true);

@@ -1,0 +1,24 @@
+import type { StoreApi } from 'zustand/vanilla';
+import { signalWhile } from '#/core/signalWhile';
+import { t } from '#/i18n/messages';
+import type { DialogRequest } from '#/ui/dialogs/DialogProvider';
+import { Users } from '#/ui/icons/icons';
+import type { WatchPartyState } from './partyState';
+
+/** For a host who is about to go, or has gone: nobody else can start the film. */
+export function endPartyQuestion(party: StoreApi<WatchPartyState>, onKeep?: () => void): DialogRequest {
+  const keep = () => party.getState().isInParty && onKeep?.();
+  return {
+    title: t('End the watch party?'),
+    message: t(
+      "You're hosting. Closing the room ends the party for everyone and the chat goes with it. Everyone keeps their place in what they were watching.",
+    ),
+    icon: Users,
+    signal: signalWhile(party, (room) => room.isInParty),
+    onUnanswered: keep,
+    actions: [
+      { label: t('Keep it open'), onPress: keep },
+      { label: t('End party'), destructive: true, onPress: party.getState().leaveRoom },
+    ],
+  };
+}
