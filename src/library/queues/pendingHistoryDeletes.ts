@@ -64,11 +64,14 @@ export function keysCovering(rowKey: string): string[] {
   return [rowKey, `${imdbId}:${season}:`, `${imdbId}::${episode}`, `${imdbId}::`];
 }
 
-/** Whether an account that knows nothing of times would delete the row too, though it was played later. */
+/**
+ * Whether an account that knows nothing of times would delete the row too, though it was played here later. One that came
+ * from the account is the account's matter.
+ */
 export function isPlayedSince(row: HistoryItem, entry: HistoryDelete): boolean {
   const isCovered = keysCovering(historyItemKey(row)).includes(historyItemKey(entry));
   const isKept = entry.season === undefined && !entry.isUnwatched && isFinishedForCwRemove(row);
-  return isCovered && !isKept && (timeOf(row.watchedAt) ?? 0) > (timeOf(entry.at) ?? 0);
+  return row.updatedAt === undefined && isCovered && !isKept && (timeOf(row.watchedAt) ?? 0) > (timeOf(entry.at) ?? 0);
 }
 
 export const isHistoryDeleteSettled = settledBy(404, 400);
