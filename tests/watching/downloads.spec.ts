@@ -32,8 +32,8 @@ const BYTES = Buffer.concat([Buffer.alloc(8), randomBytes(3 * 1024 ** 2)]);
 interface Computer {
   address: string;
   home: string;
-  /** The guest's films. */
-  folder: string;
+  /** What a profile has saved, or the posters in "art". */
+  folder(name?: string): Promise<string>;
   /** Kills the companion and starts it again. With `isCutOff`, nobody answers at any outside service's address. */
   restart(isCutOff?: boolean): Promise<void>;
   /** Enters, as a guest if nothing else is said, and adds an add-on that offers this file for every title. */
@@ -49,7 +49,11 @@ const test = withFilms.extend<{ companion: Omit<Computer, 'enterWith'>; computer
     let { child, address } = await start('0', services);
     const end = (signal: NodeJS.Signals) => Promise.all([once(child, 'exit'), child.kill(signal)]);
     await use({
-      ...{ address, home, folder: join(home, 'downloads', 'kinzo-downloads', 'guest') },
+      ...{ address, home },
+      async folder(name = 'guest') {
+        const [browser = ''] = await readdir(join(home, 'downloads'));
+        return join(home, 'downloads', browser, 'kinzo-downloads', name);
+      },
       async restart(isCutOff) {
         await end('SIGKILL');
         ({ child } = await start(new URL(address).port, isCutOff ? services.replace(/:\d{4,5}/g, ':2') : services));
@@ -122,14 +126,15 @@ test('a third download waits its turn, one is paused and resumed, and a broken o
   host.release(episode(2));
   await press(page, `Resume ${SERIES.title}`);
   await expect(page.getByRole('status')).toHaveText('3 files saved · 9 MB');
-  const files = await readdir(computer.folder);
+  const folder = await computer.folder();
+  const files = await readdir(folder);
   expect(files).toHaveLength(3);
-  for (const name of files) expect((await readFile(join(computer.folder, name))).equals(BYTES), name).toBe(true);
+  for (const name of files) expect((await readFile(join(folder, name))).equals(BYTES), name).toBe(true);
 
   await press(page, `Delete all downloads of ${SERIES.title}`);
   await press(page, 'Delete all');
   await expect(page.getByRole('heading', { name: 'Nothing saved offline yet.' })).toBeVisible();
-  expect([await readdir(computer.folder), await readdir(join(computer.folder, '../art'))]).toEqual([[], []]);
+  expect([await readdir(folder), await readdir(await computer.folder('art'))]).toEqual([[], []]);
 });
 
 /** The companion notes every few seconds how much is safely on the disk, and goes on from there. */
@@ -156,8 +161,9 @@ test('a download outlives its page and the companion, and its file is missed whe
   await page.goto('/');
   await openSettings(page, 'Downloads', 'Manage downloads');
   await expect(row).toContainText(/[56]\d%/);
-  const file = join(computer.folder, `${FILM.id}__.mp4`);
-  expect(await readdir(computer.folder)).toEqual([`${FILM.id}__.mp4.part`]);
+  const folder = await computer.folder();
+  const file = join(folder, `${FILM.id}__.mp4`);
+  expect(await readdir(folder)).toEqual([`${FILM.id}__.mp4.part`]);
   host.release(FILM.id);
   await expect(row).toContainText('3 MB');
   expect((await readFile(file)).equals(BYTES)).toBe(true);
@@ -187,7 +193,7 @@ test('a profile that is deleted on another device takes what it saved off the di
   await pressPlay(page, FILM.title);
   await saveSource(page);
   await expect(button(page, 'Play offline')).toBeVisible();
-  const saved = () => readdir(join(computer.folder, '..', profile.id.replaceAll('-', '_')));
+  const saved = async () => readdir(await computer.folder(profile.id.replaceAll('-', '_')));
   expect(await saved()).toEqual([`${FILM.id}__.mp4`]);
   await account.ask('DELETE', `/profiles/${profile.id}`);
   await expect.poll(saved).toEqual([]);
@@ -208,7 +214,7 @@ test('a full disk and a page in place of the film each say so, and leave no file
     .click();
   await press(page, 'Delete');
   await expect(rowOf(page, 'E4 ·')).toHaveCount(0);
-  await expect.poll(() => readdir(computer.folder)).toEqual([]);
+  await expect.poll(async () => readdir(await computer.folder())).toEqual([]);
 
   await page.route('**/downloads/files/free', (route) =>
     route.fulfill({ json: 1e9, headers: { 'access-control-allow-origin': '*' } }),
@@ -278,7 +284,7 @@ for (const [engine, ending] of [
     await pressPlay(page, FILM.title);
     await saveSource(page);
     await expect(button(page, 'Play offline')).toBeVisible();
-    await expect.poll(() => readdir(join(computer.folder, '../art')).catch(() => [])).toEqual([`${FILM.id}.jpg`]);
+    await expect.poll(async () => readdir(await computer.folder('art')).catch(() => [])).toEqual([`${FILM.id}.jpg`]);
 
     await page.goto('/dev.html?page=device');
     await page.getByRole('heading', { name: 'Device' }).waitFor();

@@ -1,5 +1,6 @@
 import { afterAll, expect, test, vi } from 'vitest';
 import { startTestDevice } from '../../../device/testDevice';
+import { deviceFiles } from '../storage/files';
 import { type DownloadTask, downloadEngine } from './downloads';
 
 const { ask, startHost, stop } = await startTestDevice();
@@ -20,10 +21,10 @@ const startHalfHost = () =>
     answer.write(FILE.subarray(start, start + FILE.length / 2));
   });
 
-function createTask(id: string, url: string, onBegin = (_task: DownloadTask) => {}) {
-  const order = { id, url, path: `${downloadEngine.documentsFolder}/${id}.mp4`, metadata: {} };
+function createTask(id: string, url: string, onBegin = (_task: DownloadTask) => {}, engine = downloadEngine) {
+  const order = { id, url, path: `${engine.documentsFolder}/${id}.mp4`, metadata: {} };
   const group = { allowMetered: true, allowRoaming: true, groupId: id, groupName: id };
-  const task = downloadEngine.createTask({ ...order, ...group });
+  const task = engine.createTask({ ...order, ...group });
   const heard: string[] = [];
   task.attach({
     begin(bytes) {
@@ -48,8 +49,11 @@ test('a download is heard from its beginning to its end, and goes on where it wa
   await expect.poll(states).toEqual(['paused PAUSED']);
   expect([heard, task.state]).toEqual([half, 'PAUSED']);
   task.resume();
-  await expect.poll(() => heard.at(-1)).toBe('done /downloads/paused.mp4');
-  expect(heard.filter((word) => !word.startsWith('progress'))).toEqual(['begin 200000', 'done /downloads/paused.mp4']);
+  await expect.poll(() => heard.at(-1)).toBe(`done ${downloadEngine.documentsFolder}/paused.mp4`);
+  expect(heard.filter((word) => !word.startsWith('progress'))).toEqual([
+    'begin 200000',
+    `done ${downloadEngine.documentsFolder}/paused.mp4`,
+  ]);
   downloadEngine.handBack('paused');
   await expect.poll(states).toEqual([]);
 });
@@ -71,4 +75,24 @@ test('a failure comes with its code', async () => {
   const { task, heard } = createTask('gone', await startHost((_request, answer) => answer.writeHead(404).end()));
   task.start();
   await expect.poll(() => heard).toEqual(['error HTTP 404 404']);
+  downloadEngine.handBack('gone');
+});
+
+test('two browsers that save one film each have their own', async () => {
+  vi.resetModules();
+  const { downloadEngine: other } = await import('./downloads');
+  other.configure({ progressEveryMs: 100, logging: false, notifications: null });
+  const half = createTask('film', await startHalfHost());
+  half.task.start();
+  await expect.poll(() => half.heard.at(-1)).toBe('progress 100000/200000');
+
+  const whole = createTask('film', await startHost((_request, answer) => answer.end(FILE)), undefined, other);
+  whole.task.start();
+  const file = `${other.documentsFolder}/film.mp4`;
+  await expect.poll(() => whole.heard.at(-1)).toBe(`done ${file}`);
+  expect([await states(), (await other.listTasks()).map(({ state }) => state)]).toEqual([['film RUNNING'], ['DONE']]);
+
+  half.task.stop();
+  await deviceFiles.delete(`${downloadEngine.documentsFolder}/film.mp4`);
+  expect([await states(), await deviceFiles.exists(file)]).toEqual([[], true]);
 });

@@ -1,4 +1,5 @@
 import { askDevice } from '#/platform/launch';
+import { keyValueStore } from '#/platform/storage/store';
 import {
   DOWNLOADS_NAME,
   type TransferCommand,
@@ -80,6 +81,22 @@ export interface DownloadEngine {
 
 const RETRY_MS = 1000;
 
+const FOLDER_KEY = 'kinzo.downloads.folder';
+
+/** One companion serves every browser of the computer, and none of them knows what the others have saved. */
+function findOwnFolder(): string {
+  const known = keyValueStore.getString(FOLDER_KEY);
+  if (known) return known;
+  const made = `${DOWNLOADS_NAME}/${crypto.randomUUID().slice(0, 8)}`;
+  keyValueStore.set(FOLDER_KEY, made);
+  return made;
+}
+
+const ownFolder = findOwnFolder();
+/** The companion knows a task by its browser's folder and its id, and one that an older version began by the id alone. */
+const isOthers = (id: string) => id.startsWith(`${DOWNLOADS_NAME}/`) && !id.startsWith(`${ownFolder}/`);
+const plainId = (id: string) => id.replace(`${ownFolder}/`, '');
+
 let settings: DownloadSettings | null = null;
 /** Lets the companion forget a transfer, by the task's id. */
 const forgetting = new Map<string, () => void>();
@@ -132,7 +149,7 @@ function makeTask(
   let isPaused = state === 'PAUSED';
   let unfollow = () => {};
   const commands = createCommandLine(id, ticket);
-  forgetting.set(id, () => {
+  forgetting.set(plainId(id), () => {
     unfollow();
     commands.send('forget');
   });
@@ -167,7 +184,7 @@ function makeTask(
   }
 
   return {
-    id,
+    id: plainId(id),
     metadata: notes,
     get state() {
       return state;
@@ -217,18 +234,18 @@ function announceEnd(id: string, { groupName = '' }: Record<string, string>): vo
 
 /** Downloads by the companion: they go on while the page is closed, and after a restart of either. */
 export const downloadEngine: DownloadEngine = {
-  documentsFolder: DOWNLOADS_NAME,
+  documentsFolder: ownFolder,
   configure(wanted) {
     settings = wanted;
   },
   createTask({ id, url, headers = {}, path, metadata, groupName }) {
     const ticket = crypto.randomUUID();
-    const order = { id, ticket, url, headers, path, notes: { ...metadata, groupName } };
+    const order = { id: `${ownFolder}/${id}`, ticket, url, headers, path, notes: { ...metadata, groupName } };
     return makeTask(order, order);
   },
   async listTasks() {
     const reports = await ask<TransferReport[]>('list');
-    return reports.map((report) => makeTask(report, null, report));
+    return reports.filter(({ id }) => !isOthers(id)).map((report) => makeTask(report, null, report));
   },
   handBack(id) {
     forgetting.get(id)?.();
