@@ -100,7 +100,10 @@ test('a tab that does not let go of the store is named, and closing it is enough
   expect(await read(page, 'list')).toBe('kept');
 });
 
-for (const state of ['full', 'refusing'] as const) {
+for (const [state, notice] of [
+  ['full', 'The disk is full.'],
+  ['refusing', 'The browser does not save'],
+] as const) {
   test(`what a ${state} disk did not take is saved once there is room`, async ({ context }) => {
     await useSmallDisk(context);
     const page = await openDevicePage(context);
@@ -113,7 +116,7 @@ for (const state of ['full', 'refusing'] as const) {
       device.keyValueStore.set('list', 'on a full disk');
       await device.secureStore.set('token', 'fresh');
     });
-    await expect(page.getByText('The disk is full.')).toBeVisible();
+    await expect(page.getByText(notice)).toBeVisible();
     expect(await page.evaluate(() => device.secureStore.get('token'))).toBe('fresh');
     expect(await page.evaluate(() => device.secureStore.get('session'))).toBe('kept');
     await setDisk(page, 'free');

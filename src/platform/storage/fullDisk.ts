@@ -1,7 +1,7 @@
 import { showSystemToast } from '#/platform/toast';
 
 const RETRY_MS = 5000;
-/** One for each store that waits for room. */
+/** One for each store that waits. */
 const waits = new Set<Promise<void>>();
 
 /** Chromium opens no database then, not even for reading. */
@@ -10,7 +10,7 @@ export const isDiskFull = (failure: unknown): boolean =>
 
 export const nextTry = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 
-/** Ends when no store waits for room any more. */
+/** Ends when no store has anything left to save. */
 export const untilAllSaved = () => Promise.all(waits);
 
 /**
@@ -23,7 +23,11 @@ export async function untilSaved(save: () => Promise<void>): Promise<void> {
   } catch (error) {
     console.error('[store] nothing can be saved for now:', error instanceof Error ? error.message : 'unknown');
     if (waits.size === 0) {
-      showSystemToast('The disk is full. Kinzo goes on, but can save nothing until there is room.');
+      showSystemToast(
+        isDiskFull(error)
+          ? 'The disk is full. Kinzo goes on, but can save nothing until there is room.'
+          : 'The browser does not save what Kinzo gives it. Kinzo goes on, and keeps trying.',
+      );
     }
     const wait = tryAgain(save).finally(() => waits.delete(wait));
     waits.add(wait);
@@ -37,7 +41,7 @@ async function tryAgain(save: () => Promise<void>): Promise<void> {
     try {
       return await save();
     } catch {
-      // There is still no room.
+      // Nothing has changed yet.
     }
   }
 }

@@ -5,11 +5,11 @@ import type { StoreDatabase, StoredValue } from './storeDatabase';
 export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection: first, reconnect }: StoreDatabase) {
   let connection = first;
   const changed = new Set<string>();
-  const refused = new Set<string>();
+  const refused = new Map<string, unknown>();
   let isRecovering = false;
 
   async function save(keys: string[]): Promise<void> {
-    for (const key of await connection.save(keys, (name) => values.get(name))) refused.add(key);
+    for (const [key, reason] of await connection.save(keys, (name) => values.get(name))) refused.set(key, reason);
   }
 
   /** After a failed write the browser may take no other on the same connection. */
@@ -23,10 +23,11 @@ export function keepSaved(values: ReadonlyMap<string, StoredValue>, { connection
     }
     connection.close();
     connection = opened;
-    const missing = opened.isNew ? [...values.keys()] : [...refused];
+    const missing = opened.isNew ? [...values.keys()] : [...refused.keys()];
     refused.clear();
     await save(missing);
-    if (refused.size > 0) throw new Error(`the browser refuses ${[...refused].join(', ')}`);
+    const [reason] = refused.values();
+    if (refused.size > 0) throw reason;
   }
 
   async function recover(): Promise<void> {

@@ -17,9 +17,9 @@ interface Connection {
   isNew: boolean;
   /**
    * Saves what `read` answers for these keys; undefined removes one. The page may end in the very next moment.
-   * Answers the keys that the browser refused.
+   * Answers the keys that the browser refused, each with its reason.
    */
-  save(keys: string[], read: ReadValue): Promise<string[]>;
+  save(keys: string[], read: ReadValue): Promise<[key: string, reason: unknown][]>;
   close(): void;
 }
 
@@ -99,13 +99,14 @@ async function readAll(database: IDBPDatabase): Promise<Map<string, StoredValue>
   return values;
 }
 
-async function save(database: IDBPDatabase, keys: string[], read: ReadValue): Promise<string[]> {
+async function save(database: IDBPDatabase, keys: string[], read: ReadValue): ReturnType<Connection['save']> {
   try {
     await write(database, keys, read);
     return [];
-  } catch {
+  } catch (error) {
     // One value too large for the disk must not take the others with it.
-    return keys.length > 1 ? (await Promise.all(keys.map((key) => save(database, [key], read)))).flat() : keys;
+    if (keys.length > 1) return (await Promise.all(keys.map((key) => save(database, [key], read)))).flat();
+    return keys.map((key) => [key, error]);
   }
 }
 
