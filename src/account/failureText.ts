@@ -1,4 +1,5 @@
 import { apiErrorMessage } from '#/core/requests/apiErrorMessage';
+import { isAwayStatus } from '#/core/requests/apiFailure';
 import { RequestFailure } from '#/core/requests/requestClient';
 import { asRecord } from '#/core/values/records';
 import { t } from '#/i18n/messages';
@@ -9,9 +10,10 @@ export function answerBody(failure: unknown): Readonly<Record<string, unknown>> 
   return asRecord(body);
 }
 
-/** The request went out, or tried to, and nothing came back. */
+/** The request went out, or tried to, and nothing came back from the backend. */
 export const isUnanswered = (failure: unknown): boolean =>
-  failure instanceof RequestFailure && (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED');
+  failure instanceof RequestFailure &&
+  (failure.code === 'ERR_NETWORK' || failure.code === 'ECONNABORTED' || isAwayStatus(failure.response?.status ?? 0));
 
 /**
  * What a person reads about an account call that failed: the backend's own words, which come in the app's language;
@@ -35,4 +37,5 @@ export const authErrorMessage = (failure: unknown): string =>
   accountFailureText(failure, t('Authentication failed'), {
     401: t('Invalid email or password'),
     422: t('Check your details and try again'),
+    429: t('Too many requests. Please wait a moment and try again.'),
   });

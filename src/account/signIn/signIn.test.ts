@@ -47,6 +47,7 @@ test.each([
   [refused(401, { error: 'From the backend' }), 'From the backend'],
   [refused(401), 'By status'],
   [refused(500), 'Fallback'],
+  [refused(503), /^Couldn't reach Kinzo/],
   [new RequestFailure('ERR_NETWORK', 'Network Error', request), /^Couldn't reach Kinzo/],
   [new RequestFailure('ERR_NOT_SIGNED_IN', 'Not signed in', request), 'Not signed in'],
   [new Error('Only the main profile can create kids profiles'), /^Only the main profile/],

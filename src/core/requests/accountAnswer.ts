@@ -11,8 +11,10 @@ export function requireAnswer(isThere: boolean, what: string): asserts isThere {
   if (!isThere) throw new Error(`The account answered without ${what}`);
 }
 
-/** What a proxy says in the place of the side that was asked: that one may not pass. */
-const PROXY_REFUSALS: readonly number[] = [401, 403, 407];
+/** What a network or a proxy says in the place of the side that was asked: that one may not pass, or not yet. */
+const PROXY_REFUSALS: readonly number[] = [401, 403, 407, 511];
+/** Too large, or too many: whatever stands before the backend says that of the request itself, and no login page does. */
+const LIMITS: readonly number[] = [413, 414, 429, 431];
 
 /**
  * Whether the account backend said this itself. A network that wants a login, or a company's proxy, gives its own page to
@@ -22,9 +24,11 @@ const PROXY_REFUSALS: readonly number[] = [401, 403, 407];
  * An error of the edge in front of the backend counts as an answer: it is tried again and reported as what it is.
  */
 export function isAccountAnswer({ status, headers, data }: Answer, wantsText: boolean): boolean {
-  if (status >= 500) return true;
+  if (LIMITS.includes(status) || status >= 500) return !PROXY_REFUSALS.includes(status);
   const isMarked = hasAccountMark(headers);
   const isPage = wantsText ? isWebPage({ headers }) : typeof data !== 'object' && data !== '';
   if (isPage) return isMarked && status >= 300 && !PROXY_REFUSALS.includes(status);
-  return isMarked || wantsText || (isRecord(data) && ('success' in data || 'data' in data || 'messageKey' in data));
+  if (isMarked || wantsText) return true;
+  const hasItsForm = isRecord(data) && ('success' in data || 'data' in data || 'messageKey' in data);
+  return hasItsForm && (status >= 300 || data.success !== false);
 }

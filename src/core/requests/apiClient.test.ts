@@ -206,8 +206,10 @@ test.each<[string, FakeAnswer]>([
   ['a page for "not found"', between(404, '<h1>Unknown site</h1>')],
   ['a JSON text', between(200, { error: 'login' })],
   ['a JSON refusal', between(401, { error: 'login' })],
+  ['a JSON failure as a success', between(200, { success: false, message: 'login' })],
   ['an empty record', between(200, {})],
   ['nothing', between(200)],
+  ['a demand to sign in to the network', between(511, '<h1>Welcome to our Wi-Fi</h1>')],
 ])("%s in the account's place is no answer, and ends no session", async (_, answer) => {
   const { client, secureStore } = createWorld({
     'POST /auth/refresh': () => answer,
@@ -228,6 +230,11 @@ test("the account's own answers may be lists, pages for what it does not know, a
   expect((await client.get('/board')).data).toEqual([{ id: 'b1' }]);
   await expect(client.get('/unknown')).rejects.toMatchObject({ response: { status: 404 } });
   expect((await client.get('/unmarked')).data).toEqual({ data: 'yes' });
+});
+
+test.each([413, 429])('a limit of the proxy in front of the account is an answer: %i', async (status) => {
+  const { client } = createWorld({ 'POST /feedback': () => between(status, '<h1>nginx</h1>') });
+  await expect(client.post('/feedback')).rejects.toMatchObject({ response: { status } });
 });
 
 test('a login page in the place of a file is no file', async () => {

@@ -1,7 +1,8 @@
 import { t } from '#/i18n/messages';
 
-/** What the HTTP client says of every failure; no sentence for a person. */
-const GENERIC_MESSAGE = /^(?:request failed with status code \d+|timeout of \d+ms exceeded)$/i;
+/** What the HTTP client and `requireAnswer` say of a failure; no sentence for a person. */
+const GENERIC_MESSAGE =
+  /^(?:request failed with status code \d+|timeout of \d+ms exceeded|the account answered without .+)$/i;
 
 interface FailureLike {
   response?: { data?: unknown };

@@ -117,6 +117,7 @@ test.each([
   [{ response: { data: { error: ' ', message: 'Said' } }, message: 'x' }, 'Said'],
   [{ message: 'network error' }, "Couldn't reach Kinzo. Check your connection and try again."],
   [{ message: 'timeout of 30000ms exceeded' }, 'fallback'],
+  [{ message: 'The account answered without a session' }, 'fallback'],
   [{ response: { data: '' }, message: 'Own words' }, 'fallback'],
   [{ message: 'Own words' }, 'Own words'],
   [undefined, 'fallback'],
