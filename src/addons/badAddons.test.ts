@@ -186,9 +186,11 @@ test('rows and titles come from whoever has them', async () => {
   const rowService = createCatalogRowService({ addons: service, profiles: { getActiveProfileIsKid: () => false } });
   const { buildHomeCatalogRows } = await import('./catalogs/catalogRowService');
   const rows: Record<string, unknown> = {};
-  const load = rowService.fetchCatalogRowsProgressive(buildHomeCatalogRows(service.getActiveAddons()), (key, page) => {
-    rows[key.split(':')[1]!] = page.items;
-  });
+  const onRow = (key: string, { items }: { items: unknown }) => {
+    rows[key.split(':')[1]!] = items;
+  };
+  const homeRows = buildHomeCatalogRows(service.getActiveAddons());
+  const load = rowService.fetchCatalogRowsProgressive(homeRows, onRow, async () => {});
   expect(await hasten(load)).toEqual({ failed: 6 });
   expect(rows).toEqual({
     good: [{ id: 'tt1', type: 'movie', name: '/good/catalog/movie/top/skip=0.json' }],

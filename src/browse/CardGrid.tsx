@@ -73,12 +73,13 @@ export function CardGrid<Item>(props: CardGridProps<Item>) {
     onEndReached?.();
   };
   const isShort = top + rows.length * rowHeight < window.height;
-  const askOn = useEffectEvent(() => {
-    if (isShort || endReachedAt.current === rows.length) onEndReached?.();
+  const askOn = useEffectEvent((mustFill: boolean) => {
+    if (mustFill || endReachedAt.current === rows.length) onEndReached?.();
   });
+  // A choice among what is there can leave the window half empty.
   useEffect(() => {
-    if (canAskOn) askOn();
-  }, [canAskOn]);
+    if (canAskOn) askOn(isShort);
+  }, [canAskOn, isShort]);
   const row = { width: columns * cardWidth + (columns - 1) * gap, height: rowHeight, columnGap: gap };
   const Cards = props.lowPriority ? LowPriority : Fragment;
   const renderRow = ({ item: cards }: { item: Item[] }) => (

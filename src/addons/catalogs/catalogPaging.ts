@@ -67,6 +67,44 @@ export function joinCatalogPages(read: CatalogPage, page: CatalogPage): CatalogP
   };
 }
 
+/** With so many new titles a row is full, and so is most of a phone's screen. */
+const ENOUGH_TITLES = 12;
+const MOST_PAGES = 5;
+
+interface CatalogReading {
+  read: CatalogPage;
+  /** It has given up for now: hardly anything on these pages fits, though there are more. */
+  isResting: boolean;
+}
+
+interface ReadingOptions {
+  /** All but the catalogue's first page waits for this. */
+  whenSeen: () => Promise<void>;
+  /** Only these titles count. */
+  isWanted?: (item: CatalogItem) => boolean;
+}
+
+/**
+ * Goes on from what is known, and tells after every page how far it has come. It ends with the catalogue or with
+ * enough new titles, but at the latest after a few pages: a catalogue without an end may hold nothing that fits.
+ */
+export async function* readCatalogOn(
+  known: CatalogPage,
+  fetchPage: (from: CatalogPosition | undefined) => Promise<CatalogPage>,
+  { whenSeen, isWanted = () => true }: ReadingOptions,
+): AsyncGenerator<CatalogReading, void> {
+  const count = ({ items }: CatalogPage) => items.filter(isWanted).length;
+  const enough = count(known) + ENOUGH_TITLES;
+  let read = known;
+  for (let pages = 1; pages <= MOST_PAGES; pages++) {
+    if (read.next) await whenSeen();
+    read = joinCatalogPages(read, await fetchPage(read.next ?? undefined));
+    const goesOn = read.next !== null && count(read) < enough;
+    yield { read, isResting: goesOn && pages === MOST_PAGES };
+    if (!goesOn) return;
+  }
+}
+
 /** Whether a title may be from a year. One that doesn't say when it came out may be from any. */
 export function matchesCatalogYear(releaseInfo: string | null | undefined, year: string | number): boolean {
   const wanted = Number(year);

@@ -7,7 +7,7 @@ import { buildAddonCatalogEntries } from '../protocol/catalogRequest';
 import { KID_SAFE_CATALOG_GENRES, kidSafeItems } from '../titles/kidSafe';
 import { isMovieOrSeriesType } from '../titles/titleTypes';
 import { genresOf } from './catalogChoices';
-import { type CatalogPage, type CatalogPosition, joinCatalogPages, NOTHING_READ } from './catalogPaging';
+import { type CatalogPage, type CatalogPosition, NOTHING_READ, readCatalogOn } from './catalogPaging';
 import { buildCatalogRows, type CatalogExtraValues } from './catalogRows';
 import { mapWithConcurrency } from './mapWithConcurrency';
 import { rankSearchResults } from './searchRanking';
@@ -30,10 +30,6 @@ interface PageOptions {
   from?: CatalogPosition | undefined;
   genre?: string | undefined;
 }
-
-/** A kid's row of Home that the filter leaves shorter than this reads on before it shows, a few pages at most. */
-const FULL_ROW = 12;
-const MOST_PAGES_FOR_ROW = 5;
 
 interface CatalogRowServices {
   addons: Pick<AddonService, 'fetchCatalogAnswer' | 'fetchCatalog' | 'getActiveAddons'>;
@@ -64,8 +60,10 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
   const forAudience = (items: CatalogItem[], isKid: boolean) => (isKid ? kidSafeItems(items) : items);
 
   async function loadPage(row: CatalogRow, { from, genre }: PageOptions, isKid: boolean): Promise<Loaded<CatalogPage>> {
-    const { baseUrl, type, catalogId, supportsGenre } = row;
-    const kidGenres = isKid && !genre && supportsGenre ? (KID_SAFE_CATALOG_GENRES[type] ?? []) : [];
+    const { baseUrl, type, catalogId, genreOptions } = row;
+    // What a catalogue calls genres may be years. One without any of these is read as it is, and filtered.
+    const kidGenres =
+      isKid && !genre ? (KID_SAFE_CATALOG_GENRES[type] ?? []).filter((name) => genreOptions.includes(name)) : [];
     const ask = (extras: CatalogExtraValues) => addons.fetchCatalogAnswer(baseUrl, type, catalogId, extras);
     const lists =
       kidGenres.length > 0
@@ -114,17 +112,18 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
     readPage(row, options, profiles.getActiveProfileIsKid());
 
   /** What stands in the row on Home at first. Only a kid's row goes on from there: it may hold very little. */
-  async function fetchRowStart(row: CatalogRow): Promise<CatalogPage> {
+  async function fetchRowStart(row: CatalogRow, whenSeen: () => Promise<void>): Promise<CatalogPage> {
     const isKid = profiles.getActiveProfileIsKid();
-    let read = await readPage(row, {}, isKid);
-    if (!isKid) return { ...read, next: null };
-    for (let count = 1; read.next && count < MOST_PAGES_FOR_ROW && read.items.length < FULL_ROW; count++) {
+    if (!isKid) return { ...(await readPage(row, {}, isKid)), next: null };
+    let start = NOTHING_READ;
+    try {
+      const reading = readCatalogOn(start, (from) => readPage(row, { from }, isKid), { whenSeen });
+      for await (const { read } of reading) start = read;
+    } catch (error) {
       // What there is stands without the rest.
-      const page = await readPage(row, { from: read.next }, isKid).catch(() => null);
-      if (!page) break;
-      read = joinCatalogPages(read, page);
+      if (start === NOTHING_READ) throw error;
     }
-    return read;
+    return start;
   }
 
   async function search(
@@ -157,15 +156,16 @@ export function createCatalogRowService({ addons, profiles }: CatalogRowServices
     /** One page. Fails when the add-on does, unless an earlier answer may still stand in. */
     fetchCatalogPage,
 
-    /** The beginning of every row, told as each comes in. */
+    /** The beginning of every row, told as each comes in. `whenSeen` holds back a kid's row that is to read on. */
     fetchCatalogRowsProgressive: (
       rows: readonly CatalogRow[],
       onRow: (rowKey: string, read: CatalogPage) => void,
+      whenSeen: () => Promise<void>,
     ): Promise<{ failed: number }> =>
       mapWithConcurrency(
         rows,
         ROWS_AT_A_TIME,
-        async (row) => onRow(row.key, await fetchRowStart(row)),
+        async (row) => onRow(row.key, await fetchRowStart(row, whenSeen)),
         ({ baseUrl }) => baseUrl,
       ),
 

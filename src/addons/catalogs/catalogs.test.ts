@@ -213,7 +213,8 @@ function startRows(
   return { ...service, asked, world };
 }
 
-const [row] = rowsOf(['a', 'movie', 'top', 'Top', ['Family', 'War']]) as [CatalogRow];
+const [row] = rowsOf(['a', 'movie', 'top', 'Top', ['Family', 'War', 'Animation']]) as [CatalogRow];
+const inSight = async () => {};
 const away = () => Promise.reject(new Error('away'));
 
 beforeEach(() => {
@@ -305,10 +306,10 @@ test('for a kid each list goes on from where it was read to, and a row of Home b
   expect([first.items.length, first.next]).toEqual([3, [20, CARTOONS]]);
   await fetchCatalogPage(row, { from: first.next! });
   expect(asked.slice(2)).toEqual(['top genre=Family skip=20', `top genre=Animation skip=${CARTOONS}`]);
-  const plain = { ...row, key: 'plain', supportsGenre: false };
+  const plain = { ...row, key: 'plain', genreOptions: ['2025', '2024'] };
   const starts: unknown[] = [];
   const tellStart = async () =>
-    fetchCatalogRowsProgressive([plain], (_, { items, next }) => starts.push([items.length, next]));
+    fetchCatalogRowsProgressive([plain], (_, { items, next }) => starts.push([items.length, next]), inSight);
   await tellStart();
   world.isKid = false;
   await tellStart();
@@ -332,7 +333,7 @@ test('rows load six at a time, and add-ons that never answer hold up nobody', as
   const run = async (rows: CatalogRow[]) => {
     const began = Date.now();
     const times: number[] = [];
-    const result = fetchCatalogRowsProgressive(rows, () => times.push(Date.now() - began));
+    const result = fetchCatalogRowsProgressive(rows, () => times.push(Date.now() - began), inSight);
     await vi.advanceTimersByTimeAsync(100_000);
     return { ...(await result), count: times.length, last: times.at(-1) };
   };

@@ -6,7 +6,7 @@ import { useCardLayout } from '#/cards/useCardLayout';
 import { t } from '#/i18n/messages';
 import { NimboButton } from '#/ui/controls/NimboButton';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
-import { Layers, WifiOff } from '#/ui/icons/icons';
+import { Film, Layers, WifiOff } from '#/ui/icons/icons';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { LoadingHeroBase } from '#/ui/motion/LoadingHeroBase';
 import { NimboAurora } from '#/ui/motion/NimboAurora';
@@ -57,6 +57,22 @@ export function HomeWithoutAddons() {
   );
 }
 
+/** The add-ons have answered, but the beginnings of their catalogues hold nothing for this profile. */
+export function HomeWithoutTitles() {
+  const navigation = useRootNavigation();
+  return (
+    <View style={styles.notice}>
+      <ScreenNotice plain icon={Film} title={t('Nothing found yet')} text={t('There may be more in Discover.')}>
+        <NimboButton
+          label={t('Look further')}
+          onPress={() => navigation.navigate('MainTabs', { screen: 'Search' })}
+          style={styles.button}
+        />
+      </ScreenNotice>
+    </View>
+  );
+}
+
 /** The hero and the first rows while they load, as large as they will be: nothing jumps when they come. */
 export function HomeSkeleton() {
   const { darkBackground } = useThemeColors();
@@ -93,6 +109,7 @@ export function HomeSkeleton() {
 
 const styles = StyleSheet.create({
   button: { minWidth: 160, marginTop: 8 },
+  notice: { height: 480 },
   screen: { flex: 1, overflow: 'hidden' },
   rows: { width: '100%', alignSelf: 'center', paddingTop: 4, paddingHorizontal: MEDIA_ROW_EDGE },
   posters: { flexDirection: 'row', columnGap: MEDIA_ROW_GAP, marginTop: 16 },

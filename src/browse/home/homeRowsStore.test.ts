@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
 import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
 import { createListeners } from '#/platform/subscription';
+import { createSceneCover, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { later } from '../../../tests/support/fakeBackend';
 import { createHomeRowsStore } from './homeRowsStore';
 
@@ -16,7 +17,9 @@ const page = (shown: CatalogItem[], next: CatalogPosition | null = null): Catalo
 /** Loads that the test lets run as it likes. */
 function createWorld() {
   const loads: { onRow(key: string, page: CatalogPage): void; end(failed: number): void }[] = [];
-  const world = { pullFailed: false, pulls: 0, cleared: 0, waits: 0, pages: new Map<number, CatalogPage>() };
+  const pages = Object.assign(new Map<number, CatalogPage>(), { asked: [] as number[] });
+  const world = { pullFailed: false, pulls: 0, cleared: 0, waits: 0, pages };
+  const cover = createSceneCover({ isCovered: () => false, onUncovered: () => () => {} });
   const reached = createListeners('test');
   const home = createHomeRowsStore({
     catalogs: {
@@ -26,17 +29,17 @@ function createWorld() {
         return promise;
       },
       fetchCatalogPage: async (_, { from } = {}) => {
-        const next = world.pages.get(from![0]!);
-        if (!next) throw new Error('away');
-        return next;
+        pages.asked.push(from![0]!);
+        return pages.get(from![0]!)!;
       },
       clearCatalogCache: () => void world.cleared++,
     },
     addons: { hasPullFailed: () => world.pullFailed, pullAddons: async () => world.pulls++ },
     reach: { subscribe: reached.add, tryLater: () => void world.waits++ },
+    whenSeen: () => whenUncovered(cover),
   });
   const settled = () => new Promise((resolve) => setTimeout(resolve));
-  return Object.assign(world, { home, loads, settled, comeBack: reached.emit, state: home.store.getState });
+  return Object.assign(world, { home, loads, cover, settled, comeBack: reached.emit, state: home.store.getState });
 }
 
 test('Home shows itself with the hero and two rows, and the others join', () => {
@@ -125,25 +128,37 @@ test('a refresh leaves the rows where they are while it asks anew', async () => 
   expect(state().refreshing).toBe(false);
 });
 
-test('a row reads on when someone comes to its end, and one without a title by itself', async () => {
-  const { home, loads, pages, settled, state } = createWorld();
+test('a row reads on when someone comes to its end, a few pages at a time, and never while Home is covered', async () => {
+  const { home, loads, pages, cover, settled, state } = createWorld();
   const [second, third] = [{ id: 'tt2' }, { id: 'tt3' }];
-  pages.set(20, page([], [40])).set(40, page([second], [60]));
+  for (let at = 20; at < 1000; at += 20) pages.set(at, page(at === 40 ? [second] : [], [at + 20]));
   home.show(rows, 'kid|kid');
   loads[0]!.onRow('films', page([], [20]));
   loads[0]!.onRow('series', page(items, [20]));
   loads[0]!.end(0);
   await settled();
-  expect(state().items).toEqual({ films: [second], series: items });
+  // A row without a title is not on the screen.
+  expect(pages.asked).toEqual([]);
 
   // Told twice before the answer is there.
   void home.readOn('series');
   await home.readOn('series');
   await settled();
-  expect(state().items.series).toEqual([...items, second]);
+  expect([pages.asked, state().items.series]).toEqual([
+    [20, 40, 60, 80, 100],
+    [...items, second],
+  ]);
+
+  const further = home.readOn('series');
+  cover.setHidden(true);
+  await settled();
+  expect(pages.asked.slice(5)).toEqual([120]);
+  pages.set(140, page([third]));
+  cover.setHidden(false);
+  await further;
   await home.readOn('series');
-  pages.set(60, page([third]));
-  await home.readOn('series');
-  await home.readOn('series');
-  expect(state().items.series).toEqual([...items, second, third]);
+  expect([pages.asked.slice(5), state().items.series]).toEqual([
+    [120, 140],
+    [...items, second, third],
+  ]);
 });

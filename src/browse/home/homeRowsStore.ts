@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogRow } from '#/addons/addonTypes';
-import { type CatalogPage, joinCatalogPages } from '#/addons/catalogs/catalogPaging';
+import { type CatalogPage, readCatalogOn } from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createNewestRun } from '#/core/newestRun';
 import type { AccountReach } from '#/core/requests/accountReach';
@@ -26,13 +26,15 @@ interface HomeRowsServices {
     pullAddons(): Promise<unknown>;
   };
   reach: Pick<AccountReach, 'subscribe' | 'tryLater'>;
+  /** Holds back what only fills the rows further. */
+  whenSeen: () => Promise<void>;
 }
 
 /** With the hero and this many rows the screen is worth looking at; the others join as they come. */
 const ROWS_TO_START_WITH = 2;
 
 /** The titles in the catalogue rows of Home, for whoever is watching. */
-export function createHomeRowsStore({ catalogs, addons, reach }: HomeRowsServices) {
+export function createHomeRowsStore({ catalogs, addons, reach, whenSeen }: HomeRowsServices) {
   const store = createStore<HomeRowsState>(() => ({
     owner: '',
     items: {},
@@ -61,19 +63,19 @@ export function createHomeRowsStore({ catalogs, addons, reach }: HomeRowsService
     store.setState({ items, isLoading: isLoading && !isWorthShowing(items) });
   }
 
-  /** Until the row has another title: the pages between may hold nothing for a kid. */
+  /** A few pages at a time: for a kid they may hold nothing. */
   async function readOn(key: string): Promise<void> {
     const row = rows.find((one) => one.key === key);
     const known = read.get(key);
-    if (!row || !known || readingOn.has(known)) return;
+    if (!row || !known?.next || readingOn.has(known)) return;
     readingOn.add(known);
     let more = known;
     try {
-      while (more.next && more.items === known.items) {
-        const page = await catalogs.fetchCatalogPage(row, { from: more.next });
+      const reading = readCatalogOn(known, (from) => catalogs.fetchCatalogPage(row, { from }), { whenSeen });
+      for await (const { read: soFar } of reading) {
         // Meanwhile the row was loaded anew, or for somebody else.
         if (read.get(key) !== known) return;
-        more = joinCatalogPages(more, page);
+        more = soFar;
       }
     } catch {
       // The row stands as it is, and the next look at its end asks again.
@@ -87,23 +89,16 @@ export function createHomeRowsStore({ catalogs, addons, reach }: HomeRowsService
     const { owner } = store.getState();
     const wanted = rows;
     unread = 0;
-    const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, (key, page) => {
+    const onRow = (key: string, page: CatalogPage) => {
       if (store.getState().owner === owner) keep(key, page);
-    });
+    };
+    const { failed } = await catalogs.fetchCatalogRowsProgressive(wanted, onRow, whenSeen);
     if (!isNewest()) return;
     const loadFailed = wanted.length === 0 ? addons.hasPullFailed() : failed === wanted.length;
     store.setState({ isLoading: false, loadFailed });
     unread = failed;
     // A guest has nothing else that waits for the connection.
     if (loadFailed) reach.tryLater();
-    void fillEmptyRows(wanted, isNewest);
-  }
-
-  /** A row without a title is not on the screen, so nobody can come to its end. One at a time: it may take many pages. */
-  async function fillEmptyRows(wanted: readonly CatalogRow[], isNewest: () => boolean): Promise<void> {
-    for (const { key } of wanted) {
-      if (isNewest() && store.getState().items[key]?.length === 0) await readOn(key);
-    }
   }
 
   async function pullMissingAddons(): Promise<void> {

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { use, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useAddons, useAddonsStore } from '#/addons/AddonProvider';
 import type { CatalogItem } from '#/addons/addonTypes';
@@ -11,6 +11,7 @@ import { useSettings } from '#/core/settings/SettingsProvider';
 import { keyValueStorage } from '#/core/storage';
 import type { ContinueWatchingItem } from '#/library/continue/continueWatchingList';
 import { useMediaServerHomeRows } from '#/mediaservers/home/useMediaServerHomeRows';
+import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { useAllowedTitles, useAudience } from '../useAudience';
 import { withoutOwnEntries } from './continue/continueFeed';
 import type { EnrichEntries } from './hero/enrichCache';
@@ -46,6 +47,7 @@ function useCatalogRows() {
   const pullFailed = useAddons((state) => state.pullFailed);
   const isPulling = useAddons((state) => state.isLoading);
   const owner = useAudience();
+  const cover = use(SceneCoverContext);
   const [home] = useState(() =>
     createHomeRowsStore({
       catalogs: catalogRowService,
@@ -54,6 +56,7 @@ function useCatalogRows() {
         pullAddons: () => addonsStore.getState().pullAddons(),
       },
       reach: accountReach,
+      whenSeen: () => whenUncovered(cover),
     }),
   );
   const state = useStore(home.store);

@@ -1,11 +1,12 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '#/i18n/messages';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
-import { Film, Layers } from '#/ui/icons/icons';
+import { Layers } from '#/ui/icons/icons';
 import { useRouteParams } from '#/ui/navigation/routes';
 import { BackHeading, Column } from '../screenParts';
 import { BrowseFilters } from './BrowseFilters';
-import { CatalogFailure, TitleGrid, TitleGridSkeleton } from './TitleGrid';
+import { CatalogGrid, EmptyCatalog } from './CatalogTitles';
+import { TitleGridSkeleton } from './TitleGrid';
 import { type CatalogBrowse, useCatalogBrowse } from './useCatalogBrowse';
 
 /** All of one catalogue, from a row of Home. */
@@ -24,7 +25,7 @@ export function BrowseCatalogScreen() {
 }
 
 function Titles({ browse }: { browse: CatalogBrowse }) {
-  const { row, items, shape, loading, hasMore, hasFailed } = browse;
+  const { row, items, shape, loading } = browse;
   if (loading === 'first') return <TitleGridSkeleton shape={shape} rows={3} />;
   if (!row || browse.isChosenRowGone)
     return (
@@ -35,22 +36,7 @@ function Titles({ browse }: { browse: CatalogBrowse }) {
         text={t('This category is no longer available.')}
       />
     );
-  if (items.length === 0 && hasFailed) return <CatalogFailure onRetry={browse.loadMore} />;
-  if (items.length === 0)
-    return (
-      <ScreenNotice plain icon={Film} title={t('Nothing here')} text={t('This category didn’t return any titles.')} />
-    );
-  return (
-    <TitleGrid
-      key={browse.requestKey}
-      items={items}
-      shape={shape}
-      isLoadingMore={loading === 'more'}
-      onEndReached={browse.loadMore}
-      canAskOn={!loading && hasMore && !hasFailed}
-      onRetry={hasFailed ? browse.loadMore : undefined}
-    />
-  );
+  return items.length > 0 ? <CatalogGrid key={browse.requestKey} browse={browse} /> : <EmptyCatalog browse={browse} />;
 }
 
 const styles = StyleSheet.create({

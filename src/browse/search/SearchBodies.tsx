@@ -8,14 +8,15 @@ import { t } from '#/i18n/messages';
 import { ServerSearchSections } from '#/mediaservers/screens/browsing/ServerSearchSections';
 import { useMediaServerSearch } from '#/mediaservers/screens/browsing/useMediaServerSearch';
 import { ScreenNotice } from '#/ui/controls/ScreenNotice';
-import { Calendar, Film, Layers, Search as SearchIcon, Tag } from '#/ui/icons/icons';
+import { Calendar, Layers, Search as SearchIcon, Tag } from '#/ui/icons/icons';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
 import { useDelayedFlag } from '#/ui/motion/delayedFlag';
 import { colors } from '#/ui/theme/colors';
 import type { ScrollProps } from '../CardGrid';
 import { Column } from '../screenParts';
+import { CatalogGrid, EmptyCatalog } from './CatalogTitles';
 import { isSearchable, isSearchBusy, type Search } from './searchStore';
-import { CatalogFailure, GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
+import { GridSpinner, TitleGrid, TitleGridSkeleton } from './TitleGrid';
 import type { CatalogBrowse } from './useCatalogBrowse';
 
 interface BodyProps {
@@ -33,7 +34,8 @@ function Waiting({ shape }: { shape: PosterShape }) {
   return useDelayedFlag(true) ? <TitleGridSkeleton shape={shape} rows={2} /> : null;
 }
 
-function BrowseNotice({ browse: { hasRows, needsChoice, hasYears } }: { browse: CatalogBrowse }) {
+function BrowseNotice({ browse }: { browse: CatalogBrowse }) {
+  const { hasRows, needsChoice, hasYears } = browse;
   if (!hasRows)
     return (
       <ScreenNotice
@@ -43,10 +45,7 @@ function BrowseNotice({ browse: { hasRows, needsChoice, hasYears } }: { browse: 
         text={t('No titles are available to browse right now.')}
       />
     );
-  if (!needsChoice)
-    return (
-      <ScreenNotice plain icon={Film} title={t('Nothing here')} text={t('This category didn’t return any titles.')} />
-    );
+  if (!needsChoice) return <EmptyCatalog browse={browse} />;
   if (hasYears)
     return (
       <ScreenNotice
@@ -68,24 +67,9 @@ function BrowseNotice({ browse: { hasRows, needsChoice, hasYears } }: { browse: 
 
 /** The chosen catalogue, while the field is empty. */
 export function BrowseBody({ browse, ...body }: BodyProps & { browse: CatalogBrowse }) {
-  const { items, shape, loading, hasMore, hasFailed } = browse;
-  if (items.length === 0) {
-    const notice = hasFailed ? <CatalogFailure onRetry={browse.loadMore} /> : <BrowseNotice browse={browse} />;
-    return <Below top={body.top}>{loading ? <Waiting shape={shape} /> : notice}</Below>;
-  }
-  return (
-    <TitleGrid
-      key={browse.requestKey}
-      {...body}
-      withRatings
-      items={items}
-      shape={shape}
-      isLoadingMore={loading === 'more'}
-      onEndReached={browse.loadMore}
-      canAskOn={!loading && hasMore && !hasFailed}
-      onRetry={hasFailed ? browse.loadMore : undefined}
-    />
-  );
+  const { items, shape, loading } = browse;
+  if (items.length > 0) return <CatalogGrid key={browse.requestKey} {...body} withRatings browse={browse} />;
+  return <Below top={body.top}>{loading ? <Waiting shape={shape} /> : <BrowseNotice browse={browse} />}</Below>;
 }
 
 function SearchNotice({ search }: { search: Search }) {

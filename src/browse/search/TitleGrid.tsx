@@ -6,9 +6,6 @@ import { useSteadyCallback } from '#/cards/useSteadyCallback';
 import { useSettings } from '#/core/settings/SettingsProvider';
 import { t } from '#/i18n/messages';
 import { useCardFinished } from '#/library/titles/useCardFinished';
-import { NimboButton } from '#/ui/controls/NimboButton';
-import { ScreenNotice } from '#/ui/controls/ScreenNotice';
-import { WifiOff } from '#/ui/icons/icons';
 import { gridColumnsFor, type PosterShape, posterHeightFor } from '#/ui/layout/cardShape';
 import { useResponsiveLayout } from '#/ui/layout/useResponsiveLayout';
 import { PosterGridSkeleton } from '#/ui/motion/skeletons';
@@ -36,34 +33,17 @@ export function GridSpinner() {
   return <ActivityIndicator aria-label={t('Loading')} size="small" color={primary} style={styles.spinner} />;
 }
 
-/** Of a catalogue whose add-on did not answer. */
-export function CatalogFailure({ onRetry }: { onRetry: () => void }) {
-  return (
-    <ScreenNotice
-      plain
-      icon={WifiOff}
-      title={t('This category could not be loaded')}
-      text={t('Its addon did not answer.')}
-    >
-      <NimboButton label={t('Try again')} onPress={onRetry} />
-    </ScreenNotice>
-  );
-}
-
-interface TitleGridProps
+export interface TitleGridProps
   extends Pick<
     CardGridProps<CatalogItem>,
-    'items' | 'top' | 'contentKey' | 'lowPriority' | 'header' | 'onEndReached' | 'canAskOn' | 'scrollProps'
+    'items' | 'top' | 'contentKey' | 'lowPriority' | 'header' | 'footer' | 'onEndReached' | 'canAskOn' | 'scrollProps'
   > {
   shape: PosterShape;
-  isLoadingMore?: boolean;
-  /** After a page that could not be had. */
-  onRetry?: (() => void) | undefined;
   withRatings?: boolean;
 }
 
 /** Titles of catalogues, each of which opens its page. */
-export function TitleGrid({ shape, isLoadingMore = false, onRetry, withRatings = false, ...grid }: TitleGridProps) {
+export function TitleGrid({ shape, withRatings = false, ...grid }: TitleGridProps) {
   const navigation = useRootNavigation();
   const { columns, cardWidth } = useGridGeometry(shape);
   const showRating = useSettings(({ settings }) => withRatings && settings.showRatingsOnPosters);
@@ -80,13 +60,6 @@ export function TitleGrid({ shape, isLoadingMore = false, onRetry, withRatings =
       cardWidth={cardWidth}
       gap={GAP}
       rowHeight={posterHeightFor(cardWidth, shape) + CARD_TEXT_HEIGHT + drawnUnits(8)}
-      footer={
-        isLoadingMore ? (
-          <GridSpinner />
-        ) : (
-          onRetry && <NimboButton kind="text" label={t('Try again')} onPress={onRetry} />
-        )
-      }
       renderCard={(item) => (
         <MediaCardComponent
           item={item}

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
-import { joinCatalogPages, matchesCatalogYear, NOTHING_READ } from '#/addons/catalogs/catalogPaging';
+import { matchesLocalGenre } from '#/addons/catalogs/catalogChoices';
+import { type CatalogPosition, matchesCatalogYear, NOTHING_READ, readCatalogOn } from '#/addons/catalogs/catalogPaging';
 import type { CatalogRowService } from '#/addons/catalogs/catalogRowService';
 import { createNewestRun } from '#/core/newestRun';
 import { type PosterShape, rowCardShape } from '#/ui/layout/cardShape';
@@ -19,36 +20,44 @@ interface CatalogPages {
   hasMore: boolean;
   /** The add-on did not answer the last request. */
   hasFailed: boolean;
+  /** There is more, but hardly anything of it fits. Set to the local genre that was looked for. */
+  restsAt: string | null;
 }
 
+const LOADING = { hasMore: true, hasFailed: false, restsAt: null };
+
 /** The pages of one catalogue. Showing another one starts at once, and what was still on its way is dropped. */
-export function createCatalogPagesStore(fetchPage: CatalogRowService['fetchCatalogPage']) {
+export function createCatalogPagesStore(
+  fetchPage: CatalogRowService['fetchCatalogPage'],
+  whenSeen: () => Promise<void>,
+) {
   const store = createStore<CatalogPages>(() => ({
-    ...{ items: [], shape: 'poster', loading: 'first', hasMore: true, hasFailed: false },
+    ...{ items: [], shape: 'poster', loading: 'first', ...LOADING },
   }));
   const runs = createNewestRun();
   let shown: PagesRequest | null = null;
   /** The catalogue is read further than what is kept of it. */
   let read = NOTHING_READ;
 
-  /** Reads on until something is kept: a page of titles that are all left out is no end. */
-  async function load({ row, genre, year }: PagesRequest, loading: 'first' | 'more'): Promise<void> {
+  async function load({ row, genre, year }: PagesRequest, localGenre: string): Promise<void> {
     const isCurrent = runs.begin();
-    if (loading === 'first') read = NOTHING_READ;
-    const { items: loaded } = read;
-    store.setState({ items: loaded, loading, hasMore: true, hasFailed: false });
+    const fetchFitting = async (from: CatalogPosition | undefined) => {
+      const page = await fetchPage(row, { from, genre: genre || undefined });
+      return year ? { ...page, items: page.items.filter((item) => matchesCatalogYear(item.releaseInfo, year)) } : page;
+    };
+    const isWanted = (item: CatalogItem) => matchesLocalGenre(item, localGenre);
+    store.setState({ items: read.items, loading: read.items.length > 0 ? 'more' : 'first', ...LOADING });
     try {
-      do {
-        const page = await fetchPage(row, { from: read.next ?? undefined, genre: genre || undefined });
+      for await (const { read: soFar, isResting } of readCatalogOn(read, fetchFitting, { whenSeen, isWanted })) {
         if (!isCurrent()) return;
-        const items = year ? page.items.filter(({ releaseInfo }) => matchesCatalogYear(releaseInfo, year)) : page.items;
-        read = joinCatalogPages(read, { ...page, items });
-        store.setState({
-          items: read.items,
-          hasMore: read.next !== null,
-          ...(loading === 'first' && { shape: rowCardShape(read.items) }),
-        });
-      } while (read.next && read.items === loaded);
+        read = soFar;
+        const { items, next } = read;
+        store.setState((before) => ({
+          ...{ items, hasMore: next !== null, restsAt: isResting ? localGenre : null },
+          ...(items.length > 0 && { loading: 'more' }),
+          ...(before.items.length === 0 && { shape: rowCardShape(items) }),
+        }));
+      }
       store.setState({ loading: null });
     } catch (error) {
       // The failure itself may name the add-on's address.
@@ -61,13 +70,15 @@ export function createCatalogPagesStore(fetchPage: CatalogRowService['fetchCatal
     store,
     async show(request: PagesRequest | null): Promise<void> {
       shown = request;
-      if (request) return load(request, 'first');
+      read = NOTHING_READ;
+      if (request) return load(request, '');
       runs.end();
-      store.setState({ items: [], loading: null, hasMore: false, hasFailed: false });
+      store.setState({ ...LOADING, items: [], loading: null, hasMore: false });
     },
-    async loadMore(): Promise<void> {
-      const { loading, hasMore, items } = store.getState();
-      if (shown && !loading && hasMore) await load(shown, items.length > 0 ? 'more' : 'first');
+    /** `localGenre` names the only titles that are shown, where there is one. */
+    async loadMore(localGenre = ''): Promise<void> {
+      const { loading, hasMore } = store.getState();
+      if (shown && !loading && hasMore) await load(shown, localGenre);
     },
     end: runs.end,
   };

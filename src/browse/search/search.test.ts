@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CatalogItem, CatalogRow } from '#/addons/addonTypes';
-import type { CatalogPage } from '#/addons/catalogs/catalogPaging';
+import type { CatalogPage, CatalogPosition } from '#/addons/catalogs/catalogPaging';
 import { systemClock } from '#/core/clock';
+import { createSceneCover, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
 import { createSearchStore, isSearchBusy } from './searchStore';
@@ -12,6 +13,8 @@ afterEach(() => void vi.useRealTimers());
 const film = (id: string, releaseInfo?: string) => ({ id, type: 'movie', name: id, releaseInfo }) as CatalogItem;
 const row = (key: string, type: string, genreOptions: string[] = [], requiredExtras: string[] = []) =>
   ({ key, type, genreOptions, requiredExtras, supportsGenre: genreOptions.length > 0 }) as CatalogRow;
+
+const inSight = () => Promise.resolve();
 
 /** An add-on that answers when the test says so. */
 function heldAnswers() {
@@ -61,7 +64,7 @@ test('another choice during a load is neither lost nor answered with the old pag
     answers[place]!({ items, readIds: new Set(items.map(({ id }) => id)), next: [(place + 1) * 10] });
     await vi.advanceTimersByTimeAsync(0);
   };
-  const pages = createCatalogPagesStore(ask);
+  const pages = createCatalogPagesStore(ask, inSight);
   void pages.show({ row: row('a', 'movie'), genre: '2023', year: '2023' });
   void pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
   await answer(0, film('old', '2023'));
@@ -88,18 +91,47 @@ test('the next page begins after what was read, and a page of which nothing is k
       readIds: new Set(all.map(({ id }) => id)),
       next: all.length > 0 ? [at + 20] : null,
     };
-  });
+  }, inSight);
   const shown = () => [pages.store.getState().items.length, pages.store.getState().hasFailed];
   await pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
-  await pages.loadMore();
-  await pages.loadMore();
   expect([asked, shown()]).toEqual([
     [undefined, [20], [40], [60]],
     [10, true],
   ]);
   await pages.loadMore();
-  await pages.loadMore();
   expect([asked.slice(4), shown(), pages.store.getState().hasMore]).toEqual([[[60], [80]], [15, false], false]);
+});
+
+test('in an endless catalogue where nothing fits it looks a few pages far at a time, and never while it is covered', async () => {
+  const asked: unknown[] = [];
+  const cover = createSceneCover({ isCovered: () => false, onUncovered: () => () => {} });
+  const fetchPage = async (_: CatalogRow, { from }: { from?: CatalogPosition | undefined } = {}) => {
+    const at = from?.[0] ?? 0;
+    asked.push(at);
+    const genres = [at === 0 ? 'Western' : 'Drama'];
+    const items = Array.from({ length: 20 }, (_, place) => ({ ...film(`${at + place}`, '2020'), genres }));
+    return { items, readIds: new Set(items.map(({ id }) => id)), next: [at + 20] };
+  };
+  const pages = createCatalogPagesStore(fetchPage, () => whenUncovered(cover));
+  const state = () => pages.store.getState();
+  await pages.show({ row: row('a', 'movie'), genre: '2024', year: '2024' });
+  expect([asked, state()]).toMatchObject([
+    [0, 20, 40, 60, 80],
+    { items: [], loading: null, hasMore: true, restsAt: '' },
+  ]);
+  const further = pages.loadMore();
+  cover.setHidden(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(asked.slice(5)).toEqual([100]);
+  cover.setHidden(false);
+  await further;
+  expect(asked).toHaveLength(10);
+
+  // A genre that is only picked out of what was read.
+  await pages.show({ row: row('b', 'movie'), genre: '', year: '' });
+  expect([asked.length, state().restsAt]).toEqual([11, null]);
+  await pages.loadMore('Western');
+  expect([asked.length, state()]).toMatchObject([16, { loading: null, restsAt: 'Western' }]);
 });
 
 const ROWS = [

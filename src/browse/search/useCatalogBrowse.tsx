@@ -1,10 +1,11 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { use, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useAddons } from '#/addons/AddonProvider';
 import { localGenreOptions, matchesLocalGenre } from '#/addons/catalogs/catalogChoices';
 import { carryCatalogToType } from '#/addons/catalogs/catalogPaging';
 import { buildBrowseCatalogRows, fetchCatalogPage } from '#/addons/catalogs/catalogRowService';
 import { useWhenReached } from '#/core/requests/useWhenReached';
+import { SceneCoverContext, whenUncovered } from '#/platform/views/navigation/sceneCover';
 import { useAudience } from '../useAudience';
 import { type BrowseChoice, type BrowsePlace, choiceAfter, selectionOf } from './browseChoice';
 import { createCatalogPagesStore } from './catalogPagesStore';
@@ -16,8 +17,9 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   const rows = buildBrowseCatalogRows(useAddons((state) => state.addons));
   const audience = useAudience();
   const [choice, setChoice] = useState<BrowseChoice>({ type: '', rowKey: '', genre: '', localGenre: '', ...first });
-  const [pages] = useState(() => createCatalogPagesStore(fetchCatalogPage));
-  const { items, shape, loading, hasMore, hasFailed } = useStore(pages.store);
+  const cover = use(SceneCoverContext);
+  const [pages] = useState(() => createCatalogPagesStore(fetchCatalogPage, () => whenUncovered(cover)));
+  const { items, shape, loading, hasMore, hasFailed, restsAt } = useStore(pages.store);
 
   const selection = selectionOf(rows, choice, place);
   const { row, genre, year, needsChoice } = selection;
@@ -27,22 +29,22 @@ export function useCatalogBrowse(place: BrowsePlace, first: Partial<BrowseChoice
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same catalogue needs no new load when the list is made anew
   useLayoutEffect(() => void show(), [requestKey]);
   useEffect(() => pages.end, [pages]);
-  useWhenReached(() => {
-    if (hasFailed) void pages.loadMore();
-  });
-
   const localGenres = row && !row.supportsGenre ? localGenreOptions(items) : [];
   const localGenre = localGenres.includes(choice.localGenre) ? choice.localGenre : '';
+  const loadMore = () => void pages.loadMore(localGenre);
+  useWhenReached(() => {
+    if (hasFailed) loadMore();
+  });
   const moveTo = (type: string, next: typeof row) => setChoice(choiceAfter(selection, choice.localGenre, type, next));
 
   return {
     ...selection,
-    ...{ requestKey, shape, loading, hasMore, hasFailed, localGenres, localGenre },
+    ...{ requestKey, shape, loading, hasMore, hasFailed, localGenres, localGenre, loadMore },
+    isResting: restsAt === localGenre,
     hasRows: rows.length > 0,
     /** The catalogue that was asked for is not there any more. */
     isChosenRowGone: !!choice.rowKey && choice.rowKey !== row?.key,
     items: localGenre ? items.filter((item) => matchesLocalGenre(item, localGenre)) : items,
-    loadMore: pages.loadMore,
     chooseType: (type: string) => moveTo(type, carryCatalogToType(rows, row, type)),
     chooseRow: (rowKey: string) =>
       moveTo(

@@ -10,6 +10,17 @@ export interface SceneCover {
 
 export const SceneCoverContext = createContext<SceneCover>({ isCovered: () => false, onUncovered: () => () => {} });
 
+/** For work that may wait until someone can see what comes of it. */
+export const whenUncovered = (cover: SceneCover): Promise<void> =>
+  new Promise((resolve) => {
+    if (!cover.isCovered()) return resolve();
+    const stop = cover.onUncovered(() => {
+      if (cover.isCovered()) return;
+      stop();
+      resolve();
+    });
+  });
+
 /** A tab is covered also while the screen that holds the tabs is. */
 export function createSceneCover(outer: SceneCover) {
   let isHidden = false;

@@ -1,0 +1,77 @@
+import { StyleSheet, Text, View } from 'react-native';
+import { t } from '#/i18n/messages';
+import { NimboButton } from '#/ui/controls/NimboButton';
+import { ScreenNotice } from '#/ui/controls/ScreenNotice';
+import { Film, WifiOff } from '#/ui/icons/icons';
+import { colors } from '#/ui/theme/colors';
+import { GridSpinner, TitleGrid, type TitleGridProps } from './TitleGrid';
+import type { CatalogBrowse } from './useCatalogBrowse';
+
+/** Of a catalogue without a title that could be shown. */
+export function EmptyCatalog({ browse: { hasFailed, isResting, loadMore } }: { browse: CatalogBrowse }) {
+  if (hasFailed)
+    return (
+      <ScreenNotice
+        plain
+        icon={WifiOff}
+        title={t('This category could not be loaded')}
+        text={t('Its addon did not answer.')}
+      >
+        <NimboButton label={t('Try again')} onPress={loadMore} />
+      </ScreenNotice>
+    );
+  if (isResting)
+    return (
+      <ScreenNotice
+        plain
+        icon={Film}
+        title={t('Nothing found yet')}
+        text={t('None of the first titles fit here. There may be more further on.')}
+      >
+        <NimboButton label={t('Look further')} onPress={loadMore} />
+      </ScreenNotice>
+    );
+  return (
+    <ScreenNotice plain icon={Film} title={t('Nothing here')} text={t('This category didn’t return any titles.')} />
+  );
+}
+
+/** Why the list stops before its end, and how it goes on. */
+function EarlyEnd({ text, label, onPress }: { text: string; label: string; onPress: () => void }) {
+  return (
+    <View style={styles.end}>
+      <Text style={styles.reason}>{text}</Text>
+      <NimboButton kind="text" label={label} onPress={onPress} />
+    </View>
+  );
+}
+
+interface CatalogGridProps extends Pick<TitleGridProps, 'top' | 'scrollProps' | 'withRatings'> {
+  browse: CatalogBrowse;
+}
+
+/** The titles of the chosen catalogue, which reads on towards its end. */
+export function CatalogGrid({ browse, ...grid }: CatalogGridProps) {
+  const { items, shape, localGenre, loading, hasMore, hasFailed, isResting, loadMore } = browse;
+  const end = hasFailed ? (
+    <EarlyEnd text={t('The addon did not answer.')} label={t('Try again')} onPress={loadMore} />
+  ) : (
+    isResting && <EarlyEnd text={t('There may be more further on.')} label={t('Look further')} onPress={loadMore} />
+  );
+  return (
+    <TitleGrid
+      {...grid}
+      items={items}
+      shape={shape}
+      contentKey={localGenre}
+      onEndReached={isResting ? undefined : loadMore}
+      canAskOn={!loading && hasMore && !hasFailed && !isResting}
+      footer={loading === 'more' ? <GridSpinner /> : end || null}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  end: { alignItems: 'center', paddingTop: 12 },
+  reason: { color: colors.textSecondary, fontSize: 14, textAlign: 'center' },
+});
